@@ -139,7 +139,7 @@ constexpr uint16_t return_ending = 1, return_staying = 2;
 // With the opcode of an assignment: what is stored is a copy of the structure.
 constexpr uint16_t assign_copy = 0x2000;
 // A signature has the number of arguments in its upper 4 bits, and below them a number for the list of their types. The
-// last two stand for calls that learn a type only when they are made, and for routines that come when all are given out.
+// last two stand for calls that learn a type only when they run, and for routines that come when all are given out.
 constexpr uint16_t most_counted = 15, unknown_types = 0xFFF, unnumbered_types = 0xFFE;
 
 #define KX_INTEGERS(X, Y) X(Y, INT) X(Y, UINT) X(Y, LONG) X(Y, ULONG) X(Y, LONGLONG)
@@ -171,13 +171,14 @@ constexpr uint16_t most_counted = 15, unknown_types = 0xFFF, unnumbered_types = 
   X(OR)                                                                                                                \
   X(NOT)                                                                                                               \
   X(MOD_LONG)                                                                                                          \
+  X(DIVI_LONG) /* a = b / c, without the fraction; c is above 0 */                                                     \
   X(MODI_LONG) /* a = b modulo c, which is above 0 */                                                                  \
   X(MIN_LONG)                                                                                                          \
   X(MAX_LONG)                                                                                                          \
   X(FLOOR) /* a = the real b as an integer that isn't above it; 0 when that is too large */                            \
   X(SQRT)  /* of b; c: the place in the code */                                                                        \
   X(JUMP)                                                                                                              \
-  X(JUMP_BACK) /* by c */                                                                                              \
+  X(JUMP_BACK)    /* by c */                                                                                           \
   X(JUMP_FALSE)   /* unless a is true */                                                                               \
   X(JUMP_IF)      /* if a is true */                                                                                   \
   X(JUMP_NOT)     /* unless `not a` is true */                                                                         \
@@ -186,18 +187,24 @@ constexpr uint16_t most_counted = 15, unknown_types = 0xFFF, unnumbered_types = 
   X(GET_FIELD)    /* a = field c0 of object b */                                                                       \
   X(GET_FIELD_AS) /* the same, as a number of type c1 */                                                               \
   X(SET_FIELD)    /* field c0, of type c1, of object b = the number a */                                               \
+  X(ADD_FIELD_INT)                                                                                                     \
   X(ADD_FIELD_LONG)                                                                                                    \
   X(ADD_FIELD_DOUBLE) /* field c0, of type c1, of object b grows by a */                                               \
+  X(SUB_FIELD_INT)                                                                                                     \
   X(SUB_FIELD_LONG)                                                                                                    \
-  X(SUB_FIELD_DOUBLE) X(GET_ARGUMENT) /* a = what package b stands for; c: the place in the code */                    \
-      X(GET_VARIABLE)                 /* a = the variable of link c */                                                 \
-      X(SET_VARIABLE)                 /* the variable of link c, of type b, = the number a */                          \
-      X(SUBSCRIPT)   /* a = the place that subscript b adds to c0, counted from c1; the next word has the dimension */ \
-      X(GET_ITEM)    /* a = item c0 of array b */                                                                      \
-      X(GET_ITEM_AS) /* the same, as a number of type c1 */                                                            \
-      X(GET_OBJECT)  /* the same, as an object or none */                                                              \
-      X(SET_ITEM)    /* item c0, of type c1, of array b = the number a */                                              \
-      X(ADD_ITEM_LONG) X(ADD_ITEM_DOUBLE) /* item c0, of type c1, of array b grows by a */                             \
+  X(SUB_FIELD_DOUBLE)                                                                                                  \
+  X(STEP_FIELD_INT)                                                                                                    \
+  X(STEP_FIELD_LONG) /* the same by the number a itself */                                                             \
+  X(GET_ARGUMENT)    /* a = what package b stands for; c: the place in the code */                                     \
+  X(GET_VARIABLE)    /* a = the variable of link c */                                                                  \
+  X(SET_VARIABLE)    /* the variable of link c, of type b, = the number a */                                           \
+  X(SUBSCRIPT)       /* a = the place that subscript b adds to c0, counted from c1; the next word has the dimension */ \
+  X(GET_ITEM)        /* a = item c0 of array b */                                                                      \
+  X(GET_ITEM_AS)     /* the same, as a number of type c1 */                                                            \
+  X(GET_OBJECT)      /* the same, as an object or none */                                                              \
+  X(SET_ITEM)        /* item c0, of type c1, of array b = the number a */                                              \
+  X(ADD_ITEM_INT)                                                                                                      \
+  X(ADD_ITEM_LONG) X(ADD_ITEM_DOUBLE) /* item c0, of type c1, of array b grows by a */                                 \
       X(ASSIGN_ITEM) /* item c0 of array b = a as the opcode in bits 0-9 of c1 does it; bit 15: a is a variable's */   \
       X(UPPER_BOUND) /* a = the last item of array b; c: the place in the code */                                      \
       X(IS_VALID)    /* a = whether there is an object in b */                                                         \
@@ -253,18 +260,19 @@ constexpr uint16_t most_counted = 15, unknown_types = 0xFFF, unnumbered_types = 
       X(HOOK)    /* the debugger and the trace look at the instruction that follows, in line a */
 
 // An instruction that does the next one's work, too. That one stays as it is, for jumps to it and for the rare cases.
-#define KX_PAIRS(X, Y)                                                                                             \
-  X(Y, ADD_DOUBLE, ADD_DOUBLE)                                                                                     \
-  X(Y, ADD_DOUBLE, SUB_DOUBLE)                                                                                     \
-  X(Y, ADD_DOUBLE, MULT_DOUBLE)                                                                                    \
-  X(Y, SUB_DOUBLE, ADD_DOUBLE)                                                                                     \
-  X(Y, SUB_DOUBLE, SUB_DOUBLE)                                                                                     \
-  X(Y, SUB_DOUBLE, MULT_DOUBLE)                                                                                    \
-  X(Y, MULT_DOUBLE, ADD_DOUBLE)                                                                                    \
-  X(Y, MULT_DOUBLE, SUB_DOUBLE)                                                                                    \
-  X(Y, MULT_DOUBLE, MULT_DOUBLE) X(Y, ADDI_LONG, CALL_OWN) X(Y, ADD_LONG, RETURN_NUMBER) X(Y, GET_FIELD, GET_ITEM) \
-      X(Y, GET_FIELD, GET_ITEM_AS) X(Y, GET_FIELD, GET_OBJECT) X(Y, GET_OBJECT, GET_FIELD)                         \
-          X(Y, GET_OBJECT, GET_FIELD_AS) X(Y, COMPUTE, JUMP_FALSE) X(Y, COMPUTE, JUMP_IF)
+#define KX_PAIRS(X, Y)                                                                                                 \
+  X(Y, ADD_DOUBLE, ADD_DOUBLE)                                                                                         \
+  X(Y, ADD_DOUBLE, SUB_DOUBLE)                                                                                         \
+  X(Y, ADD_DOUBLE, MULT_DOUBLE)                                                                                        \
+  X(Y, SUB_DOUBLE, ADD_DOUBLE)                                                                                         \
+  X(Y, SUB_DOUBLE, SUB_DOUBLE)                                                                                         \
+  X(Y, SUB_DOUBLE, MULT_DOUBLE)                                                                                        \
+  X(Y, MULT_DOUBLE, ADD_DOUBLE)                                                                                        \
+  X(Y, MULT_DOUBLE, SUB_DOUBLE)                                                                                        \
+  X(Y, MULT_DOUBLE, MULT_DOUBLE)                                                                                       \
+  X(Y, ADDI_LONG, CALL_OWN) X(Y, ADD_LONG, RETURN_NUMBER) X(Y, GET_FIELD, GET_ITEM) X(Y, GET_FIELD, GET_ITEM_AS)       \
+      X(Y, GET_FIELD, GET_OBJECT) X(Y, GET_OBJECT, GET_FIELD) X(Y, GET_OBJECT, GET_FIELD_AS) X(Y, COMPUTE, JUMP_FALSE) \
+          X(Y, COMPUTE, JUMP_IF)
 #define KX_PAIR_INS(X, first, second) X(first##_THEN_##second)
 
 // Those that don't just compare or convert numbers.

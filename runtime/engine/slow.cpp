@@ -229,14 +229,18 @@ bool set_field(ObThis* s, const Ins* ip, Slot* base) {
 
 bool add_to_field(ObThis* s, const Ins* ip, Slot* base) {
   OB_OBJECT_BASE* object = slot_at(base, ip->b).node.object;
-  OBDATA value = slot_at(base, ip->a).node;
-  if (ip->label == ins_labels[ins_SUB_FIELD_LONG]) value.u = 0 - value.u;
-  if (ip->label == ins_labels[ins_SUB_FIELD_DOUBLE]) value.d = -value.d;
+  const auto is = [ip](InsCode code) { return ip->label == ins_labels[code]; };
+  OBDATA value =
+      is(ins_STEP_FIELD_INT) || is(ins_STEP_FIELD_LONG) ? node_long(int16_t(ip->a)) : slot_at(base, ip->a).node;
+  if (is(ins_SUB_FIELD_INT) || is(ins_SUB_FIELD_LONG)) value.u = 0 - value.u;
+  if (is(ins_SUB_FIELD_DOUBLE)) value.d = -value.d;
   if (!object) return rt_error(s, err_null_object);
   OBDATA now;
   if (object->getField(field_of(s, ip, object), now) < 0) return field_failed(s);
   const bool null = now.is_null() || value.is_null();
-  OBDATA sum = ip->c1 == type_double ? node_double(now.d + value.d) : node_long(int32_t(now.u + value.u));
+  OBDATA sum = ip->c1 == type_double    ? node_double(now.d + value.d)
+               : ip->c1 == type_integer ? node_integer(int16_t(now.u + value.u))
+                                        : node_long(int32_t(now.u + value.u));
   if (null) sum.flags |= flag_null;
   if (!null && ip->c1 == type_double && std::fabs(sum.d) > DBL_MAX) return rt_error(s, err_overflow);
   return store_field(s, object, ip, sum);
@@ -380,8 +384,10 @@ bool add_to_item(ObThis* s, const Ins* ip, Slot* base) {
   bool go_on = true;
   OBDATA* item = stored_item(s, ip, base, go_on);
   if (!item) return go_on;
-  return change_value(s, *item, slot_at(base, ip->a), ip->c1 == type_double ? SM_ADDASSIGN_DOUBLE : SM_ADDASSIGN_LONG,
-                      true);
+  const uint16_t change = ip->c1 == type_double    ? SM_ADDASSIGN_DOUBLE
+                          : ip->c1 == type_integer ? SM_ADDASSIGN_INT
+                                                   : SM_ADDASSIGN_LONG;
+  return change_value(s, *item, slot_at(base, ip->a), change, true);
 }
 
 bool assign_item(ObThis* s, const Ins* ip, Slot* base) {

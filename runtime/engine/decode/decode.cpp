@@ -126,8 +126,12 @@ void Decoder::lay_out_constants() {
       if (void* text = payload_constant(pool(operand32(op)), operand32(op), type_string))
         add(node_pointer(text, type_string, mark_borrowed));
     if (op[0] == SM_PUSH_CONST_FLOAT) add(node_real(std::bit_cast<float>(operand32(op))));
-    if (op[0] == SM_PUSH_CONST_LONG && at + 3 < code.size() && code[at + 3] == SM_MULT_LONG)
-      add(node_long(int32_t(operand32(op))));
+    // Few instructions that multiply or call a built-in function can carry a number.
+    const uint16_t* next = op + 1 + opcode_info(op[0])->operands;
+    if (next >= code.data() + code.size()) break;
+    const bool needed = next[0] == SM_MULT_LONG || (next[0] == SM_PUSH_FUNC_CLASS && next[2] == class_systemfunctions);
+    if (op[0] == SM_PUSH_CONST_LONG && needed) add(node_long(int32_t(operand32(op))));
+    if (op[0] == SM_PUSH_CONST_INT && needed) add(node_integer(int16_t(op[1])));
   }
 }
 
@@ -335,12 +339,13 @@ void Decoder::push_result(uint16_t type, bool movable) {
 }
 
 bool Decoder::just_made(const Operand& o) const {
-  return o.where == Operand::temporary && movable_ == int64_t(code_.code.size()) - 1 && movable_ >= 0 &&
+  return o.where == Operand::temporary && !o.narrow && movable_ == int64_t(code_.code.size()) - 1 && movable_ >= 0 &&
          code_.code.back().a == off(o.slot);
 }
 
 void Decoder::move_to(size_t i, uint16_t to) {
   const Operand& o = stack_[i];
+  if (o.narrow) return void(emit(ins_INT_TO_LONG, off(to), off(o.slot)));
   switch (o.where) {
     case Operand::temporary:
       if (o.slot != to) emit(ins_MOVE_OUT, off(to), off(o.slot));
@@ -367,7 +372,7 @@ void Decoder::to_temporary(size_t i) {
   Operand& o = stack_[i];
   o.owns |= o.where == Operand::field;
   o.where = Operand::temporary;
-  o.of_variable = o.wide = false;
+  o.of_variable = o.wide = o.narrow = false;
   o.slot = own;
 }
 
@@ -410,9 +415,11 @@ uint16_t Decoder::slot_of(size_t i) {
     const int hidden = hidden_slot(value);
     if (hidden >= 0) return uint16_t(hidden);
   }
-  if (o.where != Operand::frame && o.where != Operand::temporary) to_temporary(i);
+  if (o.narrow || (o.where != Operand::frame && o.where != Operand::temporary)) to_temporary(i);
   return o.slot;
 }
+
+uint16_t Decoder::low_bits_of(size_t i) { return stack_[i].narrow ? stack_[i].slot : slot_of(i); }
 
 uint16_t Decoder::object_slot(size_t i) {
   const uint16_t slot = slot_of(i);

@@ -52,6 +52,7 @@ struct Operand {
   bool notify = false;       // a field whose assignment a live control is told of
   bool checked = false;      // a field whose object was there
   bool wide = false;         // an item whose computed index lies in the temporary behind its own
+  bool narrow = false;       // a long whose slot still has the integer that it comes from
 };
 
 class Decoder {
@@ -101,6 +102,7 @@ class Decoder {
   void settle(size_t except = SIZE_MAX);  // before code that can run scripts
   void before_change(uint16_t slot);      // of a variable: copies of its value are made now
   uint16_t slot_of(size_t index);         // where an operand can be read
+  uint16_t low_bits_of(size_t index);     // the same for who only needs the lower 16 bits of a long
   uint16_t object_slot(size_t index);     // the same, surely an object
   int hidden_slot(const OBDATA&) const;   // of a constant that lies in the frame, or -1
   OBDATA pooled_number(const uint16_t* op) const;
@@ -128,6 +130,8 @@ class Decoder {
   bool counting_loop(const uint16_t* op, InsCode relation, uint16_t type);
   void convert(const uint16_t* op, InsCode, uint16_t type);
   void convert_by(const Computation&, const uint16_t* op);
+  bool makes_integer();
+  bool divide_whole(const uint16_t* op);
   void jump_if(const uint16_t* op);
   void jump_on_top(bool when, uint32_t target);
   std::optional<uint32_t> way_out(const uint16_t* jump);
@@ -168,6 +172,7 @@ class Decoder {
   void assign(const uint16_t* op);
   void assign_variable(const uint16_t* op);
   void assign_word(const uint16_t* op, uint16_t variable);
+  uint16_t stored_type(uint16_t assigned) const;
   bool adds_to_field();
   void assign_field(const uint16_t* op);
   void change(const uint16_t* op);

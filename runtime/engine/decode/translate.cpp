@@ -206,7 +206,9 @@ bool Decoder::leaves_all_alone() const {
 void Decoder::translate(const uint16_t* op) {
   const NumberForm& form = number_forms[op[0]];
   switch (form.kind) {
-    case NumberForm::binary: return arithmetic(form.ins, form.type, form.sign);
+    case NumberForm::binary:
+      if (op[0] == SM_DIV_DOUBLE && divide_whole(op)) return;
+      return arithmetic(form.ins, form.type, form.sign);
     case NumberForm::unary: return unary(form.ins, form.type);
     case NumberForm::relation: return compare(op, form.ins, form.type);
     case NumberForm::conversion: return convert(op, form.ins, form.type);
@@ -419,14 +421,13 @@ void Decoder::push_constant(const OBDATA& value) {
   o.where = Operand::constant;
   o.node = value;
   o.lasting = true;
-  const int hidden = hidden_slot(value);
-  if (hidden >= 0) {
+  if (value.type < type_code_count && flags_of_type(value.type) != flags_heap && !value.is_null()) {
+    o.where = Operand::number;
+    o.value = int32_t(value.u);
+  } else if (const int hidden = hidden_slot(value); hidden >= 0) {
     o.where = Operand::frame;
     o.slot = uint16_t(hidden);
     o.of_variable = true;
-  } else if (value.type < type_code_count && flags_of_type(value.type) != flags_heap && !value.is_null()) {
-    o.where = Operand::number;
-    o.value = int32_t(value.u);
   }
   push(o);
 }
@@ -442,19 +443,47 @@ void Decoder::push_pooled(const uint16_t* op, uint16_t type) {
 
 void Decoder::arithmetic(InsCode ins, uint16_t type, int sign) {
   const size_t right = stack_.size() - 1, left = right - 1;
+  const uint16_t* next = next_op(&block_.code[pc_]);
+  const bool cut = next && next[0] == SM_CNV_LONG_TO_INT && next[1] == 1 && ins >= ins_ADD_LONG && ins <= ins_MULT_LONG;
+  const auto slot = [&](size_t i) { return cut ? low_bits_of(i) : slot_of(i); };
   const uint16_t result = own_slot(left);
   const Operand& r = stack_[right];
   if (sign && r.where == Operand::number && r.value != INT32_MIN) {
     const InsCode add = InsCode(sign > 0 ? ins + 1 : ins - 1);
-    emit(add, off(result), off(slot_of(left)), sign * r.value);
+    emit(add, off(result), off(slot(left)), sign * r.value);
   } else if (ins == ins_MOD_LONG && r.where == Operand::number && r.value > 0) {
     emit(ins_MODI_LONG, off(result), off(slot_of(left)), r.value);
   } else {
-    const uint16_t a = slot_of(left), b = slot_of(right);
+    const uint16_t a = slot(left), b = slot(right);
     emit(ins, off(result), off(a), int32_t(off(b)));
   }
   pop(2);
   push_result(type);
+}
+
+// Numbers are divided as doubles. When a whole one is, by a whole constant, and only the whole part is wanted, a
+// division of longs makes the same.
+bool Decoder::divide_whole(const uint16_t* op) {
+  const uint16_t* next = next_op(op);
+  const bool cut = next && (next[0] == SM_CNV_DOUBLE_TO_LONG || next[0] == SM_CNV_DOUBLE_TO_INT) && next[1] == 1;
+  if (!cut || hooked_ || !just_made(top(1))) return false;
+  const Operand& by = top();
+  const OBDATA divisor = by.where == Operand::constant ? by.node
+                         : by.where == Operand::frame  ? frame_.initial[by.slot - 1]
+                                                       : OBDATA{};
+  const bool constant = by.where == Operand::constant || (by.where == Operand::frame && by.slot > hidden_from_);
+  const Ins widened = code_.code.back();
+  if (!constant || divisor.type != type_double || !(divisor.d >= 1 && divisor.d <= INT32_MAX)) return false;
+  if (divisor.d != int32_t(divisor.d)) return false;
+  if (widened.label != ins_labels[ins_LONG_TO_DOUBLE]) return false;
+  code_.code.pop_back();
+  code_.at.pop_back();
+  pop(2);
+  emit(ins_DIVI_LONG, off(next_slot()), widened.b, int32_t(divisor.d));
+  push_result(type_long);
+  skip_to(next + 2);
+  if (next[0] == SM_CNV_DOUBLE_TO_INT) unary(ins_LONG_TO_INT, type_integer);
+  return true;
 }
 
 void Decoder::unary(InsCode ins, uint16_t type) {
@@ -508,6 +537,16 @@ void Decoder::convert(const uint16_t* op, InsCode ins, uint16_t type) {
   if (!op[1] || op[1] > stack_.size()) throw BadCode("a conversion reaches below the stack");
   const size_t i = stack_.size() - op[1];
   Operand& o = stack_[i];
+  if (ins == ins_LONG_TO_INT && op[1] == 1 && makes_integer()) return;
+  if (ins == ins_INT_TO_LONG) {
+    if (o.type == unknown_type && just_made(o) && make_read_as(type_integer)) o.type = type_integer;
+    if (o.type == type_integer && o.where <= Operand::number) {
+      o.type = type_long;
+      o.narrow = o.where != Operand::number;
+      o.value = int16_t(o.value);
+      return;
+    }
+  }
   const uint16_t own = own_slot(i);
   const uint16_t from = slot_of(i);
   emit(ins, off(own), off(from));
@@ -515,6 +554,16 @@ void Decoder::convert(const uint16_t* op, InsCode ins, uint16_t type) {
   o.slot = own;
   o.type = type;
   if (op[1] == 1) movable_ = int64_t(code_.code.size()) - 1;
+}
+
+// A sum, difference or product of longs that becomes an integer: the instruction for integers makes the same of it.
+bool Decoder::makes_integer() {
+  if (!just_made(top())) return false;
+  const InsCode made = ins_code(code_.code.back().label);
+  if (made < ins_ADD_LONG || made > ins_NEGATE_LONG) return false;
+  code_.code.back().label = ins_labels[made - ins_ADD_LONG + ins_ADD_INT];
+  top().type = type_integer;
+  return true;
 }
 
 void Decoder::convert_by(const Computation& known, const uint16_t* op) {
@@ -581,7 +630,8 @@ bool Decoder::counting_loop(const uint16_t* op, InsCode relation, uint16_t type)
   const uint16_t* again = next_op(step);
   if (!again || again[0] != SM_JUMPTRUE || again[1] / 2 > pc_) return false;
   const Operand &variable = stack_[0], &limit = stack_[1];
-  if (variable.where != Operand::frame || variable.slot != frame_.variable_slot[place[1]] || variable.type != type)
+  if (variable.where != Operand::frame || variable.slot != frame_.variable_slot[place[1]] ||
+      known_[variable.slot] != type)
     return false;
   const uint16_t a = variable.slot;
   const bool number = limit.where == Operand::number;
@@ -609,7 +659,7 @@ void Decoder::jump_if(const uint16_t* op) {
 
 // A jump when the condition on top is true, or when it isn't.
 void Decoder::jump_on_top(bool when, uint32_t target) {
-  if (const Operand condition = top(); condition.where == Operand::number) {      // `while true`
+  if (const Operand condition = top(); condition.where == Operand::number) {  // `while true`
     pop();
     flush();
     if (when == bool(uint16_t(condition.value))) jump(emit(target > pc_ ? ins_JUMP : ins_JUMP_BACK), target, Fix::c);
@@ -645,8 +695,9 @@ std::optional<uint32_t> Decoder::test_of_loop(uint32_t head) const {
     const InsCode code = ins_code(code_.code[at].label);
     const int form = relation_form(code);
     if (form == jump_not || form == jump_not + with_number || code == ins_JUMP_FALSE || code == ins_JUMP_NOT) return at;
-    constexpr InsCode reads[] = {ins_MOVE,     ins_GET_FIELD,   ins_GET_FIELD_AS, ins_GET_VARIABLE, ins_GET_ARGUMENT,
-                                 ins_GET_ITEM, ins_GET_ITEM_AS, ins_GET_OBJECT,   ins_UPPER_BOUND,  ins_COMPUTE,      ins_LOAD};
+    constexpr InsCode reads[] = {ins_MOVE,         ins_GET_FIELD, ins_GET_FIELD_AS, ins_GET_VARIABLE,
+                                 ins_GET_ARGUMENT, ins_GET_ITEM,  ins_GET_ITEM_AS,  ins_GET_OBJECT,
+                                 ins_UPPER_BOUND,  ins_COMPUTE,   ins_LOAD};
     if (!is_sum(code) && !std::ranges::count(reads, code)) break;
     at += words_of(code);
   }

@@ -210,13 +210,13 @@ void Decoder::call_global(const uint16_t* op, uint32_t function) {
     if (just_made(o)) {
       send_last_to(to);
       movable_ = -1;
-    } else if (o.where == Operand::temporary) {
+    } else if (o.where == Operand::temporary && !o.narrow) {
       emit(ins_MOVE_OUT, off(to), off(o.slot));
     } else {
       move_to(i, to);
     }
     o.where = Operand::temporary;
-    o.of_variable = false;
+    o.of_variable = o.narrow = false;
     o.slot = to;
   }
   keep_operands(begin);

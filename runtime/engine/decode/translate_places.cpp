@@ -173,7 +173,8 @@ void Decoder::subscript_of_several(const uint16_t* op) {
   const bool last = (reads || (next && next[0] == SM_INDEX_LV)) && !stack_[result - 1].owns;
   const uint32_t lower = uint32_t(top(1).value), stride = operand32(op);
   const int32_t upper = top().value;
-  const uint16_t to = own_slot(result), before = earlier ? slot_of(result) : 0, from = slot_of(subscript);
+  const uint16_t to = own_slot(result), before = earlier ? slot_of(result) : 0;
+  const uint16_t from = upper <= INT16_MAX ? low_bits_of(subscript) : slot_of(subscript);  // a negative one is too large
   emit(ins_SUBSCRIPT, off(to), off(from), off(before), last);
   emit_pointer(reinterpret_cast<const void*>(uint64_t(stride) << 32 | lower));
   code_.code.back().c = upper;
@@ -226,11 +227,12 @@ void Decoder::assign(const uint16_t* op) {
   if (target.where == Operand::field) return assign_field(op);
   const bool word = type != unknown_type && width_of(type);
   if (word && target.where == Operand::link) {
-    emit(ins_SET_VARIABLE, off(slot_of(stack_.size() - 1)), type, target.value);
+    emit(ins_SET_VARIABLE, off(slot_of(stack_.size() - 1)), stored_type(type), target.value);
     return pop(2);
   }
   if (word && target.where == Operand::item) {
-    emit(ins_SET_ITEM, off(slot_of(stack_.size() - 1)), off(target.slot), off(target.index), type);
+    const uint16_t stored = stored_type(type);
+    emit(ins_SET_ITEM, off(slot_of(stack_.size() - 1)), off(target.slot), off(target.index), stored);
     return pop(2);
   }
   if (target.where == Operand::item) {
@@ -239,6 +241,13 @@ void Decoder::assign(const uint16_t* op) {
     return pop(2);
   }
   general(op);
+}
+
+// What the place of an assignment holds, as far as that is known: booleans and characters are assigned as integers.
+uint16_t Decoder::stored_type(uint16_t assigned) const {
+  const uint16_t target = stack_.end()[-2].type, value = stack_.back().type;
+  if (is_word(target)) return target;
+  return assigned == type_integer && (value == type_boolean || value == type_character) ? value : assigned;
 }
 
 void Decoder::assign_variable(const uint16_t* op) {
@@ -284,7 +293,8 @@ void Decoder::assign_word(const uint16_t* op, uint16_t variable) {
     emit(ins_LOAD, off(next_slot()), number_type(op[0]), value.value);
     emit(ins_STORE, off(variable), off(next_slot()));
   } else {
-    emit(value.type == declared && declared != known_enumerated ? ins_MOVE : ins_STORE, off(variable), off(value.slot));
+    const bool same = value.type == declared && declared != known_enumerated;
+    emit(value.narrow ? ins_INT_TO_LONG : same ? ins_MOVE : ins_STORE, off(variable), off(value.slot));
   }
 }
 
@@ -313,7 +323,7 @@ void Decoder::assign_field(const uint16_t* op) {
   const uint32_t reference = field_ = field.reference;
   if (type == type_long && !field.notify && adds_to_field()) return pop(2);
   if (type != unknown_type && !field.notify) {
-    emit(ins_SET_FIELD, off(value), off(field.slot), uint32_t(field.value), is_word(field.type) ? field.type : type);
+    emit(ins_SET_FIELD, off(value), off(field.slot), uint32_t(field.value), stored_type(type));
     return pop(2);
   }
   const uint32_t how =
@@ -345,14 +355,18 @@ void Decoder::change(const uint16_t* op) {
   const uint16_t value = has_value ? slot_of(stack_.size() - 1) : 0;
   field_ = target.reference;
   const uint16_t result = uint16_t(own_slot(stack_.size()) + 1), type = number_type(op[0]);
-  const InsCode grow = ins == ins_ADD_DOUBLE                         ? ins_ADD_FIELD_DOUBLE
-                       : ins == ins_SUB_DOUBLE                       ? ins_SUB_FIELD_DOUBLE
-                       : ins == ins_SUB_LONG                         ? ins_SUB_FIELD_LONG
-                       : ins == ins_ADD_LONG || ins == ins_ADDI_LONG ? ins_ADD_FIELD_LONG
-                                                                     : ins_EXIT;
+  const InsCode grow = ins == ins_ADD_DOUBLE   ? ins_ADD_FIELD_DOUBLE
+                       : ins == ins_SUB_DOUBLE ? ins_SUB_FIELD_DOUBLE
+                       : ins == ins_SUB_LONG   ? ins_SUB_FIELD_LONG
+                       : ins == ins_SUB_INT    ? ins_SUB_FIELD_INT
+                       : ins == ins_ADD_LONG   ? ins_ADD_FIELD_LONG
+                       : ins == ins_ADD_INT    ? ins_ADD_FIELD_INT
+                       : ins == ins_ADDI_LONG  ? ins_STEP_FIELD_LONG
+                       : ins == ins_ADDI_INT   ? ins_STEP_FIELD_INT
+                                               : ins_EXIT;
   if (field && grow != ins_EXIT) {
-    if (!has_value) emit(ins_LOAD, off(result), type, is_decrement(op[0]) ? -1 : 1);
-    emit(grow, off(has_value ? value : result), off(target.slot), uint32_t(target.value), type);
+    const uint16_t step = is_decrement(op[0]) ? 0xFFFF : 1;
+    emit(grow, has_value ? off(value) : step, off(target.slot), uint32_t(target.value), type);
     return pop(1 + has_value);
   }
   if (field) emit(ins_GET_FIELD, off(result), off(target.slot), uint32_t(target.value), 0);
@@ -366,14 +380,17 @@ void Decoder::change(const uint16_t* op) {
 bool Decoder::change_item(const uint16_t* op, InsCode ins, bool has_value) {
   const Operand& target = top(has_value);
   const uint16_t type = number_type(op[0]);
-  const bool whole = ins == ins_ADDI_LONG || ins == ins_ADD_LONG || ins == ins_SUB_LONG;
+  const bool whole = ins == ins_ADDI_LONG || ins == ins_ADD_LONG || ins == ins_SUB_LONG || ins == ins_ADDI_INT ||
+                     ins == ins_ADD_INT || ins == ins_SUB_INT;
   if (!whole && ins != ins_ADD_DOUBLE && ins != ins_SUB_DOUBLE) return false;
   const uint16_t by = uint16_t(own_slot(stack_.size()) + 1), value = has_value ? slot_of(stack_.size() - 1) : by;
   if (!has_value) emit(ins_LOAD, off(by), type, is_decrement(op[0]) ? -1 : 1);
-  const bool less = ins == ins_SUB_LONG || ins == ins_SUB_DOUBLE;
+  const bool less = ins == ins_SUB_INT || ins == ins_SUB_LONG || ins == ins_SUB_DOUBLE;
   if (less) emit(whole ? ins_NEGATE_LONG : ins_NEGATE_DOUBLE, off(by), off(value));
-  emit(whole ? ins_ADD_ITEM_LONG : ins_ADD_ITEM_DOUBLE, off(less ? by : value), off(target.slot), off(target.index),
-       type);
+  emit(!whole                 ? ins_ADD_ITEM_DOUBLE
+       : type == type_integer ? ins_ADD_ITEM_INT
+                              : ins_ADD_ITEM_LONG,
+       off(less ? by : value), off(target.slot), off(target.index), type);
   pop(1 + has_value);
   return true;
 }

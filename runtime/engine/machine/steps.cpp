@@ -54,8 +54,11 @@ bool is_looked_at(InsCode code) {
     case ins_CALL_GLOBAL:
     case ins_CALL_NATIVE:
     case ins_RETURN:
+    case ins_SUB_FIELD_INT:
     case ins_SUB_FIELD_LONG:
-    case ins_SUB_FIELD_DOUBLE: return true;
+    case ins_SUB_FIELD_DOUBLE:
+    case ins_STEP_FIELD_INT:
+    case ins_STEP_FIELD_LONG: return true;
     default: return false;
   }
 }
