@@ -25,6 +25,7 @@ bool is_inline(InsCode code, bool runs_often) {
     case ins_CALL_OWN:
     case ins_CALL_GLOBAL:
     case ins_GET_ARGUMENT:
+    case ins_GET_ARGUMENT_OBJECT:
     case ins_DROP:
     case ins_MOVE_OUT:
     case ins_COMPUTE:
@@ -33,6 +34,7 @@ bool is_inline(InsCode code, bool runs_often) {
     case ins_LINK_PLACE:
     case ins_ITEM_PLACE:
     case ins_FIELD_REF:
+    case ins_ITEM_REF:
     case ins_FIELD_PLACE:
     case ins_FREE_REF:
     case ins_ASSIGN:

@@ -186,6 +186,7 @@ constexpr uint16_t most_counted = 15, unknown_types = 0xFFF, unnumbered_types = 
   X(JUMP_TRUE)    /* if a is 1 */                                                                                      \
   X(GET_FIELD)    /* a = field c0 of object b */                                                                       \
   X(GET_FIELD_AS) /* the same, as a number of type c1 */                                                               \
+  X(GET_FIELD_OBJECT) /* the same, as an object or none */                                                             \
   X(SET_FIELD)    /* field c0, of type c1, of object b = the number a */                                               \
   X(ADD_FIELD_INT)                                                                                                     \
   X(ADD_FIELD_LONG)                                                                                                    \
@@ -196,6 +197,7 @@ constexpr uint16_t most_counted = 15, unknown_types = 0xFFF, unnumbered_types = 
   X(STEP_FIELD_INT)                                                                                                    \
   X(STEP_FIELD_LONG) /* the same by the number a itself */                                                             \
   X(GET_ARGUMENT)    /* a = what package b stands for; c: the place in the code */                                     \
+  X(GET_ARGUMENT_OBJECT) /* the same, as an object or none */                                                          \
   X(GET_VARIABLE)    /* a = the variable of link c */                                                                  \
   X(SET_VARIABLE)    /* the variable of link c, of type b, = the number a */                                           \
   X(SUBSCRIPT)       /* a = the place that subscript b adds to c0, counted from c1; the next word has the dimension */ \
@@ -214,6 +216,7 @@ constexpr uint16_t most_counted = 15, unknown_types = 0xFFF, unnumbered_types = 
       X(PLACE)       /* a = the place of variable b */                                                                 \
       X(LINK_PLACE)  /* a = the place of the variable of link c */                                                     \
       X(ITEM_PLACE)  /* a = the place of item c0 of array b */                                                         \
+      X(ITEM_REF) /* a = a package for item c1 of array b, which may come as a package, or lie in field c0 of b */     \
       X(FIELD_REF)   /* a = a package for field c0 of object b; c1: a live control is told */                          \
       X(FIELD_PLACE) /* a = the place of field c0 of object b, for a call by name, which makes a package if it must */ \
       X(FREE_REF)    /* package a */                                                                                   \
@@ -248,6 +251,7 @@ constexpr uint16_t most_counted = 15, unknown_types = 0xFFF, unnumbered_types = 
       X(RETURN_NUMBER)       /* a, from a routine that has nothing to release */                                       \
       X(RETURN_CHECKED)      /* the same if a turns out to be a number that hasn't overflowed; else as RETURN_ANY */   \
       X(RETURN_RELEASING)    /* the same from a routine whose variables hold objects or own something */               \
+      X(RETURN_OBJECT) /* the same of an object */                                                                     \
       X(RETURN_ANY)          /* a; b: return_...; c: the variables may end simply, as for all of these */              \
       X(RETURN)              /* b: 1 there is nothing to release, 2 perhaps */                                         \
       X(KEEP)                /* for a call, a owns what it looks at; with b, it holds its object, too */               \

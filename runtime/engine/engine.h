@@ -154,6 +154,8 @@ bool stack_holds(ObThis*, const OB_OBJECT_BASE*);
 bool native_code_waits(const ObThis*);
 void stack_forget(ObThis*, const OB_OBJECT_BASE*);  // empties the slots of an object that dies
 void visit_stack(ObThis*, const std::function<void(OBDATA&)>&);
+// The packages for fields that lie on it.
+void visit_field_packages(ObThis*, const std::function<void(RefPackage&)>&);
 
 // ---- Texts of errors
 

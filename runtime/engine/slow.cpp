@@ -55,8 +55,6 @@ void move_any_slow(Slot& to, const Slot& from) {
     to.node.mark = mark_borrowed;
   } else if (from.node.type == type_decimal) {
     to.set(from.node);
-  } else if (from.node.is_object() && from.node.object) {
-    from.node.object->stacked = true;
   }
 }
 
@@ -107,10 +105,7 @@ bool free_texts(const FrameLayout& layout, Slot* base) {
   return true;
 }
 
-static bool is_structure(const OBDATA& n) {
-  const OB_RUNTIME_CLASS* type = n.is_object() && n.object ? n.object->getClassInfo() : nullptr;
-  return type && type->entry->descriptor.autoinstantiate();
-}
+static bool is_structure(const OBDATA& n) { return n.is_object() && n.object && n.object->type->structure; }
 
 // The value of a variable of the caller comes as a borrowed array, but as an object that isn't marked so.
 bool own_argument(ObThis* s, OBDATA& n, bool keeps_lasting) {
@@ -204,6 +199,25 @@ bool get_field(ObThis* s, const Ins* ip, Slot* base) {
   return object ? field_failed(s) : rt_error(s, err_null_object);
 }
 
+// What isn't an object counts as none.
+static bool expect_object(ObThis* s, OBDATA& value, bool go_on) {
+  if (value.is_object()) return go_on;
+  value = node_null(no_class);
+  return s->engine.pending_exception || rt_error(s, err_null_object);
+}
+
+bool get_field_object(ObThis* s, const Ins* ip, Slot* base) {
+  const bool go_on = get_field(s, ip, base);
+  return expect_object(s, slot_at(base, ip->a).node, go_on);
+}
+
+bool get_argument_object(ObThis* s, const Ins* ip, Slot* base) {
+  Slot& result = slot_at(base, ip->a);
+  const uint16_t* op = s->engine.frame->routine->words + ip->c;
+  const bool go_on = handlers[op[0]](s, &result, op);
+  return expect_object(s, result.node, go_on);
+}
+
 // A number into a place of another type of its size, as boolean and character variables take integers.
 static bool store_number(ObThis* s, OBDATA& target, const OBDATA& value) {
   if (target.type == type_any && !target.is_array()) {
@@ -267,9 +281,36 @@ bool field_reference(ObThis* s, const Ins* ip, Slot* base) {
   if (!object) return rt_error(s, err_null_object);
   const uint32_t index = field_of(s, ip, object);
   if (s->engine.pending_exception || (!object->isNonLocal() && index >= object->getNumFields())) return field_failed(s);
-  RefPackage* ref = ot_build_field_refpak(s, object, index, ip->c1);
+  RefPackage* ref = ot_build_field_refpak(s, object, index, ip->c1, true);
   slot_at(base, ip->a).node = node_reference(ref, ref->flags, ref->type, ref->group);
   return true;
+}
+
+bool item_reference(ObThis* s, const Ins* ip, Slot* base) {
+  OBDATA& owner = slot_at(base, ip->b).node;
+  const OBDATA subscript = slot_at(base, ip->c1).node;
+  const DecodedRoutine& routine = *s->engine.frame->routine;
+  const uint16_t* op = routine.words + routine.code_of(ip).where(ip).pc;
+  const int32_t last = op[0] == SM_CALC_SIMPLE_ARRAY_BOUND ? int32_t(op[1] | uint32_t(op[2]) << 16) : INT32_MAX;
+  const bool of_field = op[1 + opcode_info(op[0])->operands] == SM_DOT_FLD_UPDATE_INDEX_RP;
+  const int32_t i = int32_t(subscript.u);
+  RefPackage* ref = nullptr;
+  if (subscript.is_null() || i < 1 || i > last) {
+    slot_at(base, ip->a).node = OBDATA{};
+    return rt_error(s, subscript.is_null() ? err_null_subscript : err_array_boundary);
+  }
+  if (OB_OBJECT_BASE* object = of_field && owner.is_object() ? owner.object : nullptr) {
+    const uint32_t field = field_of(s, ip, object);
+    const bool exists = !s->engine.pending_exception && (object->isNonLocal() || field < object->getNumFields());
+    if (exists) ref = ot_build_field_item_refpak(s, object, field, uint32_t(i) - 1, true);
+  } else if (!of_field) {
+    OBDATA* array = !owner.is_reference()              ? &owner
+                    : owner.ref && owner.ref->target.u ? ot_ref_place(s, *owner.ref)
+                                                       : nullptr;
+    if (array && array->is_array() && array->array) ref = ot_build_item_refpak(s, *array, uint32_t(i) - 1);
+  }
+  slot_at(base, ip->a).node = ref ? node_reference(ref, ref->flags, ref->type, ref->group) : OBDATA{};
+  return ref || s->engine.pending_exception || rt_error(s, of_field ? err_null_object : err_subscript);
 }
 
 void free_reference(ObThis* s, Slot& slot) {
@@ -320,16 +361,36 @@ static int64_t far_index(ObThis* s, const OBDATA& subscript, bool& go_on) {
   return -1;
 }
 
+// An item of which something is stored is made if it isn't there.
+static bool makes_item(ObThis* s, const Ins* ip) {
+  const DecodedRoutine& routine = *s->engine.frame->routine;
+  const uint16_t* subscript = routine.words + routine.code_of(ip).where(ip).pc;
+  const uint16_t use = subscript[1 + opcode_info(subscript[0])->operands];
+  return use == SM_INDEX || use == SM_INDEX_DOUBLE || use == SM_INDEX_LONGLONG || use == SM_INDEX_DEC ||
+         use == SM_INDEX_ANY;
+}
+
+// Constructors of new items may end the array in its variable.
+static bool make_item(ObThis* s, const Ins* ip, Slot* base, ScriptArray& array, uint32_t index) {
+  ++array.further_owners;
+  const OBDATA* item = ot_array_index(s, array, index);
+  const KeptValue kept(s, item ? *item : nothing_of(node_array(&array, array.item_type(), array.empty.group)));
+  ob_array_free(s, &array);
+  return put_read(s, ip, base, kept.value) && (item || s->engine.pending_exception);
+}
+
 bool get_item(ObThis* s, const Ins* ip, Slot* base) {
   const OBDATA array = slot_at(base, ip->b).node;
+  const bool grows = makes_item(s, ip);
   bool go_on = true;
   if (far_array(slot_at(base, ip->b))) {
     const int64_t i = far_index(s, slot_at(base, ip->c0).node, go_on);
-    const OBDATA* item = i < 0 ? nullptr : far_item(slot_at(base, ip->b), uint32_t(i), false);
+    const OBDATA* item = i < 0 ? nullptr : far_item(slot_at(base, ip->b), uint32_t(i), grows);
     return put_read(s, ip, base, item ? *item : node_null(type_any)) && (item || s->engine.pending_exception);
   }
   const int64_t i =
-      array.is_array() && array.array ? item_index(s, array, slot_at(base, ip->c0).node, false, go_on) : -1;
+      array.is_array() && array.array ? item_index(s, array, slot_at(base, ip->c0).node, grows, go_on) : -1;
+  if (i >= 0 && uint32_t(i) >= array.array->count) return make_item(s, ip, base, *array.array, uint32_t(i));
   return put_read(s, ip, base, i < 0 ? nothing_of(array) : *array.array->at(uint32_t(i))) && go_on;
 }
 

@@ -43,6 +43,9 @@ inline void move_any(Slot& to, const Slot& from) {
   if (from.node.type != type_decimal && from.node.type < 0x4000 && !from.node.is_array()) {
     copy_node(to.node, from.node);
     if (to.node.mark == mark_owned) to.node.mark = mark_borrowed;
+  } else if (from.node.is_object()) {
+    if (from.node.object) from.node.object->stacked = true;
+    copy_node(to.node, from.node);
   } else {
     move_any_slow(to, from);
   }
@@ -68,11 +71,14 @@ bool set_field(ObThis*, const Ins*, Slot* base);
 bool add_to_field(ObThis*, const Ins*, Slot* base);
 bool assign_field(ObThis*, const Ins*, Slot* base);
 bool field_reference(ObThis*, const Ins*, Slot* base);
+bool item_reference(ObThis*, const Ins*, Slot* base);
 bool get_variable(ObThis*, const Ins*, Slot* base);
 bool set_variable(ObThis*, const Ins*, Slot* base);
 bool link_place(ObThis*, const Ins*, Slot* base);
 bool get_item(ObThis*, const Ins*, Slot* base);
 bool get_object(ObThis*, const Ins*, Slot* base);
+bool get_field_object(ObThis*, const Ins*, Slot* base);
+bool get_argument_object(ObThis*, const Ins*, Slot* base);
 bool set_item(ObThis*, const Ins*, Slot* base);
 bool add_to_item(ObThis*, const Ins*, Slot* base);
 bool assign_item(ObThis*, const Ins*, Slot* base);

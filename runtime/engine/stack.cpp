@@ -82,6 +82,19 @@ void visit_stack(ObThis* s, const std::function<void(OBDATA&)>& visit) {
   any_slot(s->engine, [&visit](OBDATA& value) { return visit(value), false; });
 }
 
+// One that its call is done with may lie beyond the slots in use. No other owned package does.
+void visit_field_packages(ObThis* s, const std::function<void(RefPackage&)>& visit) {
+  const EngineState& e = s->engine;
+  for (const Frame* f = e.frames; f <= e.frame; ++f) {
+    if (!f->routine) continue;
+    Slot* const own_end = f->base + f->routine->frame.bytes / sizeof(Slot);
+    const Slot* const end = f == e.frame ? own_end : std::min(own_end, f[1].base);
+    for (Slot* slot = f->base; slot < end; ++slot)
+      if (const OBDATA& n = slot->node; n.is_reference() && n.mark == mark_owned && n.ref && n.ref->in_slot)
+        visit(*n.ref);
+  }
+}
+
 // A frame that waits for a script which it has called itself counts as a holder of what it still needs, so only the
 // running one has to be searched, and those that wait for code outside the interpreter.
 bool stack_holds(ObThis* s, const OB_OBJECT_BASE* object) {
@@ -101,6 +114,9 @@ void stack_forget(ObThis* s, const OB_OBJECT_BASE* object) {
   any_slot(s->engine, [object](OBDATA& value) {
     if (value.object == object && value.is_object()) value.object = nullptr;
     return false;
+  });
+  visit_field_packages(s, [object](RefPackage& ref) {
+    if (ref.target.object == object) ref.target.object = nullptr;
   });
   EngineState& e = s->engine;
   for (Gosub& sub : e.gosubs)

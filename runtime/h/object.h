@@ -173,7 +173,10 @@ struct SessionClass {
   // creation copies the image and release only releases the fields.
   bool light = false;
   bool plain = false;                    // and no field can ever own or hold anything
+  bool flat = false;                     // and no field has parts: there are only numbers, texts and the like
+  bool silent = false;                   // no script notices when an instance is made or ends
   bool menu = false;                     // descends from the built-in menu
+  bool structure = false;                // instances are copied where those of other classes are shared
   uint64_t object_meta = 0;              // flags, type and group of a value that refers to an instance
   OB_OBJECT_LOCAL* free_list = nullptr;  // linked through the parent
   OB_RUNTIME_CLASS* shared = nullptr;

@@ -248,6 +248,7 @@ struct RefPackage {
   enum Kind : uint8_t { a_node, a_field, a_field_item, an_item };
   static constexpr uint32_t whole_field = 0xFFFFFFFF;
   Kind kind = a_node;
+  bool in_slot = false;  // it never leaves the value stack, so its object only counts it, as it does a local variable
   uint16_t group = no_group;
   uint16_t type = 0;  // declared; a place of type any takes every value with its type
   uint16_t flags = 0;

@@ -1,6 +1,7 @@
 // Places that are reached through an object or passed by reference, and the fields of objects by index.
 #include "runtime/distrib/distrib.h"
 #include "runtime/h/hooks.h"
+#include "runtime/objmgr/objects/objects.h"
 #include "runtime/values/internal.h"
 
 namespace kx {
@@ -15,6 +16,7 @@ RefPackage* new_package(ObThis* s, RefPackage::Kind kind, uint32_t item) {
 
 // The node that a field is declared with.
 OBDATA declared_field(OB_OBJECT_BASE* object, uint32_t field) {
+  if (field < object->type->fields) return object->type->shared->image()[field];
   const OB_RUNTIME_CLASS* type = object->getClassInfo();
   return type && field < type->field_count() ? type->image()[field] : ob_get_field(object, field);
 }
@@ -22,7 +24,8 @@ OBDATA declared_field(OB_OBJECT_BASE* object, uint32_t field) {
 // A package that has somebody to tell is stored through setField, as objects that live elsewhere need it.
 int32_t nothing_to_tell(ObThis*, OB_OBJECT_BASE*, uint32_t, uint32_t) { return 0; }
 
-RefPackage* new_field_package(ObThis* s, RefPackage::Kind kind, OB_OBJECT_BASE* object, uint32_t field, uint32_t item) {
+RefPackage* new_field_package(ObThis* s, RefPackage::Kind kind, OB_OBJECT_BASE* object, uint32_t field, uint32_t item,
+                              bool in_slot) {
   const OBDATA declared = declared_field(object, field);
   RefPackage* r = new_package(s, kind, item);
   r->field = field;
@@ -30,7 +33,9 @@ RefPackage* new_field_package(ObThis* s, RefPackage::Kind kind, OB_OBJECT_BASE* 
   r->group = declared.group;
   r->flags = declared.flags;
   r->target = node_object(object, declared.type, declared.group);
-  object->addHolder(&r->target, true, false);
+  r->in_slot = in_slot;
+  if (in_slot) ++object->holder_count;
+  else object->addHolder(&r->target, true, false);
   return r;
 }
 
@@ -70,23 +75,32 @@ RefPackage* ot_build_item_refpak(ObThis* s, OBDATA& array_place, uint32_t item) 
   return r;
 }
 
-RefPackage* ot_build_field_refpak(ObThis* s, OB_OBJECT_BASE* object, uint32_t field, bool notify) {
-  RefPackage* r = new_field_package(s, RefPackage::a_field, object, field, RefPackage::whole_field);
+RefPackage* ot_build_field_refpak(ObThis* s, OB_OBJECT_BASE* object, uint32_t field, bool notify, bool in_slot) {
+  RefPackage* r = new_field_package(s, RefPackage::a_field, object, field, RefPackage::whole_field, in_slot);
   if (object->isNonLocal()) r->notify = nothing_to_tell;
   else if (notify) r->notify = hooks.field_update;
   return r;
 }
 
-RefPackage* ot_build_field_item_refpak(ObThis* s, OB_OBJECT_BASE* object, uint32_t field, uint32_t item) {
-  RefPackage* r = new_field_package(s, RefPackage::a_field_item, object, field, item);
+RefPackage* ot_build_field_item_refpak(ObThis* s, OB_OBJECT_BASE* object, uint32_t field, uint32_t item, bool in_slot) {
+  RefPackage* r = new_field_package(s, RefPackage::a_field_item, object, field, item, in_slot);
   r->flags &= ~flag_array;
   r->notify = hooks.field_update;
   return r;
 }
 
+void ot_take_out_refpak(RefPackage& r) {
+  if (!std::exchange(r.in_slot, false) || !r.target.object) return;
+  --r.target.object->holder_count;
+  r.target.object->addHolder(&r.target, true, false);
+}
+
 void ot_free_refpak(ObThis* s, RefPackage* r) {
   if (!r) return;
-  if (names_field(*r) && r->target.object) ob_clear_instance_ref(s, &r->target);
+  if (names_field(*r) && r->target.object) {
+    if (!r->in_slot) ob_clear_instance_ref(s, &r->target);
+    else if (!--r->target.object->holder_count) ob_let_go(s, r->target.object);
+  }
   pool_free(r);
 }
 

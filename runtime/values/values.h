@@ -141,8 +141,10 @@ int32_t ot_assign_obinst_checked(ObThis*, OBDATA& target, OB_OBJECT_BASE* object
 
 // `declared_type` is type_any for a variable declared so, whatever it holds.
 RefPackage* ot_build_simple_refpak(ObThis*, OBDATA& place, uint16_t declared_type);
-RefPackage* ot_build_field_refpak(ObThis*, OB_OBJECT_BASE* object, uint32_t field, bool notify);
-RefPackage* ot_build_field_item_refpak(ObThis*, OB_OBJECT_BASE* object, uint32_t field, uint32_t item);
+RefPackage* ot_build_field_refpak(ObThis*, OB_OBJECT_BASE* object, uint32_t field, bool notify, bool in_slot = false);
+RefPackage* ot_build_field_item_refpak(ObThis*, OB_OBJECT_BASE* object, uint32_t field, uint32_t item,
+                                       bool in_slot = false);
+void ot_take_out_refpak(RefPackage&);  // of its slot, to a place that isn't on the value stack
 RefPackage* ot_build_item_refpak(ObThis*, OBDATA& array_place, uint32_t item);
 void ot_free_refpak(ObThis*, RefPackage*);
 // The node to read or to store into; null after an error: the object is gone, the item out of bounds.

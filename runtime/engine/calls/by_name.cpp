@@ -115,7 +115,7 @@ void make_packages(ObThis* s, const Frame& caller, std::span<Slot> arguments) {
   for (Slot& a : arguments) {
     if (a.node.mark != mark_place) continue;
     auto* object = reinterpret_cast<OB_OBJECT_BASE*>(a.payload.head);
-    RefPackage* ref = object ? ot_build_field_refpak(s, object, uint32_t(a.payload.tail), false)
+    RefPackage* ref = object ? ot_build_field_refpak(s, object, uint32_t(a.payload.tail), false, true)
                              : ot_build_simple_refpak(s, *a.node.place, declared_type(caller, *a.node.place));
     a.node = node_reference(ref, ref->flags, ref->type, ref->group);
   }

@@ -151,7 +151,8 @@ int32_t run_from_outside(ObThis* s, std::span<OBDATA> arguments, Slot& result, E
   if (e.halt_flag()) return call_was_stopping;
   if (outer == e.frames) watch_trace(s);
   const NativeScope scope(s->call);
-  e.calls->interrupted.emplace_back(outer->base, outer_top);
+  const bool waits = outer_top != outer->base;
+  if (waits) e.calls->interrupted.emplace_back(outer->base, outer_top);
   *++e.frame = {exit_instruction(), top, nullptr};
   ++e.entry_frames;
   gap->node = make_node(uint64_t(gap - outer_top), 0, type_void, no_group, mark_gap);
@@ -166,7 +167,7 @@ int32_t run_from_outside(ObThis* s, std::span<OBDATA> arguments, Slot& result, E
   e.frame = outer;
   --e.entry_frames;
   e.expr_stack_top = outer_top;
-  e.calls->interrupted.pop_back();
+  if (waits) e.calls->interrupted.pop_back();
   if (ran || e.pending_exception) return call_done;  // an exception says all there is to say
   return entered == Entered::failed ? call_failed : call_stopped;
 }

@@ -162,6 +162,7 @@ void rtDataCopy(ObThis* s, OBDATA& to, const OBDATA& from) {
   to.mark = mark_owned;
   if (!to.ref) return;
   to.ref = new (s->lvalue_subpool->alloc(sizeof(RefPackage))) RefPackage(*to.ref);
+  to.ref->in_slot = false;
   const bool of_object = to.ref->kind == RefPackage::a_field || to.ref->kind == RefPackage::a_field_item;
   if (of_object && to.ref->target.object) to.ref->target.object->addHolder(&to.ref->target, true, false);
 }

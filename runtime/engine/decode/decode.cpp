@@ -99,12 +99,14 @@ void Decoder::lay_out_variable(uint16_t number) {
   if (held_by_pointer(node.type)) node.mark = mark_borrowed;
   if (type == known_array) node.u = 0;
   frame_.initial.push_back(node);
-  frame_.variable_slot.push_back(uint16_t(frame_.initial.size()));
+  const uint16_t slot = uint16_t(frame_.initial.size());
+  frame_.variable_slot.push_back(slot);
   known_.push_back(type);
   shared_.push_back(false);
   const bool object = (type == known_object || type == unknown_type) && !node.is_reference();
-  if (!is_word(type) && !(parameter && lent)) frame_.release.push_back(uint16_t(frame_.initial.size()));
-  else if (parameter && lent && object) frame_.only_held.push_back(uint16_t(frame_.initial.size()));
+  if (!is_word(type) && !(parameter && lent)) frame_.release.push_back(slot);
+  else if (type == known_object) frame_.release.insert(frame_.release.begin() + read_only_++, slot);
+  else if (parameter && lent && object) frame_.only_held.push_back(slot);
 }
 
 // In a routine with loops, constants that instructions can't carry lie in the frame.
@@ -169,8 +171,11 @@ void Decoder::emit_prologue() {
     const OBDATA& node = frame_.initial[k];
     const uint16_t slot = frame_.variable_slot[k];
     if (k < routine_.parameters) {
-      if (std::ranges::count(frame_.only_held, slot)) emit(ins_HOLD, off(slot), off(slot));
-      if (node.flags & mode_mask) continue;
+      if (node.flags & mode_mask) {
+        if (std::ranges::count(frame_.only_held, slot) || std::ranges::count(frame_.release, slot))
+          emit(ins_HOLD, off(slot), off(slot));
+        continue;
+      }
       own_parameter(k);
       if (slot != k + 1 || known_[slot] == unknown_type) emit(ins_HOLD, off(k + 1), off(slot));
       // An argument brings the places or the length of where it came from, which mustn't rule what is stored here.
@@ -424,7 +429,7 @@ uint16_t Decoder::low_bits_of(size_t i) { return stack_[i].narrow ? stack_[i].sl
 uint16_t Decoder::object_slot(size_t i) {
   const uint16_t slot = slot_of(i);
   if (stack_[i].type != known_object) {
-    emit(ins_CHECK_OBJECT, off(slot));
+    if (!reads_object(stack_[i])) emit(ins_CHECK_OBJECT, off(slot));
     stack_[i].type = known_object;
   }
   return slot;

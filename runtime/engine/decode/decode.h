@@ -19,6 +19,12 @@ inline uint16_t known_items(OBDATA declared) {
   return type == known_object || (type < type_code_count && is_word(type)) ? type : uint16_t(unknown_type);
 }
 
+// What a parameter that comes as a package stands for.
+inline OBDATA behind_package(OBDATA declared) {
+  declared.flags &= uint16_t(~mode_mask);
+  return declared;
+}
+
 struct Operand {
   enum Where : uint8_t {
     temporary,  // in `slot`
@@ -48,7 +54,7 @@ struct Operand {
   bool plain = false;        // of whatever type, it points to nothing outside its slot
   bool owns = false;         // its temporary may own something although its type doesn't say so
   int32_t call = -1;         // the last word of the call whose result it is
-  int32_t field_read = -1;   // the instruction that has read it from a field
+  int32_t read = -1;         // the instruction that has read it from a field or an argument
   bool notify = false;       // a field whose assignment a live control is told of
   bool checked = false;      // a field whose object was there
   bool wide = false;         // an item whose computed index lies in the temporary behind its own
@@ -168,6 +174,7 @@ class Decoder {
   void subscript(const uint16_t* op);
   void subscript_of_several(const uint16_t* op);
   void use_item(const uint16_t* next, bool reads);
+  bool refer_to_item(const uint16_t* next);
   void uses_part(const Operand& array);
   void assign(const uint16_t* op);
   void assign_variable(const uint16_t* op);
@@ -180,6 +187,7 @@ class Decoder {
   void change_variable(const uint16_t* op, bool has_value);
   uint16_t field_index(const Operand& offset) const;
   bool make_read_as(uint16_t type);
+  bool reads_object(const Operand&);
   void duplicate_target(const uint16_t* op);
 
   // translate_calls.cpp
@@ -229,6 +237,7 @@ class Decoder {
   std::vector<uint16_t> known_;    // by slot
   size_t hidden_from_ = SIZE_MAX;  // constants in the frame
   uint32_t first_temp_ = 1;
+  uint32_t read_only_ = 0;  // how many of the slots to be released are read-only objects: the first ones
   uint32_t pc_ = 0, next_ = 0;
   uint32_t unchanged_from_ = 0;  // since there nothing but reading and computing has been done
   std::set<uint32_t> settled_;  // each `and` and `or` whose first part has led elsewhere, or is true or false as needed

@@ -233,7 +233,10 @@ void Decoder::translate(const uint16_t* op) {
     case SM_PUSH_LOCAL_ARGREF: case SM_PUSH_LOCAL_ARGREF_DOUBLE: case SM_PUSH_LOCAL_ARGREF_LONGLONG:
       if (op[1] >= frame_.variable_slot.size()) throw BadCode("a variable that doesn't exist");
       emit(ins_GET_ARGUMENT, off(next_slot()), off(frame_.variable_slot[op[1]]), int32_t(pc_));
-      return push_result(unknown_type, false);
+      push_result(unknown_type, false);
+      top().read = int32_t(code_.code.size()) - 1;
+      top().items = known_items(behind_package(frame_.initial[op[1]]));
+      return;
     case SM_SQRT:
       emit(ins_SQRT, off(own_slot(stack_.size() - 1)), off(slot_of(stack_.size() - 1)), int32_t(pc_));
       pop();
@@ -697,7 +700,8 @@ std::optional<uint32_t> Decoder::test_of_loop(uint32_t head) const {
     if (form == jump_not || form == jump_not + with_number || code == ins_JUMP_FALSE || code == ins_JUMP_NOT) return at;
     constexpr InsCode reads[] = {ins_MOVE,         ins_GET_FIELD, ins_GET_FIELD_AS, ins_GET_VARIABLE,
                                  ins_GET_ARGUMENT, ins_GET_ITEM,  ins_GET_ITEM_AS,  ins_GET_OBJECT,
-                                 ins_UPPER_BOUND,  ins_COMPUTE,   ins_LOAD};
+                                 ins_UPPER_BOUND,  ins_COMPUTE,   ins_LOAD,         ins_GET_FIELD_OBJECT,
+                                 ins_GET_ARGUMENT_OBJECT};
     if (!is_sum(code) && !std::ranges::count(reads, code)) break;
     at += words_of(code);
   }
@@ -742,17 +746,19 @@ void Decoder::return_value(const uint16_t* op) {
   const Operand o = top();
   const bool real = routine_.return_type == type_real || routine_.return_type == type_double;
   const bool number = how_it_ends() && (is_word(o.type) || o.type == unknown_type);
-  emit(!number                    ? ins_RETURN_ANY
-       : how_it_ends() == 2       ? ins_RETURN_RELEASING
-       : real || !is_word(o.type) ? ins_RETURN_CHECKED
-                                  : ins_RETURN_NUMBER,
+  emit(!number && how_it_ends() && o.type == known_object ? ins_RETURN_OBJECT
+       : !number                                          ? ins_RETURN_ANY
+       : how_it_ends() == 2                               ? ins_RETURN_RELEASING
+       : real || !is_word(o.type)                         ? ins_RETURN_CHECKED
+                                                          : ins_RETURN_NUMBER,
        off(slot), whose_result(o), how_it_ends() != 0);
   pop();
 }
 
 uint16_t Decoder::whose_result(const Operand& o) const {
   if (!o.of_variable) return 0;
-  return std::ranges::count(frame_.release, o.slot) ? return_ending : return_staying;
+  const bool ends = std::count(frame_.release.begin() + read_only_, frame_.release.end(), o.slot);
+  return ends ? return_ending : return_staying;
 }
 
 // ---- Strings and copies
@@ -822,7 +828,8 @@ void Decoder::copy_value(const uint16_t* op) {
     case SM_COPY_STRUCTURE_INSTANCE:
       if (lends(op, stack_.size() - op[1])) return;
       if (next && next[0] == SM_RETURN && op[1] == 1 && whose_result(top()) == return_ending) return;
-      if (next && next[0] == SM_ASSIGN_OBINST && op[1] == 1 && can_copy_into(top(1))) {
+      if (next && (next[0] == SM_ASSIGN_OBINST || next[0] == SM_ASSIGN_ANCESTOR) && op[1] == 1 &&
+          can_copy_into(top(1))) {
         copies_ = true;
         return;
       }

@@ -98,6 +98,16 @@ bool Decoder::make_read_as(uint16_t type) {
   return true;
 }
 
+// The same for a value that counts as an object, if it was read just now.
+bool Decoder::reads_object(const Operand& o) {
+  if (o.where != Operand::temporary || o.read != int32_t(code_.code.size()) - 1) return false;
+  Ins& read = code_.code.back();
+  const bool field = read.label == ins_labels[ins_GET_FIELD];
+  if (read.a != off(o.slot) || !(field || read.label == ins_labels[ins_GET_ARGUMENT])) return false;
+  read.label = ins_labels[field ? ins_GET_FIELD_OBJECT : ins_GET_ARGUMENT_OBJECT];
+  return true;
+}
+
 void Decoder::read_field(const uint16_t* op) {
   const size_t i = stack_.size() - 2;
   const uint16_t index = field_index(top());
@@ -110,7 +120,7 @@ void Decoder::read_field(const uint16_t* op) {
   const int32_t read = int32_t(code_.code.size()) - 1;
   pop(2);
   push_result(type);
-  top().field_read = read;
+  top().read = read;
   top().foreign = !is_word(type);
   if (type == known_array) top().items = known_items(routine_.type->image[index]);
 }
@@ -133,19 +143,18 @@ void Decoder::field_place(const uint16_t* op) {
 
 // ---- Array items
 
-// Reading an unbounded array without a check makes it grow.
-static bool reads_item(const uint16_t* use, bool bounded) {
+static bool reads_item(const uint16_t* use) {
   switch (use ? use[0] : uint16_t(SM_NOOP)) {
     case SM_INDEX_ERR_CHK:
     case SM_INDEX_ERR_CHK_DBL:
     case SM_INDEX_ERR_CHK_LONGLONG:
     case SM_INDEX_ERR_CHK_DEC:
-    case SM_INDEX_ERR_CHK_ANY: return true;
-    case SM_INDEX:
+    case SM_INDEX_ERR_CHK_ANY:
+    case SM_INDEX:  // these make an unbounded array grow
     case SM_INDEX_DOUBLE:
     case SM_INDEX_LONGLONG:
     case SM_INDEX_DEC:
-    case SM_INDEX_ANY: return bounded;
+    case SM_INDEX_ANY: return true;
     default: return false;
   }
 }
@@ -157,7 +166,8 @@ static bool may_be_decimal(uint16_t use) {
 // A subscript and the instruction that uses it are one step.
 void Decoder::subscript(const uint16_t* op) {
   const uint16_t* next = next_op(op);
-  const bool reads = reads_item(next, op[0] != SM_CALC_UNBOUNDED_ARRAY_BOUND);
+  const bool reads = reads_item(next);
+  if (next && !hooked_ && refer_to_item(next)) return;
   if (hooked_ || !(reads || (next && next[0] == SM_INDEX_LV)) || top(1).owns) return general(op);
   use_item(next, reads);
 }
@@ -169,7 +179,7 @@ void Decoder::subscript_of_several(const uint16_t* op) {
   if (hooked_ || has_try_ || top().where != Operand::number || top(1).where != Operand::number || !result)
     return general(op);
   const uint16_t* next = next_op(op);
-  const bool reads = reads_item(next, true);
+  const bool reads = reads_item(next);
   const bool last = (reads || (next && next[0] == SM_INDEX_LV)) && !stack_[result - 1].owns;
   const uint32_t lower = uint32_t(top(1).value), stride = operand32(op);
   const int32_t upper = top().value;
@@ -185,7 +195,35 @@ void Decoder::subscript_of_several(const uint16_t* op) {
 
 // An object in another session then keeps the other items.
 void Decoder::uses_part(const Operand& array) {
-  if (array.field_read >= 0) code_.at[size_t(array.field_read)].wants_item = true;
+  if (array.read >= 0) code_.at[size_t(array.read)].wants_item = true;
+}
+
+// A package for an item of a variable or a field, perhaps of one that has come as a package itself.
+bool Decoder::refer_to_item(const uint16_t* next) {
+  const bool of_field = next[0] == SM_DOT_FLD_UPDATE_INDEX_RP;
+  if (!of_field && next[0] != SM_INDEX_RP) return false;
+  const size_t owner = stack_.size() - 2 - of_field;
+  const Operand& o = stack_[owner];
+  uint16_t from = o.slot, field = 0;
+  if (of_field) {
+    field = field_index(top(1));
+    field_ = uint32_t(top(1).value);
+    from = slot_of(owner);
+  } else if (o.where == Operand::temporary && o.read >= 0 &&
+             code_.code[size_t(o.read)].label == ins_labels[ins_GET_ARGUMENT]) {
+    from = uint16_t(code_.code[size_t(o.read)].b / slot_words);
+  } else if (o.where != Operand::frame || !o.of_variable || o.type != known_array ||
+             frame_.initial[o.slot - 1u].flags & mode_mask) {
+    return false;
+  }
+  const uint16_t result = own_slot(owner), index = slot_of(stack_.size() - 1);
+  emit(ins_ITEM_REF, off(result), off(from), field, off(index));
+  pop(2 + of_field);
+  push_result(unknown_type, false);
+  describe_made(top(), next);
+  top().kind = 'r';
+  skip_to(next + 1);
+  return true;
 }
 
 // The stack holds an array and a place in it, counted from 1.
@@ -304,10 +342,12 @@ bool Decoder::adds_to_field() {
   if (!just_made(top()) || code_.code.size() < 2) return false;
   const Ins sum = code_.code.back();
   Ins& read = code_.code.end()[-2];
-  if (sum.label != ins_labels[ins_ADD_LONG] || sum.b != sum.a || sum.c == sum.a) return false;
-  if (read.label != ins_labels[ins_GET_FIELD] || read.a != sum.a || read.b != off(field.slot) || read.c0 != field.value)
+  const bool number = sum.label == ins_labels[ins_ADDI_LONG] && sum.c == int16_t(sum.c);
+  if (!number && (sum.label != ins_labels[ins_ADD_LONG] || sum.c == sum.a)) return false;
+  if (sum.b != sum.a || read.label != ins_labels[ins_GET_FIELD] || read.a != sum.a || read.b != off(field.slot) ||
+      read.c0 != field.value)
     return false;
-  read.label = ins_labels[ins_ADD_FIELD_LONG];
+  read.label = ins_labels[number ? ins_STEP_FIELD_LONG : ins_ADD_FIELD_LONG];
   read.a = uint16_t(sum.c);
   read.c1 = type_long;
   code_.code.pop_back();

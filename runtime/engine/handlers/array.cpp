@@ -153,9 +153,14 @@ int32_t fill(ObThis* s, ScriptArray* array, Slot* first, uint32_t count, uint16_
   if (!array) return 0;
   int32_t go_on = 1;
   for (uint32_t i = 0; i < count; ++i) {
-    if (first[i].node.is_reference() && i < array->count) *array->at(i) = std::exchange(first[i].node, {});
-    else if (i < array->count && go_on) go_on = ot_set_lvalue(s, *array->at(i), take(first[i]));
-    else drop_temporary(s, first[i], false);
+    if (first[i].node.is_reference() && i < array->count) {
+      if (first[i].node.ref && first[i].node.mark == mark_owned) ot_take_out_refpak(*first[i].node.ref);
+      *array->at(i) = std::exchange(first[i].node, {});
+    } else if (i < array->count && go_on) {
+      go_on = ot_set_lvalue(s, *array->at(i), take(first[i]));
+    } else {
+      drop_temporary(s, first[i], false);
+    }
   }
   first->node = node_array(array, type, array->empty.group);
   return go_on;

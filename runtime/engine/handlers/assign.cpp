@@ -185,31 +185,10 @@ OBDATA* target_place(ObThis* s, const Slot& target) {
              : nullptr;
 }
 
-// The structure that is there gets the fields of the other, if no object can end by that. A read-only parameter that it
-// was lent to keeps it as it was.
-static bool fill_structure(ObThis* s, OB_OBJECT_BASE* target, OB_OBJECT_BASE& source) {
-  if (!target || target->type != source.type || source.isNonLocal() || !source.type->light) return false;
-  if (target->holder_count > 1) return false;
-  const uint32_t count = source.getNumFields();
-  OBDATA *to = static_cast<OB_OBJECT_LOCAL*>(target)->fields(), *from = static_cast<OB_OBJECT_LOCAL&>(source).fields();
-  const auto has_parts = [](const OBDATA& n) { return n.is_array() || (n.is_class() && !n.is_enumerated()); };
-  for (uint32_t i = 0; i < count; ++i)
-    if (has_parts(to[i]) || has_parts(from[i])) return false;
-  for (uint32_t i = 0; i < count; ++i) {
-    if (to[i].u == from[i].u && to[i].flags == from[i].flags && to[i].type == from[i].type) continue;
-    if (to[i].type == type_decimal && from[i].type == type_decimal) {
-      ot_assign_lvalue_dec(s, to[i], decimal_of(from[i]), from[i].is_null());
-      continue;
-    }
-    OBDATA old = std::exchange(to[i], from[i]);
-    ot_copy_data_node(s, to[i]);
-    ot_free_out_node(s, old);
-  }
-  return true;
-}
-
-static bool assign_structure(ObThis* s, OBDATA& target, OB_OBJECT_BASE& source) {
-  if (fill_structure(s, target.object, source)) return target.flags &= uint16_t(~flag_null), true;
+static bool assign_structure(ObThis* s, OBDATA& target, OB_OBJECT_BASE& source, bool checked) {
+  if (ob_fill_structure(s, target.object, source)) return target.flags &= uint16_t(~flag_null), true;
+  if (checked && !ot_check_obinst_assign(s, &source, class_handle(target.group, target.type)))
+    return !s->engine.halt_flag();
   OB_OBJECT_BASE* copy = source.copy();
   if (!copy) return s->engine.pending_exception;
   copy->stacked = true;
@@ -222,7 +201,8 @@ static bool assign_structure(ObThis* s, OBDATA& target, OB_OBJECT_BASE& source) 
     opcode &= uint16_t(~assign_copy);
     const OBDATA& v = value.node;
     const bool objects = target.is_object() && v.is_object() && v.object && !v.is_null();
-    if (objects && ob_is_rtinst_autoinstantiate(*v.object)) return assign_structure(s, target, *v.object);
+    if (objects && ob_is_rtinst_autoinstantiate(*v.object))
+      return assign_structure(s, target, *v.object, opcode == SM_ASSIGN_ANCESTOR);
   }
   const OBDATA& v = value.node;
   if (opcode == SM_ASSIGN_ANY && target.flags & flag_any)

@@ -61,7 +61,7 @@ int32_t field_item_package(ObThis* s, Slot* top, const uint16_t*) {
   const uint32_t field = referenced_field(s, pool(s, reference), reference, object.object);
   if (s->engine.pending_exception) return 0;
   if (!object.object->isNonLocal() && field >= object.object->getNumFields()) return rt_error(s, err_property), 0;
-  RefPackage* ref = ot_build_field_item_refpak(s, object.object, field, uint32_t(index.u));
+  RefPackage* ref = ot_build_field_item_refpak(s, object.object, field, uint32_t(index.u), true);
   top[-3].node = node_reference(ref, ref->flags, ref->type, ref->group);
   return 1;
 }
@@ -99,8 +99,7 @@ int32_t copy_value(ObThis* s, Slot* top, const uint16_t* op) {
 int32_t copy_structure(ObThis* s, Slot* top, const uint16_t* op) {
   OBDATA& value = top[-op[1]].node;
   if (!value.is_object() || !value.object) return 1;
-  const OB_RUNTIME_CLASS* type = value.object->getClassInfo();
-  if (!type || !type->entry->descriptor.autoinstantiate()) return 1;  // an any may hold whatever object
+  if (!value.object->type->structure) return 1;                     // an any may hold whatever object
   value.object = value.object->copy();  // also without holders: it may be a result that is only lent
   if (value.object) value.object->stacked = true;
   return after(s, value.object);

@@ -146,6 +146,11 @@ void OB_OBJECT_BASE::moveHolders(OB_OBJECT_BASE* target) {
     value.object = target;
     ++target->holder_count;
   });
+  visit_field_packages(session, [&](RefPackage& ref) {
+    if (ref.target.object != this) return;
+    ref.target.object = target;
+    ++target->holder_count;
+  });
   target->stacked = true;
   holder_count = counted_holders = 0;
 }

@@ -31,18 +31,33 @@ bool needs_own_value(const OBDATA& field) {
 }
 
 bool owns_nothing_ever(const OBDATA& field) { return !ot_type_loc(field) && field.type != type_any; }
+bool never_has_parts(const OBDATA& field) {
+  return owns_nothing_ever(field) || (!field.is_array() && held_by_pointer(field.type));
+}
 
 bool has_script(const OB_CLASS_ENTRY& entry, uint16_t slot) {
   return slot < entry.vtable.size() && entry.vtable[slot].routine != 0xFFFF;
 }
 
-// Whether there is nothing to do for an instance but to copy its first values and to release them.
-bool is_light(const SessionClass& type) {
+bool is_silent(const SessionClass& type) {
   const OB_CLASS_ENTRY& entry = *type.shared->entry;
   for (const OB_RUNTIME_CLASS* c = type.shared; c; c = c->parent)
     if (c->id == ids::type::dragobject) return false;  // a control may be given a parent later
   return !type.menu && entry.header.enclosing == no_class && !has_script(entry, constructor_slot) &&
-         !has_script(entry, destructor_slot) && std::none_of(entry.image.begin(), entry.image.end(), needs_own_value);
+         !has_script(entry, destructor_slot);
+}
+
+// Whether there is nothing to do for an instance but to copy its first values and to release them.
+bool is_light(const SessionClass& type) {
+  return is_silent(type) && std::ranges::none_of(type.shared->entry->image, needs_own_value);
+}
+
+void review(const ObThis* s, SessionClass& type) {
+  const std::vector<OBDATA>& image = type.shared->entry->image;
+  type.silent = !traces_objects(s) && is_silent(type);
+  type.light = type.silent && is_light(type);
+  type.plain = type.light && std::ranges::all_of(image, owns_nothing_ever);
+  type.flat = type.light && std::ranges::all_of(image, never_has_parts);
 }
 
 }  // namespace
@@ -52,7 +67,7 @@ SessionClass foreign_class;
 void ob_review_light_classes(ObThis* s) {
   for (const GroupSlot& slot : s->group_table)
     for (const auto& type : slot.classes)
-      if (type) type->light = !traces_objects(s) && is_light(*type);
+      if (type) review(s, *type);
 }
 
 SessionClass* ob_session_class(ObThis* s, OB_GROUP_DATA* group, uint16_t class_id) {
@@ -71,17 +86,15 @@ SessionClass* ob_session_class(ObThis* s, OB_GROUP_DATA* group, uint16_t class_i
   if (index >= classes.size()) classes.resize(index + 1);
   classes[index] = std::make_unique<SessionClass>();
   SessionClass& type = *classes[index];
-  const OB_CLASS_ENTRY& entry = *shared->entry;
   prepare_targets(*shared);
   type.shared = shared;
   type.targets = shared->targets.data();
   type.slots = uint32_t(shared->targets.size());
   type.fields = shared->field_count();
   check_binding(s, type);
+  type.structure = shared->entry->descriptor.autoinstantiate();
   for (const OB_RUNTIME_CLASS* c = shared; c && !type.menu; c = c->parent) type.menu = c->id == menu_class;
-  type.light = is_light(type);
-  type.plain = type.light && std::all_of(entry.image.begin(), entry.image.end(), owns_nothing_ever);
-  type.light &= !traces_objects(s);
+  review(s, type);
   const OBDATA reference = make_node(0, flags_heap, shared->id, shared->group->id);
   std::memcpy(&type.object_meta, &reference.flags, sizeof type.object_meta);
   return &type;
@@ -105,7 +118,8 @@ void add_slab(ObThis* s, SessionClass& type) {
 
 OB_OBJECT_BASE* ob_create_object(ObThis* s, OB_CLASS_HNDL type) {
   const bool complete = handle_group(type) != no_group;  // else it depends on the group whose script runs
-  auto& known = s->engine.calls->classes[type % s->engine.calls->classes.size()];
+  const size_t own_place = handle_class(type) + size_t(handle_group(type));  // most groups have one class
+  auto& known = s->engine.calls->classes[own_place % s->engine.calls->classes.size()];
   if (complete && known.second && known.first == type) return ob_create_object(s, *known.second);
   const ClassPlace place = complete ? ob_find_class(s, type) : ob_find_class(s, s->current_group, handle_class(type));
   SessionClass* found = place.is_object() ? ob_session_class(s, place.group, place.id()) : nullptr;
@@ -274,6 +288,12 @@ OB_OBJECT_BASE* ob_copy_rtinst(ObThis*, OB_OBJECT_BASE* object) {
 
 // Structures can lie in each other as deep as a script likes: the inner ones wait in a list for their fields.
 OB_OBJECT_BASE* OB_OBJECT_LOCAL::copy() {
+  if (type->flat && !parent.object) {
+    OB_OBJECT_LOCAL* const made = take_blank_instance(session, *type);
+    made->underlying = underlying;
+    ob_copy_flat_fields(session, made->fields(), fields(), type->shared->field_count());
+    return made;
+  }
   using Unfilled = std::vector<std::pair<OB_OBJECT_LOCAL*, const OB_OBJECT_LOCAL*>>;
   static thread_local Unfilled* outer = nullptr;
   OB_OBJECT_LOCAL* const made = take_instance(session, *type);

@@ -65,12 +65,16 @@ class WatchedPlace {
 };
 
 // Structures and the like, which are copied where other objects are shared.
-inline bool ob_is_rtinst_autoinstantiate(const OB_OBJECT_BASE& object) {
-  return !object.isNonLocal() && object.getClassInfo()->entry->descriptor.autoinstantiate();
-}
+inline bool ob_is_rtinst_autoinstantiate(const OB_OBJECT_BASE& object) { return object.type->structure; }
 
 // What an assignment by value stores: a copy when others hold the object, else the object itself.
 OB_OBJECT_BASE* ob_copy_rtinst(ObThis*, OB_OBJECT_BASE*);
+
+// Gives the structure that a place has already the fields of another. False when it has none of that class, or when
+// somebody would notice that it isn't a new one; nothing has changed then.
+bool ob_fill_structure(ObThis*, OB_OBJECT_BASE* structure, OB_OBJECT_BASE& source);
+// Of a class whose fields are numbers, texts and the like.
+void ob_copy_flat_fields(ObThis*, OBDATA* to, const OBDATA* from, uint32_t count);
 
 // A shared or global variable that the group declares, by its number; null when there is none.
 OBDATA* ob_shared_lv(ObThis*, uint16_t group, uint16_t variable);
@@ -94,8 +98,8 @@ void each_instance(const SessionClass& type, Visit&& visit) {
   }
 }
 
-// An instance with its class's first values and nothing else; enough for light classes.
-inline OB_OBJECT_LOCAL* take_instance(ObThis* s, SessionClass& type) {
+// An instance whose fields hold nothing to be relied on.
+inline OB_OBJECT_LOCAL* take_blank_instance(ObThis* s, SessionClass& type) {
   if (!type.free_list) [[unlikely]]
     add_slab(s, type);
   OB_OBJECT_LOCAL* o = type.free_list;
@@ -106,6 +110,12 @@ inline OB_OBJECT_LOCAL* take_instance(ObThis* s, SessionClass& type) {
   o->live = true;
   o->underlying = 0;
   ++type.live;
+  return o;
+}
+
+// One with its class's first values and nothing else; enough for light classes.
+inline OB_OBJECT_LOCAL* take_instance(ObThis* s, SessionClass& type) {
+  OB_OBJECT_LOCAL* o = take_blank_instance(s, type);
   const OBDATA* image = type.shared->image();
   OBDATA* fields = o->fields();
   for (uint32_t i = 0, n = type.shared->field_count(); i < n; ++i) {

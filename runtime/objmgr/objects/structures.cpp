@@ -1,0 +1,85 @@
+// Copies of structures. They are assigned all the time, in sorts above all, so a structure that is there already is
+// filled instead of being replaced, as long as nobody can tell the difference.
+#include "runtime/objmgr/objects/objects.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+namespace {
+
+bool is_structure(const OBDATA& n) { return n.is_object() && n.flags & flag_autoinstantiate; }
+bool has_parts(const OBDATA& n) { return n.is_array() || (n.is_class() && !n.is_enumerated()); }
+
+// Neither frees anything when it ends but payloads.
+bool holds_no_objects(const OBDATA& array) {
+  const uint16_t type = array.array ? array.array->item_type() : uint16_t(type_long);
+  return array.is_array() && type < type_code_count && type != type_any;
+}
+
+OBDATA own_copy(ObThis* s, OBDATA from) {
+  if (!from.u || !held_by_pointer(from.type)) return from;
+  if (from.mark == mark_borrowed && from.type != type_decimal) return from;  // a first value, which the class has
+  from.mark = mark_borrowed;
+  return ot_own_value(s, from);
+}
+
+// Whether nobody notices when the first structure gets the second's fields: no object ends by that, and no read-only
+// parameter was lent the structure, which it keeps as it was. `let_go` counts objects, of which one may be there
+// several times.
+bool is_replaceable(const OB_OBJECT_BASE* to, const OB_OBJECT_BASE* from, int32_t& let_go) {
+  if (!to || !from || to->type != from->type || !to->type->silent || to->holder_count > 1) return false;
+  if (to->type->flat || to == from) return true;
+  const OBDATA *old = static_cast<const OB_OBJECT_LOCAL*>(to)->fields(),
+               *value = static_cast<const OB_OBJECT_LOCAL*>(from)->fields();
+  for (const OBDATA* end = old + to->type->shared->field_count(); old != end; ++old, ++value) {
+    if (!has_parts(*old) && !has_parts(*value)) continue;
+    if (is_structure(*old) && is_structure(*value)) {
+      if (!is_replaceable(old->object, value->object, let_go)) return false;
+    } else if (old->is_object() && value->is_object()) {
+      if (old->object && old->object->holder_count <= ++let_go) return false;
+    } else if (!holds_no_objects(*old) || !holds_no_objects(*value)) {
+      return false;
+    }
+  }
+  return true;
+}
+
+void replace_fields(ObThis* s, OB_OBJECT_LOCAL& to, const OB_OBJECT_LOCAL& from) {
+  OBDATA* field = to.fields();
+  const OBDATA* value = from.fields();
+  for (const OBDATA* end = field + to.type->shared->field_count(); field != end; ++field, ++value) {
+    if (field->u == value->u && field->flags == value->flags && field->type == value->type) continue;
+    if (!ot_type_loc(*field) && !ot_type_loc(*value)) {
+      *field = *value;
+    } else if (is_structure(*field)) {
+      field->flags = value->flags;
+      replace_fields(s, static_cast<OB_OBJECT_LOCAL&>(*field->object), static_cast<OB_OBJECT_LOCAL&>(*value->object));
+    } else if (field->type == type_decimal && value->type == type_decimal && !field->is_array()) {
+      ot_assign_lvalue_dec(s, *field, decimal_of(*value), value->is_null());
+    } else if (!has_parts(*field) && !has_parts(*value)) {
+      const OBDATA old = std::exchange(*field, own_copy(s, *value));
+      if (old.u && owns_payload(old)) pool_free(old.p);
+    } else {
+      OBDATA old = *field;
+      if (old.is_object() && old.object) old.object->removeHolder(field), old.u = 0;
+      *field = *value;
+      ot_copy_data_node(s, *field);
+      ot_free_out_node(s, old);
+    }
+  }
+}
+
+}  // namespace
+
+void ob_copy_flat_fields(ObThis* s, OBDATA* to, const OBDATA* from, uint32_t count) {
+  for (const OBDATA* end = from + count; from != end; ++from, ++to) *to = own_copy(s, *from);
+}
+
+bool ob_fill_structure(ObThis* s, OB_OBJECT_BASE* structure, OB_OBJECT_BASE& source) {
+  int32_t let_go = 0;
+  if (!is_replaceable(structure, &source, let_go)) return false;
+  if (structure != &source)
+    replace_fields(s, static_cast<OB_OBJECT_LOCAL&>(*structure), static_cast<OB_OBJECT_LOCAL&>(source));
+  return true;
+}
+
+}  // namespace kx
