@@ -217,6 +217,23 @@ OBDATA make_time(ObThis* s, const Operands& o) {  // only an hour that is null m
   return node_date(s, missing ? DateTime() : made_time(part(0), part(1), part(2)), type_time);
 }
 
+// ---- Reals
+
+// std::fmod works bit by bit. A small quotient by a whole number has an exact product, and so an exact rest.
+double rest_of(double x, double y) {
+  const double quotient = x / y, size = std::fabs(y);
+  if (!(std::fabs(quotient) < 0x1p26 && size < 0x1p26 && size == double(int32_t(size)))) return std::fmod(x, y);
+  double rest = std::fabs(x) - std::fabs(double(int32_t(quotient))) * size;
+  if (rest < 0) rest += size;  // the quotient was rounded up to a whole one
+  return std::copysign(rest, x);
+}
+
+OBDATA modulo(ObThis* s, const Operands& o) {
+  if (o[0]->is_null() || o[1]->is_null()) return node_null(type_double);
+  if (o[1]->d == 0) return rt_error(s, err_divide_by_zero), node_double(o[0]->d);
+  return node_double(rest_of(o[0]->d, o[1]->d));
+}
+
 // ---- Decimals
 
 Decimal decimal(const OBDATA& n) {
@@ -403,6 +420,7 @@ Computation computation_of(uint16_t opcode) {
     case SM_LE_TIME:
     case SM_LE_DATE:
     case SM_LE_DATETIME: return {step<compare_dates<Relation::le>>, type_boolean};
+    case SM_MOD_DOUBLE: return {step<modulo>, type_double};
     case SM_LEN_STRING: return {step<length>, type_long};
     case SM_ASC: return {step<first_unit>, type_integer};
     case SM_ISNULL: return {step<is_null>, type_boolean};
