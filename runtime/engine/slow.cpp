@@ -289,6 +289,14 @@ bool field_reference(ObThis* s, const Ins* ip, Slot* base) {
 bool item_reference(ObThis* s, const Ins* ip, Slot* base) {
   OBDATA& owner = slot_at(base, ip->b).node;
   const OBDATA subscript = slot_at(base, ip->c1).node;
+  if (OB_OBJECT_BASE* o = owner.is_object() ? owner.object : nullptr; o && ip->c0 < o->type->fields) [[likely]] {
+    const OBDATA& array = static_cast<OB_OBJECT_LOCAL*>(o)->fields()[ip->c0];
+    const uint32_t item = uint32_t(subscript.u) - 1;
+    if (array.is_array() && array.array && item < array.array->count && !subscript.is_null()) {
+      RefPackage* ref = ot_build_field_item_refpak(s, o, ip->c0, item, true);
+      return slot_at(base, ip->a).node = node_reference(ref, ref->flags, ref->type, ref->group), true;
+    }
+  }
   const DecodedRoutine& routine = *s->engine.frame->routine;
   const uint16_t* op = routine.words + routine.code_of(ip).where(ip).pc;
   const int32_t last = op[0] == SM_CALC_SIMPLE_ARRAY_BOUND ? int32_t(op[1] | uint32_t(op[2]) << 16) : INT32_MAX;
@@ -489,6 +497,7 @@ bool create_object(ObThis* s, const Ins* ip, Slot* base) {
   void* known = s->engine.links[uint32_t(ip->c)];
   auto* type = static_cast<SessionClass*>(known ? known : resolve_link(s, uint32_t(ip->c)));
   OB_OBJECT_BASE* object = type ? ob_create_object(s, *type) : nullptr;
+  if (object && type->silent) object->stacked = ip->b;
   slot_at(base, ip->a).node =
       object ? node_object(object, type->shared->id, type->shared->group->id) : node_null(type_any);
   return object || s->engine.pending_exception;

@@ -7,7 +7,7 @@
 namespace kx {
 namespace {
 
-RefPackage* new_package(ObThis* s, RefPackage::Kind kind, uint32_t item) {
+[[gnu::always_inline]] inline RefPackage* new_package(ObThis* s, RefPackage::Kind kind, uint32_t item) {
   auto* r = new (s->lvalue_subpool->alloc(sizeof(RefPackage))) RefPackage;
   r->kind = kind;
   r->item = item;
@@ -15,7 +15,7 @@ RefPackage* new_package(ObThis* s, RefPackage::Kind kind, uint32_t item) {
 }
 
 // The node that a field is declared with.
-OBDATA declared_field(OB_OBJECT_BASE* object, uint32_t field) {
+inline OBDATA declared_field(OB_OBJECT_BASE* object, uint32_t field) {
   if (field < object->type->fields) return object->type->shared->image()[field];
   const OB_RUNTIME_CLASS* type = object->getClassInfo();
   return type && field < type->field_count() ? type->image()[field] : ob_get_field(object, field);
@@ -24,8 +24,8 @@ OBDATA declared_field(OB_OBJECT_BASE* object, uint32_t field) {
 // A package that has somebody to tell is stored through setField, as objects that live elsewhere need it.
 int32_t nothing_to_tell(ObThis*, OB_OBJECT_BASE*, uint32_t, uint32_t) { return 0; }
 
-RefPackage* new_field_package(ObThis* s, RefPackage::Kind kind, OB_OBJECT_BASE* object, uint32_t field, uint32_t item,
-                              bool in_slot) {
+[[gnu::always_inline]] inline RefPackage* new_field_package(ObThis* s, RefPackage::Kind kind, OB_OBJECT_BASE* object,
+                                                            uint32_t field, uint32_t item, bool in_slot) {
   const OBDATA declared = declared_field(object, field);
   RefPackage* r = new_package(s, kind, item);
   r->field = field;

@@ -115,8 +115,12 @@ void ot_init_var_node(ObThis* s, OBDATA& n) {
   if (s->mode == SessionMode::extension_import) return;
   const WatchedPlace place(s, n);
   OB_OBJECT_BASE* const object = ob_create_object(s, class_handle(n.group, n.type));
-  if (place.exists() && !n.object) hold_object(s, n, object);
-  else if (object) ob_let_go(s, object);
+  if (place.exists() && !n.object) {
+    if (object && object->type->silent) object->stacked = false;  // nobody else has seen it
+    hold_object(s, n, object);
+  } else if (object) {
+    ob_let_go(s, object);
+  }
 }
 
 namespace {

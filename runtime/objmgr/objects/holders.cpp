@@ -196,7 +196,7 @@ bool ob_rtinst_in_use(ObThis* s, const OB_OBJECT_BASE* object) {
 namespace {
 
 void end_object(OB_OBJECT_BASE* object) {
-  if (!object->type->light || object->holders) {
+  if (!object->type->silent || object->holders) {
     object->stacked = false;  // nobody looks at it, or it would be in use
     object->discard();
     return;

@@ -1,5 +1,7 @@
 // Copies of structures. They are assigned all the time, in sorts above all, so a structure that is there already is
 // filled instead of being replaced, as long as nobody can tell the difference.
+#include <cstring>
+
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/values/values.h"
 
@@ -15,9 +17,20 @@ bool holds_no_objects(const OBDATA& array) {
   return array.is_array() && type < type_code_count && type != type_any;
 }
 
-OBDATA own_copy(ObThis* s, OBDATA from) {
+// Flags and type, of which the type says whether there is anything to release.
+uint32_t kind_of(const OBDATA& n) {
+  uint32_t kind;
+  std::memcpy(&kind, &n.flags, sizeof kind);
+  return kind;
+}
+
+inline OBDATA own_copy(ObThis* s, OBDATA from) {
   if (!from.u || !held_by_pointer(from.type)) return from;
   if (from.mark == mark_borrowed && from.type != type_decimal) return from;  // a first value, which the class has
+  if (from.type == type_string) {
+    from.p = s->lvalue_subpool->share(from.p);
+    return from;
+  }
   from.mark = mark_borrowed;
   return ot_own_value(s, from);
 }
@@ -47,8 +60,9 @@ void replace_fields(ObThis* s, OB_OBJECT_LOCAL& to, const OB_OBJECT_LOCAL& from)
   OBDATA* field = to.fields();
   const OBDATA* value = from.fields();
   for (const OBDATA* end = field + to.type->shared->field_count(); field != end; ++field, ++value) {
-    if (field->u == value->u && field->flags == value->flags && field->type == value->type) continue;
-    if (!ot_type_loc(*field) && !ot_type_loc(*value)) {
+    const bool same_kind = kind_of(*field) == kind_of(*value);
+    if (same_kind && field->u == value->u) continue;
+    if (!ot_type_loc(*value) && (same_kind || !ot_type_loc(*field))) {
       *field = *value;
     } else if (is_structure(*field)) {
       field->flags = value->flags;
