@@ -30,6 +30,8 @@ bool is_inline(InsCode code, bool runs_often) {
     case ins_MOVE_OUT:
     case ins_COMPUTE:
     case ins_COMPUTE_ANY:
+    case ins_CALCULATE:
+    case ins_JN_DECIMALS:
     case ins_PLACE:
     case ins_LINK_PLACE:
     case ins_ITEM_PLACE:

@@ -8,7 +8,7 @@
 #include "platform/number/wide.h"
 
 namespace kx {
-using detail::dec_finish;
+using detail::dec_finish, detail::from_word, detail::is_word, detail::word_of;
 
 namespace {
 
@@ -16,8 +16,6 @@ constexpr int digit_limit = 28;
 
 // What is left of a decimal from outside that nobody checked stays within the tables.
 int safe_places(const Decimal& value) { return std::min(value.places(), max_decimal_places); }
-
-bool is_word(const Decimal& value) { return (value.head & 0x7FFF) == 0 && value.tail >> 32 == 0; }
 
 // The number of digits, 0 for 0; every power of ten up to 10^38 is in the table.
 int count_digits(uint128 value) {
@@ -40,10 +38,17 @@ bool overflow(Decimal& result) {
   return false;
 }
 
+// Whether there is a zero at the end. (2^64 is 1 more than a multiple of 5.)
+bool ends_in_zero(uint128 digits) {
+  const uint64_t low = uint64_t(digits), high = uint64_t(digits >> 64);
+  return (low & 1) == 0 && (low % 5 + high % 5) % 5 == 0;
+}
+
 // Drops the zeros at the end of a quotient that are more than the operands ask for.
 Decimal without_zeros(bool negative, int places, uint128 digits, int wanted) {
+  if (places <= wanted || !ends_in_zero(digits)) return Decimal::make(negative, places, digits);
   uint64_t rest = 0;
-  for (int step = 16; step > 0; step /= 2) {
+  for (int step = 16; step > 0 && uint64_t(digits >> 64) != 0; step /= 2) {
     while (places - step >= wanted && (uint64_t(digits) & ((uint64_t(1) << step) - 1)) == 0) {
       const uint128 shorter = divide(digits, uint64_t(powers[step]), rest);
       if (rest != 0) break;
@@ -51,16 +56,28 @@ Decimal without_zeros(bool negative, int places, uint128 digits, int wanted) {
       places -= step;
     }
   }
-  return Decimal::make(negative, places, digits);
+  if (uint64_t(digits >> 64) != 0) return Decimal::make(negative, places, digits);
+  uint64_t word = uint64_t(digits);
+  for (int step = 8; step > 0; step /= 2) {
+    const uint64_t power = uint64_t(powers[step]);
+    for (; places - step >= wanted && (word & ((uint64_t(1) << step) - 1)) == 0 && word % power == 0; places -= step)
+      word /= power;
+  }
+  return from_word(negative, places, word);
 }
 
 bool add(Decimal& result, const Decimal& a, const Decimal& b, bool b_negative) {
   const int places = std::max(safe_places(a), safe_places(b));
   const int a_power = places - safe_places(a), b_power = places - safe_places(b);
   if (is_word(a) && is_word(b) && a_power + b_power < 19) {
-    const __int128 x = __int128(uint128(a.tail << 32 | a.head >> 32) * uint64_t(powers[a_power]));
-    const __int128 y = __int128(uint128(b.tail << 32 | b.head >> 32) * uint64_t(powers[b_power]));
-    const __int128 sum = (a.negative() ? -x : x) + (b_negative ? -y : y);
+    const uint128 x = uint128(word_of(a)) * uint64_t(powers[a_power]);
+    const uint128 y = uint128(word_of(b)) * uint64_t(powers[b_power]);
+    if ((x | y) >> 62 == 0) {
+      const int64_t sum = (a.negative() ? -int64_t(x) : int64_t(x)) + (b_negative ? -int64_t(y) : int64_t(y));
+      result = detail::from_signed(sum, uint64_t(places) << 16);
+      return true;
+    }
+    const __int128 sum = (a.negative() ? -__int128(x) : __int128(x)) + (b_negative ? -__int128(y) : __int128(y));
     const uint128 digits = uint128(sum < 0 ? -sum : sum);
     if (digits <= max_decimal_digits) {
       result = Decimal::make(sum < 0, places, digits);
@@ -134,14 +151,14 @@ bool dec_mul_any(Decimal& result, const Decimal& a, const Decimal& b) {
 }
 
 int dec_compare_any(const Decimal& a, const Decimal& b) {
-  if (a.is_zero() && b.is_zero()) return 0;
-  if (a.negative() != b.negative()) return a.negative() ? -1 : 1;
+  const int a_sign = a.is_zero() ? 0 : a.negative() ? -1 : 1, b_sign = b.is_zero() ? 0 : b.negative() ? -1 : 1;
+  if (a_sign != b_sign) return a_sign < b_sign ? -1 : 1;
+  if (!a_sign) return 0;
   const int more = safe_places(a) - safe_places(b);
   if (is_word(a) && is_word(b) && std::abs(more) < 19) {  // as a price and a whole number
-    const uint128 x = uint128(uint64_t(a.digits())) * uint64_t(powers[std::max(-more, 0)]);
-    const uint128 y = uint128(uint64_t(b.digits())) * uint64_t(powers[std::max(more, 0)]);
-    const int sign = (x > y) - (x < y);
-    return a.negative() ? -sign : sign;
+    const uint128 x = uint128(word_of(a)) * (more < 0 ? uint64_t(powers[-more]) : 1);
+    const uint128 y = uint128(word_of(b)) * (more > 0 ? uint64_t(powers[more]) : 1);
+    return ((x > y) - (x < y)) * a_sign;
   }
   const Wide x = more < 0 ? Wide::product(a.digits(), powers[-more]) : Wide(a.digits());
   const Wide y = more > 0 ? Wide::product(b.digits(), powers[more]) : Wide(b.digits());
@@ -151,15 +168,21 @@ int dec_compare_any(const Decimal& a, const Decimal& b) {
 bool dec_round_any(Decimal& result, const Decimal& value, int places, bool half_up) {
   if (places < 0 || places > max_decimal_places) return overflow(result);
   const int drop = safe_places(value) - places;
+  if (is_word(value) && std::abs(drop) < 20) {
+    const uint64_t power = uint64_t(powers[std::abs(drop)]), word = word_of(value);
+    uint64_t shorter = 0;
+    if (drop >= 0) shorter = word / power, shorter += half_up && drop && word - shorter * power >= power / 2;
+    if (drop >= 0 || !__builtin_mul_overflow(word, power, &shorter)) {
+      result = from_word(value.negative(), places, shorter);
+      return true;
+    }
+  }
   uint128 digits = value.digits();
   if (drop == 0) {
     result = Decimal::make(value.negative(), places, digits);
     return true;
   }
-  if (drop > 0 && drop < 20 && is_word(value)) {
-    const uint64_t power = uint64_t(powers[drop]), word = uint64_t(digits), shorter = word / power;
-    digits = shorter + (half_up && word - shorter * power >= power / 2);
-  } else if (drop > 0) {
+  if (drop > 0) {
     bool up = false;
     digits = without_end(digits, drop, up);
     digits += half_up && up;
@@ -192,20 +215,15 @@ bool dec_div(Decimal& result, const Decimal& a, const Decimal& b) {
     result = Decimal::make(false, wanted, 0);
     return true;
   }
-  // Enough digits for 28 in the quotient, sometimes 29.
-  const int more = std::min(digit_limit - count_digits(digits) + count_digits(divisor), max_decimal_places - places);
+  // Enough digits for 28 in the quotient.
+  const int longer = count_digits(divisor) - count_digits(digits);
+  const bool starts_higher = longer < 0 ? digits >= divisor * powers[-longer] : digits * powers[longer] >= divisor;
+  const int more = std::min(digit_limit + longer - starts_higher, max_decimal_places - places);
   const int power = std::min(more, digit_limit);
-  int quotient_places = places + more;
+  const int quotient_places = places + more;
   uint128 rest = 0;
   uint128 quotient = Wide::product(digits * powers[more - power], powers[power]).divided_by(divisor, rest);
-  bool up = rest >= divisor - rest;
-  if (quotient > max_decimal_digits) {
-    uint64_t dropped = 0;
-    quotient = divide(quotient, 10, dropped);
-    --quotient_places;
-    up = dropped >= 5;
-  }
-  quotient += up;
+  quotient += rest >= divisor - rest;
   if (quotient_places < 0 || quotient > max_decimal_digits)
     return dec_finish(result, negative, quotient_places, quotient);
   result = without_zeros(negative, quotient_places, quotient, std::min(wanted, quotient_places));

@@ -128,6 +128,13 @@ struct Wide {
 };
 
 namespace detail {
+// Digits that fit into a word, as nearly all do.
+inline bool is_word(const Decimal& value) { return (value.head & 0x7FFF) == 0 && value.tail >> 32 == 0; }
+inline uint64_t word_of(const Decimal& value) { return value.tail << 32 | value.head >> 32; }
+inline Decimal from_word(bool negative, int places, uint64_t digits) {
+  return {digits << 32 | uint64_t(places) << 16 | uint64_t(negative && digits != 0) << 15, digits >> 32};
+}
+
 // Rounds to 28 digits and 30 places; false when there are more than 28 digits before the point.
 bool dec_finish(Decimal& result, bool negative, int places, Wide value);
 }  // namespace detail

@@ -241,47 +241,20 @@ Decimal decimal(const OBDATA& n) {
   return n.type == type_decimal ? decimal_of(n) : ot_get_dec_value(n);
 }
 
-OBDATA answer(const Operands& o, const Decimal& value, bool null = false) {
-  Decimal* const room = o.room();
-  *room = value;
-  OBDATA result = node_decimal(room, mark_borrowed);
-  result.flags |= null;
-  return result;
-}
-
-template <bool (*operation)(Decimal&, const Decimal&, const Decimal&)>
-OBDATA calculate(ObThis* s, const Operands& o) {
-  if (o[0]->is_null() || o[1]->is_null()) return answer(o, {}, true);
-  if (!operation(*o.room(), decimal(*o[0]), decimal(*o[1]))) rt_error(s, err_overflow);
-  return node_decimal(o.room(), mark_borrowed);
-}
-
+// To a number of places that is only known when it runs.
 template <bool (*change)(Decimal&, const Decimal&, int places)>
 OBDATA change_places(ObThis*, const Operands& o) {
   const bool null = o[0]->is_null() || o[1]->is_null();
-  if (null || !change(*o.room(), decimal(*o[0]), int16_t(number(*o[1])))) return answer(o, {}, true);
-  return node_decimal(o.room(), mark_borrowed);
-}
-
-template <Relation relation>
-OBDATA compare_decimals(ObThis*, const Operands& o) {
-  if (o[0]->is_null() || o[1]->is_null()) return node_null(type_boolean);
-  return node_boolean(holds(relation, dec_compare(decimal(*o[0]), decimal(*o[1]))));
+  Decimal* const room = o.room();
+  const bool done = !null && change(*room, decimal(*o[0]), int16_t(number(*o[1])));
+  if (!done) *room = {};
+  OBDATA result = node_decimal(room, mark_borrowed);
+  result.flags |= !done;
+  return result;
 }
 
 OBDATA decimal_digits(ObThis* s, const Operands& o) {
   return o[0]->is_null() ? node_null(type_string) : node_string(s, dec_to_string(decimal(*o[0])));
-}
-
-OBDATA to_decimal(ObThis*, const Operands& o) { return answer(o, decimal(*o[0]), o[0]->is_null()); }
-
-template <auto make, auto read>
-OBDATA from_decimal(ObThis*, const Operands& o) {
-  const OBDATA& n = *o[0];
-  const bool value = n.type == type_decimal && !n.is_array() && !n.is_reference() && !n.is_null();
-  OBDATA result = make(value ? read(n) : 0);
-  if (!value) result.flags |= flag_null;
-  return result;
 }
 
 // ---- Values of type any, when they are numbers of the usual types
@@ -431,26 +404,6 @@ Computation computation_of(uint16_t opcode) {
     case SM_LOWER: return {step<change_text<lower_in_place>>, type_string};
     case SM_UPPER: return {step<change_text<upper_in_place>>, type_string};
     case SM_ISNUMBER: return {step<is_number_text>, type_boolean};
-    case SM_ADD_DEC: return {step<calculate<dec_add>>, type_decimal};
-    case SM_SUB_DEC: return {step<calculate<dec_sub>>, type_decimal};
-    case SM_MULT_DEC: return {step<calculate<dec_mul>>, type_decimal};
-    case SM_EQ_DEC: return {step<compare_decimals<Relation::eq>>, type_boolean};
-    case SM_NE_DEC: return {step<compare_decimals<Relation::ne>>, type_boolean};
-    case SM_GT_DEC: return {step<compare_decimals<Relation::gt>>, type_boolean};
-    case SM_LT_DEC: return {step<compare_decimals<Relation::lt>>, type_boolean};
-    case SM_GE_DEC: return {step<compare_decimals<Relation::ge>>, type_boolean};
-    case SM_LE_DEC: return {step<compare_decimals<Relation::le>>, type_boolean};
-    case SM_CNV_INT_TO_DEC:
-    case SM_CNV_UINT_TO_DEC:
-    case SM_CNV_LONG_TO_DEC:
-    case SM_CNV_ULONG_TO_DEC:
-    case SM_CNV_LONGLONG_TO_DEC:
-    case SM_CNV_FLOAT_TO_DEC:
-    case SM_CNV_DOUBLE_TO_DEC: return {step<to_decimal>, type_decimal};
-    case SM_CNV_DEC_TO_INT: return {step<from_decimal<node_integer, ot_get_int_value>>, type_integer};
-    case SM_CNV_DEC_TO_LONG: return {step<from_decimal<node_long, ot_get_long_value>>, type_long};
-    case SM_CNV_DEC_TO_LONGLONG: return {step<from_decimal<node_longlong, ot_get_longlong_value>>, type_longlong};
-    case SM_CNV_DEC_TO_DOUBLE: return {step<from_decimal<node_double, ot_get_double_value>>, type_double};
     default: return {};
   }
 }

@@ -36,4 +36,9 @@ int32_t rt_semfun_stack_effect_index(uint16_t opcode);
 // The effect of an instruction with its operands; `varies` when there is no rule for it.
 int32_t ob_get_pcode_stack_effect(const uint16_t* instruction);
 
+// Compound assignments to decimals, which are stored as other assignments are.
+constexpr bool is_decimal_change(uint16_t opcode) {
+  return opcode == SM_ADDASSIGN_DEC || opcode == SM_SUBASSIGN_DEC || opcode == SM_MULTASSIGN_DEC;
+}
+
 }  // namespace kx

@@ -269,6 +269,13 @@ bool assign_field(ObThis* s, const Ins* ip, Slot* base) {
   const uint32_t index = field_of(s, ip, object);
   if (OBDATA* field = own_field(object, index)) {
     if (!assign_value(s, *field, value, opcode, of_variable)) return false;
+  } else if (is_decimal_change(opcode)) {
+    Slot now;
+    OBDATA current;
+    if (object->getField(index, current) < 0) return field_failed(s);
+    now.set(node_borrowed(current));
+    if (!change_value(s, now.node, value, opcode, of_variable)) return false;
+    if (object->setField(index, now.node) < 0) return field_failed(s);
   } else if (object->setField(index, of_variable ? node_borrowed(value.node) : std::exchange(value.node, {})) < 0) {
     return field_failed(s);
   }
@@ -463,13 +470,14 @@ bool assign_item(ObThis* s, const Ins* ip, Slot* base) {
   bool go_on = true;
   Slot& value = slot_at(base, ip->a);
   const bool of_variable = ip->c1 & 0x8000;
+  const uint16_t opcode = ip->c1 & ~0x8000;
   const OBDATA &array = slot_at(base, ip->b).node, &index = slot_at(base, ip->c0).node;
   const uint32_t i = uint32_t(index.u) - 1;
   if (array.is_array() && array.array && !index.is_null() && i < array.array->count)
-    return assign_value(s, *array.array->at(i), value, ip->c1 & ~0x8000, of_variable);
-  if (far_array(slot_at(base, ip->b))) return store_far_item(s, ip, base, of_variable);
+    return assign_value(s, *array.array->at(i), value, opcode, of_variable);
+  if (far_array(slot_at(base, ip->b)) && !is_decimal_change(opcode)) return store_far_item(s, ip, base, of_variable);
   if (OBDATA* item = stored_item(s, ip, base, go_on))
-    return assign_value(s, *item, value, ip->c1 & ~0x8000, of_variable);
+    return assign_value(s, *item, value, opcode, of_variable);
   if (!of_variable) drop_temporary(s, value, false);
   return go_on;
 }

@@ -18,6 +18,8 @@ static bool only_computes(const uint16_t* op, const uint16_t* before = nullptr) 
     case SM_EQ_STRING: case SM_NE_STRING: case SM_GT_STRING: case SM_LT_STRING: case SM_GE_STRING: case SM_LE_STRING:
     case SM_EQ_DATE: case SM_NE_DATE: case SM_GT_DATE: case SM_LT_DATE: case SM_GE_DATE: case SM_LE_DATE:
     case SM_EQ_BOOL: case SM_NE_BOOL: case SM_EQ_CHAR: case SM_NE_CHAR: case SM_EQ_ENUM: case SM_NE_ENUM:
+    case SM_PUSH_LOCAL_VAR_DEC: case SM_PUSH_CONST_DEC: case SM_CNV_INT_TO_DEC: case SM_CNV_LONG_TO_DEC:
+    case SM_EQ_DEC: case SM_NE_DEC: case SM_GT_DEC: case SM_LT_DEC: case SM_GE_DEC: case SM_LE_DEC:
     case SM_ADD_INT: case SM_SUB_INT: case SM_ADD_LONG: case SM_SUB_LONG: case SM_MULT_LONG: case SM_NEGATE_LONG:
     case SM_CNV_INT_TO_LONG: case SM_CNV_INT_TO_DOUBLE: case SM_CNV_LONG_TO_DOUBLE: case SM_LEN_STRING:
     case SM_ISVALID: return true;
@@ -28,8 +30,8 @@ static bool only_computes(const uint16_t* op, const uint16_t* before = nullptr) 
 }
 
 static bool reads_member(uint16_t op) {
-  return op == SM_DOT || op == SM_DOT_DOUBLE || op == SM_DOT_LONGLONG || op == SM_INDEX_ERR_CHK ||
-         op == SM_INDEX_ERR_CHK_DBL || op == SM_INDEX_ERR_CHK_LONGLONG;
+  return op == SM_DOT || op == SM_DOT_DOUBLE || op == SM_DOT_LONGLONG || op == SM_DOT_DEC || op == SM_INDEX_ERR_CHK ||
+         op == SM_INDEX_ERR_CHK_DBL || op == SM_INDEX_ERR_CHK_LONGLONG || op == SM_INDEX_ERR_CHK_DEC;
 }
 
 static bool is_subscript(uint16_t op) {

@@ -224,7 +224,9 @@ uint16_t Decoder::live() const {
   uint16_t slots = uint16_t(first_temp_);
   for (const Operand& o : stack_) {
     if (o.where == Operand::variable) continue;
-    if ((o.where != Operand::temporary && o.where != Operand::field) || o.slot != slots) break;
+    const bool has_slot =
+        o.where == Operand::temporary || o.where == Operand::field || o.where == Operand::to_decimal;
+    if (!has_slot || o.slot != slots) break;
     ++slots;
   }
   return slots;
@@ -344,8 +346,12 @@ void Decoder::push_result(uint16_t type, bool movable) {
 }
 
 bool Decoder::just_made(const Operand& o) const {
-  return o.where == Operand::temporary && !o.narrow && movable_ == int64_t(code_.code.size()) - 1 && movable_ >= 0 &&
-         code_.code.back().a == off(o.slot);
+  return o.where == Operand::temporary && !o.narrow && movable_ >= 0 && code_.code[size_t(movable_)].a == off(o.slot);
+}
+
+NumberFunction Decoder::last_calculation() const {
+  if (movable_ < 0 || code_.code[size_t(movable_)].label != ins_labels[ins_CALCULATE]) return nullptr;
+  return reinterpret_cast<NumberFunction>(const_cast<void*>(code_.code.back().label));
 }
 
 void Decoder::move_to(size_t i, uint16_t to) {
@@ -356,6 +362,10 @@ void Decoder::move_to(size_t i, uint16_t to) {
       if (o.slot != to) emit(ins_MOVE_OUT, off(to), off(o.slot));
       break;
     case Operand::frame: emit(is_word(o.type) ? ins_MOVE : ins_MOVE_ANY, off(to), off(o.slot)); break;
+    case Operand::to_decimal:
+      emit(ins_CALCULATE, off(to), off(o.slot));
+      emit_pointer(reinterpret_cast<const void*>(to_decimal));
+      break;
     case Operand::number: emit(ins_LOAD, off(to), o.type, o.value); break;
     case Operand::offset:
     case Operand::function: emit(ins_LOAD, off(to), type_ulong, o.value); break;
@@ -376,6 +386,7 @@ void Decoder::to_temporary(size_t i) {
   move_to(i, own);
   Operand& o = stack_[i];
   o.owns |= o.where == Operand::field;
+  o.plain |= o.where == Operand::to_decimal;
   o.where = Operand::temporary;
   o.of_variable = o.wide = o.narrow = false;
   o.slot = own;
@@ -404,7 +415,7 @@ void Decoder::settle(size_t except) {
 void Decoder::before_change(uint16_t slot) {
   for (size_t i = 0; i < stack_.size(); ++i) {
     Operand& o = stack_[i];
-    if (o.where == Operand::frame && o.slot == slot) {
+    if ((o.where == Operand::frame || o.where == Operand::to_decimal) && o.slot == slot) {
       to_temporary(i);
     } else if ((o.where == Operand::item || o.where == Operand::field) && (o.slot == slot || o.index == slot)) {
       to_temporary(i);
@@ -425,6 +436,10 @@ uint16_t Decoder::slot_of(size_t i) {
 }
 
 uint16_t Decoder::low_bits_of(size_t i) { return stack_[i].narrow ? stack_[i].slot : slot_of(i); }
+
+uint16_t Decoder::number_slot(size_t i) {
+  return stack_[i].where == Operand::to_decimal ? stack_[i].slot : slot_of(i);
+}
 
 uint16_t Decoder::object_slot(size_t i) {
   const uint16_t slot = slot_of(i);

@@ -4,6 +4,7 @@
 #include <optional>
 #include <set>
 
+#include "runtime/engine/calculate.h"
 #include "runtime/engine/compute.h"
 #include "runtime/engine/decode/known_type.h"
 #include "runtime/engine/decode/verify.h"
@@ -29,6 +30,7 @@ struct Operand {
   enum Where : uint8_t {
     temporary,  // in `slot`
     frame,      // the value of another slot of the frame, not copied yet
+    to_decimal, // a decimal: what `slot` shows, which may lie elsewhere or be another number
     number,     // `value` itself
     constant,   // `node`
     variable,   // the place of the variable in `slot`; alone in taking no temporary
@@ -99,7 +101,8 @@ class Decoder {
   void push_result(uint16_t type, bool movable = true);  // the last instruction wrote the next free temporary
   void pop(size_t count = 1) { stack_.resize(stack_.size() - count); }
   bool just_made(const Operand&) const;  // by the last instruction, which can write elsewhere
-  void send_last_to(uint16_t slot) { code_.code.back().a = off(slot); }
+  void send_last_to(uint16_t slot) { code_.code[size_t(movable_)].a = off(slot); }
+  NumberFunction last_calculation() const;  // if the last instruction is one that can write elsewhere; or null
 
   void to_temporary(size_t index);
   void move_to(size_t index, uint16_t slot);
@@ -109,6 +112,7 @@ class Decoder {
   void before_change(uint16_t slot);      // of a variable: copies of its value are made now
   uint16_t slot_of(size_t index);         // where an operand can be read
   uint16_t low_bits_of(size_t index);     // the same for who only needs the lower 16 bits of a long
+  uint16_t number_slot(size_t index);     // the same for CALCULATE
   uint16_t object_slot(size_t index);     // the same, surely an object
   int hidden_slot(const OBDATA&) const;   // of a constant that lies in the frame, or -1
   OBDATA pooled_number(const uint16_t* op) const;
@@ -117,6 +121,7 @@ class Decoder {
   void check_operands(const uint16_t* op);
   void expect_number(Operand&, const uint16_t* op);
   void describe_result(const uint16_t* op);
+  void show_decimal();
   void describe_made(Operand&, const uint16_t* op);
 
   // translate.cpp: one instruction of the p-code each
@@ -130,12 +135,13 @@ class Decoder {
   void arithmetic(InsCode, uint16_t type, int sign = 0);
   void unary(InsCode, uint16_t type);
   void emit_computation(const Computation&, size_t first);
+  void calculate(const Calculation&, size_t first, size_t operands, int number = 0);
   void compute_any(const uint16_t* op);
   void ask(const uint16_t* op, InsCode, uint16_t type);
   void compare(const uint16_t* op, InsCode first, uint16_t type);
   bool counting_loop(const uint16_t* op, InsCode relation, uint16_t type);
   void convert(const uint16_t* op, InsCode, uint16_t type);
-  void convert_by(const Computation&, const uint16_t* op);
+  void convert_by(const Calculation&, const uint16_t* op);
   bool makes_integer();
   bool divide_whole(const uint16_t* op);
   void jump_if(const uint16_t* op);
@@ -177,6 +183,8 @@ class Decoder {
   bool refer_to_item(const uint16_t* next);
   void uses_part(const Operand& array);
   void assign(const uint16_t* op);
+  uint16_t value_slot(const uint16_t* op);
+  bool calculates_into(uint16_t variable);
   void assign_variable(const uint16_t* op);
   void assign_word(const uint16_t* op, uint16_t variable);
   uint16_t stored_type(uint16_t assigned) const;

@@ -115,15 +115,26 @@ void Decoder::describe_result(const uint16_t* op) {
   // clang-format off
   switch (op[0]) {
     // These show a decimal where it lies, and there it changes in place.
-    case SM_DOT_DEC: case SM_DOT_ANY: case SM_PUSH_SHARED_VAR_DEC: case SM_PUSH_SHARED_VAR_ANY:
-    case SM_PUSH_LOCAL_GLOBREF_DEC: case SM_PUSH_LOCAL_GLOBREF_ANY: case SM_PUSH_SHARED_GLOBREF_DEC:
-    case SM_PUSH_SHARED_GLOBREF_ANY: emit(ins_MOVE_ANY, off(top().slot), off(top().slot)); return;
+    case SM_DOT_DEC: case SM_PUSH_SHARED_VAR_DEC: case SM_PUSH_LOCAL_GLOBREF_DEC: case SM_PUSH_SHARED_GLOBREF_DEC:
+      return show_decimal();
+    case SM_DOT_ANY: case SM_PUSH_SHARED_VAR_ANY: case SM_PUSH_LOCAL_GLOBREF_ANY: case SM_PUSH_SHARED_GLOBREF_ANY:
+      emit(ins_MOVE_ANY, off(top().slot), off(top().slot));
+      return;
     // These show what belongs to somebody else.
     case SM_PUSH_LOCAL_ARGREF: case SM_PUSH_LOCAL_ARGREF_ANY: case SM_PUSH_LOCAL_ARGREF_DOUBLE: case SM_PUSH_LOCAL_ARGREF_DEC:
     case SM_PUSH_LOCAL_ARGREF_LONGLONG: case SM_PUSH_LOCAL_ARGREF_RP: top().owns = false, top().foreign = true; return;
     default: break;
   }
   // clang-format on
+}
+
+// The top value becomes one of its own only if something runs before it is used.
+void Decoder::show_decimal() {
+  Operand o;
+  o.where = Operand::to_decimal;
+  o.type = type_decimal;
+  o.slot = top().slot;
+  top() = o;
 }
 
 // What an ordinary handler has left in the slot.

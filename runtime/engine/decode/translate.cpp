@@ -326,15 +326,18 @@ void Decoder::translate(const uint16_t* op) {
     default: break;
   }
   // clang-format on
+  if (const Calculation known = calculation_of(op[0]); known.function) {
+    if (opcode_info(op[0])->family == OpFamily::convert) return convert_by(known, op);
+    const size_t operands = opcode_info(op[0])->takes.size();
+    return calculate(known, stack_.size() - operands, operands);
+  }
   const bool general_form = (op[0] == SM_ISNULL && top().owns) ||  // that may end an object
                             (op[0] == SM_TRANSFORM_BOUNDED_TO_UNBOUNDED && !lends_items(op));
   if (const Computation known = computation_of(op[0]); known.function && !general_form) {
-    if (opcode_info(op[0])->family == OpFamily::convert) return convert_by(known, op);
     const size_t operands = opcode_info(op[0])->takes.size();
     emit_computation(known, stack_.size() - operands);
     pop(operands);
     push_result(known.result, false);
-    top().plain = known.result == type_decimal;
     top().owns = known.result == known_array;
     return;
   }
@@ -569,19 +572,45 @@ bool Decoder::makes_integer() {
   return true;
 }
 
-void Decoder::convert_by(const Computation& known, const uint16_t* op) {
+// Instructions on decimals take other numbers, too.
+void Decoder::convert_by(const Calculation& known, const uint16_t* op) {
   if (!op[1] || op[1] > stack_.size()) throw BadCode("a conversion reaches below the stack");
   const size_t i = stack_.size() - op[1];
-  const uint16_t own = own_slot(i), from = slot_of(i);
-  const Operand& o = stack_[i];
-  const bool stays = o.of_variable || o.plain || is_word(o.type);
-  emit(ins_COMPUTE, off(own), off(from));
-  emit_pointer(reinterpret_cast<const void*>(known.function));
-  code_.code.back().a = stays ? nothing_to_release : nothing_to_release & ~1;
-  stack_[i] = Operand();
-  stack_[i].slot = own;
-  stack_[i].type = known.result;
-  stack_[i].plain = true;
+  Operand o;
+  o.type = known.result;
+  if (known.function == to_decimal) {
+    o.slot = slot_of(i);
+    o.where = Operand::to_decimal;
+    stack_[i] = o;
+  } else if (op[1] == 1) {
+    calculate(known, i, 1);
+  } else {
+    const uint16_t from = number_slot(i);
+    o.slot = own_slot(i);
+    emit(ins_CALCULATE, off(o.slot), off(from));
+    emit_pointer(reinterpret_cast<const void*>(known.function));
+    stack_[i] = o;
+  }
+}
+
+// The last operands become a result. What has just been calculated and what is made of it now can be one step.
+void Decoder::calculate(const Calculation& known, size_t first, size_t operands, int number) {
+  const uint16_t result = own_slot(first);
+  const NumberFunction last = operands == 1 && just_made(top()) ? last_calculation() : nullptr;
+  const NumberFunction both = last ? joined(last, known.function) : nullptr;
+  if (both) {
+    Ins& ins = code_.code[size_t(movable_)];
+    ins.c1 |= uint16_t(number);
+    code_.code.back().label = reinterpret_cast<const void*>(both);
+  } else {
+    const uint16_t x = number_slot(first), y = operands == 2 ? number_slot(first + 1) : x;
+    emit(ins_CALCULATE, off(result), off(x), off(y), uint32_t(number));
+    emit_pointer(reinterpret_cast<const void*>(known.function));
+  }
+  stack_.resize(first);
+  push_result(known.result);
+  movable_ = int64_t(code_.code.size()) - 2;
+  top().plain = known.result == type_decimal;
 }
 
 void Decoder::compare(const uint16_t* op, InsCode relation, uint16_t type) {
@@ -668,6 +697,15 @@ void Decoder::jump_on_top(bool when, uint32_t target) {
     if (when == bool(uint16_t(condition.value))) jump(emit(target > pc_ ? ins_JUMP : ins_JUMP_BACK), target, Fix::c);
     return;
   }
+  if (const NumberFunction last = just_made(top()) ? last_calculation() : nullptr; last && orders_of(last)) {
+    const Ins compare = code_.code[size_t(movable_)];      // the jump compares by itself
+    code_.code.resize(size_t(movable_));
+    code_.at.resize(size_t(movable_));
+    pop();
+    flush();
+    const uint32_t orders = when ? orders_of(last) ^ all_orders : orders_of(last);
+    return jump(emit(ins_JN_DECIMALS, compare.b, 0, compare.c0, orders), target, Fix::b);
+  }
   uint16_t condition = off(slot_of(stack_.size() - 1));
   const bool negated = just_made(top()) && code_.code.back().label == ins_labels[ins_NOT];
   if (negated) {
@@ -697,11 +735,13 @@ std::optional<uint32_t> Decoder::test_of_loop(uint32_t head) const {
   for (uint32_t at = head; at < std::min(head + 6, uint32_t(code_.code.size()));) {
     const InsCode code = ins_code(code_.code[at].label);
     const int form = relation_form(code);
-    if (form == jump_not || form == jump_not + with_number || code == ins_JUMP_FALSE || code == ins_JUMP_NOT) return at;
-    constexpr InsCode reads[] = {ins_MOVE,         ins_GET_FIELD, ins_GET_FIELD_AS, ins_GET_VARIABLE,
-                                 ins_GET_ARGUMENT, ins_GET_ITEM,  ins_GET_ITEM_AS,  ins_GET_OBJECT,
-                                 ins_UPPER_BOUND,  ins_COMPUTE,   ins_LOAD,         ins_GET_FIELD_OBJECT,
-                                 ins_GET_ARGUMENT_OBJECT};
+    if (form == jump_not || form == jump_not + with_number || code == ins_JUMP_FALSE || code == ins_JUMP_NOT ||
+        code == ins_JN_DECIMALS)
+      return at;
+    constexpr InsCode reads[] = {ins_MOVE,         ins_GET_FIELD,  ins_GET_FIELD_AS, ins_GET_VARIABLE,
+                                 ins_GET_ARGUMENT, ins_GET_ITEM,   ins_GET_ITEM_AS,  ins_GET_OBJECT,
+                                 ins_UPPER_BOUND,  ins_COMPUTE,    ins_LOAD,         ins_GET_FIELD_OBJECT,
+                                 ins_LOAD_CONST,   ins_CALCULATE,  ins_GET_ARGUMENT_OBJECT};
     if (!is_sum(code) && !std::ranges::count(reads, code)) break;
     at += words_of(code);
   }
@@ -721,8 +761,10 @@ void Decoder::jump_to(uint32_t target) {
     const Ins test = code_.code[*last];
     const auto leads = std::find_if(fixes_.begin(), fixes_.end(), [&](const Fix& f) { return f.at == *last; });
     const uint32_t out = leads->target;
-    const bool compares = relation_form(ins_code(test.label)) >= 0;
-    const uint32_t at = emit(InsCode(ins_code(test.label) + jump_back - jump_not), test.a, 0, test.c);
+    const bool decimals = test.label == ins_labels[ins_JN_DECIMALS];
+    const bool compares = decimals || relation_form(ins_code(test.label)) >= 0;
+    const uint32_t at = decimals ? emit(ins_JN_DECIMALS, test.a, 0, test.c0, test.c1 ^ all_orders)
+                                 : emit(InsCode(ins_code(test.label) + jump_back - jump_not), test.a, 0, test.c);
     const int32_t distance = int32_t(*last) + 1 - int32_t(at);
     if (compares && distance != int16_t(distance)) throw BadCode("a loop is too long");
     if (compares) code_.code[at].b = uint16_t(distance);
@@ -744,6 +786,10 @@ void Decoder::return_value(const uint16_t* op) {
   }
   const uint16_t slot = slot_of(stack_.size() - 1);
   const Operand o = top();
+  if (o.type == type_decimal && (o.of_variable || o.plain) && how_it_ends()) {
+    emit(ins_RETURN_DECIMAL, off(slot), how_it_ends(), 1);
+    return pop();
+  }
   const bool real = routine_.return_type == type_real || routine_.return_type == type_double;
   const bool number = how_it_ends() && (is_word(o.type) || o.type == unknown_type);
   emit(!number && how_it_ends() && o.type == known_object ? ins_RETURN_OBJECT

@@ -144,7 +144,10 @@ void Decoder::take_result(size_t drop) {
   pop(drop);
   const uint16_t own = next_slot();
   if (result_slot_ != own) emit(ins_MOVE_OUT, off(own), off(result_slot_));
+  const int64_t calculated = movable_;
   push_result(result_type_, false);
+  movable_ = calculated;
+  top().plain = last_calculation() && result_type_ == type_decimal;
   top().owns = result_type_ == unknown_type;
   top().call = std::exchange(result_call_, -1);
 }
@@ -173,6 +176,16 @@ void Decoder::call_function(const uint16_t* op) {
 void Decoder::call_native(const uint16_t* op) {
   const size_t arguments = op[2], begin = stack_.size() - arguments;
   const BuiltIn function = find_built_in(session_, class_systemfunctions, op[1]);
+  if (arguments == 2 && top().where == Operand::number && kind_ == Decoding::lean)
+    if (const Calculation rounding = rounding_of(function.name, top().value); rounding.function) {
+      const int places = top().value;
+      pop();
+      calculate(rounding, begin, 1, places);
+      after_call(top().slot, rounding.result);
+      top().where = Operand::released;
+      push(top());
+      return;
+    }
   const Computation known = computation_of(function.name, uint32_t(arguments), arguments ? top(arguments - 1).type : 0);
   if (known.function && kind_ == Decoding::lean) {
     const uint16_t result = own_slot(begin);

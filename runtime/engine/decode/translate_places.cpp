@@ -159,9 +159,6 @@ static bool reads_item(const uint16_t* use) {
   }
 }
 
-static bool may_be_decimal(uint16_t use) {
-  return use == SM_INDEX_ERR_CHK_DEC || use == SM_INDEX_ERR_CHK_ANY || use == SM_INDEX_DEC || use == SM_INDEX_ANY;
-}
 
 // A subscript and the instruction that uses it are one step.
 void Decoder::subscript(const uint16_t* op) {
@@ -239,7 +236,8 @@ void Decoder::use_item(const uint16_t* next, bool reads) {
     pop(2);
     push_result(item);
     top().foreign = !is_word(item);
-    if (may_be_decimal(next[0])) emit(ins_MOVE_ANY, off(result), off(result));  // it changes where it lies
+    if (next[0] == SM_INDEX_ERR_CHK_DEC || next[0] == SM_INDEX_DEC) show_decimal();
+    if (next[0] == SM_INDEX_ERR_CHK_ANY || next[0] == SM_INDEX_ANY) emit(ins_MOVE_ANY, off(result), off(result));
   } else {
     Operand place;
     place.where = Operand::item;
@@ -274,7 +272,7 @@ void Decoder::assign(const uint16_t* op) {
     return pop(2);
   }
   if (target.where == Operand::item) {
-    const uint16_t value = slot_of(stack_.size() - 1);
+    const uint16_t value = value_slot(op);
     emit(ins_ASSIGN_ITEM, off(value), off(target.slot), off(target.index), opcode_ | uint32_t(top().of_variable) << 15);
     return pop(2);
   }
@@ -288,13 +286,32 @@ uint16_t Decoder::stored_type(uint16_t assigned) const {
   return assigned == type_integer && (value == type_boolean || value == type_character) ? value : assigned;
 }
 
+// Where the value to be stored can be read. A place for a decimal takes any number.
+uint16_t Decoder::value_slot(const uint16_t* op) {
+  const size_t value = stack_.size() - 1;
+  return op[0] == SM_ASSIGN_DEC || is_decimal_change(op[0]) ? number_slot(value) : slot_of(value);
+}
+
+// A variable that takes any number of places can get a decimal from the instruction that makes it.
+bool Decoder::calculates_into(uint16_t variable) {
+  const OBDATA& declared = frame_.initial[variable - 1u];
+  const bool takes_all = known_[variable] == type_decimal && (declared.flags & places_mask) == places_mask;
+  if (!takes_all || variable <= routine_.parameters || has_try_ || top().type != type_decimal || !just_made(top()) ||
+      stack_.size() != 2)
+    return false;
+  send_last_to(variable);
+  movable_ = -1;
+  return true;
+}
+
 void Decoder::assign_variable(const uint16_t* op) {
   const uint16_t variable = top(1).slot, type = number_type(op[0]);
   if (type != unknown_type) {
     if (width_of(known_[variable]) != width_of(type)) throw BadCode("an assignment of another type");
     return assign_word(op, variable);
   }
-  const uint16_t value = slot_of(stack_.size() - 1);
+  const uint16_t value = value_slot(op);
+  if (op[0] == SM_ASSIGN_DEC && calculates_into(variable)) return pop(2);
   const bool of_variable = top().of_variable;
   const bool object = op[0] == SM_ASSIGN_OBINST && known_[variable] == known_object;
   const bool sure = top().type == known_object;
@@ -358,7 +375,7 @@ bool Decoder::adds_to_field() {
 
 void Decoder::assign_field(const uint16_t* op) {
   const uint16_t type = number_type(op[0]);
-  const uint16_t value = slot_of(stack_.size() - 1);
+  const uint16_t value = value_slot(op);
   const Operand& field = top(1);
   const uint32_t reference = field_ = field.reference;
   if (type == type_long && !field.notify && adds_to_field()) return pop(2);
@@ -370,7 +387,8 @@ void Decoder::assign_field(const uint16_t* op) {
       opcode_ | uint32_t(field.notify && op[0] != SM_ASSIGN_ARRAY) << 14 | uint32_t(top().of_variable) << 15;
   const uint16_t object = field.slot;
   const uint32_t index = uint32_t(field.value);
-  const bool has_parts = op[0] != SM_ASSIGN_STRING && op[0] != SM_ASSIGN_TIME && op[0] != SM_ASSIGN_DEC;
+  const bool has_parts =
+      op[0] != SM_ASSIGN_STRING && op[0] != SM_ASSIGN_TIME && op[0] != SM_ASSIGN_DEC && !is_decimal_change(op[0]);
   if (field.notify || has_parts) {  // scripts may run
     const Operand kept = top();
     pop();
@@ -388,6 +406,8 @@ void Decoder::change(const uint16_t* op) {
   const Operand target = top(has_value);
   const InsCode ins = change_ins(op[0]);
   if (target.where == Operand::variable) return change_variable(op, has_value);
+  if (is_decimal_change(op[0]) && (target.where == Operand::item || (target.where == Operand::field && !target.notify)))
+    return assign(op);
   if (target.where == Operand::item && change_item(op, ins, has_value)) return;
   const bool field = target.where == Operand::field && !target.notify;
   if (ins == ins_EXIT && field) take_place(stack_.size() - 1 - has_value);
@@ -443,7 +463,7 @@ void Decoder::change_variable(const uint16_t* op, bool has_value) {
   const bool number = has_value && operand.where == Operand::number && ins < ins_ADD_FLOAT &&
                       operand.value != INT32_MIN &&
                       (op[0] < SM_MULTASSIGN_INT || op[0] == SM_ADDASSIGN_LONGLONG || op[0] == SM_SUBASSIGN_LONGLONG);
-  const uint16_t value = has_value && !number ? slot_of(stack_.size() - 1) : 0;
+  const uint16_t value = has_value && !number ? value_slot(op) : 0;
   const bool of_variable = has_value && top().of_variable;
   pop(1 + has_value);
   before_change(variable);
@@ -462,6 +482,7 @@ void Decoder::duplicate_target(const uint16_t* op) {
   const size_t i = stack_.size() - 2;
   const Operand target = stack_[i];
   if (target.where != Operand::variable && !(target.where == Operand::field && !target.notify)) return general(op);
+  if (top().where == Operand::to_decimal) to_temporary(stack_.size() - 1);
   Operand value = top();
   pop();
   Operand current;

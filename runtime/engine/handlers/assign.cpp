@@ -2,6 +2,7 @@
 #include <cfloat>
 #include <cmath>
 
+#include "runtime/engine/calculate.h"
 #include "runtime/engine/handlers/handlers.h"
 #include "runtime/engine/slow.h"
 #include "runtime/h/error.h"
@@ -102,10 +103,14 @@ uint64_t cut(uint64_t word, uint16_t type) {
   return bits == 64 ? word : word & ((uint64_t(1) << bits) - 1);
 }
 
+// Decimals are computed with other numbers, too.
+bool takes_part(const OBDATA& n) { return n.is_null() || (is_numeric(n.type) && !n.is_array() && !n.is_reference()); }
+Decimal as_decimal(const OBDATA& n) { return n.type == type_decimal && !n.is_null() ? decimal_of(n) : ot_get_dec_value(n); }
+
 int32_t change_decimal(ObThis* s, OBDATA& target, const OBDATA& value, Change change) {
   const Decimal current = decimal_of(target);
   const Decimal by =
-      change == Change::increment || change == Change::decrement ? dec_from_longlong(1) : decimal_of(value);
+      change == Change::increment || change == Change::decrement ? dec_from_longlong(1) : as_decimal(value);
   Decimal result{};
   const bool subtract = change == Change::subtract || change == Change::decrement;
   const bool fits = subtract                     ? dec_sub(result, current, by)
@@ -217,8 +222,8 @@ static bool assign_structure(ObThis* s, OBDATA& target, OB_OBJECT_BASE& source, 
   const bool fits = v.is_null() || (v.type == target.type && v.is_array() == target.is_array());
   switch (opcode) {
     case SM_ASSIGN_DEC:
-      if (target.type != type_decimal || target.is_array() || !fits) break;
-      return ot_assign_lvalue_dec(s, target, v.is_null() ? Decimal{} : decimal_of(v), v.is_null()), true;
+      if (!is_single(target, type_decimal) || !takes_part(v)) break;
+      return ot_assign_lvalue_dec(s, target, as_decimal(v), v.is_null()), true;
     case SM_ASSIGN_STRING:
     case SM_ASSIGN_TIME:
       if (!held_by_pointer(target.type) || target.type == type_blob || target.is_array() || !fits) break;
@@ -275,18 +280,27 @@ bool assign_value(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode, bool 
   const bool dates = opcode == SM_ASSIGN_TIME && v.type >= type_date && v.type <= type_datetime;
   if (dates && is_plain(v, v.type) && is_plain(target, v.type) && v.date && target.date && target.mark == mark_owned)
     return assign_date(target, value, of_variable);
+  if (opcode == SM_ASSIGN_DEC && is_decimal(v) && is_single(target, type_decimal))
+    return store_as_it_is(target, *v.dec) || (ot_assign_lvalue_dec(s, target, *v.dec), true);
+  if (is_decimal_change(opcode)) return change_value(s, target, value, opcode, of_variable);
   return assign_any_value(s, target, value, opcode, of_variable);
 }
 
-bool change_value(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode, bool) {
+// Amounts with as many places each, whose sum needs no look at its length.
+static bool add_simply(OBDATA& target, const OBDATA& value, bool subtract) {
+  if (!is_decimal(target) || !is_decimal(value) || !detail::alike(*target.dec, *value.dec)) return false;
+  const int64_t x = detail::signed_digits(*target.dec), y = detail::signed_digits(*value.dec);
+  return store_as_it_is(target, detail::from_signed(subtract ? x - y : x + y, target.dec->head));
+}
+
+[[gnu::noinline]] static bool change_by_type(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode) {
   const Action& action = actions[opcode];
   if (action.type == type_any)
     return action.change == Change::increment ? ot_incr_any(s, target) : ot_decr_any(s, target);
   const bool step = action.change == Change::increment || action.change == Change::decrement;
   const bool null = target.is_null() || (!step && value.node.is_null());
   if (action.type == type_decimal) {
-    if (!is_single(target, type_decimal) || !(step || null || is_single(value.node, type_decimal)))
-      return rt_error(s, err_damaged_code);
+    if (!is_single(target, type_decimal) || !(step || takes_part(value.node))) return rt_error(s, err_damaged_code);
     if (null) return step || (ot_assign_lvalue_dec(s, target, {}, true), true);
     return change_decimal(s, target, value.node, action.change);
   }
@@ -297,6 +311,13 @@ bool change_value(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode, bool)
   }
   target.u = cut(combine<uint64_t>(action.change, target.u, value.node.u), action.type);
   return true;
+}
+
+bool change_value(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode, bool) {
+  if ((opcode == SM_ADDASSIGN_DEC || opcode == SM_SUBASSIGN_DEC) &&
+      add_simply(target, value.node, opcode == SM_SUBASSIGN_DEC))
+    return true;
+  return change_by_type(s, target, value, opcode);
 }
 
 std::span<const HandlerEntry> assignment_handlers() {

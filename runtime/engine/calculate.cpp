@@ -1,0 +1,297 @@
+#include "runtime/engine/calculate.h"
+
+#include <cmath>
+
+#include "platform/number/wide.h"
+#include "runtime/engine/handlers/handlers.h"
+#include "runtime/h/error.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+namespace {
+
+uint32_t put(Slot& slot, bool null = false) {  // the decimal is there already
+  slot.node = make_node(reinterpret_cast<uintptr_t>(&slot.payload), uint16_t(decimal_flags | null), type_decimal, no_group,
+                        mark_borrowed);
+  return 0;
+}
+uint32_t put_null(Slot& slot) {
+  slot.payload = {};
+  return put(slot, true);
+}
+bool has_null(const OBDATA& x, const OBDATA& y) { return (x.flags | y.flags) & flag_null; }
+
+[[gnu::noinline]] void convert(const OBDATA& n, Decimal& room) {
+  if (n.type == type_long && !n.is_array() && !n.is_reference()) {
+    room = dec_from_longlong(int32_t(n.u));
+    return;
+  }
+  const bool number = !n.is_array() && !n.is_reference();
+  room = !number ? Decimal{} : n.type == type_decimal ? decimal_of(n) : ot_get_dec_value(n);
+}
+[[gnu::always_inline]] inline const Decimal& decimal(const OBDATA& n, Decimal& room) {
+  if (is_decimal(n)) [[likely]] return *n.dec;
+  return convert(n, room), room;
+}
+
+// ---- Decimals
+
+template <bool (*operation)(Decimal&, const Decimal&, const Decimal&)>
+uint32_t calculate(const OBDATA& x, const OBDATA& y, int, Slot& result) {
+  if (has_null(x, y)) [[unlikely]] return put_null(result);
+  Decimal a, b;
+  const bool fits = operation(result.payload, decimal(x, a), decimal(y, b));
+  put(result);
+  return fits ? 0 : uint32_t(err_overflow);
+}
+
+// The product of two prices fits into a word.
+bool multiply(Decimal& result, const Decimal& a, const Decimal& b) {
+  uint64_t product;
+  const int places = a.places() + b.places();
+  if (!detail::is_word(a) || !detail::is_word(b) || places > max_decimal_places ||
+      __builtin_mul_overflow(detail::word_of(a), detail::word_of(b), &product)) [[unlikely]]
+    return dec_mul(result, a, b);
+  result = detail::from_word(a.negative() != b.negative(), places, product);
+  return true;
+}
+
+uint32_t divide(const OBDATA& x, const OBDATA& y, int, Slot& result) {
+  if (has_null(x, y)) [[unlikely]] return put_null(result);
+  Decimal a, b;
+  const Decimal& divisor = decimal(y, b);
+  const bool by_zero = divisor.is_zero();
+  const bool fits = dec_div(result.payload, decimal(x, a), divisor);
+  put(result);
+  return fits ? 0 : by_zero ? uint32_t(err_divide_by_zero) : uint32_t(err_overflow);
+}
+
+uint32_t remainder(const OBDATA& x, const OBDATA& y, int, Slot& result) {
+  if (has_null(x, y)) [[unlikely]] return put_null(result);
+  Decimal a, b;
+  const bool fits = dec_mod(result.payload, decimal(x, a), decimal(y, b));
+  put(result);
+  return fits ? 0 : uint32_t(err_divide_by_zero);
+}
+
+template <const Decimal& (*choose)(const Decimal&, const Decimal&)>
+uint32_t pick(const OBDATA& x, const OBDATA& y, int, Slot& result) {
+  if (has_null(x, y)) [[unlikely]] return put_null(result);
+  Decimal a, b;
+  copy_decimal(result.payload, choose(decimal(x, a), decimal(y, b)));
+  return put(result);
+}
+
+Decimal as_it_is(const Decimal& value) { return value; }
+
+template <Decimal (*change)(const Decimal&)>
+uint32_t change_one(const OBDATA& x, const OBDATA&, int, Slot& result) {
+  if (x.is_null()) [[unlikely]] return put_null(result);
+  Decimal room;
+  const Decimal value = change(decimal(x, room));
+  copy_decimal(result.payload, value);
+  return put(result);
+}
+
+template <uint16_t orders>
+uint32_t compare(const OBDATA& x, const OBDATA& y, int, Slot& result) {
+  const uint16_t order = order_of(x, y);
+  result.node = node_boolean(order & orders);
+  if (order == is_null) result.node.flags |= flag_null;
+  return 0;
+}
+
+// ---- Rounding
+
+// Of a double, without the decimal that people would write for it: the two differ by so little that it only matters
+// close to an edge. False there.
+template <bool half_up>
+bool round_double(Decimal& result, double value, int places) {
+  constexpr double scales[] = {1, 10, 100, 1000, 10'000}, close = 0x1p-10;
+  if (size_t(places) >= std::size(scales)) return false;
+  const double scaled = std::fabs(value) * scales[places];
+  if (!(scaled < 0x1p40)) return false;
+  const uint64_t whole = uint64_t(int64_t(scaled));
+  const double rest = scaled - double(whole);
+  if (places && (half_up ? std::fabs(rest - 0.5) < close : std::fabs(rest - 0.5) > 0.5 - close)) return false;
+  result = Decimal::make(value < 0, places, whole + (half_up && rest >= 0.5));
+  return true;
+}
+
+template <bool half_up>
+void round(Decimal& result, const OBDATA& x, int places) {
+  if (is_single(x, type_double) && round_double<half_up>(result, x.d, places)) return;
+  Decimal room;
+  const Decimal& value = decimal(x, room);
+  if (value.places() == places) copy_decimal(result, value);
+  else detail::dec_round_any(result, value, places, half_up);
+}
+
+template <bool half_up>
+uint32_t rounded(const OBDATA& x, const OBDATA&, int places, Slot& result) {
+  if (x.is_null()) [[unlikely]] return put_null(result);
+  round<half_up>(result.payload, x, places);
+  return put(result);
+}
+
+// A quotient that is rounded at once. Rounding it to 28 digits before would make no difference, as long as the divisor
+// is so small that no quotient lies closer to an edge than that.
+template <bool half_up>
+bool round_quotient(Decimal& result, const Decimal& a, const Decimal& b, int places) {
+  constexpr uint64_t scales[] = {1, 10, 100, 1000, 10'000, 100'000, 1'000'000};
+  const int scale = places + b.places() - a.places();
+  const uint64_t divisor = b.head >> 32, dividend = a.tail << 32 | a.head >> 32;
+  const bool small = ((a.head | b.head) & 0x7FFF) == 0 && a.tail < 1 << 8 && b.tail == 0;
+  if (!small || !divisor || size_t(scale) >= std::size(scales) || places > 10) return false;
+  const uint64_t quotient = dividend * scales[scale] / divisor, rest = dividend * scales[scale] - quotient * divisor;
+  result = Decimal::make(a.negative() != b.negative(), places, quotient + (half_up && rest * 2 >= divisor));
+  return true;
+}
+
+template <bool half_up>
+uint32_t rounded_quotient(const OBDATA& x, const OBDATA& y, int places, Slot& result) {
+  if (has_null(x, y)) [[unlikely]] return put_null(result);
+  Decimal a, b;
+  if (round_quotient<half_up>(result.payload, decimal(x, a), decimal(y, b), places)) return put(result);
+  const uint32_t error = divide(x, y, 0, result);
+  return rounded<half_up>(result.node, result.node, places, result), error;
+}
+
+// ---- Into other numbers
+
+template <class T, OBDATA (*make)(T)>
+OBDATA as(const Decimal& value) {
+  if constexpr (std::is_same_v<T, double>) return make(dec_to_double(value));
+  else return make(T(dec_to_longlong(value)));
+}
+template <OBDATA (*convert)(const Decimal&)>
+uint32_t from_decimal(const OBDATA& x, const OBDATA&, int, Slot& result) {
+  const bool null = x.is_null();
+  Decimal room;
+  OBDATA n = convert(null ? Decimal{} : decimal(x, room));
+  n.flags |= null;
+  result.node = n;
+  return 0;
+}
+template <class T, OBDATA (*make)(T), bool half_up>
+uint32_t rounded_as(const OBDATA& x, const OBDATA&, int places, Slot& result) {
+  const bool null = x.is_null();
+  if (!places && !null && is_single(x, type_double) && std::fabs(x.d) < 0x1p31) [[likely]] {  // needs no decimal
+    const int64_t cut = int64_t(x.d), away = x.d < 0 ? -1 : 1;
+    result.node = make(T(half_up && std::fabs(x.d - double(cut)) >= 0.5 ? cut + away : cut));
+    return 0;
+  }
+  Decimal value{};
+  if (!null) round<half_up>(value, x, places);
+  OBDATA n = as<T, make>(value);
+  n.flags |= null;
+  result.node = n;
+  return 0;
+}
+
+// ---- Doubles and longs
+
+template <double (*function)(double)>
+uint32_t real(const OBDATA& x, const OBDATA&, int, Slot& result) {
+  OBDATA n = node_double(x.is_null() ? 0 : function(x.d));
+  n.flags |= x.flags & flag_null;
+  result.node = n;
+  return 0;
+}
+uint32_t absolute_long(const OBDATA& x, const OBDATA&, int, Slot& result) {
+  const uint32_t v = uint32_t(x.u);
+  OBDATA n = node_long(int32_t(int32_t(v) < 0 ? 0 - v : v));  // the lowest number stays
+  n.flags |= x.flags & flag_null;
+  result.node = n;
+  return 0;
+}
+
+template <const double& (*pick)(const double&, const double&)>
+uint32_t choose(const OBDATA& x, const OBDATA& y, int, Slot& result) {
+  const bool null = has_null(x, y);
+  OBDATA n = node_double(null ? x.d : pick(x.d, y.d));
+  n.flags |= null;
+  result.node = n;
+  return 0;
+}
+
+constexpr uint16_t is_other = is_less | is_greater, isnt_less = is_greater | is_equal, isnt_greater = is_less | is_equal;
+
+}  // namespace
+
+const NumberFunction to_decimal = change_one<as_it_is>;
+
+uint16_t order_of(const OBDATA& x, const OBDATA& y) {
+  if (has_null(x, y)) return is_null;
+  Decimal a, b;
+  return uint16_t(1 << (dec_compare(decimal(x, a), decimal(y, b)) + 1));
+}
+
+uint16_t orders_of(NumberFunction comparison) {
+#define ORDERS(orders) \
+  if (comparison == compare<orders>) return orders;
+  ORDERS(is_equal) ORDERS(is_other) ORDERS(is_greater) ORDERS(is_less) ORDERS(isnt_less) ORDERS(isnt_greater)
+#undef ORDERS
+  return 0;
+}
+
+Calculation rounding_of(std::u16string_view function, int places) {
+  if (places < 0 || places > max_decimal_places) return {};
+  if (function == u"round") return {rounded<true>, type_decimal};
+  if (function == u"truncate") return {rounded<false>, type_decimal};
+  return {};
+}
+
+NumberFunction joined(NumberFunction first, NumberFunction second) {
+  static constexpr NumberFunction pairs[][3] = {
+      {divide, rounded<true>, rounded_quotient<true>},
+      {divide, rounded<false>, rounded_quotient<false>},
+#define AS(T, make)                                                                   \
+  {rounded<true>, from_decimal<as<T, make>>, rounded_as<T, make, true>},               \
+      {rounded<false>, from_decimal<as<T, make>>, rounded_as<T, make, false>},
+      AS(int16_t, node_integer) AS(int32_t, node_long) AS(int64_t, node_longlong) AS(double, node_double)
+#undef AS
+  };
+  for (const auto& pair : pairs)
+    if (pair[0] == first && pair[1] == second) return pair[2];
+  return nullptr;
+}
+
+Calculation calculation_of(uint16_t opcode) {
+  switch (opcode) {
+    case SM_ADD_DEC: return {calculate<dec_add>, type_decimal};
+    case SM_SUB_DEC: return {calculate<dec_sub>, type_decimal};
+    case SM_MULT_DEC: return {calculate<multiply>, type_decimal};
+    case SM_DIV_DEC: return {divide, type_decimal};
+    case SM_MOD_DEC: return {remainder, type_decimal};
+    case SM_MIN_DEC: return {pick<dec_min>, type_decimal};
+    case SM_MAX_DEC: return {pick<dec_max>, type_decimal};
+    case SM_NEGATE_DEC: return {change_one<dec_neg>, type_decimal};
+    case SM_ABS_DEC: return {change_one<dec_abs>, type_decimal};
+    case SM_EQ_DEC: return {compare<is_equal>, type_boolean};
+    case SM_NE_DEC: return {compare<is_other>, type_boolean};
+    case SM_GT_DEC: return {compare<is_greater>, type_boolean};
+    case SM_LT_DEC: return {compare<is_less>, type_boolean};
+    case SM_GE_DEC: return {compare<isnt_less>, type_boolean};
+    case SM_LE_DEC: return {compare<isnt_greater>, type_boolean};
+    case SM_CNV_INT_TO_DEC:
+    case SM_CNV_UINT_TO_DEC:
+    case SM_CNV_LONG_TO_DEC:
+    case SM_CNV_ULONG_TO_DEC:
+    case SM_CNV_LONGLONG_TO_DEC:
+    case SM_CNV_FLOAT_TO_DEC:
+    case SM_CNV_DOUBLE_TO_DEC: return {to_decimal, type_decimal};
+    case SM_CNV_DEC_TO_INT: return {from_decimal<as<int16_t, node_integer>>, type_integer};
+    case SM_CNV_DEC_TO_LONG: return {from_decimal<as<int32_t, node_long>>, type_long};
+    case SM_CNV_DEC_TO_LONGLONG: return {from_decimal<as<int64_t, node_longlong>>, type_longlong};
+    case SM_CNV_DEC_TO_DOUBLE: return {from_decimal<as<double, node_double>>, type_double};
+    case SM_ABS_LONG: return {absolute_long, type_long};
+    case SM_ABS_DOUBLE: return {real<std::fabs>, type_double};
+    case SM_CEILING: return {real<std::ceil>, type_double};
+    case SM_MIN_DOUBLE: return {choose<std::min<double>>, type_double};
+    case SM_MAX_DOUBLE: return {choose<std::max<double>>, type_double};
+    default: return {};
+  }
+}
+
+}  // namespace kx

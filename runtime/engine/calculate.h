@@ -1,0 +1,56 @@
+// Decimals, and the functions on numbers. An instruction on decimals reads its operands where they lie, and takes any
+// other number as one: so `price * count` converts nothing.
+#pragma once
+#include "runtime/engine/code.h"
+
+namespace kx {
+
+// Does the instruction CALCULATE. `number` stands in the instruction. A null operand gives a null result. The answer is
+// 0 or an error; there is a result all the same.
+using NumberFunction = uint32_t (*)(const OBDATA& x, const OBDATA& y, int number, Slot& result);
+
+struct Calculation {
+  NumberFunction function = nullptr;
+  uint16_t result = 0;  // its type
+};
+Calculation calculation_of(uint16_t opcode);  // nothing for most
+extern const NumberFunction to_decimal;
+// `round` or `truncate` to a number of places that is known, or nothing.
+Calculation rounding_of(std::u16string_view function, int places);
+
+// Two instructions as one: what the second makes of the result of the first. Null when there is no such function.
+NumberFunction joined(NumberFunction first, NumberFunction second);
+
+// In which orders two decimals may be for a comparison to hold: a bit for each answer of order_of.
+constexpr uint16_t is_less = 1, is_equal = 2, is_greater = 4, is_null = 8, all_orders = 15;
+uint16_t order_of(const OBDATA& x, const OBDATA& y);
+uint16_t orders_of(NumberFunction comparison);  // 0: it is none
+
+inline bool is_decimal(const OBDATA& n) {  // which isn't null, and has its digits somewhere
+  return n.type == type_decimal && !(n.flags & (flag_null | flag_array | mode_mask)) && n.dec;
+}
+// As two words, since a move of 16 bytes would wait until both halves are stored.
+inline void copy_decimal(Decimal& to, const Decimal& from) {
+  uint64_t head = from.head;
+  const uint64_t tail = from.tail;
+#ifndef KX_GENERATED
+  asm("" : "+r"(head));
+#endif
+  to.head = head;
+  to.tail = tail;
+}
+// Stores it where there is room for it and no other number of places is asked for; else nothing has been done.
+inline bool store_as_it_is(OBDATA& place, const Decimal& value) {
+  constexpr uint16_t how = style_mask | flag_array | mode_mask;
+  const bool has_room = place.mark == mark_owned || static_cast<void*>(place.dec) == &place + 1;
+  if (place.type != type_decimal || !place.dec || !has_room || (place.flags & how) != style_heap << style_shift ||
+      (place.places() != any_places && place.places() != value.places()))
+    return false;
+  copy_decimal(*place.dec, value);
+  place.flags &= uint16_t(~flag_null);
+  return true;
+}
+// Of a decimal that lies in its slot. It may have any number of places, as in a variable declared without.
+constexpr uint16_t decimal_flags = flags_heap | places_mask;
+
+}  // namespace kx
