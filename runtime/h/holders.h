@@ -1,8 +1,7 @@
-// The listed places that hold an object: most objects have one, some have thousands.
+// The listed places that hold an object: most objects have one or two, some have thousands.
 #pragma once
 #include <cstdint>
-#include <memory>
-#include <vector>
+#include <utility>
 
 #include "runtime/h/value.h"
 
@@ -20,41 +19,58 @@ class HolderList {
   HolderList() = default;
   HolderList(const HolderList&) = delete;
   HolderList& operator=(const HolderList&) = delete;
-  HolderList(HolderList&& other) noexcept : word_(std::exchange(other.word_, 0)) {}
-  HolderList& operator=(HolderList&& other) noexcept { return std::swap(word_, other.word_), *this; }
+  HolderList(HolderList&& other) noexcept
+      : first_(std::exchange(other.first_, 0)), second_(std::exchange(other.second_, 0)) {}
+  HolderList& operator=(HolderList&& other) noexcept {
+    return std::swap(first_, other.first_), std::swap(second_, other.second_), *this;
+  }
   ~HolderList() { clear(); }
 
-  explicit operator bool() const { return word_; }
-  size_t size() const { return !word_ ? 0 : single() ? 1 : many()->all.size(); }
-  void add(const Holder&);
-  Holder remove(const OBDATA* place);  // without a place when it wasn't listed
+  explicit operator bool() const { return first_; }
+  size_t size() const { return !first_ ? 0 : is_long() ? many()->count : 1 + (second_ != 0); }
+  void add(const Holder& holder) {
+    if (!first_) first_ = pack(holder);
+    else if (!second_ && !is_long()) second_ = pack(holder);
+    else add_to_many(holder);
+  }
+  Holder remove(const OBDATA* place) {  // without a place when it wasn't listed
+    if (is_long()) return remove_from_many(place);
+    const uint64_t address = reinterpret_cast<uintptr_t>(place);
+    if (first_ && (first_ & ~flags) == address) return unpack(std::exchange(first_, std::exchange(second_, 0)));
+    return second_ && (second_ & ~flags) == address ? unpack(std::exchange(second_, 0)) : Holder();
+  }
   void clear();
 
   template <class Visit>
   void each(Visit&& visit) const {
-    if (single()) return visit(unpack(word_));
-    if (word_)
-      for (uint64_t packed : many()->all) visit(unpack(packed));
+    if (is_long()) {
+      for (uint32_t i = 0; i < many()->count; ++i) visit(unpack(many()->all()[i]));
+      return;
+    }
+    const uint64_t first = first_, second = second_;
+    if (first) visit(unpack(first));
+    if (second) visit(unpack(second));
   }
 
  private:
   // A holder in one word: places lie on multiples of 8. Bit 0 tells it from the address of a longer list.
+  static constexpr uint64_t flags = 7;
   static uint64_t pack(const Holder& h) {
     return reinterpret_cast<uintptr_t>(h.place) | 1 | uint64_t(h.counted) << 1 | uint64_t(h.inside) << 2;
   }
-  static Holder unpack(uint64_t w) { return {reinterpret_cast<OBDATA*>(w & ~uint64_t(7)), (w & 2) != 0, (w & 4) != 0}; }
-  static constexpr size_t indexed_from = 32;
+  static Holder unpack(uint64_t w) { return {reinterpret_cast<OBDATA*>(w & ~flags), (w & 2) != 0, (w & 4) != 0}; }
   struct Index;
-  struct Many {
-    Many();
-    ~Many();
-    std::vector<uint64_t> all;
-    std::unique_ptr<Index> index;  // of long lists
+  struct Many {  // in one block with the holders, which follow it
+    uint32_t count, room;
+    Index* index;  // of long lists
+    uint64_t* all() { return reinterpret_cast<uint64_t*>(this + 1); }
   };
-  bool single() const { return word_ & 1; }
-  Many* many() const { return reinterpret_cast<Many*>(word_); }
+  bool is_long() const { return first_ && !(first_ & 1); }
+  Many* many() const { return reinterpret_cast<Many*>(first_); }
+  void add_to_many(const Holder&);
+  Holder remove_from_many(const OBDATA* place);
 
-  uint64_t word_ = 0;
+  uint64_t first_ = 0, second_ = 0;
 };
 
 }  // namespace kx

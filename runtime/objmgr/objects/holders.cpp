@@ -1,5 +1,7 @@
 // Who holds an object. Places in variables of groups, fields, items and packages are listed with the object, so that it
 // can empty them when it dies; the value stack is searched instead.
+#include <cstdlib>
+#include <new>
 #include <unordered_map>
 
 #include "runtime/engine/engine.h"
@@ -30,42 +32,38 @@ OBDATA* result_with(ObThis* s, const OB_OBJECT_BASE* object) {
 // ---- The list
 
 struct HolderList::Index : std::unordered_map<const OBDATA*, uint32_t> {};
-HolderList::Many::Many() = default;
-HolderList::Many::~Many() = default;
 
-void HolderList::add(const Holder& holder) {
-  if (!word_) {
-    word_ = pack(holder);
-    return;
+void HolderList::add_to_many(const Holder& holder) {
+  constexpr uint32_t smallest = 5, indexed_from = 32;
+  Many* m = is_long() ? many() : nullptr;
+  if (!m || m->count == m->room) {
+    const uint32_t room = m ? 2 * m->room : smallest;
+    auto* const larger = static_cast<Many*>(std::realloc(m, sizeof(Many) + room * sizeof(uint64_t)));
+    if (!larger) throw std::bad_alloc();
+    if (!m) {
+      *larger = {2, room, nullptr};
+      larger->all()[0] = first_;
+      larger->all()[1] = std::exchange(second_, 0);
+    }
+    m = larger;
+    m->room = room;
+    first_ = reinterpret_cast<uintptr_t>(m);
   }
-  if (single()) {
-    auto longer = std::make_unique<Many>();
-    longer->all.reserve(4);
-    longer->all.push_back(word_);
-    word_ = reinterpret_cast<uintptr_t>(longer.release());
-  }
-  Many& m = *many();
-  m.all.push_back(pack(holder));
-  if (m.index) {
-    (*m.index)[holder.place] = uint32_t(m.all.size() - 1);
-  } else if (m.all.size() == indexed_from) {
-    m.index = std::make_unique<Index>();
-    for (uint32_t i = 0; i < m.all.size(); ++i) (*m.index)[unpack(m.all[i]).place] = i;
+  m->all()[m->count++] = pack(holder);
+  if (m->index) {
+    (*m->index)[holder.place] = m->count - 1;
+  } else if (m->count == indexed_from) {
+    m->index = new Index;
+    for (uint32_t i = 0; i < m->count; ++i) (*m->index)[unpack(m->all()[i]).place] = i;
   }
 }
 
-Holder HolderList::remove(const OBDATA* place) {
-  if (!word_) return {};
-  if (single()) {
-    const Holder holder = unpack(word_);
-    if (holder.place != place) return {};
-    word_ = 0;
-    return holder;
-  }
+Holder HolderList::remove_from_many(const OBDATA* place) {
   Many& m = *many();
-  size_t at = m.all.size();
+  uint64_t* const all = m.all();
+  uint32_t at = m.count;
   if (!m.index) {
-    while (at > 0 && unpack(m.all[at - 1]).place != place) --at;
+    while (at > 0 && unpack(all[at - 1]).place != place) --at;
     if (!at) return {};
     --at;
   } else {
@@ -74,19 +72,21 @@ Holder HolderList::remove(const OBDATA* place) {
     at = found->second;
     m.index->erase(found);
   }
-  const Holder holder = unpack(m.all[at]);
-  if (at + 1 < m.all.size()) {
-    m.all[at] = m.all.back();
-    if (m.index) (*m.index)[unpack(m.all[at]).place] = uint32_t(at);
+  const Holder holder = unpack(all[at]);
+  if (at != --m.count) {
+    all[at] = all[m.count];
+    if (m.index) (*m.index)[unpack(all[at]).place] = at;
   }
-  m.all.pop_back();
-  if (m.all.empty()) clear();  // not before: many objects often have a second holder for a moment
+  if (!m.count) clear();  // not before: it may grow again
   return holder;
 }
 
 void HolderList::clear() {
-  if (word_ && !single()) delete many();
-  word_ = 0;
+  if (is_long()) {
+    delete many()->index;
+    std::free(many());
+  }
+  first_ = second_ = 0;
 }
 
 // ---- Of an object
@@ -108,7 +108,7 @@ int32_t OB_OBJECT_BASE::removeHolder(OBDATA* place) {
     if (!holder.place) return call_failed;
     counted_holders -= holder.counted;
     if (counted_holders > 0 && !used) need_ring_search(session);  // a marked one is being collected
-    stacked |= native_code_waits(session);
+    if (!stacked) stacked = native_code_waits(session);
   }
   --holder_count;
   if (held) place->object = nullptr;
