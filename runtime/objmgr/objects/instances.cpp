@@ -1,4 +1,7 @@
 // Instances of script classes: memory, creation, fields, copies, destruction.
+#include <sys/mman.h>
+#include <unistd.h>
+
 #include "runtime/classes/classes.h"
 #include "runtime/classes/info.h"
 #include "runtime/distrib/distrib.h"
@@ -100,11 +103,23 @@ SessionClass* ob_session_class(ObThis* s, OB_GROUP_DATA* group, uint16_t class_i
   return &type;
 }
 
+// All of the memory is about to be written. Asked for at once, pages cost the system a fraction of what they do one by
+// one, and large ones next to nothing.
+static void take_pages(std::byte* memory, size_t size) {
+  static const uintptr_t page = uintptr_t(sysconf(_SC_PAGESIZE));
+  const uintptr_t begin = (reinterpret_cast<uintptr_t>(memory) + page - 1) & ~(page - 1);
+  const uintptr_t end = (reinterpret_cast<uintptr_t>(memory) + size) & ~(page - 1);
+  if (end <= begin + 4 * page) return;
+  madvise(reinterpret_cast<void*>(begin), end - begin, MADV_HUGEPAGE);
+  madvise(reinterpret_cast<void*>(begin), end - begin, MADV_POPULATE_WRITE);
+}
+
 void add_slab(ObThis* s, SessionClass& type) {
   const size_t size = sizeof(OB_OBJECT_LOCAL) + type.shared->field_count() * sizeof(OBDATA);
   type.instance_size = uint32_t(size);
   const uint32_t count = slab_instances(type.slabs.size());
   std::byte* slab = type.slabs.emplace_back(new std::byte[size * count]).get();
+  take_pages(slab, size * count);
   for (uint32_t i = count; i-- > 0;) {
     auto* o = new (slab + i * size) OB_OBJECT_LOCAL(s);
     o->type = &type;

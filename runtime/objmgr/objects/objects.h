@@ -84,8 +84,10 @@ SessionClass* ob_session_class(ObThis*, OB_GROUP_DATA* group, uint16_t class_id)
 
 // ---- Memory of local instances: slabs of blocks, and a list of free ones for each class
 
-// Most classes never have more than a few instances, so the first slabs are small.
-constexpr uint32_t slab_instances(size_t slab) { return 2u << std::min<size_t>(slab, 6); }
+// Most classes never have more than a few instances, so the first slabs are small. Later ones add about a quarter each.
+constexpr uint32_t slab_instances(size_t slab) {
+  return slab < 6 ? 2u << slab : 128u << std::min<size_t>((slab - 6) / 4, 8);
+}
 void add_slab(ObThis*, SessionClass&);
 
 template <class Visit>
