@@ -49,7 +49,8 @@ Implementation find_implementation(ObThis* s, const CallTarget& target) {
   Implementation found{p.owner.group, p.owner.entry, p.prototype, nullptr, p.owner.id(), p.index};
   const uint16_t index = p.prototype->routine;
   const Routine* routine = index == 0xFFFF ? nullptr : ob_fetch_routine(*p.owner.entry, index);
-  if (p.prototype->kind() == OB_PROTOTYPE::native) known = {&target, found.group, found.type, found.prototype};
+  if (p.prototype->kind() == OB_PROTOTYPE::native || p.prototype->kind() == OB_PROTOTYPE::extension)
+    known = {&target, found.group, found.type, found.prototype};
   if (!routine || !routine->kind) return found;
   found.routine = routine;
   found.routine_index = index & 0x7FFF;

@@ -403,7 +403,7 @@ void Decoder::settle_operand(size_t i) {
   if (o.where != Operand::field) return to_temporary(i);
   const uint16_t own = own_slot(i);
   if (!std::exchange(o.checked, true)) emit(ins_CHECK_OBJECT, off(o.slot));
-  if (o.slot != own) emit(ins_MOVE_ANY, off(own), off(o.slot));
+  if (o.slot != own) emit(o.lasting ? ins_MOVE : ins_MOVE_ANY, off(own), off(o.slot));  // a variable holds its object
   o.slot = own;
 }
 

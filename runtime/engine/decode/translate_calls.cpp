@@ -112,8 +112,10 @@ void Decoder::push_place(const uint16_t* op) {
 }
 
 void Decoder::call_named(size_t object) {
-  settle();
-  for (size_t i = object + 1; i < stack_.size(); ++i) take_place(i);
+  for (size_t i = 0; i < stack_.size(); ++i) {
+    if (i > object) take_place(i);
+    settle_operand(i);
+  }
   flush(object);
   keep_operands(object);
   const uint16_t first = own_slot(object);

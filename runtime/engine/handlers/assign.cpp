@@ -210,6 +210,8 @@ static bool assign_structure(ObThis* s, OBDATA& target, OB_OBJECT_BASE& source, 
       return assign_structure(s, target, *v.object, opcode == SM_ASSIGN_ANCESTOR);
   }
   const OBDATA& v = value.node;
+  if (opcode == SM_ASSIGN_OBINST && target.is_object() && v.is_object() && v.object && !v.is_null())
+    return ot_assign_lvalue_obinst(s, target, v.object), true;
   if (opcode == SM_ASSIGN_ANY && target.flags & flag_any)
     return ot_assign_lvalue_any(s, target, taken(value, of_variable)), true;
   const Action& action = actions[opcode];
