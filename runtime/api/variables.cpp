@@ -2,6 +2,7 @@
 // shrink, objects end and groups are unloaded while the host still has it.
 #include "runtime/api/api.h"
 #include "runtime/engine/engine.h"
+#include "runtime/h/extensions.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/objmgr/objects/objects.h"
 
@@ -25,15 +26,13 @@ struct Way {
 }  // namespace
 
 struct OBPlace : Way {
-  OBPlace(Way way, OB_OBJECT_BASE* object) : Way(std::move(way)), holder(node_object(object, no_class, no_group)) {
-    if (object) object->addHolder(&holder, false, false);
+  OBPlace(Way way, OB_OBJECT_BASE* object) : Way(std::move(way)) {
+    if (object) ob_watch_object(watched, *object);
   }
-  ~OBPlace() {
-    if (holder.object) ob_clear_instance_ref_no_del(session, &holder);
-  }
+  ~OBPlace() { ob_stop_watching(watched); }
   OBPlace(const OBPlace&) = delete;
 
-  OBDATA holder;  // of the object, if there is one; emptied when that ends
+  OBDATA watched;  // the object, if there is one; emptied when that ends
 };
 
 namespace {
@@ -48,7 +47,7 @@ const OBPlace& place_of(ObThis* s, const OBVariable* variable) {
   const OBPlace& place = given(given(variable).place);
   need(place.session == s, "the variable belongs to another runtime");
   const bool of_object = place.kind == Way::field || place.kind == Way::indirect || place.kind == Way::itself;
-  need(!of_object || place.holder.object, "the variable's object has ended");
+  need(!of_object || place.watched.object, "the variable's object has ended");
   return place;
 }
 
@@ -68,7 +67,7 @@ OBDATA* whole_node(ObThis* s, const OBPlace& place) {
   switch (place.kind) {
     case Way::local: return rt_frame_variable(s, depth_of(s, place), place.index);
     case Way::of_group: return ob_get_shared_var_node(s, ob_group_data_srch(s, handle_group(place.type)), place.index);
-    case Way::field: return place.holder.object->getFieldRef(place.index);
+    case Way::field: return place.watched.object->getFieldRef(place.index);
     default: return nullptr;
   }
 }
@@ -82,14 +81,14 @@ OBDATA* item_node(OBDATA* node, const OBPlace& place) {
 }
 
 OBDATA value_of(ObThis* s, const OBPlace& place) {
-  OBDATA whole = place.holder;
+  OBDATA whole = node_object(place.watched.object, no_class, no_group);
   if (const OBDATA* node = whole_node(s, place)) {
     whole = *node;
   } else if (place.kind == Way::declared) {
     const VariableList fields = kx::ob_get_class_field_info(s, class_of(s, place.type));
     whole = given(named(fields, place.name)).value;
   } else if (place.kind == Way::indirect) {
-    const OBDATA* const result = ob_get_indirect_obdata(s, place.holder.object, place.name);
+    const OBDATA* const result = ob_get_indirect_obdata(s, place.watched.object, place.name);
     throw_pending(s);
     need(result, "the field can't be read as a whole");
     whole = *result;
@@ -182,7 +181,7 @@ const OBVariable* items(ObThis* s, const OBPlace& place, ScriptArray& array, siz
     info.watchpoint = rt_find_watchpoint_for_node(s, array.at(i));
     Way way = place;
     way.items.push_back(i);
-    return record(answer, s, info, std::move(way), place.holder.object);
+    return record(answer, s, info, std::move(way), place.watched.object);
   });
 }
 
@@ -192,7 +191,7 @@ WatchTarget kx::api::watch_target(ObThis* s, const OBVariable& variable) {
   const OBPlace& place = place_of(s, &variable);
   WatchTarget target{.index = place.index};
   if (place.kind == Way::local) target.frame = depth_of(s, place);
-  if (place.kind == Way::field) target.object = place.holder.object;
+  if (place.kind == Way::field) target.object = place.watched.object;
   if (place.kind == Way::of_group) target.variable = whole_node(s, place);
   if (!place.items.empty()) target.item = place.items.front();
   return place.items.size() > 1 ? WatchTarget() : target;
@@ -291,14 +290,14 @@ int ob_set_variable_value(FNRuntime* runtime, const OBVariable* variable, const 
     const std::string refusal = quoted(variable->name) + " can't be set";
     need(!(variable->flags & OB_READ_ONLY), refusal);
     if (place.kind == Way::indirect) {
-      const bool set = ob_set_indirect_obdata(s, place.holder.object, place.name, value);
+      const bool set = ob_set_indirect_obdata(s, place.watched.object, place.name, value);
       return throw_pending(s), need(set, refusal);
     }
     OBDATA* const whole = whole_node(s, place);
     need(whole, refusal);
     OBDATA reference, &node = *item_node(whole, place);
     if (place.kind != Way::field || !place.items.empty()) rtReferenceArgCreate(s, reference, node);
-    else reference = ob_instance_fldupdate_refpkt(s, place.holder.object, place.index);
+    else reference = ob_instance_fldupdate_refpkt(s, place.watched.object, place.index);
     return assign(s, node, reference, value), 1;
   });
 }

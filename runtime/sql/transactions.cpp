@@ -2,6 +2,7 @@
 #include "runtime/sql/transactions.h"
 
 #include "platform/text/text.h"
+#include "runtime/h/extensions.h"
 #include "runtime/objmgr/sessions/sessions.h"
 #include "runtime/typedef/ids/transaction.h"
 #include "runtime/values/values.h"
@@ -72,8 +73,7 @@ Transaction* find(ObThis* s, const OB_OBJECT_BASE* object) {
 
 Transaction& add(ObThis* s, OB_OBJECT_BASE* object, db::Connection* connection, bool autocommit) {
   Transaction& t = state(s).transactions.emplace_back();
-  t.object = node_object(object, no_class, no_group);
-  object->addHolder(&t.object, false, false);
+  ob_watch_object(t.object, *object);
   t.connection = connection;
   t.autocommit = autocommit;
   return t;
@@ -82,7 +82,7 @@ Transaction& add(ObThis* s, OB_OBJECT_BASE* object, db::Connection* connection, 
 void remove(ObThis* s, Transaction* t) {
   for (const std::weak_ptr<ConnectionUser>& listed : std::exchange(t->users, {}))
     if (const auto user = listed.lock()) user->connection_ends();
-  if (t->object.object) t->object.object->removeHolder(&t->object);
+  ob_stop_watching(t->object);
   handle_free(HandleKind::connection, t->handle);
   state(s).transactions.remove_if([t](const Transaction& other) { return &other == t; });
 }

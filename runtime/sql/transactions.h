@@ -21,7 +21,7 @@ struct OpenStatement {
 };
 
 struct Transaction {
-  OBDATA object;  // a holder that doesn't keep it alive
+  OBDATA object;  // only watched: when it ends, it disconnects
   db::Connection* connection = nullptr;
   db::ConnectionPtr own;  // null for somebody else's connection
   bool autocommit = false;

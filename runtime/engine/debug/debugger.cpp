@@ -13,6 +13,7 @@
 #include "runtime/engine/slow.h"
 #include "runtime/engine/decode/verify.h"
 #include "runtime/h/compile.h"
+#include "runtime/h/extensions.h"
 #include "runtime/h/hooks.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/run.h"
@@ -80,7 +81,7 @@ void release_snapshot(ObThis* s, RT_WATCHPOINT& w) {
 }
 
 void release(ObThis* s, RT_WATCHPOINT& w) {
-  if (w.object.object) ob_clear_instance_ref_no_del(s, &w.object);
+  ob_stop_watching(w.object);
   release_snapshot(s, w);
 }
 
@@ -237,10 +238,7 @@ RT_WATCHPOINT* rt_create_watchpoint(ObThis* s, const WatchTarget& target, int32_
   w.level = target.frame ? routine_level(s) - calls_taken_off(s) - *target.frame : 0;
   w.id = id ? id : ++last_watch_id;
   w.of_object = target.object;
-  if (target.object) {
-    w.object = node_object(target.object, no_class, no_group);
-    target.object->addHolder(&w.object, false, false);
-  }
+  if (target.object) ob_watch_object(w.object, *target.object);
   if (s->debugger->remote) rt_remote_set_watchpoint(w.id, target, remote_argument);
   return &w;
 }
