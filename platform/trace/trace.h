@@ -12,8 +12,8 @@
 
 namespace kx {
 
-// Levels are switches, not thresholds: 30 to 36 routines and lines, 46 and 47 groups, 52 to 56 compiling and property
-// entries, 91 progress of builds.
+// Levels are switches, not thresholds: 27 loading groups, 30 to 36 routines and lines, 38 requests, 46 and 47 groups,
+// 52 to 56 compiling and property entries, 91 progress of builds, 111 collecting.
 class DebugTrace {
  public:
   bool open(const std::string& path);  // a new file, in UTF-8; "" closes it. False when it can't be written
