@@ -3,7 +3,8 @@
 set -euo pipefail
 here=$(cd "$(dirname "$0")" && pwd) folder=$(mktemp -d) loopback="-ORBendPoint giop:tcp:127.0.0.1:"
 trap 'kill $(jobs -p) 2>/dev/null; wait; rm -rf "$folder"' EXIT
-"$2" $loopback >"$folder/server" &
+# With one thread for each connection, the server finishes a call without an answer before it reads the next one.
+"$2" $loopback -ORBmaxServerThreadPerConnection 1 >"$folder/server" &
 omniNames -start -ignoreport -datadir "$folder" $loopback >"$folder/names" 2>&1 &
 reference() {
   until grep -qs '^IOR:.*$' <(grep -os 'IOR:[0-9a-f]*' "$folder/$1"); do sleep 0.1; done
