@@ -60,7 +60,8 @@ int FN_RuntimeDestroy(FNRuntime*);
 
 /* `exit_value`, which may be null, gets what the program's exit status would be. */
 int FN_RunApplication(FNRuntime*, const char* application, const char* command_line, int32_t* exit_value);
-/* One window, without the application's open and close events. With `suspend` its scripts don't run. */
+/* One window, without the application's open and close events. With `suspend` its scripts don't run. One that closes
+ * itself in its open event counts as not opened, as for scripts. */
 int FN_RunWindow(FNRuntime*, const char* application, const char* window_class, int suspend);
 /* The application of a program that `kx build` has made, in a runtime of its own: its exit status. */
 int32_t FN_RunExecutable(const char* path, const char* command_line);
