@@ -11,7 +11,7 @@ namespace kx {
 // Has weight in every language, so two texts that first differ in such characters are never equal.
 inline bool has_weight(char16_t c) { return (c >= u' ' && c < 0x7F) || (c >= u'\t' && c <= u'\r'); }
 
-// How many characters the texts have in common at the beginning. Looks at four at a time, the last four perhaps again.
+// How many characters the texts have in common at the beginning. Looks at eight at a time, the last ones perhaps again.
 [[gnu::always_inline]] inline size_t common_prefix(std::u16string_view a, std::u16string_view b) {
   const size_t count = std::min(a.size(), b.size());
   const auto difference = [&](size_t at) {
@@ -25,6 +25,7 @@ inline bool has_weight(char16_t c) { return (c >= u' ' && c < 0x7F) || (c >= u'\
     while (at < count && a[at] == b[at]) ++at;
     return at;
   }
+  while (at + 8 < count && !(difference(at) | difference(at + 4))) at += 8;
   for (; at + 4 < count; at += 4)
     if (const uint64_t bits = difference(at)) return at + std::countr_zero(bits) / 16;
   const uint64_t bits = difference(count - 4);

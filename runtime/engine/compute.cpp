@@ -96,8 +96,10 @@ OBDATA first_unit(ObThis*, const Operands& o) {
 template <class Part>
 OBDATA cut(ObThis* s, const Operands& o, Part&& part) {
   if (!is_text(*o[0]) || is_missing(o[1]) || is_missing(o[2])) return node_null(type_string);
-  const std::u16string_view left = part(text_of(*o[0]));
-  return left.empty() ? node_empty(type_string) : node_string(s->lvalue_subpool->dup(left));
+  const std::u16string_view text = text_of(*o[0]), left = part(text);
+  if (left.empty()) return node_empty(type_string);
+  if (left.size() == text.size()) return node_string(static_cast<char16_t*>(s->lvalue_subpool->share(o[0]->text)));
+  return node_string(s->lvalue_subpool->dup(left));
 }
 
 OBDATA left(ObThis* s, const Operands& o) {
