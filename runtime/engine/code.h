@@ -184,6 +184,7 @@ constexpr uint16_t most_counted = 15, unknown_types = 0xFFF, unnumbered_types = 
   X(JUMP_NOT)     /* unless `not a` is true */                                                                         \
   X(JUMP_IF_NOT)  /* if `not a` is true */                                                                             \
   X(JUMP_TRUE)    /* if a is 1 */                                                                                      \
+  X(LAST_READ)    /* if only this temporary has object b, it ends after the read that follows, and that is done here */ \
   X(GET_FIELD)    /* a = field c0 of object b */                                                                       \
   X(GET_FIELD_AS) /* the same, as a number of type c1 */                                                               \
   X(GET_FIELD_OBJECT) /* the same, as an object or none */                                                             \

@@ -33,9 +33,9 @@ struct Operands {
 };
 
 void release_operand(ObThis* s, Slot& slot) {
-  if (!owns_something(slot.node)) return;
+  if (slot.node.mark != mark_owned || !slot.node.u || !ot_type_loc(slot.node)) return;
   if (owns_payload(slot.node)) ot_free_val_ptr(slot.node);
-  else drop_temporary(s, slot, false);
+  else drop_temporary(s, slot, true);
 }
 
 [[gnu::noinline]] void release_operands(ObThis* s, const Ins* ip, Slot* base) {

@@ -218,6 +218,27 @@ bool get_argument_object(ObThis* s, const Ins* ip, Slot* base) {
   return expect_object(s, result.node, go_on);
 }
 
+// What was read outlives its object.
+const Ins* read_last(ObThis* s, const Ins* ip) {
+  EngineState& e = s->engine;
+  Slot* const base = e.frame->base;
+  const Ins* const read = ip + 1;
+  Slot& whole = slot_at(base, ip->b);
+  OB_OBJECT_BASE* const object = whole.node.object;
+  const bool as_object = read->label == ins_labels[ins_GET_FIELD_OBJECT];
+  const bool go_on = as_object ? get_field_object(s, read, base) : get_field(s, read, base);
+  OBDATA& part = slot_at(base, read->a).node;
+  if (part.is_object() && part.object) part.object->stacked = true;
+  else if (part.u && ot_type_loc(part)) keep_value(s, part, false);
+  if (read->a != ip->b) whole.node = {};
+  e.expr_stack_top = std::max(stack_top(e), &slot_at(base, read->a) + 1);
+  ob_let_go(s, object);
+  if (!owns_something(part) || !e.frame->routine->code_of(ip).where(ip).wants_number)
+    return look_up(s, read + 1, !go_on);
+  drop_temporary(s, slot_at(base, read->a), false);
+  return look_up(s, read + 1, !rt_error(s, err_damaged_code));
+}
+
 // A number into a place of another type of its size, as boolean and character variables take integers.
 static bool store_number(ObThis* s, OBDATA& target, const OBDATA& value) {
   if (target.type == type_any && !target.is_array()) {

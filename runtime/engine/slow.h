@@ -67,6 +67,7 @@ inline bool is_largest(const OBDATA& n) {  // what counts as an overflow of the 
 
 // Places
 bool get_field(ObThis*, const Ins*, Slot* base);
+const Ins* read_last(ObThis*, const Ins*);
 bool set_field(ObThis*, const Ins*, Slot* base);
 bool add_to_field(ObThis*, const Ins*, Slot* base);
 bool assign_field(ObThis*, const Ins*, Slot* base);

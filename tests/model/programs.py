@@ -31,7 +31,7 @@ class Unclear(Exception):
 
 class Object:
     def __init__(self, number):
-        self.holders, self.live, self.destroyed = 0, True, False
+        self.holders, self.live = 0, True
         self.fields = Fields({name: first(kind) for name, kind in FIELDS.items()} | {"number": number})
         self.fields.owner = self
 
@@ -173,6 +173,9 @@ class Writer:
         r, model = self.r, self.model
         callable_ = [f for f in self.functions if f["result"] == kind] if calls and depth > 0 else []
         if callable_ and r.random() < 0.3: return self.call(r.choice(callable_), scope, depth - 1)
+        makers = [f for f in self.functions if f["result"] == "n_node"] if calls and depth > 0 else []
+        if makers and kind in ("long", "string", "n_node") and r.random() < 0.1:
+            return self.field_of_result(kind, *self.call(r.choice(makers), scope, depth - 1))
         if kind == "long" and r.random() < 0.6:
             how = r.choice(["number", "sum", "length", "count"]) if depth else "number"
             if how == "number": return (lambda n: (str(n), lambda f: n))(r.randint(0, 9))
@@ -206,6 +209,18 @@ class Writer:
         if kind == "any": return self.value(r.choice(["long", "string", "n_node"]), scope, depth, calls)
         text, get = self.place(kind, scope)
         return text, lambda f: model.read(get(f))
+
+    def field_of_result(self, kind, text, run):
+        name = self.r.choice([n for n, k in FIELDS.items() if k == kind])
+        def read(f):
+            o = run(f)
+            if o is None or not o.live: raise Failure(NULL_OBJECT)
+            value = self.model.read((o.fields, name))
+            self.model.lend(value)     # it outlives its object
+            self.drop(o)
+            if isinstance(value, Object): value.holders -= 1
+            return value
+        return f"{text}.{name}", read
 
     def call(self, function, scope, depth):
         model, texts, gets = self.model, [], []
@@ -273,12 +288,14 @@ class Writer:
                     except Failure as second:
                         if first.args != second.args: raise Unclear()     # which is told?
                     raise
-                value = get(f)
-                if isinstance(where[0], Fields) and not where[0].owner.live:
-                    if not where[0].owner.destroyed: raise Unclear()     # the statement may still hold it
-                    raise Failure(NULL_OBJECT)
-                model.store(where, value)
-                self.drop(value)
+                owner = where[0].owner if isinstance(where[0], Fields) else None
+                model.lend(owner)
+                try:
+                    value = get(f)
+                    if owner and not owner.live: raise Failure(NULL_OBJECT)
+                    model.store(where, value)
+                    self.drop(value)
+                finally: model.give_back(owner)
             if "(" in text and re.search(r"\bf\d|\[", to): return self.statement(scope, depth)    # in which order?
             return [f"{to} = {text}"], assign
         if how == "fill":
@@ -318,9 +335,7 @@ class Writer:
             name, place = r.choice(self.variables("n_node", scope, True))
             def destroy(f):
                 o = model.read(place(f))
-                if o is not None:
-                    o.destroyed = True
-                    model.end(o)
+                if o is not None: model.end(o)
             return [f"destroy {name}"], destroy
         if how == "if":
             (a, x), (b, y) = self.value("long", scope, 1), self.value("long", scope, 1)

@@ -1,5 +1,6 @@
 // Calls in a session that runs machine code: the class's table of functions comes before p-code and declarations.
 #include "runtime/classes/classes.h"
+#include "runtime/engine/calls/from_scripts.h"
 #include "runtime/engine/slow.h"
 #include "runtime/trace/trace.h"
 #include "runtime/typedef/binding.h"
@@ -35,7 +36,7 @@ std::optional<Entered> rt_execute_native_routine(ObThis* s, CallTarget& target, 
     result.node =
         node_null(declared ? declared : uint16_t(type_any), declared >= 0x4000 ? found.owner.group->id : no_group);
   }
-  move_out(*slot0, result);
+  replace_object(s, object, slot0, result);
   // Callers from outside see for themselves that it has failed.
   if (!done && s->engine.frame->routine && !s->engine.pending_exception) rt_error(s, err_bad_routine);
   return done ? Entered::done : Entered::failed;

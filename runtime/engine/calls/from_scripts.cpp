@@ -140,7 +140,7 @@ bool match_arguments(ObThis* s, const DecodedRoutine& routine, Slot* slot0, uint
 }
 
 void release_arguments(ObThis* s, Slot* first, uint32_t count) {
-  for (uint32_t k = 0; k < count; ++k) drop_temporary(s, first[k], false);
+  for (uint32_t k = 0; k < count; ++k) drop_temporary(s, first[k], true);
 }
 
 // A routine takes for granted that its object has the fields of its class.
@@ -221,7 +221,7 @@ Entered run_other_kind(ObThis* s, CallTarget& target, const Implementation& from
   release_arguments(s, slot0 + 1, count);
   if (done && is_largest(result.node)) done = rt_error(s, err_overflow);
   if (!done && !s->engine.pending_exception && !s->engine.halt_flag()) rt_error(s, err_bad_routine);
-  move_out(*slot0, result);
+  replace_object(s, object, slot0, result);
   return done ? Entered::done : Entered::failed;
 }
 
@@ -404,6 +404,15 @@ const Ins* after_entering(ObThis* s, const Ins* next, Slot* slot0, uint32_t coun
 }
 
 // ---- Natives
+
+// Code outside of scripts knows itself whether it still needs the object.
+void replace_object(ObThis* s, const OB_OBJECT_BASE* object, Slot* slot0, Slot& result) {
+  Slot old;
+  if (s->engine.frame->routine) move_out(old, *slot0);
+  move_out(*slot0, result);
+  s->engine.expr_stack_top = slot0 + 1;
+  if (old.node.is_object() && old.node.object == object) drop_temporary(s, old, true);  // unless it has ended
+}
 
 bool check_native_call(ObThis* s, const OB_GROUP_DATA& group, const OB_CLASS_ENTRY& type, const OB_PROTOTYPE& prototype,
                        OB_OBJECT_BASE* object, std::span<const Slot> arguments) {

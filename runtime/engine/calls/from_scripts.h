@@ -30,6 +30,8 @@ Entered push_frame(ObThis*, const DecodedRoutine&, OB_OBJECT_BASE*, Slot* slot0)
 // Whether a native of that class gets an object and arguments that it can trust; a runtime error if not.
 bool check_native_call(ObThis*, const OB_GROUP_DATA&, const OB_CLASS_ENTRY&, const OB_PROTOTYPE&, OB_OBJECT_BASE*,
                        std::span<const Slot> arguments);
+// Puts the result of a call in the place of its object, which ends if only the call had it.
+void replace_object(ObThis*, const OB_OBJECT_BASE* object, Slot* slot0, Slot& result);
 bool rt_call_native_method(ObThis*, NativeFunction, OB_OBJECT_BASE*, Slot* arguments, uint32_t count, Slot& result);
 const Ins* exit_instruction();
 // Fills in whose rows the targets of a class are. Any session may be the first.

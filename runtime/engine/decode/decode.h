@@ -54,11 +54,12 @@ struct Operand {
   bool foreign = false;      // other routines can change the variable that the value belongs to
   bool lasting = false;      // it belongs to a variable of the frame that none of them can change
   bool plain = false;        // of whatever type, it points to nothing outside its slot
-  bool owns = false;         // its temporary may own something although its type doesn't say so
-  int32_t call = -1;         // the last word of the call whose result it is
+  bool owns = false;         // its temporary may own something although its type doesn't say so, or have the object alone
+  int32_t call = -1;         // the last word of the call whose result it is, or the LAST_READ
   int32_t read = -1;         // the instruction that has read it from a field or an argument
   bool notify = false;       // a field whose assignment a live control is told of
   bool checked = false;      // a field whose object was there
+  bool of_last = false;      // a field whose object nobody else may have
   bool wide = false;         // an item whose computed index lies in the temporary behind its own
   bool narrow = false;       // a long whose slot still has the integer that it comes from
 };
@@ -193,6 +194,7 @@ class Decoder {
   void change(const uint16_t* op);
   bool change_item(const uint16_t* op, InsCode, bool has_value);
   void change_variable(const uint16_t* op, bool has_value);
+  void let_go(const Operand& target);
   uint16_t field_index(const Operand& offset) const;
   bool make_read_as(uint16_t type);
   bool reads_object(const Operand&);

@@ -839,6 +839,7 @@ void Decoder::append(const uint16_t* assignment) {
     settle();
     field_ = target.reference;
     emit(ins_APPEND_FIELD, off(stack_[1].slot), off(target.slot), uint32_t(target.value), assignment[0]);
+    let_go(target);
   } else {
     flush();
     emit(ins_APPEND_PLACE, off(target.slot), 0, int32_t(assignment - block_.code.data()));

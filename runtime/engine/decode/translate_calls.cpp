@@ -47,6 +47,7 @@ void Decoder::keep_operands(size_t holders) {
     if (o.lasting || !(o.kind == 'i' || changes || (object && i < holders))) continue;
     emit(ins_KEEP, off(o.slot), object && i < holders);
     o.owns |= o.where != Operand::field;
+    o.of_last |= o.where == Operand::field;
     if (object && i < holders) held_.push_back(o.slot);
   }
 }

@@ -113,7 +113,9 @@ void Decoder::read_field(const uint16_t* op) {
   const uint16_t index = field_index(top());
   field_ = uint32_t(top().value);
   uint16_t type = field_type(stack_[i], index);
+  const bool last = stack_[i].owns;
   const uint16_t result = own_slot(i), object = object_slot(i);
+  if (last) emit(ins_LAST_READ, 0, off(object));
   emit(ins_GET_FIELD, off(result), off(object), index, 0);
   if (type == unknown_type && (op[0] == SM_DOT_DOUBLE || op[0] == SM_DOT_LONGLONG))
     make_read_as(type = op[0] == SM_DOT_DOUBLE ? type_double : type_longlong);
@@ -122,6 +124,8 @@ void Decoder::read_field(const uint16_t* op) {
   push_result(type);
   top().read = read;
   top().foreign = !is_word(type);
+  top().owns = last && !is_word(type);
+  top().call = last ? read - 1 : -1;
   if (type == known_array) top().items = known_items(routine_.type->image[index]);
 }
 
@@ -137,8 +141,14 @@ void Decoder::field_place(const uint16_t* op) {
   field.slot = object_slot(i);
   field.foreign = stack_[i].foreign;
   field.lasting = stack_[i].lasting;
+  field.of_last = stack_[i].owns;
   pop(2);
   if (op[1]) push(field);
+}
+
+// When something has been stored in the field.
+void Decoder::let_go(const Operand& target) {
+  if (target.where == Operand::field && target.of_last) emit(ins_DROP, off(target.slot), true);
 }
 
 // ---- Array items
@@ -260,7 +270,11 @@ void Decoder::assign(const uint16_t* op) {
   const Operand& target = top(1);
   const uint16_t type = number_type(op[0]);
   if (target.where == Operand::variable) return assign_variable(op);
-  if (target.where == Operand::field) return assign_field(op);
+  if (target.where == Operand::field) {
+    const Operand field = target;
+    assign_field(op);
+    return let_go(field);
+  }
   const bool word = type != unknown_type && width_of(type);
   if (word && target.where == Operand::link) {
     emit(ins_SET_VARIABLE, off(slot_of(stack_.size() - 1)), stored_type(type), target.value);
@@ -427,6 +441,7 @@ void Decoder::change(const uint16_t* op) {
   if (field && grow != ins_EXIT) {
     const uint16_t step = is_decrement(op[0]) ? 0xFFFF : 1;
     emit(grow, has_value ? off(value) : step, off(target.slot), uint32_t(target.value), type);
+    let_go(target);
     return pop(1 + has_value);
   }
   if (field) emit(ins_GET_FIELD, off(result), off(target.slot), uint32_t(target.value), 0);
@@ -434,6 +449,7 @@ void Decoder::change(const uint16_t* op) {
   emit(ins, off(result), off(result), has_value ? int32_t(off(value)) : is_decrement(op[0]) ? -1 : 1);
   if (field) emit(ins_SET_FIELD, off(result), off(target.slot), uint32_t(target.value), type);
   else emit(ins_SET_VARIABLE, off(result), type, target.value);
+  let_go(target);
   pop(1 + has_value);
 }
 

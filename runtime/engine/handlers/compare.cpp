@@ -10,8 +10,8 @@ namespace kx {
 namespace {
 
 int32_t answer(ObThis* s, Slot* top, bool value, bool null) {
-  drop_temporary(s, top[-1], false);
-  drop_temporary(s, top[-2], false);
+  drop_temporary(s, top[-1], true);
+  drop_temporary(s, top[-2], true);
   top[-2].node = node_boolean(value && !null);
   if (null) top[-2].node.flags |= flag_null;
   return 1;

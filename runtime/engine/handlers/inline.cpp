@@ -223,7 +223,7 @@ int32_t blob(ObThis* s, Slot* top, const uint16_t* op) {
 
 int32_t is_null(ObThis* s, Slot* top, const uint16_t*) {
   const bool null = top[-1].node.is_null();
-  drop_temporary(s, top[-1], false);
+  drop_temporary(s, top[-1], true);
   top[-1].node = node_boolean(null);
   return 1;
 }
@@ -231,7 +231,7 @@ int32_t is_null(ObThis* s, Slot* top, const uint16_t*) {
 int32_t is_valid(ObThis* s, Slot* top, const uint16_t*) {
   OBDATA& n = top[-1].node;
   const bool null = n.is_null(), valid = n.is_object() && n.object;
-  drop_temporary(s, top[-1], false);
+  drop_temporary(s, top[-1], true);
   n = node_boolean(!null && valid);
   if (null) n.flags |= flag_null;
   return 1;
