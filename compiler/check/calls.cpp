@@ -233,9 +233,14 @@ Type Checker::no_function(Expr& e, const std::vector<GivenArgument>& given, Miss
   switch (miss) {
     case Miss::unknown:
       if (!first_report(e.name)) return type_unknown;
-      if (model_.routines_named(object ? *object : model_.object(), e.name, !(e.flags & call_event)).empty())
-        errors_.add(line, u"there is no %s", what);
-      else
+      if (const Type here = object ? *object : model_.object();
+          model_.routines_named(here, e.name, !(e.flags & call_event)).empty()) {
+        const Type inner = model_.inner_with(here, e.name, e.flags & call_event);
+        if (inner.is_void()) errors_.add(line, u"there is no %s", what);
+        else
+          errors_.add(line, u"there is no %s, but %s has one: a script belongs to the type block above it", what,
+                      type_text(inner));
+      } else
         errors_.add(line,
                     e.flags & call_event ? u"'%s' is a function: call it without 'event'"
                                          : u"'%s' is an event: call it as object.event %s(...)",

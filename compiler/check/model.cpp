@@ -320,6 +320,18 @@ std::vector<const Target*> GroupModel::routines_named(const Type& t, Name name, 
   return targets;
 }
 
+Type GroupModel::inner_with(const Type& outer, Name name, bool event) {
+  for (const ClassSlot& slot : group_.types.classes) {
+    if (!slot.get()) continue;
+    const Type inner = type_of(group_, slot->descriptor.id);
+    const std::vector<const Target*> named = routines_named(inner, name, event);
+    if (std::ranges::none_of(named, [&](const Target* t) { return t->owner.same_class(inner); })) continue;
+    for (Type around = outer; !around.is_void(); around = enclosing(around))
+      if (enclosing(inner).same_class(around)) return inner;
+  }
+  return type_void;
+}
+
 // A call of a function in another group goes through a symbol of the calling class.
 const Target* GroupModel::outside_function(const PrototypePlace& p, Name name) {
   Target t = *target(p);

@@ -44,6 +44,7 @@ class GroupModel : public Model {
   const Target* find_routine(const Type&, Name, bool event, std::span<const GivenArgument>, Miss&) override;
   const Target* find_accessor(const Type&, Name, std::span<const GivenArgument>, Miss&) override;
   std::vector<const Target*> routines_named(const Type&, Name, bool event) override;
+  Type inner_with(const Type&, Name, bool event) override;
   const Target* find_function(Name, std::span<const GivenArgument>, Miss&) override;
   Type system_functions() override;
   uint32_t next_identity() override;

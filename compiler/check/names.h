@@ -94,6 +94,8 @@ class Model {
   }
   // All of that name, to tell what would have fitted.
   virtual std::vector<const Target*> routines_named(const Type&, Name, bool /*event*/) { return {}; }
+  // An object of the file within that one, or within one around it, whose own script has the name; or void.
+  virtual Type inner_with(const Type&, Name, bool /*event*/) { return type_void; }
   // The application's external functions, then global ones.
   virtual const Target* find_function(Name, std::span<const GivenArgument>, Miss&) = 0;
   virtual Type system_functions() = 0;   // the class of the built-in functions
