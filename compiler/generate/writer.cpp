@@ -114,8 +114,9 @@ void ModuleWriter::add_group(ObThis* s, OB_GROUP_DATA* group) {
 }
 
 void ModuleWriter::add(const DecodedRoutine& routine) {
-  const std::vector<Step> steps = steps_of(routine.lean);
-  const Fingerprint print = fingerprint_of(steps);
+  const RoutineParts parts(routine);
+  const std::vector<Step>& steps = parts.steps;
+  const Fingerprint print = parts.fingerprint();
   if (!fingerprints_.insert(print).second) return;
   if (steps.size() > room_) {
     units_.emplace_back("#include \"module.h\"\nusing namespace kx;\n");
@@ -123,9 +124,20 @@ void ModuleWriter::add(const DecodedRoutine& routine) {
   }
   room_ -= steps.size();
   std::string& out = units_.back();
-  out += "ROUTINE(" + name_of(print) + ") {\n";
+  out += "RELEASES(" + name_of(print) + ",";
+  for (const RoutineParts::Released& one : parts.released)
+    out += " RELEASED(" + std::to_string(one.slot) + ", " + std::to_string(one.type) + ")";
+  out += ")\nROUTINE(" + name_of(print) + ") {\n  RELEASED_BY(" + name_of(print) + ")\n";
+  out += "  ENTRIES(";
   for (const uint32_t entry : entries_of(steps))
-    if (entry) out += "  ENTRY(" + std::to_string(entry) + ")\n";
+    if (entry) out += "ENTRY(" + std::to_string(entry) + ") ";
+  out += ")\n";
+  size_t slot = parts.parameters;
+  for (const RoutineParts::Variable& variable : parts.variables) {
+    const std::string at = std::to_string(++slot);
+    if (variable.copied) out += "  COPIED(" + at + ", " + std::to_string(parts.parameters) + ")\n";
+    else out += "  VARIABLE(" + at + ", " + std::to_string(variable.word) + "u, " + std::to_string(variable.meta) + "u)\n";
+  }
   const std::vector<bool> often = often_run(steps);
   for (size_t i = 0; i < steps.size(); ++i) out += line_of(steps[i], often[i]);
   out += "  __builtin_trap();\n}\n";

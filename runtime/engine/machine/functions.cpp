@@ -62,15 +62,17 @@ KX_LONG_INS(X)   // for AS
     return enter(s, frame, ip + words, to, floor);                                                 \
   } while (0)
 #define SLOW_CALL return slow_call(s, frame, ip, words, live, floor)
-#define ENTER(called, slot0, code)                                                                 \
+#define ENTER(target, slot0)                                                                       \
   do {                                                                                             \
-    frame[1].base = (slot0), frame[1].routine = (called);                                          \
-    if ((called)->generated && stack_address() >= floor) [[likely]]                                \
-      return (called)->generated(s, frame + 1, slot0, code, 0, floor);                             \
-    e.frame = frame + 1;                                                                           \
-    return (code);                                                                                 \
+    const DecodedRoutine* const called = (target).routine;                                         \
+    if (called->generated && stack_address() >= floor) [[likely]] {                                \
+      frame[1].base = (slot0), frame[1].routine = called;                                          \
+      return called->generated(s, frame + 1, slot0, static_cast<const Ins*>((target).code), from_call, floor); \
+    }                                                                                              \
+    return enter_in_loop(s, frame, target, slot0);                                                 \
   } while (0)
 #define LEAVE return has_returned
+#define RELEASE_SIMPLY() release_simply(frame->routine->frame, base)
 
 #include "runtime/engine/instructions.inc"
 INS(EXIT) { return ip; }     // no routine has these

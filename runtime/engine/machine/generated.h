@@ -16,6 +16,7 @@ struct Here {
   uint32_t live;
   uintptr_t floor;
   const Ins** to;  // where `called` has led
+  bool (*release)(Slot* base);  // release_simply for this routine
   KX_INLINE const Ins* operator->() const { return &known; }
   KX_INLINE operator const Ins*() const { return at; }
 };
@@ -60,27 +61,55 @@ KX_ALL_INS(X)   // for AS
 #define PROCEED(call) return function
 #define CALL_BY(call) return function
 #define SLOW_CALL return function
-#define ENTER(routine, slot0, code)                                                                            \
+#define ENTER(target, slot0)                                                                                   \
   do {                                                                                                         \
-    frame[1].base = (slot0), frame[1].routine = (routine);                                                     \
-    const bool goes_on = (routine)->generated && reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) >= ip.floor; \
-    if (goes_on) [[likely]] *ip.to = (routine)->generated(s, frame + 1, slot0, code, 0, ip.floor);              \
-    else e.frame = frame + 1, *ip.to = (code);                                                                 \
+    const DecodedRoutine* const routine = (target).routine;                                                    \
+    if (!routine->generated || reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) < ip.floor) [[unlikely]] \
+      return *ip.to = enter_in_loop(s, frame, target, slot0), stop;                                            \
+    frame[1].base = (slot0), frame[1].routine = routine;                                                       \
+    *ip.to = routine->generated(s, frame + 1, slot0, static_cast<const Ins*>((target).code), from_call, ip.floor); \
     return called;                                                                                             \
   } while (0)
 #define LEAVE return next
+#define RELEASE_SIMPLY() ip.release(base)
 
 #include "runtime/engine/instructions.inc"
 
-// ---- A routine is ROUTINE(name) { ENTRY(at) ...  and a line for each instruction }
+// ---- A routine is ROUTINE(name) { ENTRIES(...) ...  and a line for each instruction }
+
+// What release_simply does for one variable. Since that is empty afterwards, nothing has to be taken back when a later
+// one needs more.
+KX_INLINE bool release_variable(Slot* base, uint16_t slot, uint16_t type) {
+  OBDATA& n = base[slot].node;
+  if (!n.u || (type == unknown_type && !ot_type_loc(n))) return true;
+  if (type == known_object || (type == unknown_type && n.is_object())) {
+    if (n.object->holder_count == 1 && n.object != base->node.object) return false;
+    --n.object->holder_count;
+  } else if (n.mark == mark_owned) {
+    if (n.flags & (flag_array | mode_mask)) return false;
+    free_payload(n);
+  }
+  n.u = 0;
+  return true;
+}
+#define RELEASES(name, variables) static bool release_##name(Slot* base) { return variables true; }
+#define RELEASED(slot, type) release_variable(base, slot, type) &&
 
 #define ROUTINE(name)                              \
   extern "C" [[gnu::visibility("hidden")]]         \
   const Ins* name(ObThis* s, Frame* frame, Slot* base, const Ins* code, uint32_t entry, uintptr_t floor)
-#define ENTRY(at) if (entry == at) [[unlikely]] goto i##at;
+#define RELEASED_BY(name) constexpr auto release = release_##name;
+#define ENTRY(at) if (entry == at) goto i##at;
+#define ENTRIES(others)                                                                                        \
+  if (entry != from_call) [[unlikely]] {                                                                       \
+    others                                                                                                     \
+    goto i0;                                                                                                   \
+  }
+#define VARIABLE(slot, word, known) put(base[slot].node, word, known);
+#define COPIED(slot, parameters) copy(base[slot].node, frame->routine->first_variable[(slot) - (parameters) - 1]);
 #define FUNCTION(at, name, live) instruction_functions[ins_##name](s, frame, code + at, live, floor)
 #define BODY(at, name, a, b, c, live) \
-  do_##name(s, s->engine, frame, base, {code + at, {nullptr, a, b, {int32_t(c)}}, live, floor, &to})
+  do_##name(s, s->engine, frame, base, {code + at, {nullptr, a, b, {int32_t(c)}}, live, floor, &to, release})
 #define INLINE(at, name, a, b, c, live, jumps)                                                                 \
   i##at: {                                                                                                     \
     const Ins* to;                                                                                             \

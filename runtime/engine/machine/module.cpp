@@ -5,6 +5,7 @@
 #include "runtime/engine/machine/machine.h"
 #include "runtime/engine/machine/steps.h"
 #include "runtime/engine/slow.h"
+#include "runtime/values/values.h"
 
 namespace kx {
 namespace {
@@ -19,8 +20,8 @@ Known& known() {
   return *all;
 }
 
-GeneratedFunction find_function(const std::vector<Step>& steps) {
-  const auto found = known().functions.find(fingerprint_of(steps));
+GeneratedFunction find_function(const RoutineParts& parts) {
+  const auto found = known().functions.find(parts.fingerprint());
   return found == known().functions.end() ? nullptr : found->second;
 }
 
@@ -38,11 +39,11 @@ size_t routines_without_function() { return without_function; }
 void bind_generated(DecodedRoutine& routine) {
   const std::lock_guard lock(known().mutex);
   if (known().functions.empty()) return;
-  const std::vector<Step> steps = steps_of(routine.lean);
-  routine.generated = find_function(steps);
+  const RoutineParts parts(routine);
+  routine.generated = find_function(parts);
   without_function += !routine.generated;
   if (!routine.generated) return;
-  for (const uint32_t entry : entries_of(steps)) routine.lean.code[entry].label = ins_labels[ins_MACHINE];
+  for (const uint32_t entry : entries_of(parts.steps)) routine.lean.code[entry].label = ins_labels[ins_MACHINE];
 }
 
 // ---- Running
@@ -58,6 +59,17 @@ const Ins* run_generated(ObThis* s, const Ins* at) {
   s->engine.frame = frame - 1;
   return frame[-1].ip;
 }
+
+const Ins* enter_in_loop(ObThis* s, Frame* caller, const CallTarget& target, Slot* slot0) {
+  Slot* variable = slot0 + 1 + target.parameters;
+  const DecodedRoutine& routine = *target.routine;
+  for (const OBDATA* from = routine.first_variable; from != routine.last_variable; ++from) (variable++)->node = *from;
+  caller[1].base = slot0, caller[1].routine = &routine;
+  s->engine.frame = caller + 1;
+  return static_cast<const Ins*>(target.code);
+}
+
+void free_payload(OBDATA& n) { ot_free_val_ptr(n); }
 
 const Ins* generated_rest(ObThis* s, Frame* frame, const Ins* at, uint32_t live, InsCode code) {
   const Ins* const to = instruction_functions[code](s, frame, at, live, 0);

@@ -22,6 +22,13 @@ inline const Ins* after_return(const ObThis* s, const Frame* frame, const Ins* t
   return s->engine.frame == frame - 1 && to == frame[-1].ip ? has_returned : to;
 }
 
+// The entry of a function that is called: it gives its variables their first values.
+constexpr uint32_t from_call = ~uint32_t(0);
+// A call of a routine without a function, or when the thread's stack is low.
+const Ins* enter_in_loop(ObThis*, Frame* caller, const CallTarget&, Slot* slot0);
+
+void free_payload(OBDATA&);  // of a text, blob, decimal or date
+
 // What instructions do that aren't inline, by code; those that compare and convert numbers always are.
 using InstructionFunction = const Ins* (*)(ObThis*, Frame*, const Ins* at, uint32_t live, uintptr_t floor);
 extern const InstructionFunction instruction_functions[];

@@ -3,7 +3,10 @@
 #include "runtime/engine/machine/steps.h"
 
 #include <algorithm>
+#include <cstring>
 #include <unordered_map>
+
+#include "runtime/engine/decode/known_type.h"
 
 namespace kx {
 namespace {
@@ -65,7 +68,7 @@ bool is_looked_at(InsCode code) {
 
 }  // namespace
 
-std::vector<Step> steps_of(const DecodedCode& decoded) {
+static std::vector<Step> steps_of(const DecodedCode& decoded) {
   std::vector<Step> steps;
   for (uint32_t at = 0; at < decoded.code.size(); ++at) {
     const Ins& ins = decoded.code[at];
@@ -80,8 +83,22 @@ std::vector<Step> steps_of(const DecodedCode& decoded) {
   return steps;
 }
 
-Fingerprint fingerprint_of(const std::vector<Step>& steps) {
-  std::vector<uint64_t> words;
+RoutineParts::RoutineParts(const DecodedRoutine& routine)
+    : steps(steps_of(routine.lean)), parameters(routine.parameters) {
+  const std::vector<OBDATA>& all = routine.frame.initial;
+  for (size_t i = parameters; i < all.size(); ++i) {
+    const bool plain = all[i].group == no_group && (!all[i].u || is_word(known_type(all[i])));
+    Variable variable{!plain, 0, 0};
+    if (plain) variable.word = all[i].u, std::memcpy(&variable.meta, &all[i].flags, sizeof variable.meta);
+    variables.push_back(variable);
+  }
+  for (const uint16_t slot : routine.frame.release) released.push_back({slot, known_type(all[slot - 1])});
+}
+
+Fingerprint RoutineParts::fingerprint() const {
+  std::vector<uint64_t> words{parameters, variables.size(), released.size()};
+  for (const Variable& variable : variables) words.insert(words.end(), {variable.copied, variable.word, variable.meta});
+  for (const Released& one : released) words.push_back(uint64_t(one.slot) << 16 | one.type);
   for (const Step& step : steps)
     words.insert(words.end(), {uint64_t(step.code) << 32 | uint32_t(step.c),
                                uint64_t(step.live) << 32 | uint32_t(step.a) << 16 | step.b});

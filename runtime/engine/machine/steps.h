@@ -18,8 +18,23 @@ struct Step {
   enum Open : uint8_t { none, in_c, in_c0, in_b_and_c } open;
 };
 
-std::vector<Step> steps_of(const DecodedCode&);        // made by the loop's decoder, and not bound yet
-Fingerprint fingerprint_of(const std::vector<Step>&);  // of everything that goes into the function
+// What a function is made of.
+struct RoutineParts {
+  struct Variable {  // a node as two words, unless it belongs to the process and is copied from the routine
+    bool copied;
+    uint64_t word, meta;
+  };
+  struct Released {
+    uint16_t slot, type;  // as known_type says
+  };
+  std::vector<Step> steps;
+  uint16_t parameters;
+  std::vector<Variable> variables;  // the first values of those behind the parameters
+  std::vector<Released> released;   // what may own or hold something when the routine ends
+
+  explicit RoutineParts(const DecodedRoutine&);  // made by the loop's decoder, and not bound yet
+  Fingerprint fingerprint() const;
+};
 // Where the loop hands a routine over to its function: at the beginning and at the heads of loops.
 std::set<uint32_t> entries_of(const std::vector<Step>&);
 
