@@ -238,6 +238,8 @@ const Ins* enter_named_call(ObThis* s, const Ins* call) {
   if (const KnownRoutine* found = plain ? find_named_routine(s, op, *object, arguments) : nullptr) {
     KnownRoutine known = *found;  // another one may take its place in the table
     known.fits &= take_values(s, arguments);
+    const bool lives = slot0->node.object == object || rt_error(s, err_null_object);
+    if (!lives) return after_entering(s, call + 1, slot0, op[3], Entered::failed);
     return after_entering(s, call + 1, slot0, op[3], enter_known(s, known, object, slot0, op[3]));
   }
   make_packages(s, caller, arguments);

@@ -469,7 +469,7 @@ bool call_native(ObThis* s, const Ins* ip, Slot* base) {
 
 namespace {
 
-// The variables end, then the hold on the object whose script it was.
+// The variables end, then the hold on the object whose script it was, unless a destructor has destroyed that.
 void release_frame(ObThis* s, OB_OBJECT_BASE* object) {
   EngineState& e = s->engine;
   Frame& frame = *e.frame;
@@ -477,10 +477,14 @@ void release_frame(ObThis* s, OB_OBJECT_BASE* object) {
   if (e.attention) [[unlikely]]
     end_watched_routine(s);
   e.expr_stack_top = frame.base + 1 + routine.frame.initial.size();
-  for (uint16_t slot : routine.frame.only_held)
-    if (OBDATA& value = frame.base[slot].node; value.is_object() && value.object && !--value.object->holder_count)
-      ob_let_go(s, std::exchange(value.object, nullptr));
-  for (uint16_t slot : routine.frame.release) ot_free_out_node(s, frame.base[slot].node);
+  {
+    const KeptValue kept(s, object);
+    for (uint16_t slot : routine.frame.only_held)
+      if (OBDATA& value = frame.base[slot].node; value.is_object() && value.object && !--value.object->holder_count)
+        ob_let_go(s, std::exchange(value.object, nullptr));
+    for (uint16_t slot : routine.frame.release) ot_free_out_node(s, frame.base[slot].node);
+    object = kept.value.object;
+  }
   while (!e.tries.empty() && e.tries.back().frame == &frame) e.tries.pop_back(), e.last_exception = nullptr;
   while (!e.gosubs.empty() && e.gosubs.back().frame == &frame) e.gosubs.pop_back();
   e.expr_stack_top = frame.base + 1;
