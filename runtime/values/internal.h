@@ -17,7 +17,10 @@ void free_value(ObThis*, OBDATA value);
 class OwnedOperand {
  public:
   OwnedOperand(ObThis* s, OBDATA value) : value(value), session_(s) {}
-  ~OwnedOperand() { free_value(session_, value); }
+  ~OwnedOperand() {
+    if (value.is_object()) value.mark = mark_owned;  // a call of the other operand may have held it meanwhile
+    free_value(session_, value);
+  }
   OwnedOperand(const OwnedOperand&) = delete;
   OwnedOperand& operator=(const OwnedOperand&) = delete;
   const OBDATA* operator->() const { return &value; }
