@@ -57,14 +57,18 @@ Rect Canvas::label(std::u16string_view words, Rect area, const Font& font, Color
   const TextLayout* layout = &layout_of(words, font, how, how.wrap ? area.width : 0);
   if (how.ellipsis && !how.wrap && layout->size().width > area.width) layout = &layout_of(words, font, how, area.width);
 
-  auto [width, height] = layout->size();
+  // A letter from another font, which may be taller, doesn't move the others of a single line.
+  const FontMetrics own = how.wrap ? FontMetrics() : metrics(font);
+  const int32_t width = layout->size().width, height = how.wrap ? layout->size().height : own.height;
   Rect place{area.x, area.y, width, height};
   if (how.align != Align::left) place.x += (area.width - width) >> (how.align == Align::center);
   if (how.vertical == VerticalAlign::middle) place.y += (area.height - height + 1) >> 1;
   if (how.vertical == VerticalAlign::bottom) place.y += area.height - height;
 
   // Wrapped lines are aligned within the width already; a single one may have been given the width to end in.
-  Point corner{how.wrap ? area.x : place.x - layout->lines()[0].bounds.x, place.y};
+  const TextLine& first = layout->lines()[0];
+  const Point corner =
+      how.wrap ? Point{area.x, place.y} : Point{place.x - first.bounds.x, place.y + own.ascent - first.baseline};
   std::optional<Clipped> clipped;
   if (place.intersection(area) != place) clipped.emplace(*this, area);
   text(*layout, corner, color);

@@ -58,6 +58,21 @@ TEST(TextLayout, WrappedLinesAreAlignedAndLeaveNothingOut) {
   EXPECT_EQ(next, text.size());
 }
 
+// Cells of a row stand on one line, whatever fonts their letters come from: the second letter is none of this face's.
+TEST(Label, ALetterFromAnotherFontMovesNoOther) {
+  const Font font{u"Liberation Sans", 96};
+  const auto top_of_first = [&](std::u16string_view text) {
+    Surface surface({200, 160});
+    surface.canvas().label(text, {0, 20, 200, 120}, font, {0, 0, 0, 255}, {.vertical = VerticalAlign::top});
+    for (int32_t y = 0; y < 160; ++y)
+      for (int32_t x = 0; x < 60; ++x)
+        if (surface.pixel({x, y}).alpha) return y;
+    return 160;
+  };
+  EXPECT_EQ(top_of_first(u"H\u0370"), top_of_first(u"H"));
+  EXPECT_LT(top_of_first(u"H"), 100);
+}
+
 // Forms are laid out for these.
 TEST(Fonts, TheDesktopsFaceHasItsMeasures) {
   for (auto [em, width, height] : {std::tuple{11.f, 6, 13}, {13.f, 7, 16}}) {

@@ -126,8 +126,11 @@ void Painter::paint_content(const Piece& piece) {
 // A line that belongs to another page is left out, not just clipped: readers of the file would find it twice.
 void Painter::paint_text(const Piece& piece) {
   const Rect inner = piece.inner();
-  const int32_t top = piece.lines_top();
+  const Font& font = piece.look.font;
+  const draw::FontMetrics measures = draw::metrics(font);
+  int32_t top = piece.lines_top();
   if (piece.lines) {
+    top += measures.ascent - piece.lines->lines()[0].baseline;  // level with the cells beside it, whatever its letters
     const Canvas::Clipped clipped(canvas_, piece.box.inset(1));
     const Rect seen = canvas_.clip();
     for (size_t index = 0; const draw::TextLine& line : piece.lines->lines()) {
@@ -138,9 +141,8 @@ void Painter::paint_text(const Piece& piece) {
     }
     return;
   }
-  const Font& font = piece.look.font;
   const bool mnemonic = piece.caption && !piece.cell;
-  const Rect line = Rect{inner.x, top, inner.width, draw::metrics(font).height}.intersection(piece.box);
+  const Rect line = Rect{inner.x, top, inner.width, measures.height}.intersection(piece.box);
   if (!on_this_page(line.y + line.height / 2)) return;
   canvas_.label(mnemonic && paper_ ? ui::without_mnemonic(piece.text) : piece.text, line, font, ink_of(piece),
                 {.align = piece.look.align,
