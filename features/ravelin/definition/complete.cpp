@@ -36,6 +36,17 @@ namespace {
 
 constexpr size_t most_fields = 32767;  // scripts count them in integers
 
+MaskType mask_type(uint16_t type) {
+  switch (type) {
+    case type_string: return MaskType::string;
+    case type_date: return MaskType::date;
+    case type_time: return MaskType::time;
+    case type_datetime: return MaskType::datetime;
+    case type_decimal: return MaskType::decimal;
+    default: return MaskType::numeric;
+  }
+}
+
 size_t place_of(const Block& block, Text path) {
   const Setting* setting = block.find(path);
   return setting && setting->at != nowhere ? setting->at : block.at;
@@ -168,6 +179,8 @@ void Completion::finish_field(Field& field) {
   if (!compiled && field.block->find(u"format"))
     mistake(place_of(*field.block, u"format"), u"'%s' is no format", format);
   field.format = compiled ? *compiled : *compile_format({}, field.type);
+  if (field.block->kind == Kind::column && field.block->choice<Editor>(u"editor") == Editor::mask)
+    field.mask = EditMask::compile(mask_type(field.type), field.block->text(u"mask"));
 }
 
 void Completion::compile_settings(Block& block) {

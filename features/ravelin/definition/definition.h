@@ -8,6 +8,7 @@
 
 #include "features/ravelin/definition/attributes.h"
 #include "platform/format/format.h"
+#include "platform/format/mask.h"
 #include "platform/text/text.h"
 #include "runtime/h/ravelin.h"
 
@@ -68,6 +69,7 @@ struct Field : ItemType {
   Text name;
   const Expression* formula = nullptr;
   DisplayFormat format;
+  std::shared_ptr<const EditMask> mask;  // of editor=mask; without a `format` it shows the value
   bool key = false, nullable = true, automatic = false, written = false;
   Kept initial;
   std::vector<std::pair<Kept, Text>> choices;  // values with their labels

@@ -215,6 +215,12 @@ std::u16string Calculator::format(int index) {
   const Field& field = definition_->field(index);
   const Value value = field.formula ? formula(index) : column(index);
   if (auto label = field.formula ? std::nullopt : store_.label_of(index + 1, value)) return std::move(*label);
+  if (field.mask && !field.block->find(u"format") && !field.block->formula(u"format")) {
+    if (is_null(value)) return {};
+    std::u16string text = field.mask->show(plain_text(value, field.type));
+    std::ranges::replace(text, EditMask::vacant, u' ');
+    return text;
+  }
   std::optional<DisplayFormat> computed;
   if (const Expression* picture = field.block->formula(u"format"))
     if (const Value text = run(*picture); !is_null(text)) computed = compile_format(get<Text>(text), field.type);

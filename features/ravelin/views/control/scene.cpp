@@ -87,7 +87,10 @@ void Viewer::add_strips(Scene& scene, const Stripe& stripe, int32_t y, Rect clip
     for (Piece piece : stripe.pieces) {
       piece.box = mirrored(piece.box.moved(x, y));
       if (!piece.box.intersects(strip.area)) continue;
-      if (right_to_left() && !piece.number)
+      // Numbers stay at the right, and so does what stands above them.
+      const bool heading = piece.caption && piece.cell && piece.editor < Editor::check &&
+                           is_numeric(scene.layout->definition->field(piece.field).type);
+      if (right_to_left() && !piece.number && !heading)
         piece.look.align = draw::Align(int(draw::Align::right) - int(piece.look.align));
       strip.stripe.pieces.push_back(std::move(piece));
     }

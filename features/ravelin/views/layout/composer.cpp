@@ -27,14 +27,20 @@ bool draw_component(const db::Bytes& bytes, Canvas& canvas, Rect box) {
   return draw && draw(bytes, canvas, box);
 }
 
-// Half a number is another number: it gets smaller, or isn't shown at all.
+// Half a number is another number: it gets smaller, or isn't shown at all. Letters on a screen are whole pixels wide,
+// so a text doesn't shrink as evenly as its font.
 void fit_number(Piece& piece) {
   const int32_t room = piece.inner().width;
   if (surely_fits(piece.text, piece.look.font, room)) return;
-  const int32_t width = width_of(piece.text, piece.look.font);
-  if (width <= room) return;
-  if (room < width * .6) piece.text = u"###";
-  else piece.look.font.height *= float(room - 1) / float(width);
+  const float whole = piece.look.font.height;
+  for (float part = 1; part >= .6F;) {
+    piece.look.font.height = whole * part;
+    const int32_t width = width_of(piece.text, piece.look.font);
+    if (width <= room) return;
+    part *= std::min(float(room - 1) / float(width), .97F);
+  }
+  piece.text = u"###";
+  piece.look.font.height = whole;
 }
 
 void wrap(Piece& piece) {
@@ -191,11 +197,7 @@ void Composer::fill_field(Piece& piece, const Item& item, Place place) {
       piece.drawing = [bytes = *bytes](Canvas& canvas, Rect box) {
         if (!draw_component(bytes, canvas, box.inset(2))) ui::look::placeholder(canvas, box.inset(2));
       };
-  if (!item.mask || field.block->find(u"format") || field.block->formula(u"format")) {
-    piece.text = calculator_.shown(item.field, place);
-  } else if (const Value value = calculator_.field(item.field, place); !is_null(value)) {
-    piece.text = item.mask->show(plain_text(value, field.type));
-  }
+  piece.text = calculator_.shown(item.field, place);
 }
 
 // Radio buttons stand below each other if there is the height for it.

@@ -19,17 +19,6 @@ bool is_text(const Item& item) {
   return kind == Kind::column || kind == Kind::formula || kind == Kind::label;
 }
 
-MaskType mask_type(uint16_t type) {
-  switch (type) {
-    case type_string: return MaskType::string;
-    case type_date: return MaskType::date;
-    case type_time: return MaskType::time;
-    case type_datetime: return MaskType::datetime;
-    case type_decimal: return MaskType::decimal;
-    default: return MaskType::numeric;
-  }
-}
-
 class Placer {
  public:
   Placer(const Layout& layout, const Band& band, const Attributes& get)
@@ -100,8 +89,7 @@ Item Placer::make(const Block& block) const {
   if (const auto field = std::ranges::find(fields, &block, &Field::block); field != fields.end())
     item.field = int(field - fields.begin());
   if (block.kind == Kind::column) item.editor = block.choice<Editor>(u"editor");
-  if (item.editor == Editor::mask)
-    item.mask = EditMask::compile(mask_type(definition_.field(item.field).type), block.text(u"mask"));
+  if (item.editor == Editor::mask) item.mask = definition_.field(item.field).mask;
   if (block.kind == Kind::label || block.kind == Kind::button) item.text = block.text(u"text");
   if (block.kind == Kind::picture) item.image = FN_ResCreateBitmap(layout_.session, block.text(u"file"));
   item.cell = !layout_.form && detail_ && item.field >= 0;
