@@ -161,6 +161,7 @@ TEST_F(ComponentHost, HostsAndClientsShowCertificates) {
   TearDown();
   start("Key='" + file("keys/stranger.pem") + "'");
   EXPECT_EQ(guest(ours + "-"), "[authority] 0\n[connected] 52\n");
+  EXPECT_EQ(guest(ours + "- n_silent"), "[authority] 0\n[connected] 52\n");
   EXPECT_EQ(guest(ours + "- n_decides"), "[authority] 0\n[/CN=stranger] 18\n[connected] 0\n");
 }
 

@@ -18,6 +18,7 @@
 #include "runtime/engine/engine.h"
 #include "runtime/h/feature.h"
 #include "runtime/objmgr/objects/objects.h"
+#include "runtime/objmgr/sessions/errors.h"
 #include "runtime/objmgr/sessions/sessions.h"
 #include "runtime/sysfuncs/arguments.h"
 #include "runtime/typedef/ids/types.h"
@@ -52,6 +53,9 @@ void set_property(std::u16string_view name, std::u16string_view value) {
   properties[std::u16string(name)] = value;
 }
 
+// The function of `sslcallback` itself has run. A script that calls it gets an error; whoever asks here gets no answer.
+thread_local bool unanswered = false;
+
 // What the function of a new object of the registered class answers; nothing without one, or after an exception.
 std::optional<OBDATA> ask(std::u16string_view function, std::span<const OBDATA> arguments) {
   ObThis* s = nullptr;
@@ -64,11 +68,13 @@ std::optional<OBDATA> ask(std::u16string_view function, std::span<const OBDATA> 
   const RtLevelGuard level(s);
   const KeptValue object(s, rt_create_obinst(s, class_name));
   std::optional<OBDATA> answer;
+  unanswered = false;
   if (object.value.object && !s->engine.pending_exception) {
     const uint32_t status =
         rtRoutineExecByName(s, {object.value.object, {}}, function, arguments, {.check_arguments = true});
     if (status == call_ran && !s->engine.pending_exception) answer = ot_own_value(s, node_borrowed(*rtReturnValGet(s)));
     rtReturnValFree(s);
+    if (unanswered && s->engine.pending_exception) rt_take_exception(s);
   }
   if (object.value.object) ob_let_go(s, object.value.object);
   return answer;
@@ -155,8 +161,7 @@ int32_t set_global_property(ObThis* s, std::u16string_view name, const std::u16s
 }
 
 int32_t answer(ObThis* s, const OBDATA& value) { return Arguments(s).answer(value); }
-// A class that doesn't override the function has no answer of its own.
-int32_t no_answer(ObThis* s, const OBDATA& value) { return answer(s, value), 0; }
+int32_t no_answer(ObThis* s, const OBDATA& value) { return unanswered = true, answer(s, value), 0; }
 
 }  // namespace
 
