@@ -126,8 +126,9 @@ bool View::editing_key(Key key) {
 
 bool View::on_key(Key key) {
   if (is_part) start_timer(settle_timer, settle_delay);  // in a pause, what was typed goes into the grid's definition
+  // The grid runs its event for the key and asks the window, as it does for keys that it doesn't use itself.
   const bool leads_away = (key.code == key_tab && !key.with.control) || key.code == key_escape;
-  if (is_part && leads_away && parent()) return key_used_ = true, parent()->send(WM_KEYDOWN, key.code), true;
+  if (is_part && parent() && (parent()->send(WM_KEYDOWN, key.code) || leads_away || ended())) return key_used_ = true;
   // The character of a key comes whatever is answered here.
   const bool refused = tell(key_pressed, key.code) != 0;
   key_used_ = refused;
