@@ -137,13 +137,17 @@ std::string error_page() {
 #include "platform/text/messages.def"
 #undef MESSAGE
   };
+  const std::string table = "\n\n| Number | Text |\n| --- | --- |\n";
   std::string page = made +
                      "# Runtime errors\n\nEach is thrown as a [runtimeerror](runtimeerror.md) with this `number`. " +
-                     "`%s` stands for a name.\n\n| Number | Text |\n| --- | --- |\n";
+                     "`%s` stands for a name." + table;
   for (const auto& [id, message] : messages) {
     std::string text = message;
     std::ranges::replace(text, '\n', ' ');
-    if (id > 20500 && id < 20700) page += "| " + std::to_string(id - 20500) + " | " + text + " |\n";
+    if (id == 25000) page += "\nThe numbers of these mostly belong to others, too; the text tells them apart." + table;
+    const int number = id < 25000 ? id - 20500 : id - 24999;
+    const bool raised = (id > 20500 && id < 20700) || (id >= 25000 && id < 25008) || id == 25708;
+    if (raised) page += "| " + std::to_string(number) + " | " + text + " |\n";
   }
   return page;
 }
