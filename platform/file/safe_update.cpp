@@ -126,6 +126,7 @@ FileReplacement::FileReplacement(const std::string& path, int old, unsigned perm
   static std::atomic<unsigned> last;
   struct stat status;
   if (replaces_ && ::fstat(old, &status) != 0) fail(errno, path_);
+  if (replaces_ && !S_ISREG(status.st_mode)) fail(EINVAL, path_);  // nobody would get a device or pipe back
   if (!replaces_ && ::lstat(path_.c_str(), &status) == 0) fail(EEXIST, path_);
   draft_ = folder_of(path_) + "." + path_.substr(path_.rfind('/') + 1) + ".new";
   // While the lock on the old version is held, the name of the draft is ours too: what a killed writer left goes.

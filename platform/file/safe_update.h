@@ -41,9 +41,9 @@ void make_runnable_like(int from, int to);           // for those who may read i
 // A new version of a file, written beside it. Without commit() the old one stays.
 class FileReplacement {
  public:
-  // `old` is the open and locked file that is to be replaced; the new version keeps its permissions. Without it there
-  // must be no such file yet, neither now nor at commit(): errc::file_exists; it has `permissions` from the start, less
-  // those that the user never gives.
+  // `old` is the open and locked file that is to be replaced; the new version keeps its permissions. A device or pipe
+  // is never replaced: errc::invalid_argument. Without `old` there must be no such file yet, neither now nor at
+  // commit(): errc::file_exists; it has `permissions` from the start, less those that the user never gives.
   explicit FileReplacement(const std::string& path, int old = -1, unsigned permissions = 0666);
   ~FileReplacement();
   FileReplacement(const FileReplacement&) = delete;

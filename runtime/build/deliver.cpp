@@ -77,8 +77,11 @@ bool has_sources(const std::string& path) try {
 // A file that takes its place when it is whole.
 class Draft {
  public:
-  // It never takes the place of a library with sources.
+  // It never takes the place of a library with sources, nor of a device.
   explicit Draft(const std::u16string& output) : output_(native_path(output)), path_(output_ + ".new") {
+    std::error_code missing;
+    if (std::filesystem::exists(output_, missing) && !std::filesystem::is_regular_file(output_, missing))
+      throw LibraryError(LibraryStatus::failed, output_ + " is no file, so nothing can take its place");
     if (has_sources(output_))
       throw LibraryError(LibraryStatus::failed, output_ + " has sources, which a build would lose");
     drop();

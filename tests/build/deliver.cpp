@@ -1,6 +1,7 @@
 // Programs and libraries as they are given away.
 #include "runtime/build/deliver.h"
 
+#include <sys/stat.h>
 #include <sys/wait.h>
 
 #include <fstream>
@@ -207,6 +208,11 @@ TEST_F(Deliver, WhatIsRefused) {
   EXPECT_FALSE(build(wrong, {app, more}));
   EXPECT_EQ(entries(app), before) << "the sources are still there";
   EXPECT_NE(messages.find("Create of executable file failed\n"), std::string::npos) << messages;
+
+  wrong.output = folder.file("pipe");
+  ASSERT_EQ(::mkfifo(to_utf8(wrong.output).c_str(), 0600), 0);
+  EXPECT_FALSE(build(wrong, {app, more}));
+  EXPECT_TRUE(std::filesystem::is_fifo(to_utf8(wrong.output)));
 
   ASSERT_TRUE(build(request(), {app, more}));
   wrong = request();

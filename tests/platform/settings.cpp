@@ -2,6 +2,7 @@
 #include "platform/settings/settings.h"
 
 #include <signal.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -59,6 +60,10 @@ TEST_F(SettingsTest, ChangesOneLineOfAnIniFile) {
   }
   EXPECT_FALSE(ini_set(folder + "/none.ini", u"a", u"k", u"2"));
   EXPECT_FALSE(std::filesystem::exists(folder + "/none.ini"));
+  const std::string pipe = folder + "/pipe";  // a device, to those who may replace one
+  ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
+  EXPECT_FALSE(ini_set(pipe, u"a", u"k", u"2"));
+  EXPECT_TRUE(std::filesystem::is_fifo(pipe));
 }
 
 TEST_F(SettingsTest, KeepsRegistryValuesAsTheyWere) {
