@@ -179,6 +179,13 @@ end subroutine)");
         0}},
       {"full >/dev/full", {"", 1}}};
   for (const auto& [arguments, expected] : cases) EXPECT_EQ(run(arguments), expected);
+
+  const std::u16string module = folder.file("out/app.dll");  // without its libapp.so
+  std::filesystem::copy(to_utf8(app), to_utf8(module));
+  OB_BUILD_REQUEST beside = request();
+  beside.separate = {module};
+  ASSERT_TRUE(build(beside, {module})) << messages;
+  EXPECT_EQ(run(""), (Run{"Error opening DLL library " + to_utf8(module) + " for external function\n", 1}));
 }
 
 TEST_F(Deliver, ProgramThatCarriesItsObjects) {

@@ -276,6 +276,7 @@ bool begin_hosted_run(ObThis* s, const ApplicationRun& run, OB_CLASS_HNDL& type)
   rt_start_run(s);
   if (!s->app_info) return false;
   if (!open_application(s, run.library, run.application, type)) return tell_why_not_loaded(s, run.application), false;
+  if (s->engine.pending_exception) return rt_handle_uncaught_exception(s), false;  // such as missing machine code
   ob_register_main_session(s, type);
   AppInfo& app = *s->app_info;
   app.hostClass = s->appl_class;
@@ -398,7 +399,9 @@ int32_t FN_RunExecutableEx(const ExecutableRecord& record) {
   FN_Init(s, false);
   int32_t result = 1;  // unless there is an application
   const OB_CLASS_HNDL type = ob_init_executable(s, record.path);
-  if (handle_class(type) != no_class) {
+  if (s->engine.pending_exception) {  // such as missing machine code
+    rt_handle_uncaught_exception(s);
+  } else if (handle_class(type) != no_class) {
     ob_register_main_session(s, type);
     rt_start_run(s);
     s->app_info->runFlags |= 2;
@@ -413,8 +416,6 @@ int32_t FN_RunExecutableEx(const ExecutableRecord& record) {
     ob_destroy_process_mgr(s);
     rt_stop_run(s);
     result = exit_value(s, value);
-  } else if (s->engine.pending_exception) {
-    rt_handle_uncaught_exception(s);
   }
   FN_Uninit(s);
   ob_mgr_terminate(s);
