@@ -231,8 +231,12 @@ double rest_of(double x, double y) {
 }
 
 OBDATA modulo(ObThis* s, const Operands& o) {
-  if (o[0]->is_null() || o[1]->is_null()) return node_null(type_double);
-  if (o[1]->d == 0) return rt_error(s, err_divide_by_zero), node_double(o[0]->d);
+  OBDATA result = node_double(o[0]->d);
+  if (o[0]->is_null() || o[1]->is_null()) {  // the number stays, as a null 0 can't be a divisor
+    result.flags |= flag_null;
+    return result;
+  }
+  if (o[1]->d == 0) return rt_error(s, err_divide_by_zero), result;
   return node_double(rest_of(o[0]->d, o[1]->d));
 }
 

@@ -428,8 +428,11 @@ uint16_t Decoder::slot_of(size_t i) {
   if (o.where == Operand::number || o.where == Operand::constant) {
     const OBDATA value =
         o.where == Operand::constant ? o.node : make_node(uint32_t(o.value), flags_of_type(o.type), o.type);
-    const int hidden = hidden_slot(value);
-    if (hidden >= 0) return uint16_t(hidden);
+    if (const int hidden = hidden_slot(value); hidden >= 0) {
+      o.where = Operand::frame;
+      o.slot = uint16_t(hidden);
+      o.of_variable = true;  // other instructions read it, too
+    }
   }
   if (o.narrow || (o.where != Operand::frame && o.where != Operand::temporary)) to_temporary(i);
   return o.slot;

@@ -191,7 +191,8 @@ void Decoder::subscript_of_several(const uint16_t* op) {
   const uint32_t lower = uint32_t(top(1).value), stride = operand32(op);
   const int32_t upper = top().value;
   const uint16_t to = own_slot(result), before = earlier ? slot_of(result) : 0;
-  const uint16_t from = upper <= INT16_MAX ? low_bits_of(subscript) : slot_of(subscript);  // a negative one is too large
+  const bool low_bits_tell = int32_t(lower) >= 0 && upper <= INT16_MAX;  // a negative subscript is too large then
+  const uint16_t from = low_bits_tell ? low_bits_of(subscript) : slot_of(subscript);
   emit(ins_SUBSCRIPT, off(to), off(from), off(before), last);
   emit_pointer(reinterpret_cast<const void*>(uint64_t(stride) << 32 | lower));
   code_.code.back().c = upper;

@@ -185,7 +185,7 @@ OBDATA* target_place(ObThis* s, const Slot& target) {
   if (target.node.is_reference()) return target.node.ref ? ot_ref_place(s, *target.node.ref) : nullptr;
   if (target.node.mark == mark_place) return target.node.place;
   const uint64_t item = target.payload.head;
-  return target.node.is_array() && target.node.array && item <= ScriptArray::max_items
+  return target.node.is_array() && target.node.array && item < INT32_MAX  // above: no item, after an error
              ? ot_array_index(s, *target.node.array, uint32_t(item))
              : nullptr;
 }
