@@ -339,11 +339,10 @@ bool item_reference(ObThis* s, const Ins* ip, Slot* base) {
     const uint32_t field = field_of(s, ip, object);
     const bool exists = !s->engine.pending_exception && (object->isNonLocal() || field < object->getNumFields());
     if (exists) ref = ot_build_field_item_refpak(s, object, field, uint32_t(i) - 1, true);
-  } else if (!of_field) {
-    OBDATA* array = !owner.is_reference()              ? &owner
-                    : owner.ref && owner.ref->target.u ? ot_ref_place(s, *owner.ref)
-                                                       : nullptr;
-    if (array && array->is_array() && array->array) ref = ot_build_item_refpak(s, *array, uint32_t(i) - 1);
+  } else if (!of_field && owner.is_reference()) {
+    if (owner.ref) ref = ot_build_item_refpak(s, *owner.ref, uint32_t(i) - 1);
+  } else if (!of_field && owner.is_array() && owner.array) {
+    ref = ot_build_item_refpak(s, owner, uint32_t(i) - 1);
   }
   slot_at(base, ip->a).node = ref ? node_reference(ref, ref->flags, ref->type, ref->group) : OBDATA{};
   return ref || s->engine.pending_exception || rt_error(s, of_field ? err_null_object : err_subscript);

@@ -151,8 +151,8 @@ int32_t ot_convert_any(ObThis* s, OT_EXPR_STACK_SLOT& slot, OB_CLASS_HNDL type) 
   if (value.type == type_void) return rt_error(s, err_no_return_value);
 
   if (value.is_object() && object) {
-    if (!value.object || value.is_null()) return 1;
-    if (object_is_a(s, value.object, type)) {
+    if (value.is_null() || (!value.object && !(flags & flag_autoinstantiate))) return 1;
+    if (value.object && object_is_a(s, value.object, type)) {
       if ((value.flags | flags) & flag_autoinstantiate) slot.node.object = ob_copy_rtinst(s, value.object);
       return 1;
     }

@@ -89,6 +89,17 @@ RefPackage* ot_build_field_item_refpak(ObThis* s, OB_OBJECT_BASE* object, uint32
   return r;
 }
 
+// In a field it may end with the object, which the new package must hear of, too.
+RefPackage* ot_build_item_refpak(ObThis* s, RefPackage& array, uint32_t item) {
+  if (names_field(array) && !array.target.object) return nullptr;
+  OBDATA* const place = ot_ref_place(s, array);
+  if (!place || !place->is_array() || !place->array) return nullptr;
+  if (array.kind != RefPackage::a_field) return ot_build_item_refpak(s, *place, item);
+  RefPackage* r = ot_build_field_item_refpak(s, array.target.object, array.field, item, true);
+  r->notify = array.notify;
+  return r;
+}
+
 void ot_take_out_refpak(RefPackage& r) {
   if (!std::exchange(r.in_slot, false) || !r.target.object) return;
   --r.target.object->holder_count;

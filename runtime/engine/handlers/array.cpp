@@ -106,24 +106,25 @@ int32_t item_to_store(ObThis* s, Slot* top, const uint16_t*) {
   return 1;
 }
 
-// The variable that has this array: one of the running routine, one that it got by reference, or one of a group.
-OBDATA* variable_with(ObThis* s, const ScriptArray* array) {
+// For an item of the variable that has this array: one of the running routine, one that it got by reference, or one of
+// a group. Null when none has it.
+RefPackage* package_with(ObThis* s, const ScriptArray* array, uint32_t item) {
   const auto has_it = [array](const OBDATA* v) {
     return v && v->is_array() && !v->is_reference() && v->array == array;
   };
   const Frame& frame = *s->engine.frame;
   for (uint16_t slot : frame.routine->frame.variable_slot) {
     if ((frame.routine->frame.initial[slot - 1].flags & mode_mask) == mode_readonly) continue;  // only looks at it
-    OBDATA* variable = &frame.base[slot].node;
-    if (variable->is_reference() && variable->is_array() && variable->ref) {
-      RefPackage& ref = *variable->ref;
-      variable = ref.kind == RefPackage::a_node || ref.target.object ? ot_ref_place(s, ref) : nullptr;
-    }
-    if (has_it(variable)) return variable;
+    OBDATA& variable = frame.base[slot].node;
+    if (has_it(&variable)) return ot_build_item_refpak(s, variable, item);
+    if (!variable.is_reference() || !variable.is_array() || !variable.ref) continue;
+    RefPackage& ref = *variable.ref;
+    if ((ref.kind == RefPackage::a_node || ref.target.object) && has_it(ot_ref_place(s, ref)))
+      return ot_build_item_refpak(s, ref, item);
   }
   for (GroupSlot& group : s->group_table)
     for (LookupEntry& variable : group.shared)
-      if (has_it(&variable.node)) return &variable.node;
+      if (has_it(&variable.node)) return ot_build_item_refpak(s, variable.node, item);
   return nullptr;
 }
 
@@ -131,12 +132,11 @@ OBDATA* variable_with(ObThis* s, const ScriptArray* array) {
 int32_t item_package(ObThis* s, Slot* top, const uint16_t*) {
   Slot& array = top[-2];
   const uint32_t index = index_of(top[-1]);
-  OBDATA* variable = array.node.is_array() && index != no_item ? variable_with(s, array.node.array) : nullptr;
-  if (!variable) {
+  RefPackage* ref = array.node.is_array() && index != no_item ? package_with(s, array.node.array, index) : nullptr;
+  if (!ref) {
     if (!s->engine.pending_exception) rt_error(s, err_subscript);
     return 0;
   }
-  RefPackage* ref = ot_build_item_refpak(s, *variable, index);
   drop_temporary(s, array, false);
   array.node = node_reference(ref, ref->flags, ref->type, ref->group);
   return 1;

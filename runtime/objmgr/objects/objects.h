@@ -1,5 +1,9 @@
 // Objects in places: creating them, holding them, letting go of them. The value stack only counts what it holds.
 #pragma once
+#ifdef __SANITIZE_ADDRESS__
+#include <sanitizer/asan_interface.h>
+#endif
+
 #include "runtime/h/object.h"
 #include "runtime/h/session.h"
 
@@ -100,12 +104,24 @@ void each_instance(const SessionClass& type, Visit&& visit) {
   }
 }
 
+// The address sanitizer reports whoever still looks at the fields of an object that is gone.
+inline void allow_fields(OB_OBJECT_LOCAL* o, bool allowed) {
+#ifdef __SANITIZE_ADDRESS__
+  const size_t size = o->type->instance_size - sizeof *o;
+  if (allowed) __asan_unpoison_memory_region(o->fields(), size);
+  else __asan_poison_memory_region(o->fields(), size);
+#else
+  (void)o, (void)allowed;
+#endif
+}
+
 // An instance whose fields hold nothing to be relied on.
 inline OB_OBJECT_LOCAL* take_blank_instance(ObThis* s, SessionClass& type) {
   if (!type.free_list) [[unlikely]]
     add_slab(s, type);
   OB_OBJECT_LOCAL* o = type.free_list;
   type.free_list = static_cast<OB_OBJECT_LOCAL*>(o->parent.object);
+  allow_fields(o, true);
   o->parent.object = nullptr;
   o->holder_count = o->counted_holders = 0;
   o->used = o->stacked = o->no_destructor = false;
@@ -132,6 +148,7 @@ inline OB_OBJECT_LOCAL* take_instance(ObThis* s, SessionClass& type) {
 // Back to the free list. Its fields own nothing and nobody refers to it any more.
 inline void recycle_instance(OB_OBJECT_LOCAL* o) {
   SessionClass& type = *o->type;
+  allow_fields(o, false);
   o->live = false;
   o->parent.object = type.free_list;
   type.free_list = o;
