@@ -149,6 +149,9 @@ void ob_start_run(ObThis* s) {
 void ob_stop_run(ObThis* s) {
   s->request_queue->cancelAll();
   tell_features(s, &FeatureState::run_ends);
+  if (s->engine.pending_exception) {
+    const RtLevelGuard level(s);  // tells the error while its object is there
+  }
   ob_reset_locked_groups(s);
   ob_clear_unlocked_groups(s);
   s->request_queue->cancelAll();  // what destructors have posted isn't for the next run
