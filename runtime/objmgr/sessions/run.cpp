@@ -130,6 +130,12 @@ OB_OBJECT_BASE* ob_get_global_object(ObThis* s, std::u16string_view name) {
 
 namespace {
 
+// The global variable of the class's own name gets the object; in a damaged group it may be of another type.
+void fill_own_variable(ObThis* s, OB_OBJECT_BASE* object, std::u16string_view class_name) {
+  OBDATA* const variable = ob_get_global_var_data(s, class_name);
+  if (variable && variable->is_object()) ot_assign_lvalue_obinst(s, *variable, object);
+}
+
 void release(ObThis* s, OBDATA& place) {
   if (place.object) ob_clear_instance_ref(s, &place);
 }
@@ -179,9 +185,10 @@ bool FN_CreateApplicationObject(ObThis* s, OB_CLASS_HNDL type) {
   {
     const RtLevelGuard level(s);
     application = ob_create_object(s, type);
-    if (application) ++application->holder_count;
-    OBDATA* variable = application ? ob_get_global_var_data(s, application->getClassName()) : nullptr;
-    if (variable) ot_assign_lvalue_obinst(s, *variable, application);
+    if (application) {
+      ++application->holder_count;
+      fill_own_variable(s, application, application->getClassName());
+    }
   }
   if (!application) {
     app.active = app.restart = false;
@@ -324,7 +331,7 @@ bool open_alone(ObThis* s, std::u16string_view window_class) {
   OB_OBJECT_BASE* const window = kept.value.object;
   if (!window) return false;
   if (ob_get_obinst_system_class(s, window) == ids::type::window) {
-    if (OBDATA* variable = ob_get_global_var_data(s, window_class)) ot_assign_lvalue_obinst(s, *variable, window);
+    fill_own_variable(s, window, window_class);
     if (OBDATA* kind = window->getFieldRef(ids::window::windowtype); kind->u == child) kind->u = popup;
     if (desktop->open_window(s, window, 0) == 1) return true;
   }
