@@ -322,7 +322,10 @@ bool ob_build_proto_vtable(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& entr
     if (p.is_event() && p.event_id != none && p.routine != none) map_event(entry.event_map, p.event_id, p.slot);
   }
   header.slots = uint16_t(entry.vtable.size());
-  if (entry.runtime) entry.runtime->targets.clear();
+  if (entry.runtime) {
+    entry.runtime->has_targets = false;
+    entry.runtime->targets.clear();
+  }
   return true;
 }
 

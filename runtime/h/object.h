@@ -148,7 +148,8 @@ class OB_RUNTIME_CLASS {
   uint16_t depth = 0;
   OB_RUNTIME_CLASS* parent = nullptr;
   std::u16string name;
-  std::vector<CallTarget> targets;  // by slot
+  std::vector<CallTarget> targets;  // by slot; made with the first use, in whichever thread
+  std::atomic<bool> has_targets = false;
   const OBDATA* image() const { return entry->image.data(); }
   uint32_t field_count() const { return uint32_t(entry->image.size()); }
 

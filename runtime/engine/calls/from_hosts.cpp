@@ -13,7 +13,7 @@
 namespace kx {
 
 CallTarget* find_target(OB_RUNTIME_CLASS& type, uint16_t slot) {
-  if (type.targets.empty()) prepare_targets(type);
+  if (!type.has_targets.load(std::memory_order_acquire)) prepare_targets(type);
   return slot < type.targets.size() ? &type.targets[slot] : nullptr;
 }
 

@@ -314,9 +314,11 @@ void DecodedHolder::clear() { delete routine.exchange(nullptr); }
 
 void prepare_targets(OB_RUNTIME_CLASS& type) {
   std::lock_guard lock(decoding);
-  if (type.targets.size() == type.entry->vtable.size()) return;  // others may be reading them
-  type.targets = std::vector<CallTarget>(type.entry->vtable.size());
-  for (CallTarget& t : type.targets) t.type = &type;
+  if (type.targets.size() != type.entry->vtable.size()) {  // else others may be reading them
+    type.targets = std::vector<CallTarget>(type.entry->vtable.size());
+    for (CallTarget& t : type.targets) t.type = &type;
+  }
+  type.has_targets.store(true, std::memory_order_release);
 }
 
 Entered rt_execute_routine(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object, Slot* slot0, uint32_t count) {
