@@ -1,7 +1,6 @@
 #include "runtime/objmgr/sessions/run.h"
 
-#include <filesystem>
-
+#include "platform/file/program.h"
 #include "platform/file/whole_file.h"
 #include "platform/settings/settings.h"
 #include "runtime/classes/classes.h"
@@ -430,9 +429,8 @@ int32_t FN_RunExecutableEx(const ExecutableRecord& record) {
 }
 
 int32_t FN_RunExecutable(std::span<char* const> arguments) {
-  std::error_code unknown;
-  const std::u16string path = to_utf16(std::filesystem::read_symlink("/proc/self/exe", unknown).string());
-  return status_after_output(FN_RunExecutableEx({.path = path, .command_line = command_line_of(arguments)}));
+  return status_after_output(
+      FN_RunExecutableEx({.path = to_utf16(program_path()), .command_line = command_line_of(arguments)}));
 }
 
 std::u16string command_line_of(std::span<const char* const> words) {
