@@ -2,6 +2,7 @@
 
 #include "platform/file/program.h"
 #include "platform/file/whole_file.h"
+#include "platform/memory/reserve.h"
 #include "platform/settings/settings.h"
 #include "runtime/classes/classes.h"
 #include "runtime/classes/info.h"
@@ -32,6 +33,7 @@ constexpr std::u16string_view default_application = u"__kx_default_application";
 // ---- Creating a runtime
 
 void rt_init() {
+  put_memory_by();
   // A zone whose file can't be opened at first use would be UTC for good.
   [[maybe_unused]] static const bool zone_read = (::tzset(), true);
   if (const std::string page = to_utf8(get_setting(u"intl", u"sCodePage", {})); !page.empty()) {
