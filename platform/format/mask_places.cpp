@@ -225,7 +225,7 @@ class DateMask : public PlacesMask {
   // Without a value it begins at the present.
   Text spin(View shown, size_t caret, int direction, const Spin& spin) const override {
     DateTime value, limit;
-    value = read(whole(shown), value, spin.before) ? moved(value, part_near(caret), direction * spin.increment)
+    value = read(whole(shown), value, spin.before) ? moved(value, part_near(caret), int64_t(direction) * spin.increment)
                                                    : datetime_now();
     const auto [least, most] = split(spin.limits, u';');
     if (parse(limit, least) && order(value) < order(limit)) value = limit;
@@ -414,24 +414,23 @@ class DateMask : public PlacesMask {
   }
 
   // Days and months carry into the year; a part of the time goes round by itself.
-  static DateTime moved(DateTime value, const Part& part, int by) {
+  static DateTime moved(DateTime value, const Part& part, int64_t by) {
     const auto round = [](int64_t number, int count) { return int((number % count + count) % count); };
     switch (part.is) {
-      case Is::day: return date_add_days(value, by);
+      case Is::day: return date_add_days(value, int(std::clamp<int64_t>(by, INT32_MIN, INT32_MAX)));
       case Is::month: return add_months(value, by);
       case Is::year: return add_months(value, by * 12);
       case Is::hour: value.hour = uint8_t(round(value.hour + by, 24)); break;
       case Is::minute: value.minute = uint8_t(round(value.minute + by, 60)); break;
       case Is::second: value.second = uint8_t(round(value.second + by, 60)); break;
       case Is::half: value.hour = uint8_t(round(value.hour + 12, 24)); break;
-      default:
-        value.microseconds = uint32_t(round(value.microseconds + int64_t(by) * power_of_ten(6 - part.size), 1'000'000));
+      default: value.microseconds = uint32_t(round(value.microseconds + by * power_of_ten(6 - part.size), 1'000'000));
     }
     return value;
   }
 
-  static DateTime add_months(const DateTime& v, int by) {
-    const int months = std::clamp((v.year + 1900) * 12 + v.month + by, 12, 9999 * 12 + 11);
+  static DateTime add_months(const DateTime& v, int64_t by) {
+    const auto months = int(std::clamp<int64_t>((v.year + 1900) * 12 + v.month + by, 12, 9999 * 12 + 11));
     DateTime result;
     int day = v.day;
     while (!datetime_set(result, months / 12, months % 12 + 1, day, v.hour, v.minute, v.second, int(v.microseconds)))
