@@ -11,13 +11,24 @@ namespace {
 bool is_digit(char16_t c) { return unsigned(c - u'0') < 10; }
 bool is_separator(char16_t c) { return c == u'/' || c == u'-' || c == u'.' || c == u','; }
 
-// The number of the name, from 1, that a word stands for: the whole name or its beginning.
+// The number of the name, from 1, that a word stands for: the name as it is in any of the lists, or the beginning of
+// one, three letters or more.
 template <size_t N>
-int find_name(const std::array<std::u16string, N>& names, size_t shortest, std::u16string_view word) {
-  if (word.size() < shortest) return 0;
-  for (size_t i = 0; i < N; ++i)
-    if (same_name(std::u16string_view(names[i]).substr(0, word.size()), word)) return int(i + 1);
+int find_name(std::u16string_view word, std::initializer_list<const std::array<std::u16string, N>*> lists) {
+  if (word.empty()) return 0;
+  for (const auto* names : lists)
+    for (size_t i = 0; i < N; ++i)
+      if (same_name((*names)[i], word)) return int(i + 1);
+  if (word.size() < 3) return 0;
+  for (const auto* names : lists)
+    for (size_t i = 0; i < N; ++i)
+      if (same_name(std::u16string_view((*names)[i]).substr(0, word.size()), word)) return int(i + 1);
   return 0;
+}
+
+const DisplaySettings& english() {
+  static const DisplaySettings settings;
+  return settings;
 }
 
 struct Part {
@@ -66,10 +77,8 @@ struct Scanner {
 bool Scanner::date_part(Part& part) {
   if (is_digit(peek())) return number(part, 4);
   const DisplaySettings& settings = display_settings();
-  static const DisplaySettings english;
   const std::u16string_view name = word();
-  part = {find_name(settings.months, settings.short_name, name)};
-  if (part.value == 0) part = {find_name(english.months, english.short_name, name)};
+  part = {find_name(name, {&settings.months, &settings.months_alone, &settings.short_months, &english().months})};
   return part.value != 0;
 }
 
@@ -82,7 +91,7 @@ bool Scanner::date(int& year, int& month, int& day) {
   const DisplaySettings& settings = display_settings();
   skip_blanks();
   const size_t begin = at;
-  if (find_name(settings.days, settings.short_name, word()) != 0) {
+  if (find_name(word(), {&settings.days, &settings.short_days, &english().days}) != 0) {
     separator();
   } else {
     at = begin;

@@ -256,15 +256,15 @@ void format_number(std::u16string& text, const DisplayFormat& format, const Numb
 
 void write_part(std::u16string& text, const Picture::Item& item, const DateTime& value, bool half_days) {
   const DisplaySettings& settings = display_settings();
-  const size_t name_length = item.count == 3 ? settings.short_name : text.npos;
   const size_t digits = std::min<size_t>(item.count, 2);
   switch (item.is) {
     case Is::day:
       if (item.count <= 2) return append_number(text, value.day, digits);
-      return void(text.append(settings.days[size_t(date_weekday(value))], 0, name_length));
+      return void(text += (item.count == 3 ? settings.short_days : settings.days)[size_t(date_weekday(value))]);
     case Is::month:
       if (item.count <= 2) return append_number(text, value.month + 1u, digits);
-      return void(text.append(settings.months[value.month], 0, name_length));
+      if (item.count == 3) return void(text += settings.short_months[value.month]);
+      return void(text += (item.option ? settings.months_alone : settings.months)[value.month]);
     case Is::year: {
       const unsigned year = unsigned(value.year + 1900);
       return item.count <= 2 ? append_number(text, year % 100, 2) : append_number(text, year, 4);

@@ -145,7 +145,8 @@ class DateMask : public PlacesMask {
   explicit DateMask(MaskType type) : type_(type) {}
 
   bool read(View mask) {
-    if (mask.empty()) mask = type_ == MaskType::date ? u"[date]" : type_ == MaskType::time ? u"[time]" : u"[date] [time]";
+    if (mask.empty())
+      mask = type_ == MaskType::date ? u"[date]" : type_ == MaskType::time ? u"[time]" : u"[date] [time]";
     const std::optional<DisplayFormat> format = compile_datetime_format(mask);
     if (!format) return false;
     half_days_ = format->picture->sections[0].half_days;
@@ -211,8 +212,8 @@ class DateMask : public PlacesMask {
     const bool of_date = item.is == Is::day || item.is == Is::month || item.is == Is::year;
     if (type_ == (of_date ? MaskType::time : MaskType::date)) return false;
     if (item.is == Is::month && item.count == 3) {
-      part.names.assign(settings.months.begin(), settings.months.end());
-      part.size = settings.short_name;
+      part.names.assign(settings.short_months.begin(), settings.short_months.end());
+      part.size = std::ranges::max(part.names, {}, &std::u16string::size).size();
     } else if (item.is == Is::half) {
       part.size = item.option ? 1 : std::max({settings.am.size(), settings.pm.size(), size_t(1)});
     }

@@ -270,6 +270,7 @@ SmiError dkx_execute_web_request(std::shared_ptr<SMI_CONNECTION> connection, con
                                  SMIMSG_READER& in) {
   const auto request = std::make_shared<WebRequest>(connection, message);
   const SmiError error = request->read(in);
+  if (SmiError full = connection->enter(u"The gateway"); full.failed()) return full;
   if (error.failed()) request->sendError(format_text(u"Error reading message '%s'", error.text));
   else if (!(request->session = connection->listener->createSession()) || request->session->addRequest(request) < 0)
     request->refuseClass();
