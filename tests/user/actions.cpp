@@ -230,6 +230,7 @@ USER_FUNCTION(user_manage) {
   user.settle();
   Event event{Event::configure, top->handle(), Inside::content(*top)};
   if (action == "close") event.kind = Event::close;
+  else if (action == "end") event.kind = Event::may_end;
   else if (action == "enter") event.kind = Event::focus_in;
   else if (action == "leave") event.kind = Event::focus_out;
   else if (action == "minimize") event.code = int32_t(display::State::minimized);
