@@ -254,6 +254,10 @@ void hide_windows_of(const ClientRef& client) {
   std::erase_if(pictures, [&](const auto& entry) { return entry.second.client == client; });
 }
 
+bool shows_windows(const ClientRef& client) {
+  return std::ranges::any_of(windows, [&](const auto& w) { return w->client == client && !w->is_popup(); });
+}
+
 void apply_patch(const ClientRef& client, WindowId id, const Patch& patch) {
   const Rect r = patch.place;
   Window* w = find_window(id);
