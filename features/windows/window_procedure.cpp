@@ -7,6 +7,7 @@
 #include "features/windows/keyboard.h"
 #include "features/windows/scrolling.h"
 #include "features/windows/sheets.h"
+#include "platform/file/program.h"
 #include "platform/settings/settings.h"
 #include "platform/toolkit/desktop.h"
 #include "platform/toolkit/frames/mdi_client.h"
@@ -49,8 +50,7 @@ int32_t activated(WindowRecord& w, const Message& m) {
 // A setting in the INI file that has the program's name.
 bool yields_to_disabled_windows() {
   static const bool yields = [] {
-    std::error_code unknown;
-    const std::string path = std::filesystem::read_symlink("/proc/self/exe", unknown).replace_extension("ini");
+    const std::string path = std::filesystem::path(program_path()).replace_extension("ini");
     return ini_get_int(path, u"KXWnd", u"KX_ACTIVATE_WND", 0) != 0;
   }();
   return yields;
