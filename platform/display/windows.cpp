@@ -296,6 +296,10 @@ void report_places() {
   for (const auto& w : windows) settle(*w, request_echo);
 }
 
+bool shows_windows(const ClientRef& client) {
+  return std::ranges::any_of(windows, [&](const auto& w) { return w->client == client && !w->is_popup(); });
+}
+
 void apply_patch(const ClientRef& client, WindowId id, const Patch& patch) {
   const Rect r = patch.place;
   Window* w = find_window(id);
