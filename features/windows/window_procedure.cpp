@@ -70,12 +70,14 @@ int32_t caption_activated(WindowRecord& w, const Message& m) {
 
 // ---- Closing
 
+// An error refuses too: the script hasn't come to the point where it saves.
 bool FN_WindowCloseQuery(WindowRecord& w) {
-  const bool outer = std::exchange(w.in_close_query, true);
-  const std::optional<int32_t> refusal =
-      w.live ? FN_RunMessageEvent(w.runtime, w.obj(), {.window = w.widget->handle()}, kxm_closequery) : std::nullopt;
-  w.in_close_query = outer;
-  return !refusal.value_or(0) && w.may_close();
+  bool failed = false;
+  std::optional<int32_t> refusal;
+  w.in_close_query = true;
+  if (w.live) refusal = FN_RunMessageEvent(w.runtime, w.obj(), {.window = w.widget->handle()}, kxm_closequery, &failed);
+  w.in_close_query = false;
+  return !failed && !refusal.value_or(0) && w.may_close();
 }
 
 bool FN_OwnedWindowsAgreeToClose(WindowRecord& w) {
@@ -84,8 +86,9 @@ bool FN_OwnedWindowsAgreeToClose(WindowRecord& w) {
   });
 }
 
+// Refuses while its script is still being asked, and so perhaps the user.
 int32_t asked_to_end(WindowRecord& w, const Message& m) {
-  if (!FN_WindowCloseQuery(w) || !FN_OwnedWindowsAgreeToClose(w)) return 0;
+  if (w.in_close_query || !FN_WindowCloseQuery(w) || !FN_OwnedWindowsAgreeToClose(w)) return 0;
   return w.run_message_event(m).value_or(1);
 }
 
@@ -165,7 +168,8 @@ int32_t WindowRecord::procedure(const Message& m) {
     case WM_QUERYENDSESSION: return asked_to_end(*this, m);
     case WM_ENDSESSION:
       if (m.wparam)
-        for (const Ref<WindowRecord>& owned : Windows::of(runtime).owned_by(*this)) owned->trigger(kxm_close);
+        for (const Ref<WindowRecord>& owned : Windows::of(runtime).owned_by(*this))
+          if (!owned->closing) owned->trigger(kxm_close);
       break;
     case WM_SYSCOMMAND: return system_command(*this, m);
     case WM_HELP: return asked_for_help(*this, m);
