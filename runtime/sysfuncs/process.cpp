@@ -172,7 +172,29 @@ int32_t fnSleep(ObThis* s, uint32_t) {
   return arguments.answer(node_integer(1));
 }
 
+namespace {
+
+// Takes window messages for a script that no loop of its own stands behind, such as the application's close, or what
+// its open has posted. A host's own messages go another way.
+class OwnMessages {
+ public:
+  explicit OwnMessages(ObThis* s) : session_(s), needed_(!s->dispatch_handler && !s->plugin) {
+    if (needed_) ob_set_windows_dispatch_handler(s, &handler_);
+  }
+  ~OwnMessages() {
+    if (needed_) ob_set_windows_dispatch_handler(session_, nullptr);
+  }
+
+ private:
+  ObThis* const session_;
+  const bool needed_;
+  FN_DispatchHandler handler_;
+};
+
+}  // namespace
+
 int32_t fnYield(ObThis* s, uint32_t) {
+  const OwnMessages messages(s);
   bool any = false;
   for (bool more = true; more;) {
     more = false;
