@@ -30,6 +30,11 @@ static const OBSource sources[] = {
     {"app.kxl", "f_activities.srf",
      "global function long f_activities (string name)\n tracefile f\n f = create tracefile\n f.open(name)\n"
      " return f.numberofactivities\nend function\n"},
+    {"app.kxl", "n_bell.sru",
+     "global type n_bell from nonvisualobject\n long rung\nend type\nevent ring ()\n rung++\nend event\n"},
+    {"app.kxl", "f_ring.srf",
+     "global function long f_ring ()\n n_bell bell\n bell = create n_bell\n bell.triggerevent('ring')\n"
+     " return bell.rung\nend function\n"},
     {"app.kxl", "f_peek.srf", "global function boolean f_peek ()\n return fileopen('app.kxl') > 0\nend function\n"}};
 
 static const char* const library = "app.kxl";
@@ -58,6 +63,7 @@ static void runs(void) {
   FAILS(FN_RunApplication(rt, "shop", "fail", &status), "Divide by zero");
   CHECK(status == 1 && FN_GetLastError()->number == 1);
   SAME(notes(), "heard 1 in shop.open 3");
+  SAME(text(rtRoutineExecByName(rt, NULL, "f_ring", NULL, 0, 0)), "1"); /* events run again */
   CHECK(FN_RunApplication(rt, "shop", "four", &status) && status == 4 && !FN_GetLastError());
   FAILS(FN_RunApplication(rt, "nobody", NULL, NULL), "nobody");
   CHECK(FN_RuntimeDestroy(rt));

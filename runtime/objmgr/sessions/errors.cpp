@@ -128,7 +128,6 @@ static std::u16string with_place(std::u16string_view text, const std::optional<C
   const std::u16string_view group = place->group->group_name(), type = place->class_name();
   result += place->is_event ? format_message(20104, int(line), place->routine_name())
                             : format_message(20105, int(line), place->routine_name());
-  if (place->type->header.ancestor == ids::type::function_object) return result;  // a global function
   result += same_name(type, group) ? format_message(20107, type) : format_message(20106, type, group);
   return result;
 }

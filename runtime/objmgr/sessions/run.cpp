@@ -179,6 +179,7 @@ bool FN_CreateApplicationObject(ObThis* s, OB_CLASS_HNDL type) {
     const RtLevelGuard level(s);
     end_previous(s, type);
     if (app.restart) forget_last_start(s);
+    s->engine.set_halt_flag(false);  // else an error that a destructor has left would go without a word
   }
   ob_mgr_restart(s);  // whatever the end of the old one has left
   app.active = true;
@@ -295,8 +296,10 @@ bool begin_hosted_run(ObThis* s, const ApplicationRun& run, OB_CLASS_HNDL& type)
   return true;
 }
 
+// The host's own calls run events again, also when an error has ended the application.
 void end_hosted_run(ObThis* s) {
   ob_destroy_process_mgr(s);
+  FN_RtSuspend(s, false);
   if (AppInfo* const app = s->app_info.get(); app && app->hostClass) {
     rt_set_class_handle(s, *std::exchange(app->hostClass, {}), app->hostObject.object);
     release(s, app->hostObject);
@@ -353,7 +356,6 @@ int32_t FN_RunWindow(ObThis* s, const ApplicationRun& run, std::u16string_view w
       run_until_idle_or_closed(s);
     } while (s->app_info->restart);
     FN_CloseApplication(s, false);
-    s->app_info->suspended = false;
   }
   end_hosted_run(s);
   return result;
