@@ -17,6 +17,7 @@
 #include "runtime/h/extensions.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/objmgr/objects/objects.h"
+#include "runtime/objmgr/objects/search.h"
 #include "runtime/trace/trace.h"
 #include "runtime/typedef/binding.h"
 #include "runtime/typedef/ids/types.h"
@@ -550,6 +551,8 @@ const Ins* leave_last_call(ObThis* s, OB_OBJECT_BASE* object) {
 
 const Ins* look_up(ObThis* s, const Ins* next, bool failed) {
   EngineState& e = s->engine;
+  // Only between two statements the stack tells all that the script still needs.
+  if (e.attention & attention_rings && !failed && e.frame->ip == next) ob_search_rings_in_script(s);
   if (!failed && !e.pending_exception) {
     const uint32_t attention = e.attention.load(std::memory_order_relaxed);
     if (!(attention & (attention_stop | attention_routines))) return next;

@@ -115,6 +115,7 @@ static void take_pages(std::byte* memory, size_t size) {
 }
 
 void add_slab(ObThis* s, SessionClass& type) {
+  if (type.slabs.size() > 4) ob_consider_ring_search(s);
   const size_t size = sizeof(OB_OBJECT_LOCAL) + type.shared->field_count() * sizeof(OBDATA);
   type.instance_size = uint32_t(size);
   const uint32_t count = slab_instances(type.slabs.size());
