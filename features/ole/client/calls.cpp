@@ -206,7 +206,11 @@ class Call {
       const std::shared_ptr<Dispatcher> dispatcher = dispatcher_of(s_, self_.value.object);
       const Ref<IDispatch> object = dispatcher ? dispatcher->object() : nullptr;
       std::optional<Dispatcher::Member> member;
-      if (!object || !guarded(s_, [&] { member = dispatcher->LookUpMember(access_, name_); })) return failed;
+      const bool items = access_ != Access::method && arguments_.size() > (access_ == Access::put ? 2 : 1);
+      const auto look_up = [&] {
+        member = items ? dispatcher->LookUpItems(access_, name_) : dispatcher->LookUpMember(access_, name_);
+      };
+      if (!object || !guarded(s_, look_up)) return failed;
       if (!member) return unknown_name;
       Parameters parameters(arguments_.size());
       const FUNCDESC* const function = member->function;
