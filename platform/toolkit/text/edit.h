@@ -59,6 +59,12 @@ class Edit : public Widget {
   virtual bool admit(Change&);
   virtual void text_changed() {}  // before anybody is told
   virtual Rect view() const;      // where the text lies
+  // Texts that the context menu offers in place of a part of the text.
+  struct Offers {
+    Range replaces;
+    std::vector<std::u16string> texts;
+  };
+  virtual Offers offers_at(size_t) const { return {}; }
   void show_text(std::u16string_view);
   void settle();  // after any work on the editor: shows what it did and tells of it, which may run a script
   void tell(Code);
@@ -84,7 +90,7 @@ class Edit : public Widget {
   bool shortcut(Key);
   bool can_copy() const;
   void paste();
-  void show_menu(Point on_screen);
+  void show_menu(Point on_screen, size_t position);
 
   TextEditor::Options wanted_;  // as far as the widget's own state doesn't say it
   std::optional<Insets> margins_;
