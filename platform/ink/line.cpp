@@ -11,7 +11,7 @@ namespace kx::ink {
 namespace {
 
 // How much each witness counts, found by trial on lines in the fonts that taught the model.
-constexpr float shape_weight = 0.5f, place_weight = 0.2f, language_weight = 0.6f, per_character = -1.35f;
+constexpr float shape_weight = 0.5f, place_weight = 0.35f, language_weight = 0.6f, per_character = -1.35f;
 constexpr float overlap_cut = 0.08f, cut_blur = 0.06f;  // strokes that overlap by more than this belong together
 constexpr float word_gap = 0.4f, gap_blur = 0.07f;      // beyond the usual free space between letters
 constexpr float hopeless = 9;                           // a reading this far behind the best is dropped
