@@ -158,7 +158,11 @@ OBValue* new_value(ObThis* s, const OBDATA& from) {
   host(s).values[value] = std::move(made);
   OBDATA n = node_borrowed(from);
   n.flags &= flag_null | places_mask | style_mask | flag_array;
-  if (!n.is_object()) return value->node = ot_own_value(s, n), value;
+  if (!n.is_object()) {
+    value->node = ot_own_value(s, n);
+    ot_take_shape(s, value->node, node_null(type_any));  // a variable takes any number of places
+    return value;
+  }
   if (const ClassPlace own = kx::ob_get_obinst_class_hndl(n.object); own && n.type == no_class)
     n.type = own.id(), n.group = own.group->id;
   n.mark = mark_owned;
