@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <cstdio>
+#include <cstring>
 #include <fstream>
 
 #include "features/components/host/repository.h"
@@ -211,6 +212,43 @@ TEST_F(ComponentHost, VotesDecideOnTransactions) {
     EXPECT_EQ(call(clerk, c.operation, {c.how}), c.answer);
     EXPECT_EQ(balance(), c.balance) << c.component << " " << c.operation << " " << c.answer;
   }
+}
+
+int32_t number(const orb::Ref& object, const std::string& operation) {
+  orb::Stream s;
+  const uint32_t status = orb::invoke(object, operation, s);
+  return status ? -int32_t(status) : s.get<int32_t>();
+}
+
+TEST_F(ComponentHost, ReplacesObjectsThatRefuseOrFail) {
+  add_component("demo/n_moody", "moody", "tests/component_host/moody.kxs");
+  start();
+  const orb::Ref one = ask(factory("demo/n_moody"), "create", {}), other = ask(factory("demo/n_moody"), "create", {});
+  orb::Stream nothing;
+  EXPECT_EQ(number(one, "served"), 1);
+  EXPECT_EQ(number(other, "served"), 2);  // by the same object
+  EXPECT_EQ(orb::invoke(one, "spoil", nothing), orb::fine);
+  EXPECT_EQ(number(other, "served"), 1);  // the call that the broken one has refused
+  EXPECT_EQ(number(one, "fail"), -int32_t(orb::user_exception));
+  EXPECT_EQ(number(one, "served"), 1);
+  EXPECT_EQ(number(other, "served"), 2);
+  EXPECT_THAT(read_whole_file(file("log")).value_or(""), testing::HasSubstr("An object of demo/n_moody refuses ann"));
+}
+
+TEST_F(ComponentHost, KeepsThePlacesOfDecimals) {
+  add_component("demo/n_moody", "moody", "tests/component_host/moody.kxs");
+  start();
+  const orb::Ref object = ask(factory("demo/n_moody"), "create", {});
+  const auto digits = [](const char* text) { return orb::Octets(text, text + std::strlen(text)); };
+  orb::Stream s;
+  s.put(digits("19.99"));
+  ASSERT_EQ(orb::invoke(object, "add_tax", s), orb::fine);
+  EXPECT_EQ(s.get<orb::Octets>(), digits("23.7881"));
+  s.out = {digits("1.25")};
+  ASSERT_EQ(orb::invoke(object, "_set_price", s), orb::fine);  // by the private function behind it
+  s.out.clear();
+  ASSERT_EQ(orb::invoke(object, "_get_price", s), orb::fine);
+  EXPECT_EQ(s.get<orb::Octets>(), digits("1.25"));
 }
 
 struct Attempt {

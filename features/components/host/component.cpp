@@ -93,14 +93,24 @@ bool log_everything() {
 
 // ---- Objects that are free
 
+// One that has just worked is trusted: asking a server takes as long as many a call. When the database of one has gone,
+// as after a restart, those of the others have, too.
 std::shared_ptr<Instance> Component::take(const Client& client) {
-  std::shared_ptr<Instance> one;
+  constexpr std::chrono::seconds trusted{1};
+  Free last;
   {
     const std::lock_guard lock(mutex_);
-    if (!free_.empty()) one = std::move(free_.back().instance), free_.pop_back();
+    if (!free_.empty()) last = std::move(free_.back()), free_.pop_back();
   }
-  if (one) return one;
-  one = std::make_shared<Instance>(shared_from_this());
+  if (!last.instance) return make(client);
+  if (Clock::now() - last.since < trusted || last.instance->has_databases()) return last.instance;
+  log_line(u"%s has lost its database; its free objects end.", settings.full_name);
+  end_free_ones({});
+  return make(client);
+}
+
+std::shared_ptr<Instance> Component::make(const Client& client) {
+  const auto one = std::make_shared<Instance>(shared_from_this());
   return one->initialize(client) ? one : nullptr;
 }
 
@@ -227,16 +237,21 @@ Instance::~Instance() {
 
 // ---- The events of its life. Only the class and its parent are asked.
 
-std::optional<int32_t> Instance::trigger(std::u16string_view event) {
+std::optional<uint16_t> Instance::find_event(std::u16string_view event) const {
   if (!object_.object) return {};
-  OB_RUNTIME_CLASS& type = *object_.object->getClassInfo();
+  const OB_RUNTIME_CLASS& type = *object_.object->getClassInfo();
   const uint16_t slot = ob_get_event_id_from_token(*type.entry, FN_SysEvtSrch(event));
   const auto has_script = [&](const OB_RUNTIME_CLASS* c) {
     return c && ob_does_event_script_exist(s_, {c->group, c->entry}, slot, false);
   };
-  if (slot == 0xFFFF || !(has_script(&type) || has_script(type.parent))) return {};
+  return slot != 0xFFFF && (has_script(&type) || has_script(type.parent)) ? std::optional(slot) : std::nullopt;
+}
+
+std::optional<int32_t> Instance::trigger(std::u16string_view event) {
+  const std::optional<uint16_t> slot = find_event(event);
+  if (!slot) return {};
   OBDATA result;
-  const int32_t status = type.invokeStatic(s_, object_.object, slot, {}, result);
+  const int32_t status = object_.object->getClassInfo()->invokeStatic(s_, object_.object, *slot, {}, result);
   if (s_->engine.pending_exception) {
     signalled_ = rt_take_exception(s_);
     return {};
@@ -247,6 +262,18 @@ std::optional<int32_t> Instance::trigger(std::u16string_view event) {
                                                        : ot_get_int_value(result);
   ot_free_out_node(s_, result);
   return status < 0 ? std::nullopt : std::optional(answer);
+}
+
+bool Instance::activate() {
+  if (active_) return true;
+  guarded(*component, u"activate KX Component",
+          [this] { active_ = trigger(u"kxm_component_activate").value_or(0) >= 0 && !signalled_; });
+  log_step(u"activate", active_);
+  if (active_) return true;
+  refusal_ = std::exchange(signalled_, {});
+  log_line(u"An object of %s refuses %s, and ends: %s", component->settings.full_name, client_->user.name,
+           refusal_ ? refusal_->text : u"kxm_component_activate has answered less than 0");
+  return false;
 }
 
 void Instance::deactivate() {
@@ -262,7 +289,7 @@ void Instance::deactivate() {
 }
 
 bool Instance::canReuse() {
-  if (component->settings.live_edit || halted_) return false;
+  if (component->settings.live_edit || halted_ || failed_) return false;
   const Visit visit(*this);
   if (!visit) return false;
   bool reusable = false;
@@ -270,7 +297,14 @@ bool Instance::canReuse() {
           [&] { reusable = trigger(u"kxm_component_canbepooled").value_or(0) != 0; });
   log_step(u"canreuse", !signalled_);
   forget_error();
-  return reusable;
+  if (!reusable || rtdb_is_connected(s_, false)) return reusable;
+  log_line(u"An object of %s has no database, and ends.", component->settings.full_name);
+  return false;
+}
+
+bool Instance::has_databases() {
+  const Visit visit(*this);
+  return visit && rtdb_is_connected(s_, true);
 }
 
 bool Instance::endWork(bool keep) {
@@ -285,13 +319,13 @@ void Instance::halt() {
 
 // ---- Calls
 
-void Instance::invoke(orb::Stream& stream, std::string_view operation, const Client& client) {
+bool Instance::invoke(orb::Stream& stream, std::string_view operation, const Client& client) {
   const std::shared_ptr<Instance> self = shared_from_this();
   const Visit visit(*this);
-  if (!visit || !object_.object) return stream.fail(visit ? orb::object_not_exist : orb::transient);
+  if (!visit || !object_.object) return stream.fail(visit ? orb::object_not_exist : orb::transient), true;
   const std::u16string name = to_utf16(operation);
   const std::optional<Method> method = find(operation);
-  if (!method) return log_refusal(name), stream.fail(orb::bad_operation);
+  if (!method) return log_refusal(name), stream.fail(orb::bad_operation), true;
   static constexpr std::u16string_view steps[] = {u"method invocation", u"property get", u"property set"};
   if (log_everything()) log_line(u"CKX_Object::invoke: %s for %s", steps[method->kind], name);
 
@@ -306,14 +340,17 @@ void Instance::invoke(orb::Stream& stream, std::string_view operation, const Cli
   if (current) current->join(self), joined_ = current;
   const std::shared_ptr<Transaction> ours = current;
 
-  const bool was_active = active_;
-  guarded(*component, u"activate KX Component", [&] {
-    if (!active_) active_ = trigger(u"kxm_component_activate").value_or(0) >= 0 && !signalled_;
-  });
-  if (!was_active) log_step(u"activate", active_);
-  guarded(*component, u"invoke KX method " + name + u" in",
-          [&] { active_ ? call(stream, *method, name) : answer_failure(stream, false, name); });
+  const bool accepted = activate();
+  if (accepted) guarded(*component, u"invoke KX method " + name + u" in", [&] { call(stream, *method, name); });
   if (current && current != ours) current->rollback();  // a script has begun it and forgotten it
+  if (!accepted) {
+    if (ours) ours->leave(*this);
+    endWork(false);
+    current = outer;
+    client_ = outer_client;
+    return false;
+  }
+  has_served_ = true;
   current = ours;
   if (owner) end_transaction(stream);
   else if (!ours && !outer_client && done_ && !endWork(vote_ == set_complete) && vote_ == set_complete)
@@ -322,9 +359,16 @@ void Instance::invoke(orb::Stream& stream, std::string_view operation, const Cli
   log_step(u"invoke", stream.status <= orb::user_exception);
   current = outer;
   client_ = outer_client;
-  if (outer_client) return;
+  if (outer_client) return true;
   ob_run_waiting_work(s_);  // what its scripts have posted
   forget_error();
+  return true;
+}
+
+void Instance::answer_refusal(orb::Stream& stream, std::string_view operation) {
+  const Visit visit(*this);
+  write_runtime_error(stream, refusal_ ? *refusal_ : _rt_build_error_struct(s_, 20535, to_utf16(operation)));
+  if (current_transaction() && errors_roll_back()) current_transaction()->mark_rollback();
 }
 
 void Instance::log_refusal(std::u16string_view operation) const {

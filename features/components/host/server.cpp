@@ -44,9 +44,20 @@ struct Server::Seat {
     if (!instance && !ended) replace(component->take(client));
     if (!instance) return stream.fail(orb::object_not_exist);
     ++depth;
-    instance->invoke(stream, operation, client);
-    if (!--depth && (ended || instance->isDone())) vacate();
+    const bool served = instance->invoke(stream, operation, client) || try_another(stream, operation, client);
+    if (!--depth && served && (ended || instance->isDone())) vacate();
     last_use.now();
+  }
+
+  // An object that refuses its client ends. If it has worked for others before, its own state may be why, and a new one
+  // gets the call.
+  bool try_another(orb::Stream& stream, std::string_view operation, const Client& client) {
+    const std::shared_ptr<Instance> old = replace(nullptr);
+    if (old->has_served()) replace(component->make(client));
+    if (instance && instance->invoke(stream, operation, client)) return true;
+    (instance ? instance : old)->answer_refusal(stream, operation);
+    replace(nullptr);
+    return false;
   }
 
   // The object goes back to the free ones if it may.

@@ -30,6 +30,11 @@ void Transaction::join(std::shared_ptr<Instance> one) {
   if (std::ranges::find(members_, one, &Member::instance) == members_.end()) members_.push_back({std::move(one)});
 }
 
+void Transaction::leave(const Instance& one) {
+  const std::lock_guard lock(mutex_);
+  std::erase_if(members_, [&](const Member& member) { return member.instance.get() == &one; });
+}
+
 void Transaction::object(const Instance& who, bool objects) {
   const std::lock_guard lock(mutex_);
   for (Member& member : members_)

@@ -25,6 +25,7 @@ class Transaction {
   bool has_ended() const { return status() > prepared; }
   void mark_rollback();
   void join(std::shared_ptr<Instance>);
+  void leave(const Instance&);                 // it has done nothing in it
   void object(const Instance&, bool objects);  // as long as one objects, it can't be committed
 
   enum Outcome { all_done, all_dropped, mixed };
