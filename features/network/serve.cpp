@@ -1,6 +1,5 @@
 // The work of `kx serve`, between the application's open and close events.
 #include <sys/eventfd.h>
-#include <sys/resource.h>
 #include <unistd.h>
 
 #include <csignal>
@@ -8,6 +7,7 @@
 #include "features/network/network.h"
 #include "features/network/session/messages.h"
 #include "features/network/transport/connection.h"
+#include "features/network/transport/sockets.h"
 #include "platform/thread/thread.h"
 #include "runtime/objmgr/sessions/process.h"
 #include "runtime/objmgr/sessions/run.h"
@@ -49,14 +49,6 @@ class Nothing final : public ObRequest {
   int32_t execute(ObThis*) override { return 0; }
 };
 
-// Each client needs a descriptor.
-void raise_limit() {
-  rlimit limit;
-  if (::getrlimit(RLIMIT_NOFILE, &limit) != 0) return;
-  limit.rlim_cur = limit.rlim_max;
-  ::setrlimit(RLIMIT_NOFILE, &limit);
-}
-
 // [HOST:]PORT, pipe:NAME, or DRIVER@LIBRARY:[LOCATION:]SERVICE
 void set_address(SmiProperties& properties, std::u16string_view address) {
   const size_t first = address.find(u':');
@@ -91,7 +83,7 @@ void kx_serve_clients(ObThis* s, const ServeOptions& options, std::string& failu
     failure = "These settings are wrong: " + to_utf8(options.settings);
     return;
   }
-  raise_limit();
+  raise_descriptor_limit();
   StopRequest stop;
   std::atomic<bool> stopping{false};
   inner->properties->set(u"__DriverName", u"Inproc");  // for the server's own scripts

@@ -163,6 +163,19 @@ void FN_CloseWindow(WindowRecord& w) {
   if (had_focus || owner->widget->focused()) focus_first_tab_stop(*owner);
 }
 
+void FN_EndSession(ObThis* s, bool logout) {
+  std::vector<Ref<WindowRecord>> windows = Windows::of(s).all();
+  std::erase_if(windows, [](const Ref<WindowRecord>& window) { return !window->top_level(); });
+  for (const Ref<WindowRecord>& window : windows) {
+    for (const Ref<WindowRecord>& owned : Windows::of(s).owned_by(*window)) run_close_events(*owned);
+    window->widget->send(WM_ENDSESSION, 1, logout);
+  }
+  for (const Ref<WindowRecord>& window : windows) {
+    window->deactivate_in_place();
+    if (!window->widget->ended()) FN_CloseWindow(*window);
+  }
+}
+
 void WindowRecord::trigger_on_controls(SystemEvent event) {
   for (const Ref<CtlData>& child : std::vector(children)) child->trigger_on_controls(event);
 }

@@ -136,7 +136,8 @@ Ref<WindowRecord> FN_WindowCreate(ObThis*, OB_OBJECT_BASE*, WindowKind, ui::Widg
 void FN_ShowOpenedWindow(WindowRecord&);  // the second half: resize, show and activate, as far as its fields say
 // 1 or -1. Returns when a response window has closed.
 int32_t FN_OpenWindow(ObThis*, OB_OBJECT_BASE*, ui::Widget* parent);
-void FN_CloseWindow(WindowRecord&);  // without asking: its close event and those of its windows run, and they end
+void FN_CloseWindow(WindowRecord&);        // without asking: its close event and those of its windows run, and they end
+void FN_EndSession(ObThis*, bool logout);  // all of the application's, since the user's session ends
 void FN_CenterWindow(WindowRecord&);
 void bring_to_top(WindowRecord&);
 

@@ -80,6 +80,7 @@ Window* find_window(WindowId);
 void show_window(const ClientRef&, WindowId, const WindowSpec&);
 void hide_window(WindowId);
 void hide_windows_of(const ClientRef&);
+bool shows_windows(const ClientRef&);
 
 // New pixels for a window, also for one that isn't shown yet. `size` is that of all its content.
 struct Patch {
@@ -92,6 +93,7 @@ void apply_patch(const ClientRef&, WindowId, const Patch&);
 // ---- input.cpp
 
 void listen_to_input(Window&);
+void drag_by_pointer(Window&, Edge);
 bool worked_by_keys();  // a key was pressed after the last button
 
 // ---- clipboard.cpp
@@ -100,6 +102,19 @@ void offer_clips(std::vector<Clip>);
 void request_clip(const std::string& type, std::function<void(std::optional<std::string>)>);
 void request_clip_types(std::function<void(std::vector<std::string>)>);
 void leave_clips_to_desktop();
+
+// ---- session.cpp: how the desktop's session ends
+
+void join_session_with(const ClientRef&);
+void leave_session(const ClientRef&);
+void take_farewell(const ClientRef&, Display::Farewell);
+void ask_to_end(bool logout, std::function<void(bool agreed)>);  // all clients
+void end_all(bool logout);
+void stop_hearing_signals();  // any thread; when nobody will answer any more
+
+// ---- session_manager.cpp
+
+void register_with_session_manager();
 
 // ---- drops.cpp
 

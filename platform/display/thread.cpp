@@ -46,6 +46,7 @@ std::vector<ClientRef> clients() {
 // When the desktop dies GTK would end the process on the spot. This way applications close in order.
 int lose_desktop(void* x11) {
   if (x11) XUnlockDisplay(x11);  // destructors of libraries take this lock at exit
+  stop_hearing_signals();
   shared().lost = true;
   for (const ClientRef& client : clients()) client->send({Event::lost});
   park();
@@ -64,7 +65,11 @@ void stop_at_exit() {
   if (is_lost() || g_main_context_is_owner(g_main_context_default())) return;
   auto stopped = std::make_shared<std::promise<void>>();
   std::future<void> done = stopped->get_future();
-  post([stopped] { stopped->set_value(), park(); });
+  post([stopped] {
+    stop_hearing_signals();
+    stopped->set_value();
+    park();
+  });
   done.wait_for(std::chrono::seconds(1));
 }
 

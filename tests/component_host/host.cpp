@@ -80,6 +80,13 @@ class ComponentHost : public testing::Test {
     EXPECT_EQ(status, 0) << read_whole_file(file("log")).value_or("");
   }
 
+  // The host reads its certificates again; the log tells what has come of it.
+  void read_certificates(const std::string& outcome) {
+    kill(process_, SIGHUP);
+    for (int i = 0; i < 500 && read_whole_file(file("log")).value_or("").find(outcome) == std::string::npos; ++i)
+      usleep(20'000);
+  }
+
   // An object that the answer to the call is; null after a failure.
   static orb::Ref ask(const orb::Ref& target, const std::string& operation, std::initializer_list<std::string> texts) {
     orb::Stream s;
@@ -106,6 +113,22 @@ TEST_F(ComponentHost, ServesStubsOfAnotherMaker) {
   EXPECT_EQ(
       output_of(KX_BINARIES "/corba_client check corbaloc::1.2@" + address + "/SessionManager ann word demo/n_calc"),
       "");
+}
+
+// Such clients end without a word.
+TEST_F(ComponentHost, HasRoomAgainWhenAClientHasEnded) {
+  add_component("demo/n_calc", "calc", calc);
+  start("MaxConnections=1");
+  for (int i = 0; i < 3; ++i)
+    EXPECT_EQ(
+        output_of(KX_BINARIES "/corba_client check corbaloc::1.2@" + address + "/SessionManager ann word demo/n_calc"),
+        "");
+  const orb::Ref staying = ask(manager(), "createSession", {"ann", "word"});
+  EXPECT_TRUE(staying);
+  EXPECT_FALSE(ask(manager(), "createSession", {"ann", "word"}));
+  orb::Stream s;
+  EXPECT_EQ(orb::invoke(staying, "disconnect", s), orb::fine);
+  EXPECT_TRUE(ask(manager(), "createSession", {"ann", "word"}));
 }
 
 TEST_F(ComponentHost, ServesScriptsThatHaveTheClassesFromItsLibrary) {
@@ -164,6 +187,13 @@ TEST_F(ComponentHost, HostsAndClientsShowCertificates) {
   EXPECT_EQ(guest(ours + "-"), "[authority] 0\n[connected] 52\n");
   EXPECT_EQ(guest(ours + "- n_silent"), "[authority] 0\n[connected] 52\n");
   EXPECT_EQ(guest(ours + "- n_decides"), "[authority] 0\n[/CN=stranger] 18\n[connected] 0\n");
+
+  write(file("keys/stranger.pem"), *read_whole_file(file("keys/host.pem")));
+  read_certificates("read again");
+  EXPECT_EQ(guest(ours + "-"), "[authority] 0\n[connected] 0\n");
+  write(file("keys/stranger.pem"), "damaged");
+  read_certificates("stay in use");
+  EXPECT_EQ(guest(ours + "-"), "[authority] 0\n[connected] 0\n");
 }
 
 // ---- Transactions of two components, which work in one database

@@ -20,6 +20,7 @@ class Unseen final : public Display {
   void show(WindowId, WindowSpec) override {}
   void hide(WindowId) override {}
   void activate(WindowId) override {}
+  void drag_window(WindowId, Edge edge) override { signal(edge == Edge::none ? "move" : "size"); }
   void present(WindowId, Pixels, std::span<const Rect>) override {}
   void set_icon(WindowId, Pixels) override {}
   void set_cursor(WindowId, std::string) override {}
@@ -44,6 +45,11 @@ class Unseen final : public Display {
   }
 
   void welcome_files(Welcome how) override { user_.welcome = how; }
+
+  void join_session() override {}
+  void answer_end(Farewell answer) override {
+    if (answer == Farewell::agreed) user_.give({.kind = display::Event::ends});
+  }
 
   void beep() override { signal("beep"); }
   void open_link(std::string uri) override { signal(uri); }

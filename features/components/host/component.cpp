@@ -1,8 +1,6 @@
 // The life of a component's objects, and what they learn about their host.
 #include "features/components/host/component.h"
 
-#include <sys/time.h>
-
 #include <cstdio>
 #include <cstdlib>
 
@@ -64,19 +62,6 @@ struct KeywordService final : HostService {
 }  // namespace
 
 // ---- The log
-
-void write_log(std::u16string_view line) {
-  timeval now;
-  gettimeofday(&now, nullptr);
-  tm local;
-  localtime_r(&now.tv_sec, &local);
-  char time[32];
-  std::strftime(time, sizeof time, "%Y-%m-%d %H:%M:%S", &local);
-  std::string text = to_utf8(line);
-  for (char& c : text)
-    if (uint8_t(c) < ' ') c = ' ';  // whoever is logged can't add lines
-  std::fprintf(stderr, "%s.%03d %s\n", time, int(now.tv_usec / 1000), text.c_str());
-}
 
 bool errors_roll_back() {
   static const bool on = [] {
@@ -417,7 +402,12 @@ OB_OBJECT_BASE* Instance::getService(ObThis* s, std::u16string_view name, OB_OBJ
   return service;
 }
 
-void Instance::log(ObThis*, std::u16string_view text) { write_log(text); }
+// What scripts tell may matter to the last digit, but not ten times over.
+void Instance::log(ObThis*, std::u16string_view text) {
+  const std::u16string line = format_text(u"%s for %s: %s", component->settings.full_name,
+                                          client_ ? client_->user.name : std::u16string(u"nobody"), text);
+  log_everything() ? write_log(line) : write_log_sparingly(line, line);
+}
 
 bool Instance::vote(ObThis*, Vote vote) {
   if (!client_) return false;  // no call is running

@@ -13,6 +13,7 @@
 #include "features/components/host/repository.h"
 #include "features/components/host/transactions.h"
 #include "features/components/marshal/marshal.h"
+#include "platform/trace/log.h"
 #include "runtime/classes/declare.h"
 #include "runtime/h/error.h"
 #include "runtime/sysfuncs/services.h"
@@ -145,13 +146,14 @@ Instance* instance_of(ObThis*);  // whose session it is; null for one that no co
 
 // ---- The log, which is the error output
 
-void write_log(std::u16string_view line);
-template <class... Values>
-void log_line(const char16_t* format, const Values&... values) {
-  write_log(format_text(format, values...));
-}
-bool errors_roll_back();  // whether a runtime error drops what the transaction has done
 // With the environment variable VEK_LOGFILE each step of a component's life is written, too.
 bool log_everything();
+template <class... Values>
+void log_line(const char16_t* format, const Values&... values) {
+  const std::u16string line = format_text(format, values...);
+  log_everything() ? write_log(line) : write_log_sparingly(line);
+}
+
+bool errors_roll_back();  // whether a runtime error drops what the transaction has done
 
 }  // namespace kx::components

@@ -6,6 +6,7 @@
 
 #include "features/components/host/server.h"
 #include "features/network/transport/properties.h"
+#include "features/network/transport/sockets.h"
 #include "runtime/objmgr/sessions/errors.h"
 
 namespace kx::components {
@@ -14,7 +15,7 @@ namespace {
 struct Address {
   std::string host = "127.0.0.1", port;
   bool is_local() const {
-    return host == "localhost" || host == "::1" ||
+    return host == "localhost" || host == "[::1]" ||
            (host.starts_with("127.") && host.find_first_not_of("0123456789.") == host.npos);
   }
 };
@@ -32,12 +33,27 @@ Address address_of(const std::string& text) {
 
 // Threads that start later leave these signals alone, too.
 sigset_t block_signals() {
-  sigset_t ending;
-  sigemptyset(&ending);
-  sigaddset(&ending, SIGTERM);
-  sigaddset(&ending, SIGINT);
-  pthread_sigmask(SIG_BLOCK, &ending, nullptr);
-  return ending;
+  sigset_t ours;
+  sigemptyset(&ours);
+  for (const int signal : {SIGTERM, SIGINT, SIGHUP}) sigaddset(&ours, signal);
+  pthread_sigmask(SIG_BLOCK, &ours, nullptr);
+  return ours;
+}
+
+// The ORB only says that it can't listen there.
+std::string reason_against(const Address& at) {
+  std::u16string host = to_utf16(at.host);
+  if (host.starts_with(u'[')) host = host.substr(1, host.size() - 2);
+  const std::u16string port = to_utf16(at.port);
+  const std::unique_ptr<SMI_DRIVER_LISTENER> other(get_tcp_listener(SmiProperties()));
+  SMI_DRIVER_ERROR error;
+  return other->startListening({host.c_str(), port.c_str()}, error) ? "can't be served" : to_utf8(error.text);
+}
+
+void read_certificates_again() {
+  const std::string fault = orb::read_certificates();
+  write_log(fault.empty() ? u"The certificates have been read again."
+                          : u"The old certificates stay in use: " + to_utf16(fault));
 }
 
 }  // namespace
@@ -61,24 +77,27 @@ extern "C" void kx_host_components(const char* address, const char* folder, cons
 
   // A message box on the server's screen would hold up the client.
   for (const char* screen : {"DISPLAY", "WAYLAND_DISPLAY"}) unsetenv(screen);
-  const sigset_t ending = block_signals();
+  const sigset_t signals = block_signals();
+  raise_descriptor_limit();
   rt_set_host_log([](std::u16string_view caption, std::u16string_view line) { log_line(u"%s: %s", caption, line); });
   const std::string port = (tls.key.empty() ? "giop:tcp:" : "giop:ssl:") + at.host + ":" + at.port;
   orb::set_tls(tls);
+  if (const std::string fault = orb::read_certificates(); !fault.empty()) throw std::runtime_error("kx host: " + fault);
   const std::string most = std::to_string(std::max(given.getLong(u"MaxMessage", 16 << 20), 8192));
   const int32_t idle = std::clamp(given.getLong(u"IdleTimeOut", 600), 1, INT32_MAX / 1000);
   // The ORB would write a line about each odd message. A client whose object never answers holds up nobody for ever.
   if (!orb::start({"-ORBendPoint", port, "-ORBgiopMaxMsgSize", most, "-ORBclientCallTimeOutPeriod",
-                   std::to_string(idle * 1000), "-ORBtraceLevel", log_everything() ? "1" : "0"}))
+                   std::to_string(idle * 1000), "-ORBinConScanPeriod", std::to_string(std::max(idle, 180)),
+                   "-ORBtraceLevel", log_everything() ? "1" : "0"}))
     throw std::runtime_error(std::string(address) + ": can't be served");
   Server server(
       std::filesystem::absolute(folder),
       {.idle = std::chrono::seconds(idle), .logins = size_t(std::max(given.getLong(u"MaxConnections", 1000), 1))});
-  if (!server.open()) throw std::runtime_error(std::string(address) + ": can't be served");
+  if (!server.open()) throw std::runtime_error(std::string(address) + ": " + reason_against(at));
   std::printf("listening on %s\n", orb::listening_on().c_str());
   std::fflush(stdout);
-  int signal = 0;
-  while (sigwait(&ending, &signal) != 0) {}
+  for (int signal = 0; signal != SIGTERM && signal != SIGINT; sigwait(&signals, &signal))
+    if (signal == SIGHUP) read_certificates_again();
   if (!server.close()) {
     log_line(u"A call hangs, and ends with the process.");
     std::_Exit(1);

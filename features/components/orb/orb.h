@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <set>
 #include <string>
 #include <string_view>
 #include <variant>
@@ -91,6 +92,8 @@ Ref served(const std::string& key);  // the object that this process serves with
 void withdraw(const Ref&);
 // HOST:PORT of the first port that this process serves on; empty before the first object.
 std::string listening_on();
+// The addresses of all who are connected now, as callers have them.
+std::set<std::string, std::less<>> connected();
 
 // ---- The ORB of this process
 
@@ -106,6 +109,9 @@ struct Tls {
   std::string password;   // of the key
 };
 bool set_tls(Tls);  // false: the ORB has been started already
+// Reads the files of set_tls() again, for all connections that begin from now on. Empty; or what is wrong with them,
+// and then those read before stay in use.
+std::string read_certificates();
 
 // Asked about a certificate that nobody known has signed, that has expired or that names another host. A client is
 // asked on the thread that calls. Without an answer such a peer is refused.

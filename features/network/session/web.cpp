@@ -10,6 +10,7 @@
 #include "features/network/marshal/serving.h"
 #include "features/network/marshal/values.h"
 #include "features/network/session/requests.h"
+#include "platform/date/order.h"
 #include "runtime/classes/classes.h"
 #include "runtime/distrib/parcel.h"
 #include "runtime/engine/engine.h"
@@ -79,7 +80,7 @@ OBDATA value_of(ObThis* s, uint16_t type, std::u16string_view text) {
       const DateKind kind = type == type_date   ? DateKind::date
                             : type == type_time ? DateKind::time
                                                 : DateKind::datetime;
-      return datetime_parse(date, text, kind) ? node_date(s, date, type) : node_null(type);
+      return datetime_parse(date, text, kind, DateOrder::anybody) ? node_date(s, date, type) : node_null(type);
     }
     case type_decimal: {
       Decimal value;
@@ -270,6 +271,7 @@ SmiError dkx_execute_web_request(std::shared_ptr<SMI_CONNECTION> connection, con
                                  SMIMSG_READER& in) {
   const auto request = std::make_shared<WebRequest>(connection, message);
   const SmiError error = request->read(in);
+  if (SmiError full = connection->enter(u"The gateway"); full.failed()) return full;
   if (error.failed()) request->sendError(format_text(u"Error reading message '%s'", error.text));
   else if (!(request->session = connection->listener->createSession()) || request->session->addRequest(request) < 0)
     request->refuseClass();

@@ -55,6 +55,8 @@ Desktop::~Desktop() = default;
 Desktop::State::State(Desktop& desktop) : desktop(desktop) { queue->set_source(this); }
 Desktop::State::~State() { queue->set_source(nullptr); }
 
+void Desktop::join_session() { state_->joins_session = true; }
+
 Desktop& Desktop::of_thread() {
   static thread_local Desktop desktop;
   return desktop;
