@@ -244,6 +244,27 @@ TEST_F(ComponentHost, VotesDecideOnTransactions) {
   }
 }
 
+TEST_F(ComponentHost, ClientsEndTheirOwnTransactions) {
+  add_component("bank/n_accounts", "bank", "examples/components/bank.kxs",
+                prefix + "transaction=true\nbank.database=" + file("bank.db") + "\n");
+  start();
+  const std::string kx = KX_BINARIES "/kx ", faces = file("faces.kxl"), client = file("client.kxl:") + faces;
+  output_of(kx + "proxy -o " + faces + " " + file("Repository/Component/bank/n_accounts/C3/app.kxl n_accounts"));
+  EXPECT_EQ(output_of(kx + "compile -o " + client + " " KX_SOURCE "/tests/component_host/payer.kxs"), "");
+  EXPECT_EQ(output_of(kx + "run " + client + " payer " + address), R"([init] -200
+[begun] 7truefalse
+[inside] 51
+[outside] 007
+[back] 05
+[undone] 00
+[kept] 07
+[none] -2-2-2
+[refused] 2-17
+[gone] -10
+[left] 7
+)");
+}
+
 int32_t number(const orb::Ref& object, const std::string& operation) {
   orb::Stream s;
   const uint32_t status = orb::invoke(object, operation, s);

@@ -269,6 +269,7 @@ void Instance::deactivate() {
   forget_error();
   done_ = false;
   // They hold this object, and nobody can go on with them.
+  if (const std::shared_ptr<Transaction> others = waits_for()) others->rollback();
   if (transaction_) std::exchange(transaction_, {})->rollback();
   for (const auto& [handle, transaction] : std::exchange(own.suspended, {})) transaction->rollback();
 }
@@ -322,14 +323,19 @@ bool Instance::invoke(orb::Stream& stream, std::string_view operation, const Cli
   const std::shared_ptr<Transaction> outer = current;
   const bool owner = !outer && (transaction_ || component->settings.transactional);
   if (owner) current = transaction_ ? std::exchange(transaction_, {}) : std::make_shared<Transaction>();
-  if (current) current->join(self), joined_ = current;
   const std::shared_ptr<Transaction> ours = current;
+  if (ours && !ours->join(self)) {
+    client_ = outer_client;
+    return stream.fail(orb::transaction_rolledback), true;
+  }
+  joined_ = ours;
 
   const bool accepted = activate();
   if (accepted) guarded(*component, u"invoke KX method " + name + u" in", [&] { call(stream, *method, name); });
   if (current && current != ours) current->rollback();  // a script has begun it and forgotten it
   if (!accepted) {
     if (ours) ours->leave(*this);
+    joined_.reset();
     endWork(false);
     current = outer;
     client_ = outer_client;
@@ -381,6 +387,11 @@ void Instance::end_transaction(orb::Stream& stream) {
   }
   const bool wanted = current->status() == Transaction::active;
   if (current->commit() != Transaction::all_done && wanted) stream.fail(orb::transaction_rolledback);
+}
+
+std::shared_ptr<Transaction> Instance::waits_for() const {
+  std::shared_ptr<Transaction> joined = joined_.lock();
+  return joined && joined != transaction_ && !joined->has_ended() ? joined : nullptr;
 }
 
 bool Instance::isDone() const {

@@ -81,6 +81,9 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   bool has_databases();  // asks their servers
   bool has_served() const { return has_served_; }
   bool isDone() const;  // the last call has voted so, and its transaction has ended
+  bool has_voted() const { return done_; }
+  // The transaction of others in which it has worked, and which hasn't ended. It works in no other one until then.
+  std::shared_ptr<Transaction> waits_for() const;
   // Keeps or drops what its connections have changed; false when that failed.
   bool endWork(bool keep);
   void halt();  // from any thread: the running call fails
@@ -90,7 +93,6 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   struct {
     std::map<uint32_t, std::shared_ptr<Transaction>> suspended;
     uint32_t last = 0;
-    std::chrono::seconds limit{0};  // of the next ones
   } own;
 
  private:

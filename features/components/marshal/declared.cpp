@@ -45,9 +45,7 @@ std::string operation_of(const PrototypePlace& routine) {
   return name;
 }
 
-bool is_out(std::u16string_view name) {
-  return name.size() > 4 && same_name(name.substr(name.size() - 5), u"__out");
-}
+bool is_out(std::u16string_view name) { return name.size() > 4 && same_name(name.substr(name.size() - 5), u"__out"); }
 
 std::shared_ptr<const ComponentRoutine> describe(ObThis* s, OB_RUNTIME_CLASS& type, uint16_t slot) {
   const PrototypePlace found = ob_get_prototype(s, {type.group, type.entry}, slot);
