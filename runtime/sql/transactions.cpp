@@ -174,6 +174,7 @@ int32_t rtdb_start(ObThis* s, OB_OBJECT_BASE* object) {
   Transaction& t = add(s, object, connection.get(), autocommit);
   t.own = std::move(connection);
   t.pooled = pool != nullptr;
+  state(s).missed = false;
   update(object, fields::sqlreturndata, outcome.return_text);
   if (!autocommit && !t.connection->begin().ok()) rtdb_take_status(object, t.connection->outcome());
   return 1;

@@ -242,6 +242,7 @@ TEST_F(ComponentHost, VotesDecideOnTransactions) {
     EXPECT_EQ(call(clerk, c.operation, {c.how}), c.answer);
     EXPECT_EQ(balance(), c.balance) << c.component << " " << c.operation << " " << c.answer;
   }
+  EXPECT_THAT(read_whole_file(file("log")).value_or(""), testing::Not(testing::HasSubstr("no database")));
 }
 
 TEST_F(ComponentHost, ClientsEndTheirOwnTransactions) {
