@@ -303,6 +303,27 @@ TEST_F(ComponentHost, KeepsThePlacesOfDecimals) {
   EXPECT_EQ(s.get<orb::Octets>(), digits("1.25"));
 }
 
+TEST_F(ComponentHost, ServesFunctionsWrittenInCpp) {
+  const std::string place = file("Repository/Component/demo/n_words/C3/"), kx = KX_BINARIES "/kx ";
+  std::filesystem::create_directories(place);
+  std::filesystem::copy(KX_BINARIES "/libwordcount.so", place);
+  output_of("cd " + place + " && " + kx + "import -o app.kxl libwordcount.so");
+  write(file("words.kxs"),
+        "-- words.sra --\nglobal type words from application\nend type\n"
+        "-- n_words.sru --\nglobal type n_words from n_wordcount\nend type\nevent found\nend event\n");
+  EXPECT_EQ(output_of(kx + "compile -o " + place + "app.kxl " + file("words.kxs")), "");
+  write(file("Repository/Component/demo/n_words.props"), prefix + "appname=words\n" + prefix + "class=n_words\n" +
+                                                             prefix + "librarylist=$app.kxl\n" + prefix + "cookie=3\n");
+  start();
+  const orb::Ref words = ask(factory("demo/n_words"), "create", {});
+  orb::Stream s;
+  for (const int32_t count : {1, 2}) {
+    s.out = {std::string("be")};
+    ASSERT_EQ(orb::invoke(words, "add", s), orb::fine);
+    EXPECT_EQ(s.get<int32_t>(), count);
+  }
+}
+
 struct Attempt {
   std::string operation;
   std::vector<orb::Item> items;
