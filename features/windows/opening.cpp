@@ -7,6 +7,7 @@
 #include "platform/toolkit/frames/mdi_client.h"
 #include "runtime/objmgr/sessions/run.h"
 #include "runtime/objmgr/sessions/sessions.h"
+#include "runtime/typedef/ids/application.h"
 #include "runtime/typedef/ids/window.h"
 
 namespace kx {
@@ -32,6 +33,7 @@ void begin_widget(WindowRecord& w, ui::Widget* parent) {
     w.widget->begin(parent);
     return w.widget->place_behind(nullptr);
   }
+  ui::desktop().application_name = FN_ApplicationName(w.runtime);
   const ui::Role role = w.kind == WindowKind::response ? ui::Role::dialog : ui::Role::window;
   w.widget->begin_top_level(role, parent);
 }
@@ -74,6 +76,13 @@ int32_t run_response_window(ObThis* s, OB_OBJECT_BASE* object, ui::Widget* paren
 }
 
 }  // namespace
+
+std::u16string FN_ApplicationName(ObThis* s) {
+  OB_OBJECT_BASE* const application = s && s->app_info ? s->app_info->applicationObject.object : nullptr;
+  if (!application) return {};
+  const std::u16string_view shown = ob_get_string_field(application, ids::application::displayname);
+  return std::u16string(shown.empty() ? ob_get_string_field(application, ids::application::appname) : shown);
+}
 
 Ref<WindowRecord> FN_WindowCreate(ObThis* s, OB_OBJECT_BASE* object, WindowKind kind, ui::Widget* parent,
                                   const std::function<void(WindowRecord&)>& prepare) {

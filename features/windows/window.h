@@ -126,6 +126,9 @@ class Windows final : public WindowLayer {
 
 Ref<WindowRecord> FN_GetScriptWindow(OB_OBJECT_BASE*);  // null unless it is an open window
 
+// What people call the application: its `displayname`, else its `appname`.
+std::u16string FN_ApplicationName(ObThis*);
+
 // ---- Opening and closing
 
 // The first half of opening: the window and its controls are made, still hidden, and their constructors and its open

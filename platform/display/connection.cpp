@@ -57,6 +57,16 @@ class Connection final : public Display {
 
   Screen screen() override { return current_screen(); }
 
+  Monitor monitor_of(WindowId id) override {
+    const std::optional<Monitor> found = await<std::optional<Monitor>>(1, [id](auto done) {
+      Window* w = find_window(id);
+      GdkMonitor* monitor =
+          w ? gdk_display_get_monitor_at_window(gdk_display_get_default(), gtk_widget_get_window(w->top)) : nullptr;
+      done(monitor ? std::optional(read_monitor(monitor, main_corner())) : std::nullopt);
+    });
+    return found ? *found : current_screen().monitors[0];
+  }
+
   void show(WindowId id, WindowSpec spec) override {
     post([client = client_, id, spec = std::move(spec)] { show_window(client, id, spec); });
   }

@@ -1,5 +1,6 @@
 // Edit masks for numbers. Digits before the point are inserted and regrouped, those behind it are overwritten.
 #include <algorithm>
+#include <vector>
 
 #include "platform/format/mask_kinds.h"
 #include "platform/format/picture.h"
@@ -59,17 +60,16 @@ class NumberMask : public EditMask {
   std::optional<Text> type(View shown, size_t start, size_t end, View keys) const override {
     if (keys.empty() && start == 0 && end >= shown.size()) return Text{};
     const std::u16string typed = usual_characters(keys);
-    if (typed.size() > 1 && !is_digit(typed.back())) {  // what was open is settled
+    if (typed.size() > 1 && !is_digit(typed.back()) && !separates(typed.back())) {  // what was open is settled
       const auto before = type(shown, start, end, keys.substr(0, keys.size() - 1));
       return before ? type(before->shown, before->caret, before->caret, keys.substr(keys.size() - 1)) : std::nullopt;
     }
     Number number = start == 0 && end >= shown.size() ? Number() : parse(shown, start, end);
     number.entered = true;
-    const char16_t first = typed.empty() ? u'\0' : typed[0];
-    const bool separates = first == point_key || first == u'.' || first == u',' || is_in(first, point_);
-    if (separates && number.in_fraction)
+    if (!typed.empty() && separates(typed[0])) {
+      if (!number.in_fraction) return type_separator(number, {std::u16string(keys), std::u16string(shown), start, end});
       return number.at == 0 ? std::optional(typed_text(number, typed)) : std::nullopt;
-    if (separates) return type_separator(number, {std::u16string(keys), std::u16string(shown), start, end});
+    }
     for (const char16_t c : typed)
       if (!put(number, c, typed.size() == 1)) return std::nullopt;
     return typed_text(number, typed);
@@ -191,26 +191,42 @@ class NumberMask : public EditMask {
     return true;
   }
 
-  // A separator of thousands is one when three digits have followed, else the point. Where the mask has no places, what
-  // is typed behind the point isn't heard.
-  std::optional<Text> type_separator(Number number, OpenKeys open) const {
-    const std::u16string typed = usual_characters(open.keys), digits = typed.substr(1);
-    const bool may_group =
-        typed[0] != point_key && is_in(typed[0], usual_characters(group_)) && !significant(number.whole).empty();
-    if (digits.empty() && may_group) return still_open(number, std::move(open));
-    const bool groups = may_group && digits.size() == 3;
-    if (!groups && !to_fraction(number)) {
-      open.unheard = true;
-      return still_open(number, std::move(open));
+  bool separates(char16_t c) const { return c == point_key || c == u'.' || c == u',' || is_in(c, point_); }
+
+  // Keys from the first separator on. What it stands for shows only with those behind it: thousands, when three digits
+  // follow or another separator does, else the point. A key that can't be shown, such as a digit behind the point of a
+  // mask without places, isn't heard, but counts.
+  std::optional<Text> type_separator(const Number& before, OpenKeys open) const {
+    const std::u16string keys = usual_characters(open.keys);
+    std::u16string separators;
+    std::vector<std::u16string> digits;
+    for (const char16_t c : keys) {
+      if (separates(c)) separators += c, digits.emplace_back();
+      else digits.back() += c;
     }
-    for (const char16_t c : digits)
-      if (!put_digit(number, c, false)) return std::nullopt;
-    return may_group ? still_open(number, std::move(open)) : typed_text(number, typed);
-  }
-  Text still_open(const Number& number, OpenKeys open) const {
-    Text text = typed_text(number, open.keys);
+    const char16_t first = separators[0], last = separators.back();
+    const size_t count = separators.size(), in_front = significant(before.whole.substr(0, before.at)).size();
+    const bool may_group = first != point_key && in_front >= 1 && in_front <= 3;
+    const bool own_group = is_in(first, usual_characters(group_)) && !is_in(first, point_);
+    const auto full_until = [&](size_t end) {
+      return may_group && separators.substr(0, end).find_first_not_of(first) == View::npos &&
+             std::all_of(digits.begin(), digits.begin() + ptrdiff_t(end),
+                         [](auto& group) { return group.size() == 3; });
+    };
+    const size_t groups = last != first ? count - 1 : count > 1 || (own_group && full_until(1)) ? count : 0;
+
+    Number number = before;
+    bool heard = groups == 0 || full_until(groups);
+    for (size_t i = 0; heard && i < count; ++i) {
+      heard = (i < groups || (count == 1 && own_group && digits[0].empty()) || to_fraction(number)) &&
+              std::ranges::all_of(digits[i], [&](char16_t c) { return put_digit(number, c, false); });
+    }
+    Text text = typed_text(heard ? number : before, keys);
+    if (!heard && keys.size() > 1)
+      text = *type(open.shown, open.start, open.end, View(open.keys).substr(0, open.keys.size() - 1));
+    text.full = text.full && heard && !(count == 1 && own_group);
+    open.unheard = !heard;
     text.open = std::move(open);
-    text.full = false;
     return text;
   }
 

@@ -223,6 +223,12 @@ USER_FUNCTION(user_finish) {
   user.settle();
 }
 
+USER_FUNCTION(user_plug_in) {
+  const int32_t width = arguments.whole(), height = arguments.whole();
+  const display::Rect all{user.monitors.back().bounds.right(), 0, width, height};
+  user.monitors.push_back({all, all});
+}
+
 USER_FUNCTION(user_manage) {
   constexpr auto after_leaving = std::chrono::milliseconds(100);
   const Ref<Widget> top = widget_of(arguments.object())->top_level();

@@ -233,12 +233,16 @@ void Server::manage(orb::Stream& stream, std::string_view operation, const orb::
   stream.fail(orb::no_resources);
 }
 
+// Who has ended just now may still seem connected for a moment.
 bool Server::add(const std::shared_ptr<Login>& login) {
-  do {
-    const std::lock_guard lock(mutex_);
-    if (closing_) return false;
-    if (logins_.size() < limits_.logins) return logins_.push_back(login), true;
-  } while (make_room());
+  for (int attempts = 20; attempts > 0; --attempts) {
+    {
+      const std::lock_guard lock(mutex_);
+      if (closing_) return false;
+      if (logins_.size() < limits_.logins) return logins_.push_back(login), true;
+    }
+    if (!make_room()) std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  }
   return false;
 }
 

@@ -158,6 +158,7 @@ void Desktop::State::handle(const Event& event) {
       return void(window->send(WM_SYSCOMMAND, SC_CLOSE));
     case Event::configure:
       if (auto* framed = dynamic_cast<Window*>(window.get())) configure(*framed, Window::State(event.code), event.at);
+      else window->set_bounds(event.at);
       return;
     case Event::invoke: return invoke(*window, uint32_t(event.code));
     case Event::files_over:

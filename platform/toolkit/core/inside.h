@@ -21,6 +21,7 @@ struct Pane {
   std::vector<Rect> damage;                // in the content
   std::function<void(Canvas&)> overlay;
   std::weak_ptr<Widget> last_focus;
+  Rect beside;        // of a popup, on the screen: what it must not cover
   int32_t scale = 0;  // 0: the screen's
 
   // What the display has been told

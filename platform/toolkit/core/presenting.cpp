@@ -30,16 +30,18 @@ void with_pixels(const draw::Image& image, Size size, Use use) {
 }
 
 display::WindowSpec spec_of(Widget& top) {
-  display::WindowSpec spec{.role = display::Role(top.role()), .content = Inside::content(top)};
+  display::WindowSpec spec{
+      .role = display::Role(top.role()), .content = Inside::content(top), .beside = Inside::pane(top).beside};
   spec.content.width = std::max(spec.content.width, 1);
   spec.content.height = std::max(spec.content.height, 1);
   if (const Ref<Widget> owner = top.owner() ? top.owner()->top_level() : nullptr; owner && Inside::pane(*owner).shown) {
     spec.owner = owner->handle();
-    spec.modal = top.role() == Role::dialog && !owner->enabled();
+    spec.modal = top.role() == Role::dialog;  // from the first, or the desktop won't put it over its owner
   }
   const auto* window = dynamic_cast<const Window*>(&top);
   const Frame frame = window ? window->frame() : Frame();
   spec.title = to_utf8(window ? window->title() : top.text());
+  spec.application = to_utf8(desktop().application_name);
   spec.framed = frame.caption;
   spec.resizable = frame.edge == Frame::sizing;
   spec.closable = frame.control_menu;
@@ -107,7 +109,7 @@ void Desktop::State::take_off_screen(Widget& top) {
   if (!top.extras_ || !top.extras_->pane) return;
   Pane& pane = *top.extras_->pane;
   if (pane.shown && display) display->hide(top.handle());
-  pane = {.overlay = std::move(pane.overlay), .last_focus = pane.last_focus};
+  pane = {.overlay = std::move(pane.overlay), .last_focus = pane.last_focus, .beside = pane.beside};
 }
 
 void Desktop::State::show_cursor() {

@@ -161,7 +161,7 @@ Rect Window::bounds_when(State state) const {
   if (state == State::normal) return normal_bounds();
   const Insets around = frame_.insets();
   const Insets edges{around.left, around.bottom, around.right, around.bottom};  // they lie beyond what is seen
-  if (!parent()) return state == State::minimized ? bounds() : grown(desktop().work_area(), edges);
+  if (!parent()) return state == State::minimized ? bounds() : grown(desktop().work_area(bounds()), edges);
   if (state == State::minimized) return place_for_icon(*this);
   return grown(parent()->client(), sheet_of() ? around : edges);
 }
