@@ -1,6 +1,7 @@
 // CONNECT, DISCONNECT, COMMIT and ROLLBACK; the pool of connections.
 #include "runtime/sql/transactions.h"
 
+#include "platform/text/errors.h"
 #include "platform/text/text.h"
 #include "runtime/h/extensions.h"
 #include "runtime/objmgr/sessions/sessions.h"
@@ -133,7 +134,7 @@ int32_t end_transaction(ObThis* s, OB_OBJECT_BASE* object, const db::Outcome& (d
 Transaction* rtdb_transaction_resolve(ObThis* s, OB_OBJECT_BASE* object) {
   if (Transaction* t = find(s, object)) return t;
   const auto pool = s->parent ? pool_of(s) : nullptr;
-  rtdb_set_status(object, -1, pool && pool->full() ? 25718 : 25708);
+  rtdb_set_status(object, -1, pool && pool->full() ? err_pool_full : err_no_transaction);
   return nullptr;
 }
 
@@ -159,7 +160,7 @@ bool rtdb_autocommit(ObThis* s, OB_OBJECT_BASE* object) {
 
 int32_t rtdb_start(ObThis* s, OB_OBJECT_BASE* object) {
   if (!object) return rt_error(s, err_null_object);
-  if (find(s, object)) return rtdb_set_status(object, -1, 25709), 1;
+  if (find(s, object)) return rtdb_set_status(object, -1, err_transaction_connected), 1;
   const db::Settings settings = settings_of(object);
   const auto pool = pool_of(s);
   db::Outcome outcome;

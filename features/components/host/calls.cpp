@@ -6,6 +6,7 @@
 
 #include "features/components/host/component.h"
 #include "features/network/marshal/serving.h"
+#include "platform/text/errors.h"
 #include "runtime/classes/classes.h"
 #include "runtime/engine/engine.h"
 #include "runtime/objmgr/objects/objects.h"
@@ -241,7 +242,7 @@ void Instance::answer_failure(orb::Stream& stream, bool done, std::u16string_vie
     write_runtime_error(stream, *signalled_);
   } else if (!done && !stream.status) {
     error = true;
-    write_runtime_error(stream, _rt_build_error_struct(s_, 20535, operation));
+    write_runtime_error(stream, _rt_build_error_struct(s_, err_ole_function, operation));
   }
   signalled_.reset();
   if (!error) return;
