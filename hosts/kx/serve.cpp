@@ -9,11 +9,19 @@
 
 namespace kx {
 
+// A program that scripts start gets the usual behaviour back, since a handler doesn't pass on to it.
+UnreadOutput::UnreadOutput() {
+  std::signal(SIGPIPE, [](int) {});
+}
+
+UnreadOutput::~UnreadOutput() {
+  if (std::fflush(stdout) != 0 || std::ferror(stdout)) (void)!std::freopen("/dev/null", "w", stdout);
+}
+
 int serve_application(Words words) {
+  const UnreadOutput output;
   // A message box on the server's screen would hold up the client.
   for (const char* screen : {"DISPLAY", "WAYLAND_DISPLAY"}) unsetenv(screen);
-  // Nor may a closed output end all clients. A program that scripts start gets the usual behaviour back.
-  std::signal(SIGPIPE, [](int) {});
   const auto serve =
       reinterpret_cast<decltype(&kx_serve_clients)>(lasting_function(u"libkxnetwork.so", "kx_serve_clients"));
   if (!serve) throw CommandError("libkxnetwork.so isn't beside this program");
@@ -43,8 +51,6 @@ int serve_application(Words words) {
       run_application(libraries, application, u"", machine_code, [&](ObThis* s) { serve(s, options, failure); });
   if (!status) throw CommandError("kx serve: there is no application '" + to_utf8(application) + "'");
   if (!failure.empty()) throw CommandError("kx serve: " + failure);
-  // What the clients' scripts print isn't missed when nobody reads it.
-  if (std::fflush(stdout) != 0 || std::ferror(stdout)) (void)!std::freopen("/dev/null", "w", stdout);
   return *status;
 }
 

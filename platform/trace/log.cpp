@@ -41,12 +41,12 @@ void write_log(std::u16string_view line) {
   std::fprintf(stderr, "%s.%03d %s\n", time, int(now.tv_usec / 1000), text.c_str());
 }
 
-void write_log_sparingly(std::u16string_view line) {
+void write_log_sparingly(std::u16string_view line, std::u16string_view kind_name) {
   static std::mutex mutex;
   static std::map<std::u16string, Kind, std::less<>> kinds;
   const uint32_t now = tick_count();
-  std::u16string name(line);
-  std::erase_if(name, [](char16_t c) { return c >= u'0' && c <= u'9'; });
+  std::u16string name(kind_name.empty() ? line : kind_name);
+  if (kind_name.empty()) std::erase_if(name, [](char16_t c) { return c >= u'0' && c <= u'9'; });
 
   const std::lock_guard lock(mutex);
   std::erase_if(kinds, [&](const auto& known) {

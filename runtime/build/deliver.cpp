@@ -6,6 +6,7 @@
 #include <memory>
 
 #include "platform/file/paths.h"
+#include "platform/file/draft.h"
 #include "platform/file/whole_file.h"
 #include "platform/library/library.h"
 #include "platform/text/errors.h"
@@ -71,31 +72,15 @@ bool has_sources(const std::string& path) try {
   return false;
 }
 
-// A file that takes its place when it is whole.
-class Draft {
- public:
-  // It never takes the place of a library with sources, nor of a device.
-  explicit Draft(const std::u16string& output) : output_(native_path(output)), path_(output_ + ".new") {
-    std::error_code missing;
-    if (std::filesystem::exists(output_, missing) && !std::filesystem::is_regular_file(output_, missing))
-      throw LibraryError(LibraryStatus::failed, output_ + " is no file, so nothing can take its place");
-    if (has_sources(output_))
-      throw LibraryError(LibraryStatus::failed, output_ + " has sources, which a build would lose");
-    drop();
-  }
-  ~Draft() { drop(); }
-  Draft(const Draft&) = delete;
-  Draft& operator=(const Draft&) = delete;
-  const std::string& path() const { return path_; }
-  void commit() { std::filesystem::rename(path_, output_); }
-
- private:
-  void drop() {
-    std::error_code ignored;
-    std::filesystem::remove(path_, ignored);
-  }
-  const std::string output_, path_;
-};
+// Where the output goes. It never takes the place of a library with sources, nor of a device.
+std::string output_path(const OB_BUILD_REQUEST& request) {
+  const std::string path = native_path(request.output);
+  std::error_code missing;
+  if (std::filesystem::exists(path, missing) && !std::filesystem::is_regular_file(path, missing))
+    throw LibraryError(LibraryStatus::failed, path + " is no file, so nothing can take its place");
+  if (has_sources(path)) throw LibraryError(LibraryStatus::failed, path + " has sources, which a build would lose");
+  return path;
+}
 
 std::u16string delivered_name(const std::u16string& library) {
   const bool module = same_name(entry_extension(library), u".dll");
@@ -339,7 +324,7 @@ BuildResult ob_create_executable(ObThis* from, const OB_BUILD_REQUEST& request) 
     application.take_all_definitions();
     if (!application.ob_build_collect_resources(result)) return false;
     result.messages.emplace_back(message_text(err_no_executable));  // for whatever is thrown
-    Draft draft(request.output);
+    Draft draft(output_path(request));
     Library::create(draft.path(), {}, request.launcher);
     Library out(draft.path(), Library::read_write);
     result.messages.back() = message_text(err_objects_not_written);
@@ -424,7 +409,7 @@ BuildResult ob_create_library(ObThis* from_session, const OB_BUILD_REQUEST& requ
     tell(request, {}, {});
     LibraryCode code(from_session, request, {&source, 1});
     const Library from(native_path(source));
-    Draft draft(request.output);
+    Draft draft(output_path(request));
     Library::create(draft.path(), from.comment());
     Library out(draft.path(), Library::read_write);
     Consolidation(request, out).copy(source, from, delivered_entries(from));
@@ -456,7 +441,7 @@ BuildResult ob_create_consolidated_library(ObThis* from, const OB_BUILD_REQUEST&
     if (links && (!application.link(result) || !application.ob_build_collect_resources(result))) return false;
 
     if (links || !files.empty() || std::ranges::any_of(inputs, [](auto& i) { return i.what == What::everything; })) {
-      Draft draft(request.output);
+      Draft draft(output_path(request));
       Library::create(draft.path());
       Library out(draft.path(), Library::read_write);
       Consolidation consolidation(request, out);

@@ -178,6 +178,9 @@ std::string event_page() {
          "# System events\n\nWhat happens to a window or control runs the system event for it, if its class has that. " +
          "Those on the classes' pages are there from the start. A line such as `event leave kxm_zqntabout` in a type's declaration " +
          "adds another one, whose script then begins with `event leave`. It has these parameters, and returns a long.\n\n" +
+         "`kxm_dropfiles` runs when files of another program are dropped there; `string(handle, \"address\")` gives their " +
+         "paths, each with a line end. `kxm_nchittest` answers what lies under the mouse: 2 makes it a title bar, by which " +
+         "the window can be dragged, 10 to 17 one of its edges or corners.\n\n" +
          "| Event | Parameters |\n| --- | --- |\n" + rows + "\nWithout parameters:" + others + "\n";
 }
 

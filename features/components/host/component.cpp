@@ -358,7 +358,12 @@ OB_OBJECT_BASE* Instance::getService(ObThis* s, std::u16string_view name, OB_OBJ
   return service;
 }
 
-void Instance::log(ObThis*, std::u16string_view text) { write_log(text); }
+// What scripts tell may matter to the last digit, but not ten times over.
+void Instance::log(ObThis*, std::u16string_view text) {
+  const std::u16string line = format_text(u"%s for %s: %s", component->settings.full_name,
+                                          client_ ? client_->user.name : std::u16string(u"nobody"), text);
+  log_everything() ? write_log(line) : write_log_sparingly(line, line);
+}
 
 bool Instance::vote(ObThis*, Vote vote) {
   if (!client_) return false;  // no call is running

@@ -139,7 +139,8 @@ Instance* instance_of(ObThis*);  // whose session it is; null for one that no co
 bool log_everything();
 template <class... Values>
 void log_line(const char16_t* format, const Values&... values) {
-  (log_everything() ? write_log : write_log_sparingly)(format_text(format, values...));
+  const std::u16string line = format_text(format, values...);
+  log_everything() ? write_log(line) : write_log_sparingly(line);
 }
 
 bool errors_roll_back();  // whether a runtime error drops what the transaction has done

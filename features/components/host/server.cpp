@@ -57,6 +57,12 @@ std::string home_of(const std::string& component) {
 
 constexpr char factory_id[] = "IDL:SessionManager/Factory:1.0";
 
+void log_refusal(std::string_view user, const orb::Caller& caller, std::u16string_view why) {
+  const size_t protocol = caller.address.find(':', caller.address.find(':') + 1);  // giop:tcp:
+  log_line(u"%s, from %s, was refused: %s", to_utf16(user.substr(0, 100)),
+           to_utf16(caller.address.substr(protocol + 1)), why);
+}
+
 }  // namespace
 
 // What a client has got a reference to. The object behind it comes with the first call, and may be another one after a
@@ -135,18 +141,21 @@ struct Server::Login {
 // few guesses at a time. Clients whose password is known come past this.
 class Server::Guesses {
  public:
-  // False: the turn doesn't come.
+  // False: too many others are waiting.
   template <class Check>
-  bool take_turn(const std::string& machine, Check&& is_right) {
+  bool take_turn(const std::string& name, Check&& is_right) {
     std::unique_lock lock(mutex_);
-    if (!changed_.wait_for(lock, std::chrono::seconds(30), [&] { return over_ || busy_[machine] < at_a_time; }))
-      return false;
-    ++busy_[machine];
+    Machine& machine = machines_[name];
+    if (machine.here >= most_waiting) return false;
+    ++machine.here;
+    changed_.wait(lock, [&] { return over_ || machine.guessing < at_a_time; });
+    ++machine.guessing;
     lock.unlock();
     const bool right = is_right();
     lock.lock();
     if (!right) changed_.wait_for(lock, std::chrono::seconds(1), [&] { return over_; });
-    if (!--busy_[machine]) busy_.erase(machine);
+    --machine.guessing;
+    if (!--machine.here) machines_.erase(name);
     changed_.notify_all();
     return true;
   }
@@ -157,10 +166,13 @@ class Server::Guesses {
   }
 
  private:
-  static constexpr int at_a_time = 10;
+  static constexpr int at_a_time = 10, most_waiting = 100;
+  struct Machine {
+    int here = 0, guessing = 0;
+  };
   std::mutex mutex_;  // guards all
   std::condition_variable changed_;
-  std::map<std::string, int> busy_;
+  std::map<std::string, Machine> machines_;
   bool over_ = false;
 };
 
@@ -193,13 +205,11 @@ std::optional<User> Server::check(const std::string& name, const std::string& pa
   std::optional<User> user = repository_.recognise(name, password);
   if (user) return user;
   const std::string machine(caller.address.substr(0, caller.address.rfind(':')));
-  const bool checked = guesses_->take_turn(machine, [&] {
+  const bool heard = guesses_->take_turn(machine, [&] {
     user = repository_.login(name, password);
     return user.has_value();
   });
-  if (!user)
-    log_line(checked ? u"%s was refused, from %s" : u"%s was refused unheard, from %s: there are too many guesses",
-             to_utf16(name.substr(0, 100)), to_utf16(caller.address));
+  if (!user) log_refusal(name, caller, heard ? u"the password is wrong" : u"too many from there guess passwords");
   return user;
 }
 
@@ -219,16 +229,20 @@ void Server::manage(orb::Stream& stream, std::string_view operation, const orb::
                                      });
   if (login->client.session && add(login)) return stream.put(login->client.session);
   orb::withdraw(login->client.session);
-  log_line(u"%s was refused, from %s: all %d logins are taken", user->name, to_utf16(caller.address), limits_.logins);
+  log_refusal(name, caller, u"all places are taken");
   stream.fail(orb::no_resources);
 }
 
+// Who has ended just now may still seem connected for a moment.
 bool Server::add(const std::shared_ptr<Login>& login) {
-  do {
-    const std::lock_guard lock(mutex_);
-    if (closing_) return false;
-    if (logins_.size() < limits_.logins) return logins_.push_back(login), true;
-  } while (make_room());
+  for (int attempts = 20; attempts > 0; --attempts) {
+    {
+      const std::lock_guard lock(mutex_);
+      if (closing_) return false;
+      if (logins_.size() < limits_.logins) return logins_.push_back(login), true;
+    }
+    if (!make_room()) std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  }
   return false;
 }
 

@@ -152,7 +152,7 @@ SmiError dkx_run_connection_event(ObThis* s, uint16_t event, const DKX_Client& c
 
 // Whoever guesses passwords has to wait for each answer, and doesn't take a client's place meanwhile.
 void DKX_SESSION_SERVICE::turnAway() {
-  write_log_sparingly(connection_.who(client_.connect_user) + u" was refused by the application");
+  write_log_sparingly(connection_.who(client_.connect_user) + u" was refused: the application doesn't let it in");
   connection_.turnAway();
   std::this_thread::sleep_for(std::chrono::seconds(1));
 }

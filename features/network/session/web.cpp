@@ -10,6 +10,7 @@
 #include "features/network/marshal/serving.h"
 #include "features/network/marshal/values.h"
 #include "features/network/session/requests.h"
+#include "platform/date/order.h"
 #include "runtime/classes/classes.h"
 #include "runtime/distrib/parcel.h"
 #include "runtime/engine/engine.h"
@@ -79,7 +80,7 @@ OBDATA value_of(ObThis* s, uint16_t type, std::u16string_view text) {
       const DateKind kind = type == type_date   ? DateKind::date
                             : type == type_time ? DateKind::time
                                                 : DateKind::datetime;
-      return datetime_parse(date, text, kind) ? node_date(s, date, type) : node_null(type);
+      return datetime_parse(date, text, kind, DateOrder::anybody) ? node_date(s, date, type) : node_null(type);
     }
     case type_decimal: {
       Decimal value;

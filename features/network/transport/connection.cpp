@@ -2,6 +2,7 @@
 #include "features/network/transport/connection.h"
 
 #include "features/network/transport/sockets.h"
+#include "platform/memory/reserve.h"
 #include "platform/thread/thread.h"
 
 namespace kx {
@@ -69,6 +70,7 @@ class Incoming final : public SMI_INCOMING {
   explicit Incoming(size_t most) : most_(most) {}
   uint8_t* add(size_t size) override {
     if (!fits(size)) return nullptr;
+    const MemoryEmergency is_short(bytes.size() + size <= SmiLimits::before_login);
     bytes.resize(bytes.size() + size);
     return bytes.data() + bytes.size() - size;
   }
@@ -323,7 +325,12 @@ std::shared_ptr<SmiBacklog> SMI_CONNECTION::backlog() const {
 
 void SMI_CONNECTION::readMessages(const Driver& link, SmiBacklog& backlog) {
   bool good = true, room = true;
-  while (good && (room = backlog.waitForRoom(longest_message_))) good = readMessage(*link, backlog);
+  try {
+    while (good && (room = backlog.waitForRoom(longest_message_))) good = readMessage(*link, backlog);
+  } catch (const std::bad_alloc&) {  // this client's alone, whoever has used it up
+    good = false;
+  }
+  const MemoryEmergency emergency;
   if (!room && !backlog.hasEnded()) (void)failed(smi_error(smi_no_memory, u"requests that nobody carries out"));
   link->disconnect();
   linkIsDown(link);
@@ -338,6 +345,7 @@ bool SMI_CONNECTION::readMessage(SMI_DRIVER_CONNECTION& link, SmiBacklog& backlo
     else if (incoming.too_long) (void)failed(smi_error(smi_no_memory, u"a message longer than MaxMessage"));
     return false;
   }
+  const MemoryEmergency emergency;  // other clients may use up the memory: this one must still be heard
   ++statistics.messages_received, statistics.bytes_received += incoming.bytes.size();
   traceBlock(false, incoming.bytes, listener && !admitted_);
   const auto message = std::make_shared<SMIMSG>(std::move(incoming.bytes));

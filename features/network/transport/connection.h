@@ -204,7 +204,7 @@ class SMI_LISTENER : public std::enable_shared_from_this<SMI_LISTENER> {
   std::shared_ptr<SMI_CONNECTION> findConnection(uint32_t id) const;
   void closeAllConnections();  // in order; waits until the last one has gone
 
-  // By connections
+  // ---- For its connections
 
   bool takePlace(SMI_CONNECTION&, std::u16string_view user);
   void leavePlace(SMI_CONNECTION&);

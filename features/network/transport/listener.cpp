@@ -116,8 +116,7 @@ bool SMI_LISTENER::takePlace(SMI_CONNECTION& connection, std::u16string_view use
       return true;
     }
   }
-  write_log_sparingly(
-      format_text(u"%s was refused: all %d places are taken", connection.who(user), uint32_t(most_connections_)));
+  write_log_sparingly(connection.who(user) + u" was refused: all places are taken");
   return false;
 }
 

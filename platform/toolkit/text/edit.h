@@ -57,8 +57,9 @@ class Edit : public Widget {
 
  protected:
   virtual bool admit(Change&);
-  virtual void text_changed() {}  // before anybody is told
-  virtual Rect view() const;      // where the text lies
+  virtual void text_changed() {}                                    // before anybody is told
+  virtual Rect view() const;                                        // where the text lies
+  virtual bool runs_from_right() const { return right_to_left(); }  // the text; it stands at the right either way
   void show_text(std::u16string_view);
   void settle();  // after any work on the editor: shows what it did and tells of it, which may run a script
   void tell(Code);

@@ -4,6 +4,7 @@
 
 #include <mutex>
 
+#include "platform/memory/reserve.h"
 #include "runtime/classes/classes.h"
 #include "runtime/engine/decode/decode.h"
 #include "runtime/engine/engine.h"
@@ -634,6 +635,7 @@ const Ins* rt_dispatch_exception(ObThis* s, const Ins* next) {
 }  // namespace
 
 const Ins* unwind(ObThis* s, const Ins* next) {
+  const MemoryEmergency emergency;  // clearing up may need some before it frees any
   EngineState& e = s->engine;
   for (bool stop = std::exchange(e.run_stopped, false);;) {
     stop |= e.halt_flag() || !e.pending_exception;

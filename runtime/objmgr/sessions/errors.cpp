@@ -17,6 +17,7 @@
 #include "runtime/typedef/ids/types.h"
 #include "runtime/values/values.h"
 #include "runtime/events/dialogs.h"
+#include "platform/memory/reserve.h"
 #include "platform/message/queue.h"
 
 namespace kx {
@@ -157,10 +158,12 @@ ErrorStruct rt_fill_error_struct(ObThis* s, uint32_t id, std::u16string_view tex
 // ---- Raising
 
 int32_t rt_error_text(ObThis* s, uint32_t id, std::u16string_view text) {
+  const MemoryEmergency emergency;
   return rt_error_using_struct(s, rt_fill_error_struct(s, id, text));
 }
 
 int32_t rt_error_using_struct(ObThis* s, const ErrorStruct& e, std::u16string_view class_name) {
+  const MemoryEmergency emergency;  // it may be the error that there is no more memory
   EngineState& engine = s->engine;
   if (engine.error_quiet) return 1;
   if (s->mode == SessionMode::extension_import) {

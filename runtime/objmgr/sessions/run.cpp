@@ -1,8 +1,8 @@
 #include "runtime/objmgr/sessions/run.h"
 
-#include <filesystem>
-
+#include "platform/file/program.h"
 #include "platform/file/whole_file.h"
+#include "platform/memory/reserve.h"
 #include "platform/settings/settings.h"
 #include "runtime/classes/classes.h"
 #include "runtime/classes/info.h"
@@ -32,6 +32,7 @@ constexpr std::u16string_view default_application = u"__kx_default_application";
 // ---- Creating a runtime
 
 void rt_init() {
+  put_memory_by();
   // A zone whose file can't be opened at first use would be UTC for good.
   [[maybe_unused]] static const bool zone_read = (::tzset(), true);
   if (const std::string page = to_utf8(get_setting(u"intl", u"sCodePage", {})); !page.empty()) {
@@ -430,9 +431,8 @@ int32_t FN_RunExecutableEx(const ExecutableRecord& record) {
 }
 
 int32_t FN_RunExecutable(std::span<char* const> arguments) {
-  std::error_code unknown;
-  const std::u16string path = to_utf16(std::filesystem::read_symlink("/proc/self/exe", unknown).string());
-  return status_after_output(FN_RunExecutableEx({.path = path, .command_line = command_line_of(arguments)}));
+  return status_after_output(
+      FN_RunExecutableEx({.path = to_utf16(program_path()), .command_line = command_line_of(arguments)}));
 }
 
 std::u16string command_line_of(std::span<const char* const> words) {
