@@ -358,7 +358,7 @@ bool Instance::invoke(orb::Stream& stream, std::string_view operation, const Cli
 
 void Instance::answer_refusal(orb::Stream& stream, std::string_view operation) {
   const Visit visit(*this);
-  write_runtime_error(stream, refusal_ ? *refusal_ : _rt_build_error_struct(s_, 20535, to_utf16(operation)));
+  write_runtime_error(stream, refusal_ ? *refusal_ : _rt_build_error_struct(s_, err_ole_function, to_utf16(operation)));
   if (current_transaction() && errors_roll_back()) current_transaction()->mark_rollback();
 }
 
