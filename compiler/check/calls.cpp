@@ -2,6 +2,7 @@
 // application's external, the global and the built-in ones; the first that fits is called.
 #include "compiler/check/builtins.h"
 #include "compiler/check/check.h"
+#include "platform/date/order.h"
 
 namespace kx::compiler {
 
@@ -304,7 +305,8 @@ Type Checker::in_line_call(Expr*& e) {
   return e->type = result;
 }
 
-// date("2004-3-5") and time("9:5:3") with literal texts are constants.
+// date("2004-3-5") and time("9:5:3") with literal texts are constants. date("3/5/2004") isn't, since it is read by the
+// order of dates where the program runs, not where it is compiled.
 bool Checker::date_literal(Expr*& e) {
   bool date = e->name->text == u"date", time = e->name->text == u"time";
   if ((!date && !time) || e->items.size() != 1 || e->items[0]->kind != Expr::literal) return false;
@@ -312,7 +314,12 @@ bool Checker::date_literal(Expr*& e) {
   if (text->type.id != type_string) return false;
   Constant c;
   c.type = date ? type_date : type_time;
-  if (!datetime_parse(c.date, text->text, date ? DateKind::date : DateKind::time)) {
+  const DateKind kind = date ? DateKind::date : DateKind::time;
+  DateTime ignored;
+  const bool lasting = datetime_parse(ignored, text->text, kind, DateOrder::year_first) &&
+                       datetime_parse(c.date, text->text, kind, DateOrder::anybody);
+  if (!lasting && date && datetime_parse(ignored, text->text, kind)) return false;
+  if (!lasting) {
     errors_.add(e->place.line,
                 date ? u"\"%s\" is no date; write date(\"2004-3-5\")"
                      : u"\"%s\" is no time; write "

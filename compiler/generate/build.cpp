@@ -6,13 +6,13 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <sstream>
 #include <thread>
 
 #include "compiler/generate/writer.h"
-#include "platform/file/temporary_folder.h"
 #include "platform/file/whole_file.h"
 #include "platform/library/modules.h"
 #include "runtime/objmgr/groups/loader.h"
@@ -129,8 +129,7 @@ std::u16string first_lines(const std::string& text) {
 
 // False after an error, and when it is cancelled.
 bool compile(MachineCodeBuild& build, const Words& cxx, const std::vector<std::string>& units) {
-  const TemporaryFolder folder;
-  const std::filesystem::path& path = folder.path();
+  const std::filesystem::path path = std::filesystem::path(build.output).parent_path();
   const auto write = [&](const std::string& name, const std::string& text) {
     std::ofstream file(path / name);
     if (!(file << text).flush()) throw std::system_error(errno, std::generic_category(), (path / name).string());

@@ -5,6 +5,7 @@
 #include "features/pipeline/pipe.h"
 #include "platform/db/driver.h"
 #include "platform/format/format.h"
+#include "platform/format/typed.h"
 #include "platform/text/text.h"
 
 namespace kx::pipeline {
@@ -21,11 +22,23 @@ std::u16string with_point(std::u16string number) {
   return replaced(std::move(number), display_settings().decimal_separator, u".");
 }
 
+std::optional<Typed> typed_as(db::Type type) {
+  switch (db::group_of(type)) {
+    case db::Group::whole:
+    case db::Group::real:
+    case db::Group::decimal: return Typed::number;
+    case db::Group::moment:
+      return type == db::Type::date ? Typed::date : type == db::Type::time ? Typed::time : Typed::datetime;
+    default: return {};
+  }
+}
+
 std::u16string shown_double(double number) {
   std::u16string text;
   format_double(text, *compile_number_format(std::abs(number) <= INT32_MAX ? u"[GENERAL]" : u"0.0##############e+##0"),
                 number);
-  return parse_double(with_point(text)) == number ? text : with_separator(double_text(number));  // with all its digits
+  return parse_double(with_point(text)) == number ? with_separator(text)
+                                                  : with_separator(double_text(number));  // with all its digits
 }
 
 std::u16string shown_moment(const DateTime& moment) {
@@ -48,9 +61,10 @@ std::vector<db::Value> borrowed(const std::vector<OwnedValue>& values) {
 bool read_cell(const Cell& cell, db::Type type, OwnedValue& result) {
   if (!cell || cell->empty()) return result = {}, true;
   const db::Group group = db::group_of(type);
-  const bool is_number = group == db::Group::whole || group == db::Group::real || group == db::Group::decimal;
-  const std::u16string text = is_number ? with_point(*cell) : *cell;
-  db::Value value = std::u16string_view(text);
+  const std::optional<Typed> as = typed_as(type);
+  const std::optional<std::u16string> text = as ? read_typed(*cell, {}, *as) : *cell;
+  if (!text) return false;
+  db::Value value = std::u16string_view(*text);
   std::u16string buffer;
   if (!db::convert(value, db::Column{.type = type}, group == db::Group::whole ? db::Type::int64 : type, buffer))
     return false;

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "platform/db/driver.h"
+#include "platform/format/typed.h"
 #include "platform/text/text.h"
 
 namespace kx::pipeline {
@@ -15,8 +16,15 @@ std::u16string_view skip(std::u16string_view text, std::u16string_view character
   return text.substr(std::min(text.find_first_not_of(characters), text.size()));
 }
 
+// People type them, as they write values in their country.
 OwnedValue typed_value(std::u16string_view text, Parameter::Kind kind) {
   if (kind == Parameter::string) return db::Value(text);
+  const Typed as = kind == Parameter::number ? Typed::number
+                   : kind == Parameter::date ? Typed::date
+                   : kind == Parameter::time ? Typed::time
+                                             : Typed::datetime;
+  const std::optional<std::u16string> read = read_typed(text, {}, as);
+  if (read) text = *read;
   if (kind == Parameter::number) {
     Decimal exact;
     return dec_from_string(exact, text) ? db::Value(exact) : db::Value(parse_double(text));

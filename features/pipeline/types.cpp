@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "features/pipeline/tables.h"
+#include "platform/date/order.h"
 #include "platform/db/driver.h"
 #include "platform/text/text.h"
 
@@ -140,7 +141,7 @@ OwnedValue initial_value(std::u16string_view written, Type type) {
     case datetime: {
       const DateKind kind = type == date ? DateKind::date : type == time ? DateKind::time : DateKind::datetime;
       if (written == u"today") moment = datetime_now();
-      else if (!datetime_parse(moment, written, kind)) return {};
+      else if (!datetime_parse(moment, written, kind, DateOrder::anybody)) return {};
       db::Value value = moment;
       std::u16string unused;
       db::convert(value, type, unused);

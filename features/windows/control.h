@@ -7,6 +7,7 @@
 #include <array>
 #include <span>
 
+#include "platform/toolkit/drops.h"
 #include "platform/toolkit/widget.h"
 #include "runtime/events/system_events.h"
 #include "runtime/events/units.h"
@@ -80,7 +81,7 @@ struct DragShape {
   std::vector<ui::Rect> outlines;
 };
 
-class CtlData : public ui::Filter, public std::enable_shared_from_this<CtlData> {
+class CtlData : public ui::Filter, public ui::FileTarget, public std::enable_shared_from_this<CtlData> {
  public:
   ~CtlData() override;
 
@@ -167,6 +168,13 @@ class CtlData : public ui::Filter, public std::enable_shared_from_this<CtlData> 
   virtual bool translate(const Message&) { return false; }       // input, before shortcuts see it
   // False: it refuses, but will be asked once more. If it agrees then, the window gets the message `then` again.
   virtual bool deactivate_in_place(uint32_t /*then*/ = 0) { return true; }
+
+  // Those with a script for dropped files take them.
+  bool wants_files() const override;
+  bool files_over(bool first) override;
+  void files_left() override {}
+  void files_dropped(const std::string& uris, bool link) override;
+  bool wants_hit_tests() const override { return live && has_script(kxm_nchittest); }
 
   virtual DragShape drag_shape() { return {}; }
   static constexpr int16_t no_drag_mode = -1;                                   // `drag` was called without one

@@ -1,4 +1,5 @@
-// What the desktop's dialogs don't know: default extensions, and lists of colours that an application keeps.
+// What the desktop's dialogs don't know: default extensions, names that must exist, and lists of colours that an
+// application keeps.
 #include "features/windows/desktop_dialogs.h"
 
 #include <filesystem>
@@ -6,6 +7,8 @@
 #include "platform/file/paths.h"
 #include "platform/text/text.h"
 #include "platform/toolkit/services.h"
+#include "runtime/engine/engine.h"
+#include "runtime/events/dialogs.h"
 
 namespace kx {
 namespace {
@@ -54,6 +57,25 @@ bool complete(std::string& path, const FileQuestion& question) {
   return true;
 }
 
+MessageBoxButton show_box(const FileQuestion& question, const std::string& about, std::u16string_view text,
+                          uint32_t style) {
+  return FN_MessageBox(rt_get_current_this(), question.title, to_utf16(about).append(u"\n").append(text),
+                       box_task_modal | style);
+}
+
+// False: the person has been told, or doesn't want a new file, and chooses again.
+bool may_be_chosen(const FileQuestion& question, const std::string& path) {
+  const bool asks = question.flags & ask_create;
+  if (exists(path) || !(question.flags & (ask_create | file_must_exist | path_must_exist))) return true;
+  const fs::path folder = fs::path(path).parent_path(), name = fs::path(path).filename();
+  if (!exists(folder))
+    return show_box(question, folder, u"This folder doesn't exist. Please check the name.", box_exclamation), false;
+  if (asks)
+    return show_box(question, name, u"This file doesn't exist. Create it?", box_question | box_yes_no) == id_yes;
+  if (question.kind == FileQuestion::save || !(question.flags & file_must_exist)) return true;
+  return show_box(question, name, u"This file doesn't exist. Please check the name.", box_exclamation), false;
+}
+
 }  // namespace
 
 FileAnswer choose_files_on_desktop(const FileQuestion& question) {
@@ -62,15 +84,16 @@ FileAnswer choose_files_on_desktop(const FileQuestion& question) {
     std::optional<display::Event::Choice> choice = ui::ask_desktop(
         [&](Display& display, int32_t number, WindowId owner) { display.choose_file(number, owner, request); });
     if (!choice || !choice->accepted || choice->paths.empty()) return {};
-    std::string& first = choice->paths[0];
-    // The desktop hasn't warned of a file that only the completed name means: it asks again with that name.
-    if (complete(first, question) && request.kind == FileRequest::save && request.confirm_overwrite && exists(first)) {
-      request.name = first;
-      continue;
-    }
     std::vector<std::u16string> paths;
-    for (const std::string& path : choice->paths) paths.push_back(to_utf16(path));
-    return paths;
+    for (std::string& path : choice->paths) {
+      // The desktop hasn't warned of a file that only the completed name means: it asks again with that name.
+      const bool surprises =
+          complete(path, question) && request.kind == FileRequest::save && request.confirm_overwrite && exists(path);
+      if (surprises || !may_be_chosen(question, path)) break;
+      paths.push_back(to_utf16(path));
+    }
+    if (paths.size() == choice->paths.size()) return paths;
+    request.name = choice->paths[paths.size()];
   }
 }
 

@@ -7,6 +7,7 @@
 #include "platform/toolkit/frames/mdi_client.h"
 #include "runtime/objmgr/sessions/run.h"
 #include "runtime/objmgr/sessions/sessions.h"
+#include "runtime/typedef/ids/application.h"
 #include "runtime/typedef/ids/window.h"
 
 namespace kx {
@@ -32,6 +33,7 @@ void begin_widget(WindowRecord& w, ui::Widget* parent) {
     w.widget->begin(parent);
     return w.widget->place_behind(nullptr);
   }
+  ui::desktop().application_name = FN_ApplicationName(w.runtime);
   const ui::Role role = w.kind == WindowKind::response ? ui::Role::dialog : ui::Role::window;
   w.widget->begin_top_level(role, parent);
 }
@@ -74,6 +76,13 @@ int32_t run_response_window(ObThis* s, OB_OBJECT_BASE* object, ui::Widget* paren
 }
 
 }  // namespace
+
+std::u16string FN_ApplicationName(ObThis* s) {
+  OB_OBJECT_BASE* const application = s && s->app_info ? s->app_info->applicationObject.object : nullptr;
+  if (!application) return {};
+  const std::u16string_view shown = ob_get_string_field(application, ids::application::displayname);
+  return std::u16string(shown.empty() ? ob_get_string_field(application, ids::application::appname) : shown);
+}
 
 Ref<WindowRecord> FN_WindowCreate(ObThis* s, OB_OBJECT_BASE* object, WindowKind kind, ui::Widget* parent,
                                   const std::function<void(WindowRecord&)>& prepare) {
@@ -161,6 +170,19 @@ void FN_CloseWindow(WindowRecord& w) {
   if (w.kind != WindowKind::child || !owner || !owner->live) return;
   // The focus may also have come back to it from a popup of its own, on the way out.
   if (had_focus || owner->widget->focused()) focus_first_tab_stop(*owner);
+}
+
+void FN_EndSession(ObThis* s, bool logout) {
+  std::vector<Ref<WindowRecord>> windows = Windows::of(s).all();
+  std::erase_if(windows, [](const Ref<WindowRecord>& window) { return !window->top_level(); });
+  for (const Ref<WindowRecord>& window : windows) {
+    for (const Ref<WindowRecord>& owned : Windows::of(s).owned_by(*window)) run_close_events(*owned);
+    window->widget->send(WM_ENDSESSION, 1, logout);
+  }
+  for (const Ref<WindowRecord>& window : windows) {
+    window->deactivate_in_place();
+    if (!window->widget->ended()) FN_CloseWindow(*window);
+  }
 }
 
 void WindowRecord::trigger_on_controls(SystemEvent event) {

@@ -1,11 +1,17 @@
 // The way of a message through a control's record, and of a control's notice to its event.
+#include <sstream>
+
 #include "features/windows/keyboard.h"
+#include "platform/file/paths.h"
+#include "platform/text/text.h"
 #include "runtime/events/app_info.h"
 #include "runtime/typedef/ids/graphicobject.h"
 #include "runtime/typedef/ids/message.h"
 
 namespace kx {
 namespace {
+
+constexpr uint32_t files_dropped_message = 0x233;
 
 // The class's own rows come before those of its base.
 template <class Row, class Key, class Value>
@@ -101,6 +107,20 @@ int32_t CtlData::notified(const ui::Notice& notice, const Message& m) {
 
 const Notification* notification_of(const CtlData& c, SystemEvent event) {
   return find_row(c.type, &ControlClass::notifications, &Notification::event, event);
+}
+
+// ---- Files from another program
+
+bool CtlData::wants_files() const { return live && has_script(kxm_dropfiles); }
+bool CtlData::files_over(bool) { return wants_files(); }
+
+void CtlData::files_dropped(const std::string& uris, bool) {
+  std::u16string paths;
+  std::istringstream lines(uris);
+  for (std::string line; std::getline(lines, line);)
+    if (const auto path = path_of_uri(line.substr(0, line.find('\r')))) paths += to_utf16(*path) + u"\r\n";
+  const MessageText text(paths);
+  widget->send(files_dropped_message, text.handle);
 }
 
 // ---- What windows ask of containers

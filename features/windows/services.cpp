@@ -23,11 +23,9 @@ class HelpPopup final : public ui::Widget {
   void show_at(ui::Widget& control, std::u16string_view text) {
     set_text(text);
     begin_top_level(ui::Role::popup, &control);
-    const ui::Rect below = control.screen_bounds(), room = ui::desktop().work_area();
     const ui::Size size = ui::look::tool_tip_size(text);
-    const int32_t x = std::min(below.x + (below.width - size.width) / 2, room.right() - size.width);
-    const int32_t y = below.bottom() + size.height <= room.bottom() ? below.bottom() : below.y - size.height;
-    set_bounds({std::max(x, room.x), y, size.width, size.height});
+    const ui::Rect about = control.screen_bounds();
+    ui::desktop().place_popup(*this, about.middle(size.width, about.height), size, ui::look::Direction::down);
     set_visible(true);
     watcher_ = ui::desktop().watch_input([this](ui::Widget&, const Message& m) {
       if (m.message == WM_KEYDOWN || m.message == WM_SYSKEYDOWN || m.message == WM_LBUTTONDOWN) post(WM_CLOSE);
@@ -110,6 +108,7 @@ class Services final : public DesktopServices {
 
   std::optional<MessageBoxButton> message_box(std::u16string_view title, std::u16string_view text,
                                               uint32_t style) override {
+    ui::desktop().application_name = FN_ApplicationName(rt_get_current_this());
     return show_message_box(title, text, style);
   }
   void error_box(std::u16string_view title, std::u16string_view text) override { show_error_box(title, text); }

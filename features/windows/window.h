@@ -126,6 +126,9 @@ class Windows final : public WindowLayer {
 
 Ref<WindowRecord> FN_GetScriptWindow(OB_OBJECT_BASE*);  // null unless it is an open window
 
+// What people call the application: its `displayname`, else its `appname`.
+std::u16string FN_ApplicationName(ObThis*);
+
 // ---- Opening and closing
 
 // The first half of opening: the window and its controls are made, still hidden, and their constructors and its open
@@ -136,7 +139,8 @@ Ref<WindowRecord> FN_WindowCreate(ObThis*, OB_OBJECT_BASE*, WindowKind, ui::Widg
 void FN_ShowOpenedWindow(WindowRecord&);  // the second half: resize, show and activate, as far as its fields say
 // 1 or -1. Returns when a response window has closed.
 int32_t FN_OpenWindow(ObThis*, OB_OBJECT_BASE*, ui::Widget* parent);
-void FN_CloseWindow(WindowRecord&);  // without asking: its close event and those of its windows run, and they end
+void FN_CloseWindow(WindowRecord&);        // without asking: its close event and those of its windows run, and they end
+void FN_EndSession(ObThis*, bool logout);  // all of the application's, since the user's session ends
 void FN_CenterWindow(WindowRecord&);
 void bring_to_top(WindowRecord&);
 

@@ -7,6 +7,7 @@
 #include "features/windows/keyboard.h"
 #include "features/windows/scrolling.h"
 #include "features/windows/sheets.h"
+#include "platform/file/program.h"
 #include "platform/settings/settings.h"
 #include "platform/toolkit/desktop.h"
 #include "platform/toolkit/frames/mdi_client.h"
@@ -49,8 +50,7 @@ int32_t activated(WindowRecord& w, const Message& m) {
 // A setting in the INI file that has the program's name.
 bool yields_to_disabled_windows() {
   static const bool yields = [] {
-    std::error_code unknown;
-    const std::string path = std::filesystem::read_symlink("/proc/self/exe", unknown).replace_extension("ini");
+    const std::string path = std::filesystem::path(program_path()).replace_extension("ini");
     return ini_get_int(path, u"KXWnd", u"KX_ACTIVATE_WND", 0) != 0;
   }();
   return yields;
@@ -70,12 +70,14 @@ int32_t caption_activated(WindowRecord& w, const Message& m) {
 
 // ---- Closing
 
+// An error refuses too: the script hasn't come to the point where it saves.
 bool FN_WindowCloseQuery(WindowRecord& w) {
-  const bool outer = std::exchange(w.in_close_query, true);
-  const std::optional<int32_t> refusal =
-      w.live ? FN_RunMessageEvent(w.runtime, w.obj(), {.window = w.widget->handle()}, kxm_closequery) : std::nullopt;
-  w.in_close_query = outer;
-  return !refusal.value_or(0) && w.may_close();
+  bool failed = false;
+  std::optional<int32_t> refusal;
+  w.in_close_query = true;
+  if (w.live) refusal = FN_RunMessageEvent(w.runtime, w.obj(), {.window = w.widget->handle()}, kxm_closequery, &failed);
+  w.in_close_query = false;
+  return !failed && !refusal.value_or(0) && w.may_close();
 }
 
 bool FN_OwnedWindowsAgreeToClose(WindowRecord& w) {
@@ -84,8 +86,9 @@ bool FN_OwnedWindowsAgreeToClose(WindowRecord& w) {
   });
 }
 
+// Refuses while its script is still being asked, and so perhaps the user.
 int32_t asked_to_end(WindowRecord& w, const Message& m) {
-  if (!FN_WindowCloseQuery(w) || !FN_OwnedWindowsAgreeToClose(w)) return 0;
+  if (w.in_close_query || !FN_WindowCloseQuery(w) || !FN_OwnedWindowsAgreeToClose(w)) return 0;
   return w.run_message_event(m).value_or(1);
 }
 
@@ -165,7 +168,8 @@ int32_t WindowRecord::procedure(const Message& m) {
     case WM_QUERYENDSESSION: return asked_to_end(*this, m);
     case WM_ENDSESSION:
       if (m.wparam)
-        for (const Ref<WindowRecord>& owned : Windows::of(runtime).owned_by(*this)) owned->trigger(kxm_close);
+        for (const Ref<WindowRecord>& owned : Windows::of(runtime).owned_by(*this))
+          if (!owned->closing) owned->trigger(kxm_close);
       break;
     case WM_SYSCOMMAND: return system_command(*this, m);
     case WM_HELP: return asked_for_help(*this, m);

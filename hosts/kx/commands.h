@@ -14,6 +14,14 @@ bool compile_files(SourceFiles&, const LibraryNames& libraries);
 // Whether they were built as machine code, which lies beside them; they then get whole paths.
 bool has_machine_code(LibraryNames& libraries);
 
+// For servers: as long as this lives, nobody need read what their scripts print.
+class UnreadOutput {
+ public:
+  UnreadOutput();
+  ~UnreadOutput();
+  UnreadOutput(const UnreadOutput&) = delete;
+};
+
 int compile_command(Words);
 int run_command(Words);
 int import_command(Words);

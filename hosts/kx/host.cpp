@@ -11,6 +11,7 @@ int host_command(Words words) {
   void* const library = load_own_library("libkxcomponents.so");
   void* const function = library ? dlsym(library, "kx_host_components") : nullptr;
   if (!function) throw CommandError("libkxcomponents.so isn't beside this program");
+  const UnreadOutput output;
   reinterpret_cast<void (*)(const char*, const char*, const char*)>(function)(words[0], words[1],
                                                                               words.size() > 2 ? words[2] : "");
   return 0;

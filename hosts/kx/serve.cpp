@@ -1,4 +1,5 @@
 // kx serve ADDRESS ...: an application whose objects clients on other machines use.
+#include <csignal>
 #include <cstdio>
 
 #include "features/network/network.h"
@@ -8,7 +9,17 @@
 
 namespace kx {
 
+// A program that scripts start gets the usual behaviour back, since a handler doesn't pass on to it.
+UnreadOutput::UnreadOutput() {
+  std::signal(SIGPIPE, [](int) {});
+}
+
+UnreadOutput::~UnreadOutput() {
+  if (std::fflush(stdout) != 0 || std::ferror(stdout)) (void)!std::freopen("/dev/null", "w", stdout);
+}
+
 int serve_application(Words words) {
+  const UnreadOutput output;
   // A message box on the server's screen would hold up the client.
   for (const char* screen : {"DISPLAY", "WAYLAND_DISPLAY"}) unsetenv(screen);
   const auto serve =

@@ -1,16 +1,13 @@
 // The program that an executable begins with: it runs the application whose compiled objects are at its own end.
 #include <cstdio>
-#include <filesystem>
 
+#include "platform/file/program.h"
 #include "platform/library/library.h"
 #include "runtime/objmgr/sessions/run.h"
 
 int main(int count, char** words) {
-  std::error_code error;
-  const std::filesystem::path program = std::filesystem::read_symlink("/proc/self/exe", error);
-  if (error) return std::fprintf(stderr, "%s: can't find out where this program is\n", words[0]), 1;
   try {
-    if (!kx::Library(program.string()).find(u"ob.exe")) throw kx::LibraryError(kx::LibraryStatus::missing, "");
+    if (!kx::Library(kx::program_path()).find(u"ob.exe")) throw kx::LibraryError(kx::LibraryStatus::missing, "");
   } catch (const kx::LibraryError&) {
     return std::fprintf(stderr, "%s: this program carries no application; `kx build` makes one that does\n", words[0]),
            1;

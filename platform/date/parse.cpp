@@ -1,7 +1,7 @@
 // Reads dates and times as people and databases write them.
 #include <array>
 
-#include "platform/date/date.h"
+#include "platform/date/order.h"
 #include "platform/format/format.h"
 #include "platform/text/text.h"
 
@@ -11,13 +11,24 @@ namespace {
 bool is_digit(char16_t c) { return unsigned(c - u'0') < 10; }
 bool is_separator(char16_t c) { return c == u'/' || c == u'-' || c == u'.' || c == u','; }
 
-// The number of the name, from 1, that a word stands for: the whole name or its beginning.
+// The number of the name, from 1, that a word stands for: the name as it is in any of the lists, or the beginning of
+// one, three letters or more.
 template <size_t N>
-int find_name(const std::array<std::u16string, N>& names, size_t shortest, std::u16string_view word) {
-  if (word.size() < shortest) return 0;
-  for (size_t i = 0; i < N; ++i)
-    if (same_name(std::u16string_view(names[i]).substr(0, word.size()), word)) return int(i + 1);
+int find_name(std::u16string_view word, std::initializer_list<const std::array<std::u16string, N>*> lists) {
+  if (word.empty()) return 0;
+  for (const auto* names : lists)
+    for (size_t i = 0; i < N; ++i)
+      if (same_name((*names)[i], word)) return int(i + 1);
+  if (word.size() < 3) return 0;
+  for (const auto* names : lists)
+    for (size_t i = 0; i < N; ++i)
+      if (same_name(std::u16string_view((*names)[i]).substr(0, word.size()), word)) return int(i + 1);
   return 0;
+}
+
+const DisplaySettings& english() {
+  static const DisplaySettings settings;
+  return settings;
 }
 
 struct Part {
@@ -27,7 +38,11 @@ struct Part {
 
 struct Scanner {
   std::u16string_view text;
+  DateOrder order;
   size_t at = 0;
+
+  // What the country has in place of the English names, and its order of dates.
+  const DisplaySettings& settings() const { return order == DateOrder::anybody ? english() : display_settings(); }
 
   char16_t peek() const { return at < text.size() ? text[at] : u'\0'; }
   bool done() const { return at == text.size(); }
@@ -65,11 +80,9 @@ struct Scanner {
 
 bool Scanner::date_part(Part& part) {
   if (is_digit(peek())) return number(part, 4);
-  const DisplaySettings& settings = display_settings();
-  static const DisplaySettings english;
+  const DisplaySettings& settings = this->settings();
   const std::u16string_view name = word();
-  part = {find_name(settings.months, settings.short_name, name)};
-  if (part.value == 0) part = {find_name(english.months, english.short_name, name)};
+  part = {find_name(name, {&settings.months, &settings.months_alone, &settings.short_months, &english().months})};
   return part.value != 0;
 }
 
@@ -79,10 +92,10 @@ bool full_year(const Part& part, int& year) {
 }
 
 bool Scanner::date(int& year, int& month, int& day) {
-  const DisplaySettings& settings = display_settings();
+  const DisplaySettings& settings = this->settings();
   skip_blanks();
   const size_t begin = at;
-  if (find_name(settings.days, settings.short_name, word()) != 0) {
+  if (find_name(word(), {&settings.days, &settings.short_days, &english().days}) != 0) {
     separator();
   } else {
     at = begin;
@@ -104,13 +117,15 @@ bool Scanner::date(int& year, int& month, int& day) {
   if (c.digits == 0 || first == 0 || first != second || first == u',') return false;
   const size_t d = settings.short_date.find_first_of(u"dD"), m = settings.short_date.find_first_of(u"mM"),
                y = settings.short_date.find_first_of(u"yY");
-  if (year_first || (y < m && y < d && c.digits != 4)) {
+  if (year_first || (order == DateOrder::country && y < m && y < d && c.digits != 4)) {
     month = b.value;
     day = c.value;
     return full_year(a, year);
   }
-  month = d < m ? b.value : a.value;
-  day = d < m ? a.value : b.value;
+  if (order == DateOrder::year_first) return false;
+  const bool day_first = order == DateOrder::anybody ? first == u'.' : d < m;
+  month = day_first ? b.value : a.value;
+  day = day_first ? a.value : b.value;
   return full_year(c, year);
 }
 
@@ -133,7 +148,7 @@ bool Scanner::time(int& hour, int& minute, int& second, int& microseconds) {
   skip_blanks();
   if (done()) return true;
 
-  const DisplaySettings& settings = display_settings();
+  const DisplaySettings& settings = this->settings();
   const std::u16string_view half = text.substr(at);
   const bool am = same_name(half, settings.am) || same_name(half, u"am") || same_name(half, u"a");
   const bool pm = same_name(half, settings.pm) || same_name(half, u"pm") || same_name(half, u"p");
@@ -145,10 +160,10 @@ bool Scanner::time(int& hour, int& minute, int& second, int& microseconds) {
 
 }  // namespace
 
-bool datetime_parse(DateTime& result, std::u16string_view text, DateKind kind) {
+bool datetime_parse(DateTime& result, std::u16string_view text, DateKind kind, DateOrder order) {
   result = {};
   while (!text.empty() && text.back() <= u' ') text.remove_suffix(1);
-  Scanner scanner{text};
+  Scanner scanner{text, order};
   int year = 0, month = 0, day = 0, hour = 0, minute = 0, second = 0, microseconds = 0;
   const bool has_date = scanner.date(year, month, day);
   if (!has_date) scanner.at = 0;
@@ -164,6 +179,10 @@ bool datetime_parse(DateTime& result, std::u16string_view text, DateKind kind) {
   if (kind == DateKind::date) return datetime_set(result, year, month, day);
   if (kind == DateKind::time) return datetime_set(result, 0, 0, 0, hour, minute, second, microseconds);
   return true;
+}
+
+bool datetime_parse(DateTime& result, std::u16string_view text, DateKind kind) {
+  return datetime_parse(result, text, kind, DateOrder::country);
 }
 
 }  // namespace kx

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "platform/date/order.h"
 #include "platform/text/text.h"
 
 namespace kx::db {
@@ -112,7 +113,7 @@ bool to_moment(const Value& value, Type type, DateTime& result) {
   } else if (auto* text = get_if<u16string_view>(&value)) {
     const auto kind = type == Type::date ? DateKind::date : type == Type::time ? DateKind::time : DateKind::datetime;
     if (text->starts_with(u"0000-")) return false;  // what some servers keep in place of a date
-    if (!read_standard(*text, result) && !datetime_parse(result, *text, kind)) return false;
+    if (!read_standard(*text, result) && !datetime_parse(result, *text, kind, DateOrder::anybody)) return false;
   } else {
     return false;
   }

@@ -48,6 +48,7 @@ class Connection final : public Display {
     await<bool>(2, [client = client_](auto done) {
       cancel_dialogs(client, std::nullopt);
       hide_windows_of(client);
+      leave_session(client);
       if (is_last(client)) leave_clips_to_desktop();
       gdk_display_flush(gdk_display_get_default());
       done(true);
@@ -55,6 +56,16 @@ class Connection final : public Display {
   }
 
   Screen screen() override { return current_screen(); }
+
+  Monitor monitor_of(WindowId id) override {
+    const std::optional<Monitor> found = await<std::optional<Monitor>>(1, [id](auto done) {
+      Window* w = find_window(id);
+      GdkMonitor* monitor =
+          w ? gdk_display_get_monitor_at_window(gdk_display_get_default(), gtk_widget_get_window(w->top)) : nullptr;
+      done(monitor ? std::optional(read_monitor(monitor, main_corner())) : std::nullopt);
+    });
+    return found ? *found : current_screen().monitors[0];
+  }
 
   void show(WindowId id, WindowSpec spec) override {
     post([client = client_, id, spec = std::move(spec)] { show_window(client, id, spec); });
@@ -67,6 +78,10 @@ class Connection final : public Display {
 
   void activate(WindowId id) override {
     with_window(id, [](Window& w) { gtk_window_present(GTK_WINDOW(w.top)); });
+  }
+
+  void drag_window(WindowId id, Edge edge) override {
+    with_window(id, [edge](Window& w) { drag_by_pointer(w, edge); });
   }
 
   // When the desktop falls behind, one copy of everything takes the place of what has piled up.
@@ -151,6 +166,14 @@ class Connection final : public Display {
 
   void welcome_files(Welcome how) override {
     post([how] { answer_files(how); });
+  }
+
+  void join_session() override {
+    post([client = client_] { join_session_with(client); });
+  }
+
+  void answer_end(Farewell answer) override {
+    post([client = client_, answer] { take_farewell(client, answer); });
   }
 
   void beep() override {

@@ -22,6 +22,7 @@ struct Shared {
   std::mutex lock;
   std::vector<std::weak_ptr<Client>> clients;
   Screen screen;
+  Point corner;  // of the main monitor, as GDK counts
   std::atomic<bool> lost = false, accessible = false;
 };
 
@@ -46,6 +47,7 @@ std::vector<ClientRef> clients() {
 // When the desktop dies GTK would end the process on the spot. This way applications close in order.
 int lose_desktop(void* x11) {
   if (x11) XUnlockDisplay(x11);  // destructors of libraries take this lock at exit
+  stop_hearing_signals();
   shared().lost = true;
   for (const ClientRef& client : clients()) client->send({Event::lost});
   park();
@@ -64,31 +66,41 @@ void stop_at_exit() {
   if (is_lost() || g_main_context_is_owner(g_main_context_default())) return;
   auto stopped = std::make_shared<std::promise<void>>();
   std::future<void> done = stopped->get_future();
-  post([stopped] { stopped->set_value(), park(); });
+  post([stopped] {
+    stop_hearing_signals();
+    stopped->set_value();
+    park();
+  });
   done.wait_for(std::chrono::seconds(1));
 }
 
 bool read_screen() {
   GdkDisplay* display = gdk_display_get_default();
-  GdkMonitor* monitor = gdk_display_get_primary_monitor(display);
-  if (!monitor && !(monitor = gdk_display_get_monitor(display, 0))) return false;
-  GdkRectangle all, work;
-  gdk_monitor_get_geometry(monitor, &all);
-  gdk_monitor_get_workarea(monitor, &work);
+  GdkMonitor* main = gdk_display_get_primary_monitor(display);
+  if (!main && !(main = gdk_display_get_monitor(display, 0))) return false;
+  GdkRectangle first;
+  gdk_monitor_get_geometry(main, &first);
+  Screen screen{.monitors = {read_monitor(main, {first.x, first.y})},
+                .has_positions = !GDK_IS_WAYLAND_DISPLAY(display)};
+  for (int i = 0; i < gdk_display_get_n_monitors(display); ++i)
+    if (GdkMonitor* other = gdk_display_get_monitor(display, i); other && other != main)
+      screen.monitors.push_back(read_monitor(other, {first.x, first.y}));
   std::lock_guard guard(shared().lock);
-  shared().screen = {{all.x, all.y, all.width, all.height},
-                     {work.x, work.y, work.width, work.height},
-                     gdk_monitor_get_scale_factor(monitor),
-                     !GDK_IS_WAYLAND_DISPLAY(display)};
+  shared().screen = std::move(screen);
+  shared().corner = {first.x, first.y};
   return true;
+}
+
+void on_monitors_changed() {
+  if (read_screen()) report_places();
 }
 
 bool start_gtk() {
   if (!g_get_prgname()) g_set_prgname(program_invocation_short_name);
   gtk_disable_setlocale();  // or printf and strtod of the whole process would follow the user's language
   if (!gtk_init_check(nullptr, nullptr) || !read_screen()) return false;
-  g_signal_connect(gdk_screen_get_default(), "monitors-changed", G_CALLBACK(+[] { read_screen(); }), nullptr);
-  if (current_screen().has_positions) XSetIOErrorHandler(lose_desktop);
+  g_signal_connect(gdk_screen_get_default(), "monitors-changed", G_CALLBACK(on_monitors_changed), nullptr);
+  if (has_positions()) XSetIOErrorHandler(lose_desktop);
   else g_main_context_set_poll_func(nullptr, poll_wayland);
   shared().accessible = atk_bridge_adaptor_init(nullptr, nullptr) == 0;  // GTK has tried, but doesn't tell
   return true;
@@ -143,6 +155,22 @@ bool has_screen_reader_bus() { return shared().accessible; }
 Screen current_screen() {
   std::lock_guard guard(shared().lock);
   return shared().screen;
+}
+
+Point main_corner() {
+  std::lock_guard guard(shared().lock);
+  return shared().corner;
+}
+
+bool has_positions() { return !GDK_IS_WAYLAND_DISPLAY(gdk_display_get_default()); }
+
+Monitor read_monitor(GdkMonitor* monitor, Point corner) {
+  GdkRectangle all, work;
+  gdk_monitor_get_geometry(monitor, &all);
+  gdk_monitor_get_workarea(monitor, &work);
+  return {{all.x - corner.x, all.y - corner.y, all.width, all.height},
+          {work.x - corner.x, work.y - corner.y, work.width, work.height},
+          gdk_monitor_get_scale_factor(monitor)};
 }
 
 // Not g_main_context_invoke: that may run the work on the caller's thread.

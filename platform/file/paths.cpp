@@ -46,4 +46,37 @@ std::string native_path(std::u16string_view path) {
   return found.native();
 }
 
+std::string file_uri(std::string_view path) {
+  const auto is_plain = [](char c) {
+    return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') ||
+           std::string_view("/-_.~").find(c) != std::string_view::npos;
+  };
+  constexpr char digits[] = "0123456789ABCDEF";
+  std::string uri = "file://";
+  for (const char c : path)
+    if (is_plain(c)) uri += c;
+    else uri += {'%', digits[uint8_t(c) >> 4], digits[c & 15]};
+  return uri;
+}
+
+std::optional<std::string> path_of_uri(std::string_view uri) {
+  constexpr std::string_view scheme = "file://";
+  const size_t start = uri.starts_with(scheme) ? uri.find('/', scheme.size()) : uri.npos;
+  if (start == uri.npos) return {};
+  const auto digit = [](char c) {
+    return c >= '0' && c <= '9' ? c - '0' : (c | 32) >= 'a' && (c | 32) <= 'f' ? (c | 32) - 'a' + 10 : 16;
+  };
+  std::string path;
+  for (size_t i = start; i < uri.size(); ++i) {
+    if (uri[i] != '%') {
+      path += uri[i];
+      continue;
+    }
+    if (i + 2 >= uri.size() || digit(uri[i + 1]) > 15 || digit(uri[i + 2]) > 15) return {};
+    path += char(digit(uri[i + 1]) * 16 + digit(uri[i + 2]));
+    i += 2;
+  }
+  return path;
+}
+
 }  // namespace kx

@@ -1,5 +1,6 @@
 // Paths as scripts and settings have them.
 #pragma once
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -8,5 +9,9 @@ namespace kx {
 // Backslashes separate like slashes, drives ("C:") are all the one tree of folders, and names of files that exist are
 // found whatever their letter case.
 std::string native_path(std::u16string_view path);
+
+// Files as programs name them to each other: "file:///home/ann/my%20plan.txt".
+std::string file_uri(std::string_view absolute_path);
+std::optional<std::string> path_of_uri(std::string_view uri);  // nothing: it names no file
 
 }  // namespace kx

@@ -1,4 +1,4 @@
-#include "platform/file/safe_update.h"
+#include "platform/file/draft.h"
 
 #include <fcntl.h>
 #include <sys/file.h>
@@ -6,11 +6,12 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <atomic>
 #include <cerrno>
 #include <climits>
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
+#include <functional>
 #include <memory>
 #include <system_error>
 #include <thread>
@@ -121,28 +122,92 @@ void make_runnable_like(int from, int to) {
     fail(errno, "chmod");
 }
 
+// ---- Drafts
+// A file, or a folder for those who write it by its name. They are numbered: whoever holds the lock on one is alive and
+// owns it.
+
+namespace {
+
+constexpr int most_drafts = 1000, looked_ahead = 4;
+
+std::string draft_name(const std::string& target, int number) {
+  return folder_of(target) + ".kx-draft-" + std::to_string(number);
+}
+
+// False while somebody writes there.
+bool remove_left(const std::string& path) {
+  const FileDescriptor draft(::open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+  if (!draft) return errno == ENOENT;
+  if (::flock(draft.get(), LOCK_EX | LOCK_NB) != 0) return false;
+  std::error_code error;
+  if (is_file_at(draft.get(), path)) std::filesystem::remove_all(path, error);
+  return !error;
+}
+
+// `make` answers a descriptor of the new draft, or none and errno. Somebody may take it for one that was left before
+// the lock is there; then the next one is tried.
+FileDescriptor new_draft(const std::string& target, std::string& path, const std::function<int(const char*)>& make) {
+  for (int number = 1; number <= most_drafts; ++number) {
+    path = draft_name(target, number);
+    FileDescriptor draft;
+    while (!(draft = FileDescriptor(make(path.c_str())))) {
+      if (errno != EEXIST) fail(errno, target);  // whoever asked knows nothing of the draft
+      if (!remove_left(path)) break;
+    }
+    const bool locked = draft && (::flock(draft.get(), LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK);
+    if (!locked || !is_file_at(draft.get(), path)) continue;
+    for (int i = 1; i <= looked_ahead; ++i) remove_left(draft_name(target, number + i));
+    return draft;
+  }
+  fail(EBUSY, target);
+}
+
+// The new version is in place already, so a failure here is none: but the name is durable only with its folder.
+void sync_folder_of(const std::string& path, int file) {
+  const FileDescriptor folder(::open(folder_of(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  if (folder) ::fsync(folder.get());
+  else ::syncfs(file);
+}
+
+}  // namespace
+
+Draft::Draft(const std::string& path) : target_(real_path(path)) {
+  lock_ = new_draft(target_, folder_, [](const char* folder) {
+    return ::mkdir(folder, 0700) == 0 ? ::open(folder, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC) : -1;
+  });
+  path_ = folder_ + "/" + target_.substr(target_.rfind('/') + 1);
+}
+
+Draft::~Draft() {
+  std::error_code ignored;
+  std::filesystem::remove_all(folder_, ignored);
+}
+
+void Draft::commit() {
+  const FileDescriptor file = open_file(path_, O_RDONLY);
+  sync_file(file.get());
+  if (::rename(path_.c_str(), target_.c_str()) != 0) fail(errno, target_);
+  sync_folder_of(target_, file.get());
+}
+
 FileReplacement::FileReplacement(const std::string& path, int old, unsigned permissions)
     : path_(real_path(path)), replaces_(old >= 0) {
-  static std::atomic<unsigned> last;
   struct stat status;
   if (replaces_ && ::fstat(old, &status) != 0) fail(errno, path_);
   if (replaces_ && !S_ISREG(status.st_mode)) fail(EINVAL, path_);  // nobody would get a device or pipe back
   if (!replaces_ && ::lstat(path_.c_str(), &status) == 0) fail(EEXIST, path_);
-  draft_ = folder_of(path_) + "." + path_.substr(path_.rfind('/') + 1) + ".new";
-  // While the lock on the old version is held, the name of the draft is ours too: what a killed writer left goes.
-  if (!replaces_) draft_ += std::to_string(::getpid()) + "." + std::to_string(++last);
-  ::unlink(draft_.c_str());
   // Nobody else may open it before it has the permissions of the old version.
-  constexpr int flags = O_RDWR | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC;
-  file_ = FileDescriptor(::open(draft_.c_str(), flags, replaces_ ? 0600 : permissions));
-  if (!file_) fail(errno, path_);  // whoever asked knows nothing of the draft
+  file_ = new_draft(path_, draft_, [&](const char* draft) {
+    constexpr int flags = O_RDWR | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC;
+    return ::open(draft, flags, replaces_ ? 0600 : permissions);
+  });
   if (!replaces_) return;
   const bool same_owner = ::fchown(file_.get(), status.st_uid, status.st_gid) == 0;
   // With another owner a set-user-id bit would mean something else.
   if (::fchmod(file_.get(), status.st_mode & (same_owner ? 07777 : 0777)) != 0) {
     const int error = errno;
     ::unlink(draft_.c_str());
-    fail(error, draft_);
+    fail(error, path_);
   }
 }
 
@@ -155,10 +220,8 @@ void FileReplacement::commit() {
   if (!replaces_) take_new_name();
   else if (::rename(draft_.c_str(), path_.c_str()) != 0) fail(errno, path_);
   draft_.clear();
-  // The name is durable only with its folder. The new version is in place already, so a failure here is none.
-  const FileDescriptor folder(::open(folder_of(path_).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-  if (folder) ::fsync(folder.get());
-  else ::syncfs(file_.get());
+  ::flock(file_.get(), LOCK_UN);  // it is no draft any more, and others may want to write
+  sync_folder_of(path_, file_.get());
 }
 
 void FileReplacement::take_new_name() {

@@ -10,6 +10,7 @@
 #include <system_error>
 
 #include "platform/file/paths.h"
+#include "platform/file/program.h"
 #include "platform/file/shortage.h"
 #include "platform/text/text.h"
 
@@ -112,7 +113,7 @@ std::optional<std::string> find_file(std::u16string_view name) {
     return existing(to_utf16(folder.native()).append(u"/").append(name));
   };
   if (name.empty()) return {};
-  if (auto found = in_folder(fs::read_symlink("/proc/self/exe", error).parent_path())) return found;
+  if (auto found = in_folder(fs::path(program_path()).parent_path())) return found;
   if (auto found = existing(name)) return found;
   const char* all = std::getenv("PATH");
   for (std::string_view rest = all ? all : ""; !rest.empty();) {

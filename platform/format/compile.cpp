@@ -188,6 +188,10 @@ class Compiler {
       section.half_days |= item.is == Is::half;
       before = &item;
     }
+    const auto is_day = [](const Picture::Item& item) { return item.is == Is::day && item.count <= 2; };
+    const bool with_day = std::ranges::any_of(section.items, is_day);
+    for (Picture::Item& item : section.items)
+      if (item.is == Is::month) item.option = !with_day;
   }
 
   Picture& picture_;

@@ -101,20 +101,20 @@ void append_number(std::u16string& text, uint64_t value, size_t fewest) {
   append_digits(text, digits, end);
 }
 
-// [GENERAL]: always a point, so that scripts and databases read it back.
-void append_general(std::u16string& text, const Number& number) {
+// [GENERAL] alone always has a point, so that scripts and databases read it back.
+void append_general(std::u16string& text, const Number& number, std::u16string_view point = u".") {
   if (number.negative) text += u'-';
   if (number.point > 19 || number.point < -4) {
     text += char16_t(number.digit(number.point - 1));
     if (number.count > 1) {
-      text += u'.';
+      text += point;
       append_digits(text, number.digits + 1, number.digits + number.count);
     }
     text += number.point > 0 ? u"E+" : u"E-";
     return append_number(text, uint64_t(std::abs(number.point - 1)), 1);
   }
   for (int place = std::max(number.point - 1, 0); place >= 0; --place) text += char16_t(number.digit(place));
-  if (number.count > number.point) text += u'.';
+  if (number.count > number.point) text += point;
   for (int place = -1; place >= number.point - number.count; --place) text += char16_t(number.digit(place));
 }
 
@@ -247,7 +247,7 @@ void format_number(std::u16string& text, const DisplayFormat& format, const Numb
     if (item.is == Is::general) {
       Number whole = value;
       whole.negative = false;
-      append_general(text, whole);
+      append_general(text, whole, settings.decimal_separator);
     } else {
       writer.write(item, settings);
     }
@@ -256,15 +256,15 @@ void format_number(std::u16string& text, const DisplayFormat& format, const Numb
 
 void write_part(std::u16string& text, const Picture::Item& item, const DateTime& value, bool half_days) {
   const DisplaySettings& settings = display_settings();
-  const size_t name_length = item.count == 3 ? settings.short_name : text.npos;
   const size_t digits = std::min<size_t>(item.count, 2);
   switch (item.is) {
     case Is::day:
       if (item.count <= 2) return append_number(text, value.day, digits);
-      return void(text.append(settings.days[size_t(date_weekday(value))], 0, name_length));
+      return void(text += (item.count == 3 ? settings.short_days : settings.days)[size_t(date_weekday(value))]);
     case Is::month:
       if (item.count <= 2) return append_number(text, value.month + 1u, digits);
-      return void(text.append(settings.months[value.month], 0, name_length));
+      if (item.count == 3) return void(text += settings.short_months[value.month]);
+      return void(text += (item.option ? settings.months_alone : settings.months)[value.month]);
     case Is::year: {
       const unsigned year = unsigned(value.year + 1900);
       return item.count <= 2 ? append_number(text, year % 100, 2) : append_number(text, year, 4);

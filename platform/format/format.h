@@ -13,9 +13,13 @@
 
 namespace kx {
 
-// What the formats in brackets stand for, and the texts that other pictures need. Section "intl" of the settings file
-// can change those that have a key here.
+// What the formats in brackets stand for, and the texts that other pictures need. They are the user's country's;
+// section "intl" of the settings file goes before it for those that have a key here. What stands here is what they are
+// without a country.
 struct DisplaySettings {
+  using Months = std::array<std::u16string, 12>;
+  using Days = std::array<std::u16string, 7>;
+
   std::u16string decimal_separator = u".";             // sDecimal
   std::u16string group_separator = u",";               // sThousand
   std::u16string currency = u"$#,##0.00;($#,##0.00)";  // sCurrency: [CURRENCY]
@@ -23,15 +27,22 @@ struct DisplaySettings {
   std::u16string long_date = u"dddd, mmmm d, yyyy";    // sLongDate: [LONGDATE]
   std::u16string time = u"hh:mm:ss";                   // sTimeFormat: [TIME]
   std::u16string am = u"AM", pm = u"PM";               // s1159, s2359
-  std::array<std::u16string, 12> months = {u"January", u"February", u"March",     u"April",   u"May",      u"June",
-                                           u"July",    u"August",   u"September", u"October", u"November", u"December"};
-  std::array<std::u16string, 7> days = {u"Sunday",   u"Monday", u"Tuesday", u"Wednesday",
-                                        u"Thursday", u"Friday", u"Saturday"};
-  size_t short_name = 3;  // letters of a short month or day
+  Months months = {u"January", u"February", u"March",     u"April",   u"May",      u"June",
+                   u"July",    u"August",   u"September", u"October", u"November", u"December"};
+  Months months_alone = months;  // where no day stands beside them: Polish has "5 maja" and "maj"
+  Months short_months = {u"Jan", u"Feb", u"Mar", u"Apr", u"May", u"Jun",
+                         u"Jul", u"Aug", u"Sep", u"Oct", u"Nov", u"Dec"};
+  Days days = {u"Sunday", u"Monday", u"Tuesday", u"Wednesday", u"Thursday", u"Friday", u"Saturday"};
+  Days short_days = {u"Sun", u"Mon", u"Tue", u"Wed", u"Thu", u"Fri", u"Sat"};
+  Days shortest_days = {u"Su", u"Mo", u"Tu", u"We", u"Th", u"Fr", u"Sa"};  // over the columns of calendars
+
+  bool operator==(const DisplaySettings&) const = default;
 };
 const DisplaySettings& display_settings();
-// For the whole program, at its start: texts that are being formatted keep the old settings.
+// For the whole program. Texts that are being formatted keep the old settings.
 void set_display_settings(DisplaySettings settings);
+// The settings file may have changed.
+void read_display_settings();
 
 // A compiled format; cheap to make for the formats in brackets, and to copy for all. Formats in common:
 //   [GENERAL]                      the value as it stands; also what an empty format means

@@ -13,10 +13,13 @@ using masks::View;
 class AnyText : public EditMask {
  public:
   std::u16string show(View text) const override { return std::u16string(text); }
-  std::optional<std::u16string> value(View shown) const override { return std::u16string(shown); }
+  std::optional<std::u16string> value(View shown, View) const override { return std::u16string(shown); }
 
   std::optional<Text> type(View shown, size_t start, size_t end, View typed) const override {
     return Text{std::u16string(shown).replace(start, end - start, typed), start + typed.size()};
+  }
+  std::optional<Text> paste(View shown, size_t start, size_t end, View text) const override {
+    return type(shown, start, end, text);
   }
 
   Text erase(View shown, size_t caret, int direction) const override {
@@ -44,7 +47,7 @@ class CodeTable : public EditMask {
     return std::u16string(entry == entries_.end() ? text : entry->label);
   }
 
-  std::optional<std::u16string> value(View shown) const override {
+  std::optional<std::u16string> value(View shown, View) const override {
     const int index = index_of(shown);
     return std::u16string(index < 0 ? shown : entries_[size_t(index)].value);
   }
@@ -58,6 +61,9 @@ class CodeTable : public EditMask {
       if (same_name(View(label).substr(0, typed.size()), typed)) return Text{label, label.size()};
     }
     return std::nullopt;
+  }
+  std::optional<Text> paste(View shown, size_t start, size_t end, View text) const override {
+    return type(shown, start, end, text);
   }
 
   Text erase(View, size_t, int) const override { return {}; }
@@ -81,7 +87,9 @@ class CodeTable : public EditMask {
 
 }  // namespace
 
-std::shared_ptr<const EditMask> EditMask::compile(MaskType type, View mask) {
+std::shared_ptr<const EditMask> EditMask::compile(MaskType type, View given) {
+  std::u16string mask(given);
+  std::ranges::replace(mask, vacant, u' ');  // else a character of the mask's own would look like a place to type in
   switch (type) {
     case MaskType::string: return mask.empty() ? std::make_shared<AnyText>() : masks::text_mask(mask);
     case MaskType::numeric:
@@ -91,6 +99,11 @@ std::shared_ptr<const EditMask> EditMask::compile(MaskType type, View mask) {
     case MaskType::datetime: return masks::date_mask(type, mask);
   }
   return nullptr;
+}
+
+std::optional<EditMask::Text> EditMask::type_on(const Text& now, char16_t key) const {
+  if (!now.open) return type(now.shown, now.caret, now.caret, {&key, 1});
+  return type(now.open->shown, now.open->start, now.open->end, now.open->keys + key);
 }
 
 std::shared_ptr<const EditMask> EditMask::code_table(View text) {

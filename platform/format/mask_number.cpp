@@ -1,8 +1,10 @@
 // Edit masks for numbers. Digits before the point are inserted and regrouped, those behind it are overwritten.
 #include <algorithm>
+#include <vector>
 
 #include "platform/format/mask_kinds.h"
 #include "platform/format/picture.h"
+#include "platform/format/typed.h"
 #include "platform/text/text.h"
 
 namespace kx::masks {
@@ -15,6 +17,7 @@ class NumberMask : public EditMask {
   bool read(View mask) {
     const std::optional<DisplayFormat> format = compile_number_format(mask);
     if (!format) return false;
+    format_ = *format;
     if (!format->picture) return true;
     const auto& sections = format->picture->sections;
     const Section& first = sections[0];
@@ -33,36 +36,60 @@ class NumberMask : public EditMask {
     return true;
   }
 
+  bool is_number() const override { return true; }
+
   std::u16string show(View text) const override {
     text = trimmed(text);
     Decimal value;
-    const Number number = parse(text, 0, 0);
-    if (written(number).shown == text) return std::u16string(text);
     if (dec_from_string(value, text)) return written(from_decimal(value)).shown;
-    if (std::ranges::none_of(text, is_digit)) return u"";
-    const bool negative = number.negative || text.find(u'-') != View::npos;
-    if (!dec_from_string(value, (negative ? u"-0" : u"0") + number.whole + u'.' + number.fraction + u'0')) return u"";
-    if (percent_) dec_div(value, value, dec_from_longlong(100));
-    return written(from_decimal(value)).shown;
+    if (written(parse(text, 0, 0)).shown == text) return std::u16string(text);
+    // A currency or unit may stand around the number.
+    const size_t first = text.find_first_of(u"-0123456789"), last = text.find_last_of(u"0123456789");
+    if (last == View::npos) return u"";
+    for (const View part : {text, text.substr(first, last + 1 - first)})
+      if (const auto number = read_entry(part)) return written(*number).shown;
+    return u"";
   }
 
-  std::optional<std::u16string> value(View shown) const override {
+  std::optional<std::u16string> value(View shown, View) const override {
     if (shown.empty()) return u"";
     const std::optional<Decimal> number = to_decimal(parse(shown, 0, 0));
     return number ? std::optional(dec_to_string(*number)) : std::nullopt;
   }
 
-  std::optional<Text> type(View shown, size_t start, size_t end, View typed) const override {
-    const bool all = start == 0 && end >= shown.size();
-    Number number = all ? Number() : parse(shown, start, end);
+  std::optional<Text> type(View shown, size_t start, size_t end, View keys) const override {
+    if (keys.empty() && start == 0 && end >= shown.size()) return Text{};
+    const std::u16string typed = usual_characters(keys);
+    if (typed.size() > 1 && !is_digit(typed.back()) && !separates(typed.back())) {  // what was open is settled
+      const auto before = type(shown, start, end, keys.substr(0, keys.size() - 1));
+      return before ? type(before->shown, before->caret, before->caret, keys.substr(keys.size() - 1)) : std::nullopt;
+    }
+    Number number = start == 0 && end >= shown.size() ? Number() : parse(shown, start, end);
+    number.entered = true;
+    if (!typed.empty() && separates(typed[0])) {
+      if (!number.in_fraction) return type_separator(number, {std::u16string(keys), std::u16string(shown), start, end});
+      return number.at == 0 ? std::optional(typed_text(number, typed)) : std::nullopt;
+    }
     for (const char16_t c : typed)
       if (!put(number, c, typed.size() == 1)) return std::nullopt;
-    if (all && typed.empty()) return Text{};
+    return typed_text(number, typed);
+  }
+
+  std::optional<Text> paste(View shown, size_t start, size_t end, View text) const override {
+    if (start == 0 && end >= shown.size()) {
+      const std::optional<Number> number = read_entry(text);
+      if (!number || (fixed_ && significant(number->whole).size() > most_whole_)) return std::nullopt;
+      Text pasted = written(*number);
+      pasted.caret = pasted.shown.size() - (number->negative ? negative_ : positive_).behind.size();
+      return pasted;
+    }
+    const auto plain = read_typed(text, {}, Typed::number);
+    if (!plain) return std::nullopt;
+    Number number = parse(shown, start, end);
     number.entered = true;
-    Text text = written(number);
-    text.full = fixed_ && !typed.empty() && is_digit(typed.back()) &&
-                (places_ > 0 ? number.in_fraction && number.at == places_ : number.whole.size() == most_whole_);
-    return text;
+    for (const char16_t c : *plain)
+      if (c == u'.' ? !to_fraction(number) : !put(number, c, false)) return std::nullopt;
+    return typed_text(number, *plain);
   }
 
   // Erasing in a zero leaves no value.
@@ -123,7 +150,9 @@ class NumberMask : public EditMask {
     return true;
   }
 
-  static View significant(View digits) { return digits.substr(std::min(digits.find_first_not_of(u'0'), digits.size())); }
+  static View significant(View digits) {
+    return digits.substr(std::min(digits.find_first_not_of(u'0'), digits.size()));
+  }
 
   // What lies from `start` to `end` is left out, and the caret stands there.
   Number parse(View shown, size_t start, size_t end) const {
@@ -153,18 +182,76 @@ class NumberMask : public EditMask {
     number.at = number.in_fraction ? 0 : number.whole.size();
   }
 
+  static bool is_in(char16_t c, View text) { return text.find(c) != View::npos; }
+
+  bool to_fraction(Number& number) const {
+    if (number.in_fraction || (fixed_ && places_ == 0)) return false;
+    number.point = number.in_fraction = true;
+    number.at = 0;
+    return true;
+  }
+
+  bool separates(char16_t c) const { return c == point_key || c == u'.' || c == u',' || is_in(c, point_); }
+
+  // Keys from the first separator on. What it stands for shows only with those behind it: thousands, when three digits
+  // follow or another separator does, else the point. A key that can't be shown, such as a digit behind the point of a
+  // mask without places, isn't heard, but counts.
+  std::optional<Text> type_separator(const Number& before, OpenKeys open) const {
+    const std::u16string keys = usual_characters(open.keys);
+    std::u16string separators;
+    std::vector<std::u16string> digits;
+    for (const char16_t c : keys) {
+      if (separates(c)) separators += c, digits.emplace_back();
+      else digits.back() += c;
+    }
+    const char16_t first = separators[0], last = separators.back();
+    const size_t count = separators.size(), in_front = significant(before.whole.substr(0, before.at)).size();
+    const bool may_group = first != point_key && in_front >= 1 && in_front <= 3;
+    const bool own_group = is_in(first, usual_characters(group_)) && !is_in(first, point_);
+    const auto full_until = [&](size_t end) {
+      return may_group && separators.substr(0, end).find_first_not_of(first) == View::npos &&
+             std::all_of(digits.begin(), digits.begin() + ptrdiff_t(end),
+                         [](auto& group) { return group.size() == 3; });
+    };
+    const size_t groups = last != first ? count - 1 : count > 1 || (own_group && full_until(1)) ? count : 0;
+
+    Number number = before;
+    bool heard = groups == 0 || full_until(groups);
+    for (size_t i = 0; heard && i < count; ++i) {
+      heard = (i < groups || (count == 1 && own_group && digits[0].empty()) || to_fraction(number)) &&
+              std::ranges::all_of(digits[i], [&](char16_t c) { return put_digit(number, c, false); });
+    }
+    Text text = typed_text(heard ? number : before, keys);
+    if (!heard && keys.size() > 1)
+      text = *type(open.shown, open.start, open.end, View(open.keys).substr(0, open.keys.size() - 1));
+    text.full = text.full && heard && !(count == 1 && own_group);
+    open.unheard = !heard;
+    text.open = std::move(open);
+    return text;
+  }
+
+  Text typed_text(const Number& number, View typed) const {
+    Text text = written(number);
+    text.full = fixed_ && !typed.empty() && is_digit(typed.back()) &&
+                (places_ > 0 ? number.in_fraction && number.at == places_ : number.whole.size() == most_whole_);
+    return text;
+  }
+
+  // What people write.
+  std::optional<Number> read_entry(View text) const {
+    const std::optional<std::u16string> plain = read_typed(text, format_, Typed::number);
+    Decimal value;
+    return plain && dec_from_string(value, *plain) ? std::optional(from_decimal(value)) : std::nullopt;
+  }
+
   // A minus typed by itself turns the sign over.
   bool put(Number& number, char16_t c, bool alone) const {
-    const auto among = [&](View text) { return text.find(c) != View::npos; };
     if (is_digit(c)) return put_digit(number, c, alone);
-    if (among(point_) || (c == u'.' && !among(group_))) {
-      if (fixed_ && places_ == 0) return false;
-      number.point = number.in_fraction = true;
-      number.at = 0;
-    } else if (c == u'-' || c == u'+') {
+    if (c == u'-' || c == u'+') {
       number.negative = c == u'-' && !(alone && number.negative);
-    } else if (!among(group_) && !among(positive_.before) && !among(positive_.behind) && c != u' ') {
-      if (!among(negative_.before) && !among(negative_.behind)) return false;
+    } else if (!is_in(c, usual_characters(group_)) && !is_in(c, positive_.before) && !is_in(c, positive_.behind) &&
+               c != u' ') {
+      if (!is_in(c, negative_.before) && !is_in(c, negative_.behind)) return false;
       number.negative = true;
     }
     return true;
@@ -224,10 +311,11 @@ class NumberMask : public EditMask {
     if (fixed_) dec_round(value, value, int(places_));
     const std::u16string text = dec_to_string(dec_abs(value));
     const auto [whole, fraction] = split(text, u'.');
-    return {true, value.negative(), !fraction.empty(), std::u16string(whole), std::u16string(fraction), false,
-            whole.size()};
+    return {true,  value.negative(), !fraction.empty(), std::u16string(whole), std::u16string(fraction),
+            false, whole.size()};
   }
 
+  DisplayFormat format_;
   Ends positive_, negative_{u"-", u""};
   std::u16string point_ = display_settings().decimal_separator.empty() ? u"." : display_settings().decimal_separator;
   std::u16string group_ = display_settings().group_separator;

@@ -3,8 +3,10 @@
 #include <tuple>
 #include <vector>
 
+#include "platform/date/order.h"
 #include "platform/format/mask_kinds.h"
 #include "platform/format/picture.h"
+#include "platform/format/typed.h"
 #include "platform/text/text.h"
 
 namespace kx::masks {
@@ -12,7 +14,28 @@ namespace {
 
 class PlacesMask : public EditMask {
  public:
-  std::optional<Text> type(View shown, size_t start, size_t end, View typed) const override {
+  std::optional<Text> type(View shown, size_t start, size_t end, View keys) const override {
+    return place(shown, start, end, keys);
+  }
+  // One that doesn't fit as it is may replace the whole.
+  std::optional<Text> paste(View shown, size_t start, size_t end, View text) const override {
+    if (auto placed = place(shown, start, end, text)) return placed;
+    const std::u16string all = show(text);
+    const bool replaces = (start == 0 && end >= shown.size()) || shown == empty_;
+    return replaces && all != empty_ ? std::optional(Text{all, all.size()}) : std::nullopt;
+  }
+
+  Text erase(View shown, size_t caret, int direction) const override {
+    Text text{whole(shown), std::min(caret, empty_.size())};
+    const size_t at = direction > 0 ? next_place(caret) : View(empty_).substr(0, caret).rfind(vacant);
+    if (at >= empty_.size()) return text;
+    text.shown[at] = vacant;
+    text.caret = direction > 0 ? at + 1 : at;
+    return text;
+  }
+
+ protected:
+  std::optional<Text> place(View shown, size_t start, size_t end, View typed) const {
     Text text{whole(shown), std::min(start, empty_.size())};
     for (size_t at = start; at < std::min(end, empty_.size()); ++at) text.shown[at] = empty_[at];
     size_t skipped = text.caret;  // the mask's own characters from here to the caret may still be typed
@@ -33,16 +56,6 @@ class PlacesMask : public EditMask {
     return text;
   }
 
-  Text erase(View shown, size_t caret, int direction) const override {
-    Text text{whole(shown), std::min(caret, empty_.size())};
-    const size_t at = direction > 0 ? next_place(caret) : View(empty_).substr(0, caret).rfind(vacant);
-    if (at >= empty_.size()) return text;
-    text.shown[at] = vacant;
-    text.caret = direction > 0 ? at + 1 : at;
-    return text;
-  }
-
- protected:
   // Fills the place at the caret and moves on. False, and nothing changed, when the character doesn't belong there.
   virtual bool put(Text& text, char16_t c) const = 0;
   // The places at the caret are left before they are full.
@@ -64,11 +77,6 @@ class PlacesMask : public EditMask {
     return result.shown;
   }
 
-  std::u16string empty_;  // what is shown when nothing is entered
-
- private:
-  bool fits(Text text, char16_t c) const { return text.caret < empty_.size() && put(text, c); }
-
   // Typing the separator that comes next goes on behind it.
   bool jump(Text& text, char16_t c) const {
     const size_t end = empty_.find_first_not_of(vacant, text.caret);
@@ -77,6 +85,11 @@ class PlacesMask : public EditMask {
     text.caret = end + 1;
     return true;
   }
+
+  std::u16string empty_;  // what is shown when nothing is entered
+
+ private:
+  bool fits(Text text, char16_t c) const { return text.caret < empty_.size() && put(text, c); }
 };
 
 class TextMask : public PlacesMask {
@@ -103,14 +116,14 @@ class TextMask : public PlacesMask {
   // Characters that have no place are passed over.
   std::u16string show(View text) const override {
     if (const auto shown = as_shown(text)) return *shown;
-    if (const auto typed = type(empty_, 0, 0, text)) return typed->shown;
+    if (const auto typed = place(empty_, 0, 0, text)) return typed->shown;
     Text result{empty_};
     for (const char16_t c : text)
       if ((result.caret = next_place(result.caret)) < empty_.size()) put(result, c);
     return result.shown;
   }
 
-  std::optional<std::u16string> value(View shown) const override {
+  std::optional<std::u16string> value(View shown, View) const override {
     const std::u16string text = whole(shown);
     std::u16string plain;
     for (size_t at = 0; at < text.size(); ++at)
@@ -129,6 +142,7 @@ class TextMask : public PlacesMask {
 
   bool put(Text& text, char16_t c) const override {
     const char16_t kind = kinds_[text.caret];
+    if (kind != u'@') c = usual_digit(c);
     const bool digits = kind != u'a' && kind != u'A', letters = kind != u'#' && kind != u'0';
     const bool half_a_character = (c & 0xF800) == 0xD800;
     if (kind == u'@' ? c < u' ' || half_a_character : !(digits && is_digit(c)) && !(letters && is_letter(c)))
@@ -145,9 +159,11 @@ class DateMask : public PlacesMask {
   explicit DateMask(MaskType type) : type_(type) {}
 
   bool read(View mask) {
-    if (mask.empty()) mask = type_ == MaskType::date ? u"[date]" : type_ == MaskType::time ? u"[time]" : u"[date] [time]";
+    if (mask.empty())
+      mask = type_ == MaskType::date ? u"[date]" : type_ == MaskType::time ? u"[time]" : u"[date] [time]";
     const std::optional<DisplayFormat> format = compile_datetime_format(mask);
     if (!format) return false;
+    format_ = *format;
     half_days_ = format->picture->sections[0].half_days;
     return std::ranges::all_of(format->picture->sections[0].items, [&](const auto& item) { return add(item); }) &&
            !parts_.empty();
@@ -157,7 +173,7 @@ class DateMask : public PlacesMask {
     if (const auto shown = as_shown(text)) return *shown;
     if (trimmed(text).empty()) return empty_;
     // The mask's order of day and month rules over that of the settings.
-    const auto typed = type(empty_, 0, 0, trimmed(text));
+    const auto typed = place(empty_, 0, 0, trimmed(text));
     DateTime value;
     const bool year_first = text.size() > 4 && text[4] == u'-' && std::ranges::all_of(text.substr(0, 4), is_digit);
     if (typed && !year_first && read(typed->shown, value)) return written(value);
@@ -165,20 +181,52 @@ class DateMask : public PlacesMask {
     return typed ? typed->shown : empty_;
   }
 
-  std::optional<std::u16string> value(View shown) const override {
+  std::optional<std::u16string> value(View shown, View before) const override {
     const std::u16string text = whole(shown);
     if (text == empty_) return u"";
     DateTime v;
-    if (!read(text, v)) return std::nullopt;
+    if (!read(text, v, before)) return std::nullopt;
     const std::u16string date = format_text(u"%04d-%02d-%02d", v.year + 1900, v.month + 1, v.day),
                          time = format_text(u"%02d:%02d:%02d.%06d", v.hour, v.minute, v.second, v.microseconds);
     return type_ == MaskType::date ? date : type_ == MaskType::time ? time : date + u' ' + time;
   }
 
+  // A separator that isn't the mask's tells of another order, and so does a third digit for a year of two. Then the
+  // part is left vacant and nothing more is heard, rather than to make another date of what follows.
+  std::optional<Text> type(View shown, size_t start, size_t end, View keys) const override {
+    if (keys.empty()) return place(shown, start, end, keys);
+    const char16_t c = keys[0];
+    if (auto typed = place(shown, start, end, {&c, 1})) return typed;
+    Text text = *place(shown, start, end, u"");
+    const Part& part = part_near(text.caret);
+    const bool separates = View(u"/-.,:").find(c) != View::npos || c == point_key;
+    const bool means_own = c == point_key || !is_of_date(part);
+    if (separates && means_own &&
+        jump(text, empty_[std::min(empty_.find_first_not_of(vacant, text.caret), empty_.size() - 1)]))
+      return text.caret = next_place(text.caret), text;
+    const bool third_digit =
+        is_digit(usual_digit(c)) && text.caret == empty_.size() && part.is == Is::year && part.size == 2;
+    if (!third_digit && (!separates || means_own)) return std::nullopt;
+    text.shown.replace(part.start, part.size, part.size, vacant);
+    text.open = {std::u16string(keys), std::u16string(shown), start, end, true};
+    return text;
+  }
+
+  std::optional<Text> paste(View shown, size_t start, size_t end, View text) const override {
+    const bool replaces = (start == 0 && end >= shown.size()) || shown == empty_;
+    if (!replaces || std::ranges::all_of(text, is_digit)) return place(shown, start, end, text);
+    const Typed kind = type_ == MaskType::date ? Typed::date : type_ == MaskType::time ? Typed::time : Typed::datetime;
+    const auto entered = read_typed(text, format_, kind);
+    DateTime value;
+    if (!entered || !parse(value, *entered)) return std::nullopt;
+    return Text{written(value), empty_.size()};
+  }
+
   // Without a value it begins at the present.
   Text spin(View shown, size_t caret, int direction, const Spin& spin) const override {
     DateTime value, limit;
-    value = read(whole(shown), value) ? moved(value, part_near(caret), direction * spin.increment) : datetime_now();
+    value = read(whole(shown), value, spin.before) ? moved(value, part_near(caret), int64_t(direction) * spin.increment)
+                                                   : datetime_now();
     const auto [least, most] = split(spin.limits, u';');
     if (parse(limit, least) && order(value) < order(limit)) value = limit;
     if (parse(limit, most) && order(value) > order(limit)) value = limit;
@@ -211,8 +259,8 @@ class DateMask : public PlacesMask {
     const bool of_date = item.is == Is::day || item.is == Is::month || item.is == Is::year;
     if (type_ == (of_date ? MaskType::time : MaskType::date)) return false;
     if (item.is == Is::month && item.count == 3) {
-      part.names.assign(settings.months.begin(), settings.months.end());
-      part.size = settings.short_name;
+      part.names.assign(settings.short_months.begin(), settings.short_months.end());
+      part.size = std::ranges::max(part.names, {}, &std::u16string::size).size();
     } else if (item.is == Is::half) {
       part.size = item.option ? 1 : std::max({settings.am.size(), settings.pm.size(), size_t(1)});
     }
@@ -225,6 +273,7 @@ class DateMask : public PlacesMask {
     return true;
   }
 
+  static bool is_of_date(const Part& part) { return part.is == Is::day || part.is == Is::month || part.is == Is::year; }
   static int power_of_ten(size_t exponent) { return exponent == 0 ? 1 : 10 * power_of_ten(exponent - 1); }
 
   const Part& part_near(size_t at) const {
@@ -258,6 +307,7 @@ class DateMask : public PlacesMask {
   bool put(Text& text, char16_t c) const override {
     const Part& part = part_near(text.caret);
     if (!part.names.empty()) return put_letter(text, part, c);
+    c = usual_digit(c);
     if (!is_digit(c)) return false;
     std::u16string shown = text.shown;
     shown[text.caret] = c;
@@ -291,31 +341,34 @@ class DateMask : public PlacesMask {
   // "3/" is March.
   bool leave(Text& text) const override {
     const Part& part = part_near(text.caret);
-    if (!part.names.empty() || text.caret == part.start) return number_in(text.shown, part) >= 0;
+    const size_t end = part.start + part.size;
+    if (!part.names.empty() || text.caret == part.start || text.caret > end) return number_in(text.shown, part) >= 0;
     std::u16string shown = text.shown;
-    std::fill(shown.begin() + ptrdiff_t(text.caret), shown.begin() + ptrdiff_t(part.start + part.size), vacant);
+    std::fill(shown.begin() + ptrdiff_t(text.caret), shown.begin() + ptrdiff_t(end), vacant);
     const int number = number_in(shown, part);
     if (number < part.least) return false;
-    write(text.shown, part, part.is == Is::year ? full_year(shown, part) : number);
+    write(text.shown, part, part.is == Is::year ? year_in(shown, part, {}) : number);
     return true;
   }
 
-  // Years of up to two digits lie between 1950 and 2049.
-  static int full_year(View shown, const Part& part) {
+  // Where years are shown with two digits, they keep their century.
+  static int year_in(View shown, const Part& part, View before) {
     const int year = number_in(shown, part);
     if (std::ranges::count_if(shown.substr(part.start, part.size), is_digit) > 2) return year;
-    return year + (year < 50 ? 2000 : 1900);
+    DateTime known;
+    const bool has_known = part.size == 2 && datetime_parse(known, before, DateKind::date, DateOrder::year_first);
+    return full_year(year, has_known ? std::optional(known.year + 1900) : std::nullopt);
   }
 
   // Parts of the time may stay vacant, those of the date may not.
-  bool read(View shown, DateTime& value) const {
+  bool read(View shown, DateTime& value, View before = {}) const {
     int year = 1900, month = 1, day = 1, hour = 0, minute = 0, second = 0, micro = 0, half = 0;
     for (const Part& part : parts_) {
       const int number = number_in(shown, part);
       if (number < 0 && (part.is == Is::day || part.is == Is::month || part.is == Is::year)) return false;
       if (number < 0) continue;
       switch (part.is) {
-        case Is::year: year = full_year(shown, part); break;
+        case Is::year: year = year_in(shown, part, before); break;
         case Is::month: month = number; break;
         case Is::day: day = number; break;
         case Is::hour: hour = number; break;
@@ -362,24 +415,23 @@ class DateMask : public PlacesMask {
   }
 
   // Days and months carry into the year; a part of the time goes round by itself.
-  static DateTime moved(DateTime value, const Part& part, int by) {
+  static DateTime moved(DateTime value, const Part& part, int64_t by) {
     const auto round = [](int64_t number, int count) { return int((number % count + count) % count); };
     switch (part.is) {
-      case Is::day: return date_add_days(value, by);
+      case Is::day: return date_add_days(value, int(std::clamp<int64_t>(by, INT32_MIN, INT32_MAX)));
       case Is::month: return add_months(value, by);
       case Is::year: return add_months(value, by * 12);
       case Is::hour: value.hour = uint8_t(round(value.hour + by, 24)); break;
       case Is::minute: value.minute = uint8_t(round(value.minute + by, 60)); break;
       case Is::second: value.second = uint8_t(round(value.second + by, 60)); break;
       case Is::half: value.hour = uint8_t(round(value.hour + 12, 24)); break;
-      default:
-        value.microseconds = uint32_t(round(value.microseconds + int64_t(by) * power_of_ten(6 - part.size), 1'000'000));
+      default: value.microseconds = uint32_t(round(value.microseconds + by * power_of_ten(6 - part.size), 1'000'000));
     }
     return value;
   }
 
-  static DateTime add_months(const DateTime& v, int by) {
-    const int months = std::clamp((v.year + 1900) * 12 + v.month + by, 12, 9999 * 12 + 11);
+  static DateTime add_months(const DateTime& v, int64_t by) {
+    const auto months = int(std::clamp<int64_t>((v.year + 1900) * 12 + v.month + by, 12, 9999 * 12 + 11));
     DateTime result;
     int day = v.day;
     while (!datetime_set(result, months / 12, months % 12 + 1, day, v.hour, v.minute, v.second, int(v.microseconds)))
@@ -388,6 +440,7 @@ class DateMask : public PlacesMask {
   }
 
   MaskType type_;
+  DisplayFormat format_;
   std::vector<Part> parts_;
   bool half_days_ = false;
 };

@@ -20,9 +20,10 @@ struct DisplayFormat::Picture {
   // clang-format on
   struct Item {
     Is is;
-    uint8_t count = 1;    // letters of a part of a date or time; the fewest digits of an exponent
-    bool option = false;  // an exponent shows its plus sign; AM and PM are cut to a letter
-    bool small = false;   // am instead of AM
+    uint8_t count = 1;  // letters of a part of a date or time; the fewest digits of an exponent
+    bool option =
+        false;           // an exponent shows its plus sign; AM and PM are cut to a letter; a month has no day beside it
+    bool small = false;  // am instead of AM
     std::u16string text;  // the text; the letter of an exponent
   };
   struct Section {

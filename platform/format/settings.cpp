@@ -1,8 +1,9 @@
-// The texts and formats of the user's country.
+// The texts and formats of the user's country, and what the settings file has in their place.
 #include <atomic>
 #include <forward_list>
 #include <mutex>
 
+#include "platform/format/country.h"
 #include "platform/format/format.h"
 #include "platform/settings/settings.h"
 
@@ -12,7 +13,7 @@ namespace {
 std::atomic<const DisplaySettings*> current;
 
 DisplaySettings read_settings() {
-  DisplaySettings result;
+  DisplaySettings result = country_settings();
   const struct {
     std::u16string_view key;
     std::u16string& value;
@@ -25,6 +26,9 @@ DisplaySettings read_settings() {
   };
   // clang-format on
   for (const auto& [key, value] : keys) value = get_setting(u"intl", key, value);
+  // The file may have only one of them, and the country the same for the other.
+  if (result.group_separator == result.decimal_separator)
+    result.group_separator = result.decimal_separator == u"," ? u"." : u",";
   return result;
 }
 
@@ -42,6 +46,11 @@ void set_display_settings(DisplaySettings settings) {
   const std::lock_guard lock(mutex);
   all.push_front(std::move(settings));
   current.store(&all.front(), std::memory_order_release);
+}
+
+void read_display_settings() {
+  DisplaySettings settings = read_settings();
+  if (settings != display_settings()) set_display_settings(std::move(settings));
 }
 
 }  // namespace kx

@@ -8,6 +8,7 @@
 #include <cstring>
 #include <system_error>
 
+#include "platform/file/program.h"
 #include "platform/file/shortage.h"
 
 namespace kx {
@@ -106,7 +107,7 @@ void LibraryOutput::flush() {
 
 LibraryFile::LibraryFile(const std::string& path, bool writing) : path_(path) {
   reporting(path_, [&] {
-    file_ = writing ? open_locked(path, O_RDWR) : open_file(path, O_RDONLY);
+    file_ = writing ? open_locked(path, O_RDWR) : open_file(file_to_read(path), O_RDONLY);
     size_ = file_size(file_.get());
     find_container();
     choose_root();

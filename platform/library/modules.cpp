@@ -13,6 +13,7 @@
 #include <set>
 #include <vector>
 
+#include "platform/file/program.h"
 #include "platform/file/safe_update.h"
 #include "platform/text/text.h"
 
@@ -116,8 +117,7 @@ void* open_library(const Name& name, const std::vector<std::string>& folders, st
 }
 
 std::vector<std::string> module_folders() {
-  std::error_code ignored;
-  std::vector<std::string> folders = {std::filesystem::read_symlink("/proc/self/exe", ignored).parent_path()};
+  std::vector<std::string> folders = {std::filesystem::path(program_path()).parent_path()};
   if (const std::string own = runtime_folder(); !own.empty()) folders.push_back(own);
   const std::lock_guard lock(state().mutex);
   folders.insert(folders.end(), state().folders.begin(), state().folders.end());

@@ -8,7 +8,10 @@
 #include <cstdlib>
 #include <cstring>
 #include <new>
+#include <optional>
 #include <utility>
+
+#include "platform/memory/reserve.h"
 
 namespace kx {
 
@@ -75,6 +78,20 @@ struct SpareRun {
     if (!memory || wanted > bytes || wanted < bytes / 2) return nullptr;
     wanted = bytes;
     return std::exchange(memory, nullptr);
+  }
+  // From the system, which may need this block's. While somebody else uses up the memory, those who have taken little
+  // may go on.
+  void* allocate(size_t size, uint64_t taken) {
+    constexpr uint64_t little = 1 << 20;
+    std::optional<MemoryEmergency> modest;
+    if (taken + size <= little) modest.emplace();
+    try {
+      return allocate_for_scripts(size);
+    } catch (const std::bad_alloc&) {
+      if (!memory) throw;
+      std::free(std::exchange(memory, nullptr));
+      return allocate_for_scripts(size);
+    }
   }
   bool keep(void* run, size_t size) {
     if (size < smallest || size > largest || !largest_small) return false;
@@ -161,8 +178,7 @@ void SubPool::give_block(PoolHeader* block) noexcept {
 PoolHeader* SubPool::add_large(size_t bytes) {
   size_t total = large_run_bytes(bytes);
   auto* run = static_cast<PoolRun*>(spare.take(total));
-  if (!run) run = static_cast<PoolRun*>(std::malloc(total));
-  if (!run) throw std::bad_alloc();
+  if (!run) run = static_cast<PoolRun*>(spare.allocate(total, total_));
   *run = {this, -1, 1, nullptr, nullptr, nullptr, nullptr, reinterpret_cast<char*>(run) + total};
   link(full_, run);
   total_ += total;
@@ -175,8 +191,7 @@ PoolRun* SubPool::add_run(int c) {
   const size_t block = sizeof(PoolHeader) + class_bytes(c);
   const size_t count = std::max<size_t>(4, std::clamp<size_t>(total_ / 8, 512, 16384) / block);
   const size_t total = sizeof(PoolRun) + count * block;
-  auto* run = static_cast<PoolRun*>(std::malloc(total));
-  if (!run) throw std::bad_alloc();
+  auto* run = static_cast<PoolRun*>(spare.allocate(total, total_));
   char* first = reinterpret_cast<char*>(run + 1);
   *run = {this, c, 0, nullptr, nullptr, nullptr, first, first + count * block};
   link(open_[c], run);
@@ -213,10 +228,12 @@ void* SubPool::resize_large(PoolRun* run, size_t bytes) {
   // With absurd sizes the sum wraps round.
   const size_t total = large_run_bytes(grows ? std::max(bytes, bytes + bytes / 4) : bytes);
   unlink(full_, run);
-  auto* moved = static_cast<PoolRun*>(std::realloc(run, total));
-  if (!moved) {
+  PoolRun* moved;
+  try {
+    moved = static_cast<PoolRun*>(resize_for_scripts(run, total));
+  } catch (const std::bad_alloc&) {
     link(full_, run);
-    throw std::bad_alloc();
+    throw;
   }
   moved->end = reinterpret_cast<char*>(moved) + total;
   link(full_, moved);

@@ -116,14 +116,14 @@ std::u16string default_printer() {
 }
 
 Paper paper_of(std::u16string_view name) {
-  if (same_name(name, pdf_printer)) return {};
+  if (same_name(name, pdf_printer)) return usual_paper();
   const Destination printer(name);
   cups_dinfo_t* about = printer.get() ? CUPS(cupsCopyDestInfo)(CUPS_HTTP_DEFAULT, printer.get()) : nullptr;
-  if (!about) return {};
+  if (!about) return usual_paper();
   cups_size_t size{};
   const bool known = CUPS(cupsGetDestMediaDefault)(CUPS_HTTP_DEFAULT, printer.get(), about, 0, &size);
   CUPS(cupsFreeDestInfo)(about);
-  if (!known || size.width <= 0 || size.length <= 0) return {};
+  if (!known || size.width <= 0 || size.length <= 0) return usual_paper();
   return {size.width / hundredths_of_mm, size.length / hundredths_of_mm};
 }
 

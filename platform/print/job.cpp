@@ -146,7 +146,7 @@ std::shared_ptr<Job> Job::to_file(const std::string& path, std::u16string_view t
   return std::make_shared<Job>(std::move(job));
 }
 
-Paper Job::paper() const { return inside_->settings.paper.value_or(Paper()).turned(inside_->settings.landscape); }
+Paper Job::paper() const { return inside_->settings.paper.value_or(usual_paper()).turned(inside_->settings.landscape); }
 
 draw::Canvas& Job::begin_page(Paper paper) {
   end_page();

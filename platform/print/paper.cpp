@@ -1,4 +1,5 @@
 // Sizes of paper, and ranges of pages.
+#include "platform/format/country.h"
 #include "platform/print/print.h"
 #include "platform/text/text.h"
 
@@ -41,6 +42,8 @@ std::optional<Paper> paper_named(std::u16string_view name) {
     if (same_name(each.name, name)) return each.paper;
   return {};
 }
+
+Paper usual_paper() { return country_uses_letter() ? inches(8.5, 11) : Paper(); }
 
 std::optional<PageRange> PageRange::read(std::u16string_view text) {
   PageRange range;

@@ -21,13 +21,14 @@ struct NamedPaper {
 };
 std::span<const NamedPaper> papers();                   // A3 to A6, B4, B5, Letter, Legal, Tabloid, Executive
 std::optional<Paper> paper_named(std::u16string_view);  // in any letter case
+Paper usual_paper();                                    // in the user's country: A4 or Letter
 
 // ---- Printers: those of CUPS, and one that writes JOBNAME.pdf into $KX_PRINT_FOLDER or the current folder
 
 inline constexpr std::u16string_view pdf_printer = u"PDF";
 std::vector<std::u16string> printers();
 std::u16string default_printer();
-Paper paper_of(std::u16string_view printer);  // A4 when it has none
+Paper paper_of(std::u16string_view printer);  // the usual one when it has none
 
 // Such as "1-3,7,10-". Without any it has all pages.
 class PageRange {

@@ -12,6 +12,7 @@
 #include <stdexcept>
 
 #include "platform/text/icu.h"
+#include "platform/text/locale.h"
 #include "platform/text/sort_key.h"
 #include "platform/text/text.h"
 #include "platform/text/weight.h"
@@ -107,13 +108,8 @@ void Language::drop_joined(const UCollator* collator) {
 std::atomic<const Language*> current{nullptr};
 
 std::string user_language() {
-  for (const char* name : {"LC_ALL", "LC_COLLATE", "LANG"}) {
-    const char* value = std::getenv(name);
-    if (!value || !*value) continue;
-    std::string language(value, std::strcspn(value, ".@"));
-    return language == "C" || language == "POSIX" ? "root" : language;
-  }
-  return "root";
+  const std::string language = user_country("LC_COLLATE");
+  return language.empty() ? "root" : language;
 }
 
 const Language& load_language(std::string name, bool replace) {

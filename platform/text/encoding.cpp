@@ -9,6 +9,7 @@
 
 #include "platform/text/code_pages.h"
 #include "platform/text/icu.h"
+#include "platform/text/locale.h"
 #include "platform/text/text.h"
 
 namespace kx {
@@ -158,17 +159,11 @@ std::optional<std::string> page_name(std::string_view name) {
 
 // The character set after the point of "de_DE.ISO-8859-1@euro".
 std::string locale_page() {
-  for (const char* name : {"LC_ALL", "LC_CTYPE", "LANG"}) {
-    const char* value = std::getenv(name);
-    if (!value || !*value) continue;
-    std::string_view locale(value);
-    size_t point = locale.find('.');
-    if (point == locale.npos) return "";
-    locale.remove_prefix(point + 1);
-    std::string_view page = locale.substr(0, locale.find('@'));
-    return page == "UTF-8" || page == "utf8" ? "" : page_name(page).value_or("");
-  }
-  return "";
+  const std::string locale = user_locale("LC_CTYPE");
+  const size_t point = locale.find('.');
+  if (point == locale.npos) return "";
+  const std::string page = locale.substr(point + 1, locale.find('@', point) - point - 1);
+  return page == "UTF-8" || page == "utf8" ? "" : page_name(page).value_or("");
 }
 
 struct AnsiPage {

@@ -6,8 +6,10 @@
 #include <memory>
 
 #include "platform/file/paths.h"
+#include "platform/file/draft.h"
 #include "platform/file/whole_file.h"
 #include "platform/library/library.h"
+#include "platform/text/errors.h"
 #include "platform/thread/thread.h"
 #include "runtime/build/compile.h"
 #include "runtime/build/machine_code.h"
@@ -24,10 +26,6 @@
 
 namespace kx {
 namespace {
-
-constexpr uint32_t referenced_from = 25800, unresolved_class = 25903, unresolved_function = 25904,
-                   unresolved_variable = 25905, no_executable = 25951, missing_application = 25952,
-                   objects_not_written = 25955, duplicate_objects = 25961;
 
 // A session for the build alone, with the libraries and the application of the one that asks for it.
 class BuildSession {
@@ -74,31 +72,15 @@ bool has_sources(const std::string& path) try {
   return false;
 }
 
-// A file that takes its place when it is whole.
-class Draft {
- public:
-  // It never takes the place of a library with sources, nor of a device.
-  explicit Draft(const std::u16string& output) : output_(native_path(output)), path_(output_ + ".new") {
-    std::error_code missing;
-    if (std::filesystem::exists(output_, missing) && !std::filesystem::is_regular_file(output_, missing))
-      throw LibraryError(LibraryStatus::failed, output_ + " is no file, so nothing can take its place");
-    if (has_sources(output_))
-      throw LibraryError(LibraryStatus::failed, output_ + " has sources, which a build would lose");
-    drop();
-  }
-  ~Draft() { drop(); }
-  Draft(const Draft&) = delete;
-  Draft& operator=(const Draft&) = delete;
-  const std::string& path() const { return path_; }
-  void commit() { std::filesystem::rename(path_, output_); }
-
- private:
-  void drop() {
-    std::error_code ignored;
-    std::filesystem::remove(path_, ignored);
-  }
-  const std::string output_, path_;
-};
+// Where the output goes. It never takes the place of a library with sources, nor of a device.
+std::string output_path(const OB_BUILD_REQUEST& request) {
+  const std::string path = native_path(request.output);
+  std::error_code missing;
+  if (std::filesystem::exists(path, missing) && !std::filesystem::is_regular_file(path, missing))
+    throw LibraryError(LibraryStatus::failed, path + " is no file, so nothing can take its place");
+  if (has_sources(path)) throw LibraryError(LibraryStatus::failed, path + " has sources, which a build would lose");
+  return path;
+}
 
 std::u16string delivered_name(const std::u16string& library) {
   const bool module = same_name(entry_extension(library), u".dll");
@@ -165,18 +147,21 @@ void LinkedApplication::tell_unresolved(BuildResult& result) {
       const uint32_t message = symbol.is_reference() && !symbol.is_resolved() ? missing(symbol.kind(), name) : 0;
       if (message)
         result.messages.push_back(format_message(int(message), name) +
-                                  format_message(int(referenced_from), s_->group_table[id].name));
+                                  format_message(int(err_referenced_from), s_->group_table[id].name));
     }
   }
 }
 
 // The message about a name that no library has; 0: one does.
 uint32_t LinkedApplication::missing(GlobalSymbol::Kind kind, std::u16string_view name) {
-  if (kind == GlobalSymbol::type)
-    return handle_class(ob_find_class_in_liblist(s_, name)) == no_class ? unresolved_class : 0;
+  if (kind == GlobalSymbol::type) {
+    if (handle_class(ob_find_class_in_liblist(s_, name)) == no_class) return err_unresolved_class;
+    return 0;
+  }
   const bool function = kind == GlobalSymbol::function;
   const GlobalDeclaration found = function ? ob_global_func_decl_search(s_, name) : ob_global_decl_search(s_, name);
-  return found.group != no_group ? 0 : function ? unresolved_function : unresolved_variable;
+  if (found.group != no_group) return 0;
+  return function ? err_unresolved_function : err_unresolved_variable;
 }
 
 bool LinkedApplication::link(BuildResult& result) {
@@ -185,7 +170,7 @@ bool LinkedApplication::link(BuildResult& result) {
   const uint16_t application = build_.application();
   trace_step(from_, u"Before doing link");
   if (application == no_group || !ob_link_project(s_, application)) {
-    result.messages.emplace_back(message_text(missing_application));
+    result.messages.emplace_back(message_text(err_missing_application));
     return false;
   }
   for (const std::u16string& name : request_.objects) {
@@ -194,7 +179,7 @@ bool LinkedApplication::link(BuildResult& result) {
     else if (!ob_find_lib_of_group(s_, ob_get_qualified_name(name, kind_data_object)).empty())
       ob_collect_data_object(s_, name, resources_);
     else if (!ob_resource_path(s_, name).empty()) ob_collect_file(s_, name, resources_);
-    else result.messages.push_back(format_message(int(unresolved_class), name));
+    else result.messages.push_back(format_message(int(err_unresolved_class), name));
   }
   trace_step(from_, u"After doing link");
   const bool all_found = result.messages.size() == told_before;
@@ -338,11 +323,11 @@ BuildResult ob_create_executable(ObThis* from, const OB_BUILD_REQUEST& request) 
     if (!application.link(result)) return false;
     application.take_all_definitions();
     if (!application.ob_build_collect_resources(result)) return false;
-    result.messages.emplace_back(message_text(no_executable));  // for whatever is thrown
-    Draft draft(request.output);
+    result.messages.emplace_back(message_text(err_no_executable));  // for whatever is thrown
+    Draft draft(output_path(request));
     Library::create(draft.path(), {}, request.launcher);
     Library out(draft.path(), Library::read_write);
-    result.messages.back() = message_text(objects_not_written);
+    result.messages.back() = message_text(err_objects_not_written);
     application.write(out);
     if (code) out.write(program_module_entry, std::as_bytes(std::span(code->file_name())));
     out.commit();
@@ -378,7 +363,8 @@ class Consolidation {
     }
   }
   void tell_duplicates(BuildResult& result) const {
-    if (!duplicates_.empty()) result.messages.push_back(std::u16string(message_text(duplicate_objects)) + duplicates_);
+    if (!duplicates_.empty())
+      result.messages.push_back(std::u16string(message_text(err_duplicate_objects)) + duplicates_);
   }
 
  private:
@@ -423,7 +409,7 @@ BuildResult ob_create_library(ObThis* from_session, const OB_BUILD_REQUEST& requ
     tell(request, {}, {});
     LibraryCode code(from_session, request, {&source, 1});
     const Library from(native_path(source));
-    Draft draft(request.output);
+    Draft draft(output_path(request));
     Library::create(draft.path(), from.comment());
     Library out(draft.path(), Library::read_write);
     Consolidation(request, out).copy(source, from, delivered_entries(from));
@@ -455,7 +441,7 @@ BuildResult ob_create_consolidated_library(ObThis* from, const OB_BUILD_REQUEST&
     if (links && (!application.link(result) || !application.ob_build_collect_resources(result))) return false;
 
     if (links || !files.empty() || std::ranges::any_of(inputs, [](auto& i) { return i.what == What::everything; })) {
-      Draft draft(request.output);
+      Draft draft(output_path(request));
       Library::create(draft.path());
       Library out(draft.path(), Library::read_write);
       Consolidation consolidation(request, out);

@@ -2,19 +2,20 @@
 #pragma once
 #include <string>
 
+#include "platform/file/safe_update.h"
+
 namespace kx {
 
-// A temporary copy of kxlauncher that also looks for the runtime where this process has it (see hosts/CMakeLists.txt);
-// the original when that place can't be written into it.
+// A copy of kxlauncher, in memory, that also looks for the runtime where this process has it (see
+// hosts/CMakeLists.txt); the original when that place can't be written into it. Only this process knows the path.
 class LocalLauncher {
  public:
   LocalLauncher();
-  ~LocalLauncher();
-  LocalLauncher(const LocalLauncher&) = delete;
-  const std::string& path() const { return copy_.empty() ? original_ : copy_; }
+  const std::string& path() const { return path_; }
 
  private:
-  std::string original_, copy_;
+  std::string path_;
+  FileDescriptor copy_;
 };
 
 }  // namespace kx

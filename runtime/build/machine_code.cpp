@@ -39,16 +39,14 @@ class MachineCode::Session {
 
 MachineCode::MachineCode(ObThis* s, const OB_BUILD_REQUEST& request, const std::string& output)
     : session_(s), compiler_(compiler()), name_(module_of(output)),
-      path_(std::filesystem::path(output).replace_filename(name_)) {
-  build_.output = path_ + ".new";
+      draft_(std::filesystem::path(output).replace_filename(name_)) {
+  build_.output = draft_.path();
   build_.progress = request.compiling;
   check(compiler_.gen_exe_setup(s, build_));
 }
 
 MachineCode::~MachineCode() {
   if (build_.work) compiler_.gen_finish_up(session_, build_, true);
-  std::error_code ignored;
-  std::filesystem::remove(build_.output, ignored);
 }
 
 void MachineCode::check(bool succeeded) {
@@ -83,7 +81,5 @@ void MachineCode::add_library(const std::string& path, std::vector<std::u16strin
 }
 
 void MachineCode::compile() { check(compiler_.gen_finish_up(session_, build_, false)); }
-
-void MachineCode::commit() { std::filesystem::rename(build_.output, path_); }
 
 }  // namespace kx

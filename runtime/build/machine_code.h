@@ -3,6 +3,7 @@
 #include <span>
 #include <string>
 
+#include "platform/file/draft.h"
 #include "runtime/build/deliver.h"
 #include "runtime/h/compile.h"
 
@@ -23,7 +24,7 @@ class MachineCode {
   void add_program(const std::string& path, const std::vector<std::u16string>& libraries);
   void add_library(const std::string& path, std::vector<std::u16string> libraries);
   void compile();
-  void commit();  // takes the old module's place
+  void commit() { draft_.commit(); }
 
  private:
   class Session;
@@ -32,7 +33,8 @@ class MachineCode {
 
   ObThis* const session_;
   const CompilerEntries& compiler_;
-  const std::string name_, path_;
+  const std::string name_;
+  Draft draft_;
   MachineCodeBuild build_;
 };
 

@@ -93,7 +93,8 @@ bool FN_TriggerVtableEvent(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot, std
   return result_of(s, object, slot, run).has_value();
 }
 
-std::optional<int32_t> FN_RunMessageEvent(ObThis* s, OB_OBJECT_BASE* object, const Message& m, SystemEvent event) {
+std::optional<int32_t> FN_RunMessageEvent(ObThis* s, OB_OBJECT_BASE* object, const Message& m, SystemEvent event,
+                                          bool* failed) {
   uint16_t slot = event_slot(object, event);
   if (slot == no_slot) slot = event_slot(object, event = kxm_other);
   OB_OBJECT_BASE* message = slot != no_slot && events_may_run(s) ? message_object(s) : nullptr;
@@ -105,6 +106,7 @@ std::optional<int32_t> FN_RunMessageEvent(ObThis* s, OB_OBJECT_BASE* object, con
   ob_set_long_field(message, f::returnvalue, 0);
   const std::optional<int32_t> result =
       result_of(s, object, slot, [&] { return FN_MarshalEventArgs(s, object, m, event, slot); });
+  if (failed) *failed = !result;
   if (result != 0) return result;
   message = message_object(s);
   return message && ob_get_int_field(message, f::processed) ? result : std::nullopt;

@@ -25,8 +25,9 @@ bool FN_TriggerVtableEvent(ObThis*, OB_OBJECT_BASE*, uint16_t slot, std::vector<
                            const std::function<void(const OBDATA&)>& take);
 
 // The event, else `other`, with all of the message in the message object. Answers only when the script has used the
-// message up: it has returned something else than 0, or set `processed`.
-std::optional<int32_t> FN_RunMessageEvent(ObThis*, OB_OBJECT_BASE*, const Message&, SystemEvent);
+// message up: it has returned something else than 0, or set `processed`. `failed` tells that it has ended in an error.
+std::optional<int32_t> FN_RunMessageEvent(ObThis*, OB_OBJECT_BASE*, const Message&, SystemEvent,
+                                          bool* failed = nullptr);
 
 // For tests that attack the window system: called on this thread as the last act of each of these events.
 using EventEpilogue = std::function<void(OB_OBJECT_BASE*, uint16_t slot)>;

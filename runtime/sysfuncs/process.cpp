@@ -2,6 +2,7 @@
 // person at the screen: clipboard, pointer, beep.
 #include "runtime/sysfuncs/process.h"
 
+#include <signal.h>
 #include <spawn.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -10,6 +11,7 @@
 
 #include "platform/file/paths.h"
 #include "platform/file/shared_file.h"
+#include "platform/text/errors.h"
 #include "platform/thread/thread.h"
 #include "runtime/engine/engine.h"
 #include "runtime/events/desktop_services.h"
@@ -62,7 +64,13 @@ bool start_program(std::vector<std::string> words) {
   arguments.push_back(nullptr);
   posix_spawnattr_t attributes;
   if (::posix_spawnattr_init(&attributes) != 0) return false;
-  ::posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSID);
+  ::posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSID | POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
+  sigset_t blocked, usual;  // servers block some signals and ignore others, which is no matter of the new program
+  ::sigemptyset(&blocked);
+  ::sigemptyset(&usual);
+  ::sigaddset(&usual, SIGPIPE);
+  ::posix_spawnattr_setsigmask(&attributes, &blocked);
+  ::posix_spawnattr_setsigdefault(&attributes, &usual);
   posix_spawn_file_actions_t files;
   ::posix_spawn_file_actions_init(&files);
   ::posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);  // such as connections to databases
@@ -174,7 +182,6 @@ int32_t fnYield(ObThis* s, uint32_t) {
   // A host's own messages, which no loop of ours takes. Its request to quit must still reach it.
   MessageQueue& queue = *MessageQueue::of_thread();
   for (Message message; s->plugin && queue.peek(message, true); dispatch_message(message)) {
-    constexpr uint32_t err_closed_in_yield = 25005;
     any = true;
     if (message.message != WM_QUIT) continue;
     rt_error(s, err_closed_in_yield);

@@ -98,8 +98,9 @@ end type
     bool operator==(const Run&) const = default;
     friend void PrintTo(const Run& run, std::ostream* out) { *out << run.status << ": " << run.output; }
   };
-  Run run(const std::string& arguments) {
-    const std::string command = "cd / && '" + to_utf8(folder.file("out/demo")) + "' " + arguments + " 2>&1";
+  Run run(const std::string& arguments) { return shell("./demo " + arguments + " 2>&1"); }
+  Run shell(const std::string& words) {
+    const std::string command = "cd '" + to_utf8(folder.file("out")) + "' && " + words;
     Run run;
     std::FILE* const output = popen(command.c_str(), "r");
     for (int c; (c = std::fgetc(output)) != EOF;) run.output += char(c);
@@ -200,8 +201,13 @@ TEST_F(Deliver, ProgramThatCarriesItsObjects) {
   // Built again over the running state of the old one, now with an object that only a text names.
   OB_BUILD_REQUEST with_hidden = request();
   with_hidden.objects = {u"n_hidden"};
+  write("out/demo.new", "notes of the user");
   ASSERT_TRUE(build(with_hidden, {app, more})) << messages;
   EXPECT_EQ(run("create"), (Run{"create 42\nn_hidden\n", 7}));
+  EXPECT_TRUE(std::filesystem::exists(to_utf8(folder.file("out/demo.new"))));
+
+  // Another file takes its place while it starts.
+  EXPECT_EQ(shell("exec 3<demo && echo >other && mv -f other demo && /proc/self/fd/3 late"), (Run{"late 42\n", 7}));
 }
 
 TEST_F(Deliver, WhatIsRefused) {

@@ -1,5 +1,8 @@
 // What only servers have: deadlocks, links that break, passwords, procedures.
+#include <gmock/gmock.h>
+
 #include <algorithm>
+#include <fstream>
 #include <thread>
 
 #include "tests/db/database.h"
@@ -61,6 +64,55 @@ TEST_P(AnyServer, NoticesThatATableHasChanged) {
   EXPECT_EQ(all(u"select * from item"), "1,n,7.5");
 }
 
+// The connection text as a data source that the machine has set up.
+class DataSource : public Database {
+ protected:
+  void SetUp() override {
+    Database::SetUp();
+    if (!connection_) return;
+    std::string text = narrow(*option(settings_.dbparm, u"connectstring"));
+    std::ranges::replace(text, ';', '\n');
+    std::ofstream(file_) << "[" << narrow(source_) << "]\n" << text << "\n";
+    setenv("ODBCINI", file_.c_str(), 1);
+    settings_.dbparm = u"";
+    settings_.servername = source_;
+    settings_.secured = true;
+  }
+  void TearDown() override {
+    unsetenv("ODBCINI");
+    std::filesystem::remove(file_);
+    Database::TearDown();
+  }
+  std::string refusal(const Settings& settings) {
+    Outcome outcome;
+    return connect(settings, outcome) ? "none" : narrow(outcome.message);
+  }
+  const std::u16string source_ = u"kx_" + to_utf16(GetParam());  // the driver manager remembers what it has read
+  const std::string file_ = std::filesystem::temp_directory_path() / ("kx_odbc_" + std::to_string(getpid()) + ".ini");
+};
+DATABASES(DataSource, "sqlite_odbc", "postgres", "mariadb");
+
+TEST_P(DataSource, IsAllThatASecuredSessionCanName) {
+  using testing::HasSubstr;
+  if (is("sqlite_odbc")) {
+    EXPECT_THAT(refusal(settings_), HasSubstr("sqlite"));
+    return;
+  }
+  const auto with = [&](auto member, std::u16string_view value) {
+    Settings changed = settings_;
+    changed.*member = value;
+    return refusal(changed);
+  };
+  EXPECT_EQ(refusal(settings_), "none");
+  EXPECT_EQ(with(&Settings::database, is("postgres") ? u"template1" : u"information_schema"), "none");
+  EXPECT_THAT(with(&Settings::servername, u"elsewhere"), HasSubstr("no data source"));
+  EXPECT_THAT(with(&Settings::servername, source_ + u";Driver=x"), HasSubstr("no data source"));
+  EXPECT_THAT(with(&Settings::dbparm, u"ConnectString='DSN=" + source_ + u"'"), HasSubstr("connectstring"));
+  for (const auto member : {&Settings::database, &Settings::logid, &Settings::userid})
+    EXPECT_THAT(with(member, u"kx;TraceFile=x"), HasSubstr("secured session"));
+  EXPECT_THAT(with(&Settings::logpass, u"secret;TraceFile=x"), HasSubstr("secured session"));
+}
+
 class MariaDb : public Database {};
 DATABASES(MariaDb, "mariadb");
 
@@ -114,6 +166,26 @@ TEST_P(MariaDb, RefusesWhatNoVariableHolds) {
     found->bind(std::vector{type});
     EXPECT_EQ(found->fetch().status, -1) << narrow(column);
   }
+}
+
+class MariaDbSource : public DataSource {};
+DATABASES(MariaDbSource, "mariadb");
+
+TEST_P(MariaDbSource, LoadsNoFilesForASecuredSession) {
+  run(u"create table read_lines (line text)");
+  const std::u16string load = u"load data local infile '/etc/passwd' into table read_lines";
+  const std::u16string ways[] = {load,
+                                 u" \n" + load,
+                                 u"{" + load + u"}",
+                                 u"{ /* x */ # y\n" + load + u"}",
+                                 u"select 1; " + load,
+                                 u"/*!load*/" + load.substr(4),
+                                 u"set statement max_statement_time = 9 for " + load};
+  run(load);  // elsewhere it is an import like others
+  EXPECT_NE(run(u"delete from read_lines"), 0);
+  const auto secured = open();
+  for (const std::u16string& way : ways) EXPECT_FALSE(secured->execute(way).ok()) << narrow(way);
+  EXPECT_EQ(all(u"select count(*) from read_lines"), "0");
 }
 
 class Postgres : public Database {};

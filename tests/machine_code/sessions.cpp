@@ -207,7 +207,7 @@ class GeneratedCode : public MachineCode {
   }
   bool left_over() const {
     for (const auto& file : std::filesystem::directory_iterator(folder.path()))
-      if (file.path().extension() == ".new") return true;
+      if (file.path().filename().string().starts_with(".")) return true;
     return false;
   }
 };

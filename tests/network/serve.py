@@ -1,6 +1,6 @@
 #!/usr/bin/env python3
 """kx serve as a whole: its own clients over each transport, and clients made of bytes, some of which mean harm."""
-import os, random, re, subprocess, sys, tempfile
+import os, random, re, subprocess, sys, tempfile, time
 from pathlib import Path
 
 sys.dont_write_bytecode = True
@@ -177,6 +177,9 @@ SHOP = """
 -- shop.sra --
 global type shop from application
 end type
+event connectionend
+   messagebox("", userid + " has gone")
+end event
 event connectionbegin
    if userid = "boss" then return connectwithadminprivilege
    return connectprivilege
@@ -240,6 +243,109 @@ def administrators():
         assert said == ["2annof ann1", "5050", "500", "00"] and server.process.wait(60) == 0, said
 
 
+def strangers():
+    """Sockets that say nothing keep nobody out."""
+    with Server(kx, "values.kxl", "server", "MaxConnections=2") as server:
+        silent = [socket.create_connection(("127.0.0.1", server.port)) for _ in range(250)]
+        clients = [Peer(server.port), Peer(server.port)]
+        for client in clients:
+            client.login(password="secret")
+        refused(lambda: Peer(server.port).login(password="secret"), "busy")
+        clients[0].disconnect()
+        log_in_when_there_is_room(server)
+        del silent
+
+
+def log_in_when_there_is_room(server):
+    """The place of a client that has gone is free as soon as the server has noticed."""
+    for _ in range(600):
+        try:
+            return Peer(server.port).login(password="secret")
+        except Refused as error:
+            assert "busy" in str(error), error
+            time.sleep(0.1)
+    raise AssertionError("its place is never free")
+
+
+def closed_output():
+    """Whoever started the server needn't stay to read what it says."""
+    process = subprocess.Popen([kx, "serve", "0", "shop.kxl", "shop"], stdout=subprocess.PIPE, text=True)
+    port = process.stdout.readline().strip().rpartition(":")[2]
+    process.stdout.close()
+    for _ in range(2):
+        client = Peer(port)
+        client.login()
+        client.disconnect()
+    process.terminate()
+    assert process.wait(60) == 0
+
+
+LEAVING = """
+-- server.sra --
+global type server from application
+end type
+-- n_desk.sru --
+global type n_desk from nonvisualobject
+end type
+function long share (long n)
+   return 10 / n
+end function
+function n_listener tell (n_listener who)
+   who.heard()
+   return who
+end function
+function n_desk self ()
+   return this
+end function
+-- n_listener.sru --
+global type n_listener from nonvisualobject
+   n_line line
+   long answer
+end type
+subroutine heard ()
+   answer = line.disconnectserver()
+end subroutine
+-- n_line.sru --
+global type n_line from connection
+   string told
+end type
+event error
+   action = exceptionignore
+   told = told + string(errornumber) + " "
+   if errornumber = 1 then told = told + string(disconnectserver()) + string(connecttoserver()) + " "
+end event
+-- client.sra --
+global type client from application
+end type
+event open (string commandline)
+   n_line line
+   n_desk desk
+   n_listener listener
+   line = create n_line
+   line.driver = "Winsock"
+   line.application = commandline
+   line.connecttoserver()
+   line.createinstance(desk)
+   desk.share(0)
+   messagebox("", line.told + string(line.createinstance(desk)) + string(desk.share(5)))
+   listener = create n_listener
+   listener.line = line
+   messagebox("", string(desk.tell(listener) = listener) + string(listener.answer) + string(isvalid(desk)))
+   line.told = ""
+   messagebox("", string(line.disconnectserver()) + line.told + string(line.connecttoserver()))
+end event
+"""
+
+
+def leaving():
+    """A client can connect anew when a call has failed, and a call back end the connection that it came by."""
+    Path("leaving.kxs").write_text(LEAVING)
+    subprocess.run([kx, "compile", "-o", "leaving.kxl", "leaving.kxs"], check=True)
+    with Server(kx, "leaving.kxl", "server") as server:
+        said = subprocess.check_output([kx, "run", "leaving.kxl", "client", server.port], text=True, timeout=60).splitlines()
+        assert said == ["1 00 02", "true0false", "5757 0"], said
+
+
 def kept_connections():
     """A client that ends without disconnecting does end, and so do its threads."""
     with Server(kx, "shop.kxl", "shop") as server:
@@ -261,5 +367,8 @@ with tempfile.TemporaryDirectory() as folder:
     hostile_clients()
     web_gateway()
     administrators()
+    strangers()
+    closed_output()
+    leaving()
     kept_connections()
     wrong_settings()

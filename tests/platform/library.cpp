@@ -1,6 +1,7 @@
 // Library files: what killed writers, full disks, damaged bytes and writers side by side must not break.
 #include "platform/library/library.h"
 
+#include <fcntl.h>
 #include <signal.h>
 #include <sys/mman.h>
 #include <sys/resource.h>
@@ -12,6 +13,7 @@
 #include <random>
 #include <thread>
 
+#include "platform/file/draft.h"
 #include "tests/platform/temp_folder.h"
 
 namespace kx {
@@ -205,6 +207,27 @@ TEST_F(LibraryTest, SurvivesKilledWriters) {
   }
   EXPECT_GT(*committed, 0);
   munmap(committed, 4096);
+}
+
+TEST_F(LibraryTest, DraftsAreTheirWritersOwnAndGoWithThem) {
+  const auto left = [&] { return std::distance(std::filesystem::directory_iterator(folder), {}); };
+  {
+    const Draft first(path), second(path);
+    EXPECT_NE(first.path(), second.path());
+    for (int i = 0; i < 3; ++i) {
+      const pid_t writer = fork();
+      if (writer == 0) {
+        const Draft abandoned(path);
+        write_at(open_file(abandoned.path(), O_RDWR | O_CREAT).get(), bytes("half"), 0);
+        ::kill(getpid(), SIGKILL);
+      }
+      waitpid(writer, nullptr, 0);
+    }
+    EXPECT_EQ(left(), 3) << "each writer takes away what the one before has left";
+  }
+  EXPECT_EQ(left(), 1);
+  write_at(FileReplacement(folder + "/other").fd(), bytes("never committed"), 0);
+  EXPECT_EQ(left(), 0);
 }
 
 TEST_F(LibraryTest, SurvivesAFullDisk) {

@@ -26,7 +26,8 @@ uint8_t key_named(const std::string& name) {
                                                     {"insert", key_insert},     {"delete", key_delete},
                                                     {"add", key_add},           {"subtract", key_subtract},
                                                     {"multiply", key_multiply}, {"divide", key_divide},
-                                                    {"menu", key_context_menu}, {"-", 189}};
+                                                    {"menu", key_context_menu}, {"-", 189},
+                                                    {"decimal", key_decimal}};
   if (names.contains(name)) return names.at(name);
   if (name.size() == 1 && std::isalnum(uint8_t(name[0]))) return uint8_t(std::toupper(name[0]));
   if (const int n = name[0] == 'f' ? std::atoi(name.c_str() + 1) : 0; n >= 1 && n <= 24) return uint8_t(key_f1 + n - 1);
@@ -36,6 +37,7 @@ uint8_t key_named(const std::string& name) {
 std::string text_of_key(uint8_t code, bool shift) {
   if (code >= 'A' && code <= 'Z') return {char(shift ? code : code - 'A' + 'a')};
   if (code == key_space || (code >= '0' && code <= '9')) return {char(code)};
+  if (code == key_decimal) return ",";  // as on a German keypad
   return code == key_add ? "+" : code == key_subtract || code == 189 ? "-" : code == key_multiply ? "*" : "";
 }
 
@@ -221,6 +223,12 @@ USER_FUNCTION(user_finish) {
   user.settle();
 }
 
+USER_FUNCTION(user_plug_in) {
+  const int32_t width = arguments.whole(), height = arguments.whole();
+  const display::Rect all{user.monitors.back().bounds.right(), 0, width, height};
+  user.monitors.push_back({all, all});
+}
+
 USER_FUNCTION(user_manage) {
   constexpr auto after_leaving = std::chrono::milliseconds(100);
   const Ref<Widget> top = widget_of(arguments.object())->top_level();
@@ -228,6 +236,7 @@ USER_FUNCTION(user_manage) {
   user.settle();
   Event event{Event::configure, top->handle(), Inside::content(*top)};
   if (action == "close") event.kind = Event::close;
+  else if (action == "end") event.kind = Event::may_end;
   else if (action == "enter") event.kind = Event::focus_in;
   else if (action == "leave") event.kind = Event::focus_out;
   else if (action == "minimize") event.code = int32_t(display::State::minimized);

@@ -28,6 +28,7 @@ class User final : public FeatureState {
   std::deque<RequestPtr> later;
   std::deque<std::string> answers;
   std::string signals;
+  std::vector<display::Monitor> monitors{{{0, 0, 1280, 800}, {0, 0, 1280, 800}}};
   display::Display::Welcome welcome{};  // of the files that the user drags here
 
  private:

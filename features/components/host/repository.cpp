@@ -1,10 +1,12 @@
 #include "features/components/host/repository.h"
 
 #include <crypt.h>
+#include <openssl/hmac.h>
+#include <sys/random.h>
 
 #include <algorithm>
 #include <charconv>
-#include <mutex>
+#include <cstdlib>
 
 #include "platform/file/whole_file.h"
 #include "platform/text/text.h"
@@ -116,33 +118,60 @@ std::optional<ComponentSettings> Repository::load(std::u16string_view full_name,
 
 bool Repository::has_users() const { return !lines_of(read_whole_file(folder_ / "users").value_or("")).empty(); }
 
-std::optional<User> Repository::login(std::string_view name, const std::string& password) const {
+std::optional<Repository::Entry> Repository::find(std::string_view name) const {
   const std::string text = read_whole_file(folder_ / "users").value_or("");
-  // Of no password; its kind is the one that `openssl passwd -6` makes.
-  std::string hash = "$6$x7rBv0wTgq2k$";
-  std::optional<User> user;
   for (const std::string_view line : lines_of(text)) {
     const size_t first = line.find(':'), second = line.find(':', first + 1);
     if (first == line.npos || trimmed(line.substr(0, first)) != name) continue;
-    const std::string_view known =
-        trimmed(line.substr(first + 1, second == line.npos ? line.npos : second - first - 1));
-    if (known.size() < 10) continue;  // "*", "!", or a hash of no use
-    hash = known;
-    user = {to_utf16(name), {}};
+    const std::string_view hash = trimmed(line.substr(first + 1, second == line.npos ? line.npos : second - first - 1));
+    if (hash.size() < 10) continue;  // "*", "!", or a hash of no use
+    Entry found{{to_utf16(name), {}}, std::string(hash)};
     for (const std::u16string& role : split(second == line.npos ? u"" : to_utf16(line.substr(second + 1)), u','))
-      user->roles.push_back(to_utf16(trimmed(to_utf8(role))));
-    break;
+      found.user.roles.push_back(to_utf16(trimmed(to_utf8(role))));
+    return found;
   }
+  return {};
+}
+
+// Tells nothing about the password to whoever doesn't know this process's own secret.
+static std::string mark_of(const std::string& hash, const std::string& password) {
+  static const std::string secret = [] {
+    std::string bytes(32, '\0');
+    if (getentropy(bytes.data(), bytes.size()) != 0) std::abort();
+    return bytes;
+  }();
+  const std::string text = hash + '\0' + password;
+  std::string mark(EVP_MAX_MD_SIZE, '\0');
+  unsigned size = 0;
+  HMAC(EVP_sha256(), secret.data(), int(secret.size()), reinterpret_cast<const uint8_t*>(text.data()), text.size(),
+       reinterpret_cast<uint8_t*>(mark.data()), &size);
+  return mark.substr(0, size);
+}
+
+std::optional<User> Repository::recognise(std::string_view name, const std::string& password) const {
+  const std::optional<Entry> entry = find(name);
+  const std::string mark = mark_of(entry ? entry->hash : "", password);
+  const std::lock_guard lock(mutex_);
+  return entry && right_.contains(mark) ? std::optional(entry->user) : std::nullopt;
+}
+
+std::optional<User> Repository::login(std::string_view name, const std::string& password) const {
+  const std::optional<Entry> entry = find(name);
+  // Of no password; its kind is the one that `openssl passwd -6` makes.
+  const std::string hash = entry ? entry->hash : "$6$x7rBv0wTgq2k$";
   // Good hashes take memory and time, and anybody can ask for one.
   static std::mutex one_at_a_time;
   const std::lock_guard lock(one_at_a_time);
   static crypt_data work;
   const char* const made = crypt_rn(password.c_str(), hash.c_str(), &work, sizeof work);
-  if (!user || !made) return {};
+  if (!entry || !made) return {};
   const std::string_view got = made;
   unsigned difference = got.size() != hash.size();
   for (size_t i = 0; i < std::min(got.size(), hash.size()); ++i) difference |= unsigned(got[i] ^ hash[i]);
-  return difference ? std::nullopt : user;
+  if (difference) return {};
+  const std::lock_guard list(mutex_);
+  right_.insert(mark_of(hash, password));
+  return entry->user;
 }
 
 }  // namespace kx::components

@@ -5,7 +5,9 @@
 //   users                                     lines "name:hash of the password:role,role"
 #pragma once
 #include <filesystem>
+#include <mutex>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -42,11 +44,21 @@ class Repository {
   std::optional<ComponentSettings> properties(std::u16string_view full_name) const;
   // Takes as long for a name that isn't known. The file is read anew each time.
   std::optional<User> login(std::string_view name, const std::string& password) const;
+  // The same, and quick, for those whose password has been right before.
+  std::optional<User> recognise(std::string_view name, const std::string& password) const;
   bool has_users() const;
 
  private:
   std::filesystem::path component(std::u16string_view full_name) const;  // empty: no such name can exist
+  struct Entry {
+    User user;
+    std::string hash;  // of the password
+  };
+  std::optional<Entry> find(std::string_view user) const;
+
   const std::filesystem::path folder_;
+  mutable std::mutex mutex_;  // guards the next one
+  mutable std::set<std::string> right_;
 };
 
 }  // namespace kx::components

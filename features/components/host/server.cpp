@@ -1,6 +1,7 @@
 #include "features/components/host/server.h"
 
 #include <algorithm>
+#include <condition_variable>
 
 #include "platform/thread/thread.h"
 
@@ -12,13 +13,40 @@ using SteadyClock = std::chrono::steady_clock;
 class LastUse {
  public:
   void now() { at_ = SteadyClock::now().time_since_epoch().count(); }
-  SteadyClock::duration ago() const {
-    return SteadyClock::now().time_since_epoch() - SteadyClock::duration(at_.load());
-  }
+  SteadyClock::time_point when() const { return SteadyClock::time_point(SteadyClock::duration(at_.load())); }
+  SteadyClock::duration ago() const { return SteadyClock::now() - when(); }
 
  private:
   std::atomic<SteadyClock::rep> at_{SteadyClock::now().time_since_epoch().count()};
 };
+
+// Over which connections somebody calls. Callers within the process have none, and never leave.
+class Callers {
+ public:
+  using Open = std::set<std::string, std::less<>>;
+
+  void add(std::string_view address) {
+    const std::lock_guard lock(mutex_);
+    if (std::ranges::find(addresses_, address) == addresses_.end()) addresses_.emplace_back(address);
+    left_.reset();
+  }
+  // Nothing as long as one of them is open.
+  std::optional<SteadyClock::time_point> left(const Open& open) {
+    const std::lock_guard lock(mutex_);
+    std::erase_if(addresses_, [&](const std::string& address) { return !address.empty() && !open.contains(address); });
+    if (addresses_.empty() && !left_) left_ = SteadyClock::now();
+    return left_;
+  }
+
+ private:
+  std::mutex mutex_;  // guards all
+  std::vector<std::string> addresses_;
+  std::optional<SteadyClock::time_point> left_;
+};
+
+// An ORB also closes connections that have been quiet, after minutes, and opens them again for the next call. So only
+// who leaves soon after a call has ended; the others may come back until they have been away for too long.
+constexpr std::chrono::seconds soon{25}, time_to_reconnect{1};
 
 // The interface under which clients look for a component's factory: "IDL:demo/n_orderHome:1.0".
 std::string home_of(const std::string& component) {
@@ -28,6 +56,12 @@ std::string home_of(const std::string& component) {
 }
 
 constexpr char factory_id[] = "IDL:SessionManager/Factory:1.0";
+
+void log_refusal(std::string_view user, const orb::Caller& caller, std::u16string_view why) {
+  const size_t protocol = caller.address.find(':', caller.address.find(':') + 1);  // giop:tcp:
+  log_line(u"%s, from %s, was refused: %s", to_utf16(user.substr(0, 100)),
+           to_utf16(caller.address.substr(protocol + 1)), why);
+}
 
 }  // namespace
 
@@ -41,20 +75,56 @@ struct Server::Seat {
     const std::unique_lock lock(mutex, std::chrono::seconds(30));
     if (!lock) return stream.fail(orb::transient);
     if (!depth && instance && instance->isDone()) vacate();
+    if (!depth && !find_place_in(current_transaction())) return stream.fail(orb::invalid_transaction);
     if (!instance && !ended) replace(component->take(client));
     if (!instance) return stream.fail(orb::object_not_exist);
     ++depth;
-    instance->invoke(stream, operation, client);
-    if (!--depth && (ended || instance->isDone())) vacate();
+    const bool served = instance->invoke(stream, operation, client) || try_another(stream, operation, client);
+    if (!--depth && served && (ended || instance->isDone())) vacate();
     last_use.now();
+  }
+
+  // An object that refuses its client ends. If it has worked for others before, its own state may be why, and a new one
+  // gets the call.
+  bool try_another(orb::Stream& stream, std::string_view operation, const Client& client) {
+    const std::shared_ptr<Instance> old = replace(nullptr);
+    if (old->has_served()) replace(component->make(client));
+    if (instance && instance->invoke(stream, operation, client)) return true;
+    (instance ? instance : old)->answer_refusal(stream, operation);
+    replace(nullptr);
+    return false;
+  }
+
+  // An object that waits for the end of a transaction works in no other, since that would end its work, too. Unless it
+  // keeps something for the client another one can take its place meanwhile.
+  bool find_place_in(const std::shared_ptr<Transaction>& current) {
+    const std::shared_ptr<Transaction> old = instance ? instance->waits_for() : nullptr;
+    if (old && old != current) {
+      if (!instance->has_voted()) return false;
+      waiting.push_back(replace(nullptr));
+    }
+    if (instance || !current) return true;
+    const auto known = std::ranges::find(waiting, current, [](const auto& one) { return one->waits_for(); });
+    if (known == waiting.end()) return true;
+    replace(*known);
+    waiting.erase(known);
+    return true;
   }
 
   // The object goes back to the free ones if it may.
   void vacate() {
-    const std::shared_ptr<Instance> leaving = replace(nullptr);
-    if (!leaving) return;
-    leaving->deactivate();
-    if (leaving->canReuse()) component->keep(leaving);
+    std::vector<std::shared_ptr<Instance>> leaving{replace(nullptr)};
+    for (std::shared_ptr<Instance>& one : std::exchange(waiting, {}))
+      (ended || one->isDone() ? leaving : waiting).push_back(std::move(one));
+    for (const std::shared_ptr<Instance>& one : leaving) {
+      if (!one) continue;
+      one->deactivate();
+      if (one->canReuse()) component->keep(one);
+    }
+  }
+  bool is_in_transaction() const { return !waiting.empty() || (instance && instance->waits_for()); }
+  bool has_done_ones() const {
+    return (instance && instance->isDone()) || std::ranges::any_of(waiting, [](auto& one) { return one->isDone(); });
   }
 
   std::shared_ptr<Instance> replace(std::shared_ptr<Instance> next) {
@@ -65,6 +135,10 @@ struct Server::Seat {
     const std::lock_guard lock(replacing);
     if (instance) instance->halt();
   }
+  bool is_busy() {
+    const std::unique_lock lock(mutex, std::try_to_lock);
+    return !lock || depth;
+  }
 
   const std::shared_ptr<Component> component;
   orb::Ref reference;
@@ -73,22 +147,76 @@ struct Server::Seat {
   std::atomic<bool> ended = false;   // whoever holds the next one then lets the object go
   std::recursive_timed_mutex mutex;  // guards the others during a whole call; one may come back by way of others
   std::shared_ptr<Instance> instance;
+  std::vector<std::shared_ptr<Instance>> waiting;  // others, for the ends of their transactions
   uint32_t depth = 0;
 };
 
 struct Server::Login {
+  void use(const orb::Caller& by) {
+    last_use.now();
+    callers.add(by.address);
+  }
+  // Calls in progress go on, even if nobody waits for the answer.
+  bool is_busy() {
+    const std::lock_guard lock(mutex);
+    return std::ranges::any_of(seats, [](const auto& seat) { return seat->is_busy(); });
+  }
+
   Client client;
   LastUse last_use;
+  Callers callers;
   std::mutex mutex;  // guards all that follows
   bool ended = false;
   std::map<std::string, std::pair<std::shared_ptr<Component>, orb::Ref>> factories;
   std::vector<std::shared_ptr<Seat>> seats;
-  orb::Ref repository;
+  orb::Ref repository, transactions_reference;
+  ClientTransactions transactions;  // guards itself
 };
 
 // ---- Logging in
 
-Server::Server(std::filesystem::path folder, const Limits& limits) : repository_(std::move(folder)), limits_(limits) {}
+// Whoever guesses passwords waits a second for each answer, and with many connections for his turn: a machine has only
+// few guesses at a time. Clients whose password is known come past this.
+class Server::Guesses {
+ public:
+  // False: too many others are waiting.
+  template <class Check>
+  bool take_turn(const std::string& name, Check&& is_right) {
+    std::unique_lock lock(mutex_);
+    Machine& machine = machines_[name];
+    if (machine.here >= most_waiting) return false;
+    ++machine.here;
+    changed_.wait(lock, [&] { return over_ || machine.guessing < at_a_time; });
+    ++machine.guessing;
+    lock.unlock();
+    const bool right = is_right();
+    lock.lock();
+    if (!right) changed_.wait_for(lock, std::chrono::seconds(1), [&] { return over_; });
+    --machine.guessing;
+    if (!--machine.here) machines_.erase(name);
+    changed_.notify_all();
+    return true;
+  }
+  void end() {
+    const std::lock_guard lock(mutex_);
+    over_ = true;
+    changed_.notify_all();
+  }
+
+ private:
+  static constexpr int at_a_time = 10, most_waiting = 100;
+  struct Machine {
+    int here = 0, guessing = 0;
+  };
+  std::mutex mutex_;  // guards all
+  std::condition_variable changed_;
+  std::map<std::string, Machine> machines_;
+  bool over_ = false;
+};
+
+Server::Server(std::filesystem::path folder, const Limits& limits)
+    : repository_(std::move(folder)), limits_(limits), guesses_(std::make_unique<Guesses>()) {}
+Server::~Server() = default;
 
 bool Server::open() {
   manager_ = orb::serve(
@@ -102,64 +230,96 @@ bool Server::open() {
   sweeper_ = start_thread("unused", [this](std::stop_token stop) {
     Event wake;
     const std::stop_callback on_stop(stop, [&] { wake.set(); });
-    const auto step = std::clamp<std::chrono::milliseconds>(limits_.idle / 10, std::chrono::milliseconds(100),
-                                                            std::chrono::seconds(30));
-    while (!wake.wait(step)) end_unused(limits_.idle);
+    const auto step = std::min<std::chrono::milliseconds>(limits_.idle / 10, std::chrono::seconds(1));
+    while (!wake.wait(step)) {
+      end_left();
+      end_unused(limits_.idle);
+    }
   });
   return true;
+}
+
+std::optional<User> Server::check(const std::string& name, const std::string& password, const orb::Caller& caller) {
+  std::optional<User> user = repository_.recognise(name, password);
+  if (user) return user;
+  const std::string machine(caller.address.substr(0, caller.address.rfind(':')));
+  const bool heard = guesses_->take_turn(machine, [&] {
+    user = repository_.login(name, password);
+    return user.has_value();
+  });
+  if (!user) log_refusal(name, caller, heard ? u"the password is wrong" : u"too many from there guess passwords");
+  return user;
 }
 
 void Server::manage(orb::Stream& stream, std::string_view operation, const orb::Caller& caller) {
   if (operation != "createSession") return stream.fail(orb::bad_operation);
   const std::string name = stream.get<std::string>(), password = stream.get<std::string>();
   if (stream.status) return;
-  const std::optional<User> user = repository_.login(name, password);
-  if (!user) {
-    log_line(u"%s was refused, from %s", to_utf16(name.substr(0, 100)), to_utf16(caller.address));
-    return stream.fail(orb::no_permission);
-  }
+  const std::optional<User> user = check(name, password, caller);
+  if (!user) return stream.fail(orb::no_permission);
   const auto login = std::make_shared<Login>();
+  login->use(caller);
   login->client.user = *user;
-  login->client.session = orb::serve(
-      {"IDL:SessionManager/Session:1.0"},
-      [this, login](orb::Stream& s, std::string_view wanted, const orb::Caller&) { serve_session(login, s, wanted); });
-  {
-    const std::lock_guard lock(mutex_);
-    if (!closing_ && login->client.session && logins_.size() < limits_.logins) {
-      logins_.push_back(login);
-      return stream.put(login->client.session);
-    }
-  }
+  login->client.session = orb::serve({"IDL:SessionManager/Session:1.0"},
+                                     [this, login](orb::Stream& s, std::string_view wanted, const orb::Caller& by) {
+                                       login->use(by);
+                                       serve_session(login, s, wanted);
+                                     });
+  if (login->client.session && add(login)) return stream.put(login->client.session);
   orb::withdraw(login->client.session);
+  log_refusal(name, caller, u"all places are taken");
   stream.fail(orb::no_resources);
+}
+
+// Who has ended just now may still seem connected for a moment.
+bool Server::add(const std::shared_ptr<Login>& login) {
+  for (int attempts = 20; attempts > 0; --attempts) {
+    {
+      const std::lock_guard lock(mutex_);
+      if (closing_) return false;
+      if (logins_.size() < limits_.logins) return logins_.push_back(login), true;
+    }
+    if (!make_room()) std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  }
+  return false;
+}
+
+void Server::remove(const std::shared_ptr<Login>& login) {
+  end(login);
+  const std::lock_guard lock(mutex_);
+  std::erase(logins_, login);
 }
 
 // ---- What a login can reach
 
 void Server::serve_session(const std::shared_ptr<Login>& login, orb::Stream& stream, std::string_view operation) {
-  login->last_use.now();
-  if (operation == "disconnect") {
-    end(login);
-    const std::lock_guard lock(mutex_);
-    std::erase(logins_, login);
-    return;
-  }
+  if (operation == "disconnect") return remove(login);
   const std::string name = stream.get<std::string>();
   if (operation != "lookup" && operation != "create") return stream.fail(orb::bad_operation);
   if (stream.status) return;
   if (operation == "lookup") return stream.put(factory(login, name));
+  if (name == transactions_name) {
+    const std::lock_guard lock(login->mutex);
+    if (!login->transactions_reference && !login->ended)
+      login->transactions_reference =
+          orb::serve({transactions_id}, [login](orb::Stream& s, std::string_view wanted, const orb::Caller& by) {
+            login->use(by);
+            login->transactions.serve(s, wanted);
+          });
+    return stream.put(login->transactions_reference);
+  }
   if (name != "Tamrix/Repository") return stream.put(orb::Ref());
   const std::lock_guard lock(login->mutex);
   if (!login->repository && !login->ended)
     login->repository = orb::serve({"IDL:Tamrix/Repository:1.0"},
-                                   [this, login](orb::Stream& s, std::string_view wanted, const orb::Caller&) {
-                                     serve_repository(*login, s, wanted);
+                                   [this, login](orb::Stream& s, std::string_view wanted, const orb::Caller& by) {
+                                     login->use(by);
+                                     serve_repository(s, wanted);
                                    });
   stream.put(login->repository);
 }
 
-void Server::serve_repository(Login& login, orb::Stream& stream, std::string_view operation) const {
-  login.last_use.now();
+void Server::serve_repository(orb::Stream& stream, std::string_view operation) const {
   if (operation != "lookup") return stream.fail(orb::bad_operation);
   const std::string category = stream.get<std::string>(), name = stream.get<std::string>();
   if (stream.status) return;
@@ -203,14 +363,15 @@ orb::Ref Server::factory(const std::shared_ptr<Login>& login, const std::string&
   if (served == wanted && reference) return reference;
   if (reference) orb::withdraw(reference);
   served = wanted;
-  return reference = orb::serve({home_of(name), factory_id},
-                                [this, login, wanted](orb::Stream& s, std::string_view operation, const orb::Caller&) {
-                                  login->last_use.now();
-                                  if (operation != "create" && !operation.starts_with("create__"))
-                                    return s.fail(orb::bad_operation);
-                                  const orb::Ref made = create(login, wanted);
-                                  made ? s.put(made) : s.fail(orb::no_resources);
-                                });
+  return reference =
+             orb::serve({home_of(name), factory_id},
+                        [this, login, wanted](orb::Stream& s, std::string_view operation, const orb::Caller& by) {
+                          login->use(by);
+                          if (operation != "create" && !operation.starts_with("create__"))
+                            return s.fail(orb::bad_operation);
+                          const orb::Ref made = create(login, wanted);
+                          made ? s.put(made) : s.fail(orb::no_resources);
+                        });
 }
 
 orb::Ref Server::create(const std::shared_ptr<Login>& login, const std::shared_ptr<Component>& component) {
@@ -218,9 +379,14 @@ orb::Ref Server::create(const std::shared_ptr<Login>& login, const std::shared_p
   const std::lock_guard lock(login->mutex);
   if (login->ended || login->seats.size() >= limits_.objects) return nullptr;
   seat->reference = orb::serve({"IDL:" + to_utf8(component->settings.full_name) + ":1.0"},
-                               [login, seat](orb::Stream& s, std::string_view operation, const orb::Caller&) {
-                                 login->last_use.now();
+                               [login, seat](orb::Stream& s, std::string_view operation, const orb::Caller& by) {
+                                 login->use(by);
+                                 if (!by.transaction) return seat->serve(s, operation, login->client);
+                                 std::shared_ptr<Transaction> wanted = login->transactions.find(by.transaction);
+                                 if (!wanted) return s.fail(orb::invalid_transaction);
+                                 wanted.swap(current_transaction());
                                  seat->serve(s, operation, login->client);
+                                 wanted.swap(current_transaction());
                                });
   if (seat->reference) login->seats.push_back(seat);
   return seat->reference;
@@ -238,6 +404,7 @@ bool Server::end(const std::shared_ptr<Login>& login, std::optional<SteadyClock:
     for (const auto& [name, factory] : login->factories) orb::withdraw(factory.second);
     login->factories.clear();
     if (login->repository) orb::withdraw(login->repository);
+    if (login->transactions_reference) orb::withdraw(login->transactions_reference);
     orb::withdraw(login->client.session);
   }
   for (const auto& seat : seats) {
@@ -248,19 +415,20 @@ bool Server::end(const std::shared_ptr<Login>& login, std::optional<SteadyClock:
     if (!lock && patience && !lock.try_lock_until(*patience + std::chrono::seconds(5))) return false;
     if (lock) seat->vacate();
   }
+  login->transactions.end_all();
   return true;
 }
 
 void Server::end_unused(SteadyClock::duration unused_for) {
-  std::vector<std::shared_ptr<Login>> logins;
   std::vector<std::shared_ptr<Component>> components;
   {
     const std::lock_guard lock(mutex_);
-    logins = logins_;
     for (const auto& [name, component] : components_) components.push_back(component);
   }
   for (const auto& component : components) component->end_free_ones(unused_for);
-  for (const std::shared_ptr<Login>& login : logins) {
+  for (const std::shared_ptr<Login>& login : logins()) {
+    login->transactions.end_late();
+    if (login->last_use.ago() > unused_for && !login->is_busy()) login->transactions.end_all();
     std::vector<std::shared_ptr<Seat>> seats;
     {
       const std::lock_guard lock(login->mutex);
@@ -269,8 +437,9 @@ void Server::end_unused(SteadyClock::duration unused_for) {
     for (const std::shared_ptr<Seat>& seat : seats) {
       const std::unique_lock lock(seat->mutex, std::try_to_lock);
       if (!lock || seat->depth) continue;  // it is in use
-      const bool unused = seat->last_use.ago() > unused_for;
-      if (unused || (seat->instance && seat->instance->isDone())) seat->vacate();
+      if (seat->has_done_ones()) seat->vacate();
+      const bool unused = seat->last_use.ago() > unused_for && !seat->is_in_transaction();
+      if (unused) seat->vacate();
       if (!unused) continue;
       seat->ended = true;
       orb::withdraw(seat->reference);
@@ -282,14 +451,41 @@ void Server::end_unused(SteadyClock::duration unused_for) {
       const std::lock_guard lock(login->mutex);
       if (!login->seats.empty()) continue;
     }
-    end(login);
-    const std::lock_guard lock(mutex_);
-    std::erase(logins_, login);
+    remove(login);
   }
+}
+
+std::vector<std::shared_ptr<Server::Login>> Server::logins() {
+  const std::lock_guard lock(mutex_);
+  return logins_;
+}
+
+// Those whose clients have ended without a word.
+void Server::end_left() {
+  const Callers::Open open = orb::connected();
+  for (const std::shared_ptr<Login>& login : logins()) {
+    const auto left = login->callers.left(open);
+    if (left && SteadyClock::now() - *left >= time_to_reconnect && *left - login->last_use.when() < soon &&
+        !login->is_busy())
+      remove(login);
+  }
+}
+
+// Of those whose clients aren't connected, the one that has been away for longest goes. False: there is none.
+bool Server::make_room() {
+  const Callers::Open open = orb::connected();
+  std::shared_ptr<Login> longest;
+  for (const std::shared_ptr<Login>& login : logins())
+    if ((!longest || login->last_use.when() < longest->last_use.when()) && login->callers.left(open) &&
+        !login->is_busy())
+      longest = login;
+  if (longest) remove(longest);
+  return longest != nullptr;
 }
 
 bool Server::close() {
   sweeper_ = {};
+  guesses_->end();
   std::vector<std::shared_ptr<Login>> logins;
   {
     const std::lock_guard lock(mutex_);

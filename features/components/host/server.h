@@ -5,11 +5,13 @@
 //   SessionManager/Factory   create(): an object of the component
 //   Tamrix/Repository        lookup("component", "package/name"): what clients may know of it
 //
-// Clients don't tell when they need something no longer, so everything that isn't used for a while ends.
+// A login ends when its client says so, or has gone; and since clients don't tell when they need something no longer,
+// everything that isn't used for a while.
 #pragma once
 #include <map>
 #include <thread>
 
+#include "features/components/host/client_transactions.h"
 #include "features/components/host/component.h"
 
 namespace kx::components {
@@ -23,6 +25,7 @@ struct Limits {
 class Server {
  public:
   Server(std::filesystem::path folder, const Limits&);
+  ~Server();
   bool open();  // false when the ORB can't serve
   // Ends the logins and their objects in order. Calls that take too long are broken off; false when one can't be, since
   // it hangs outside of scripts. The server itself must outlive the ORB.
@@ -31,20 +34,28 @@ class Server {
  private:
   struct Seat;
   struct Login;
+  class Guesses;
 
   void manage(orb::Stream&, std::string_view operation, const orb::Caller&);
+  std::optional<User> check(const std::string& name, const std::string& password, const orb::Caller&);
+  bool add(const std::shared_ptr<Login>&);     // false: there are too many
+  void remove(const std::shared_ptr<Login>&);  // ends it
+  std::vector<std::shared_ptr<Login>> logins();
   void serve_session(const std::shared_ptr<Login>&, orb::Stream&, std::string_view operation);
-  void serve_repository(Login&, orb::Stream&, std::string_view operation) const;
+  void serve_repository(orb::Stream&, std::string_view operation) const;
   orb::Ref factory(const std::shared_ptr<Login>&, const std::string& component);
   orb::Ref create(const std::shared_ptr<Login>&, const std::shared_ptr<Component>&);
   std::shared_ptr<Component> component(const std::string& name);
   void end_unused(std::chrono::steady_clock::duration unused_for);
+  void end_left();
+  bool make_room();
   // Calls in progress have until then, and are broken off. Without a time nobody waits for them. False: one goes on.
   bool end(const std::shared_ptr<Login>&, std::optional<std::chrono::steady_clock::time_point> patience = {});
 
   const Repository repository_;
   const Limits limits_;
   orb::Ref manager_;
+  const std::unique_ptr<Guesses> guesses_;
   std::mutex mutex_;  // guards the next three
   std::vector<std::shared_ptr<Login>> logins_;
   std::map<std::string, std::shared_ptr<Component>> components_;

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <set>
 #include <string>
 #include <string_view>
 #include <variant>
@@ -65,7 +66,9 @@ class Stream {
 
 // Sends what has been put and waits for the answer; called again, it sends the same again. A call is never sent twice
 // by itself. The answer is the status.
-uint32_t invoke(const Ref& target, const std::string& operation, Stream&, bool one_way = false);
+// It carries the number of the transaction that it belongs to; 0: none.
+uint32_t invoke(const Ref& target, const std::string& operation, Stream&, bool one_way = false,
+                uint32_t transaction = 0);
 // The object's next calls fail when they take longer.
 void limit_calls(const Ref& target, std::chrono::milliseconds);
 
@@ -79,6 +82,7 @@ std::string to_text(const Ref&);    // "IOR:..."
 struct Caller {                  // valid while its call is handled
   std::string_view address;      // giop:tcp:HOST:PORT or giop:ssl:...; both empty within the process
   std::string_view certificate;  // its subject; empty when the caller has shown none
+  uint32_t transaction = 0;      // that the call belongs to
 };
 // Reads the arguments from the stream and puts the answer there. Runs on any thread, and several at a time.
 using Handler = std::function<void(Stream&, std::string_view operation, const Caller&)>;
@@ -91,6 +95,8 @@ Ref served(const std::string& key);  // the object that this process serves with
 void withdraw(const Ref&);
 // HOST:PORT of the first port that this process serves on; empty before the first object.
 std::string listening_on();
+// The addresses of all who are connected now, as callers have them.
+std::set<std::string, std::less<>> connected();
 
 // ---- The ORB of this process
 
@@ -106,6 +112,9 @@ struct Tls {
   std::string password;   // of the key
 };
 bool set_tls(Tls);  // false: the ORB has been started already
+// Reads the files of set_tls() again, for all connections that begin from now on. Empty; or what is wrong with them,
+// and then those read before stay in use.
+std::string read_certificates();
 
 // Asked about a certificate that nobody known has signed, that has expired or that names another host. A client is
 // asked on the thread that calls. Without an answer such a peer is refused.

@@ -2,6 +2,10 @@
 #include "features/components/orb/internal.h"
 
 #include <omniORB4/callHandle.h>
+#include <omniORB4/giopEndpoint.h>
+#include <omniORB4/internal/giopStream.h>
+#include <omniORB4/internal/giopStrand.h>
+#include <omniORB4/internal/giopRope.h>
 #include <sys/random.h>
 
 #include <algorithm>
@@ -60,7 +64,8 @@ struct Servant : PortableServer::ServantBase {
     for (const char* own : {"_is_a", "_non_existent", "_not_existent", "_interface", "_repository_id"})
       if (name == own) return false;
     const auto text = [](const char* s) { return s ? s : ""; };
-    Upcall call(name.data(), handler, {text(handle.peeraddress()), text(handle.peeridentity())});
+    Upcall call(name.data(), handler,
+                {text(handle.peeraddress()), text(handle.peeridentity()), carried_number(!handle.peeraddress())});
     handle.upcall(this, call);
     return true;
   }
@@ -111,6 +116,17 @@ void withdraw(const Ref& object) try {
   const PortableServer::POA_ptr poa = adapter();
   poa->deactivate_object(PortableServer::ObjectId_var(poa->reference_to_id(object.get())));
 } catch (const CORBA::Exception&) {  // it isn't one of ours, or has gone already
+}
+
+std::set<std::string, std::less<>> connected() {
+  std::set<std::string, std::less<>> all;
+  omni::StrandList& list = omni::giopStrand::passive;
+  const omni_tracedmutex_lock lock(*omni::omniTransportLock);
+  for (omni::StrandList* at = list.next; at != &list; at = at->next) {
+    const auto* const strand = static_cast<omni::giopStrand*>(at);
+    if (strand->state() != omni::giopStrand::DYING) all.emplace(strand->connection->peeraddress());
+  }
+  return all;
 }
 
 }  // namespace kx::orb

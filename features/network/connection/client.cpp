@@ -25,17 +25,6 @@ constexpr uint32_t no_session_id = 0xFFFFFFFF;
 
 std::u16string_view outcome(const SmiError& error) { return error.failed() ? u"FAILED" : u"SUCCEEDED"; }
 
-// Runs when the calls that were in progress have ended.
-class LaterDisconnect final : public ObRequest {
- public:
-  explicit LaterDisconnect(std::shared_ptr<DKX_ClientConnection> connection) : connection_(std::move(connection)) {}
-  int32_t execute(ObThis* s) override { return connection_->disconnect(s).failed() ? call_failed : call_done; }
-  bool isLocal() const override { return true; }
-
- private:
-  const std::shared_ptr<DKX_ClientConnection> connection_;
-};
-
 }  // namespace
 
 // ---- Failures
@@ -126,13 +115,15 @@ SmiError DKX_ClientConnection::check(Needs needs) const {
 }
 
 SmiError DKX_ClientConnection::request(ObThis* s, Needs needs, const Write& write, const Read& read) {
-  return attempt(s, [&] {
+  SmiError answer = attempt(s, [&] {
     SmiError error = check(needs);
     if (error.failed()) return error;
     SMIMSG message;  // a new one for each attempt, since the answer to the last may still come
     write(message);
     return call(message, read);
   });
+  disconnectAtLast(s);
+  return answer;
 }
 
 // ---- Connecting
@@ -183,14 +174,28 @@ SmiError DKX_ClientConnection::connect(ObThis* s) {
     dkx_session_service(*transport_).setRemoteSession(remote_);
   }
   report(SMI_TRACE::connection, outcome(error), error.code);
+  disconnectAtLast(s);
   return error;
 }
 
 // A call back may ask to end the very connection that it came by.
-bool DKX_ClientConnection::postpone(ObThis* s) {
-  if (!waits_ && !(remote_ && remote_->isBusy())) return false;
-  ob_add_request(s, std::make_shared<LaterDisconnect>(shared_from_this()));
-  return true;
+bool DKX_ClientConnection::postpone() {
+  if (isBusy()) leaving_ = shared_from_this();
+  return isBusy();
+}
+
+void DKX_ClientConnection::disconnectAtLast(ObThis* s) {
+  if (!leaving_ || isBusy()) return;
+  const std::shared_ptr<DKX_ClientConnection> self = std::move(leaving_);
+  if (remote_) (void)disconnect(s);
+}
+
+// An object that comes with the answer may be one that ends here.
+void DKX_ClientConnection::callEnded(ObThis* s, OBDATA& answer) {
+  if (!leaving_ || isBusy()) return;
+  const KeptValue keep(s, answer);
+  disconnectAtLast(s);
+  answer = keep.value;
 }
 
 void DKX_ClientConnection::finish(ObThis* s) {
@@ -203,7 +208,7 @@ void DKX_ClientConnection::finish(ObThis* s) {
 SmiError DKX_ClientConnection::disconnect(ObThis* s) {
   const auto self = shared_from_this();
   if (!transport_) return smi_error(smi_not_connected);
-  if (postpone(s)) return {};
+  if (postpone()) return {};
   ob_send_changed_values(s);  // of the objects that end here
   trace_->traceMessage(SMI_TRACE::object_calls, line_disconnect, transport_->id, begins, 0);
   const bool connected = remote_ != nullptr;
@@ -217,13 +222,14 @@ SmiError DKX_ClientConnection::disconnect(ObThis* s) {
     return call(message, dkx_read_ok_reply);
   });
   transport_->waitForDisconnect();
+  leaving_ = nullptr;
   trace_->traceMessage(SMI_TRACE::connection, line_disconnect, transport_->id, outcome(error), error.code);
   return error;
 }
 
 void DKX_ClientConnection::close(ObThis* s) {
   const auto self = shared_from_this();
-  if (remote_ && !postpone(s)) (void)disconnect(s);
+  if (remote_ && !postpone()) (void)disconnect(s);
 }
 
 void DKX_ClientConnection::connectionLost(ObThis* s, const SmiError& error) {

@@ -26,6 +26,7 @@ class DKX_ClientConnection final : public ObConnection,
 
   uint32_t handleError(ObThis*, const SmiError&, bool& retry, OBDATA* substitute, bool raise) override;
   void connectionLost(ObThis*, const SmiError&) override;
+  void callEnded(ObThis*, OBDATA& answer) override;
 
  private:
   // What a request needs; checked in this order, and the last failure counts.
@@ -39,7 +40,9 @@ class DKX_ClientConnection final : public ObConnection,
   SmiError check(Needs) const;
   SmiError createRemote(ObThis*, std::u16string_view name, std::u16string_view proxy, OB_OBJECT_BASE*& made);
   void finish(ObThis*);  // nothing of the session at the server is left here
-  bool postpone(ObThis*);
+  bool isBusy() const { return waits_ || (remote_ && remote_->calls); }
+  bool postpone();
+  void disconnectAtLast(ObThis*);
 
   const std::weak_ptr<ObConnectObject> object_;
   const std::shared_ptr<SmiProperties> properties_;
@@ -47,7 +50,8 @@ class DKX_ClientConnection final : public ObConnection,
   std::shared_ptr<SMI_CONNECTION> transport_;
   std::shared_ptr<DKX_RemoteSession> remote_;  // null unless connected
   DKX_Privilege privilege_ = noconnectprivilege;
-  int waits_ = 0;  // requests of this object, within each other
+  int waits_ = 0;                                  // requests of this object, within each other
+  std::shared_ptr<DKX_ClientConnection> leaving_;  // itself, until it can disconnect
 };
 
 }  // namespace kx

@@ -66,6 +66,9 @@ class DKX_Connection {
   virtual uint32_t handleError(ObThis*, const SmiError&, bool& retry, OBDATA* substitute, bool raise) = 0;
   // The link was lost, or the server has sent the client away.
   virtual void connectionLost(ObThis*, const SmiError&) = 0;
+  // A call's answer has come. What the scripts wanted to end meanwhile ends now, unless other calls go on. The answer
+  // is what the call gives its caller.
+  virtual void callEnded(ObThis*, OBDATA& answer) = 0;
 };
 
 // The session on the other side, for the proxies of its objects.
@@ -78,15 +81,14 @@ class DKX_RemoteSession final : public ObInterfaceBase, public std::enable_share
   int32_t addRequest(const RequestPtr&) override;  // sends the message of the request's channel
   void detachProxy(OB_OBJECT_REMOTE&) override;    // tells the other side that the object isn't needed here any more
 
-  bool isBusy() const { return busy_.use_count() > 1; }  // a call is waiting for its end
-  void closeAll(ObThis*);                                // the connection ends, and so do the proxies
+  void closeAll(ObThis*);  // the connection ends, and so do the proxies
   bool isClosed() const { return closing_; }
 
   const std::shared_ptr<SMI_CONNECTION> connection;
   const uint32_t session_id;
+  uint32_t calls = 0;  // that wait for their answers
 
  private:
-  const std::shared_ptr<int> busy_ = std::make_shared<int>();  // shared by the channels in use
   bool closing_ = false;
 };
 

@@ -6,12 +6,8 @@ namespace kx {
 
 static constexpr int line_release = 25318;  // of the trace
 
-// The channel lasts as long as the call.
 std::shared_ptr<OB_MARSHALING> DKX_RemoteSession::createChannel(ObThis* s, RemoteCall call) {
-  if (closing_) return nullptr;
-  std::shared_ptr<OB_MARSHALING> channel = dkx_create_channel(s, std::move(call), shared_from_this());
-  OB_MARSHALING* const same = channel.get();
-  return {same, [channel = std::move(channel), busy = busy_](OB_MARSHALING*) {}};
+  return closing_ ? nullptr : dkx_create_channel(s, std::move(call), shared_from_this());
 }
 
 int32_t DKX_RemoteSession::addRequest(const RequestPtr& request) {

@@ -26,7 +26,7 @@ DKX_Request request_kind(const RemoteCall& call) {
 }
 
 std::u16string_view class_name(ObThis* s, const DeclaredType& type) {
-  return type.type < 0x4000 ? std::u16string_view() : ob_class_name(s, class_handle(type.group, type.type));
+  return type.type < first_class_type ? std::u16string_view() : ob_class_name(s, class_handle(type.group, type.type));
 }
 
 class DKX_MARSHALING final : public OB_MARSHALING {
@@ -36,6 +36,7 @@ class DKX_MARSHALING final : public OB_MARSHALING {
       : OB_MARSHALING(std::move(call)), session_(s), peer_(std::move(peer)), service_(std::move(service)) {
     link = peer_->connection.get();
   }
+  ~DKX_MARSHALING() override { peer_->calls -= waiting_; }
 
   int32_t finishRequest(ObThis*, std::span<const OBDATA> arguments) override;
   int32_t receiveReply(ObThis*, int32_t status, const RequestPtr&, std::span<const OBDATA>, OBDATA& result) override;
@@ -48,12 +49,14 @@ class DKX_MARSHALING final : public OB_MARSHALING {
   SmiError writeField(ObThis*, const ClassPlace&, std::span<const OBDATA> arguments);
   SmiError readResult(ObThis*, SMIMSG_READER&, std::span<const OBDATA> arguments, OBDATA& result);
   int32_t failed(ObThis*, const SmiError&, OBDATA& result);
+  void ended(ObThis*, OBDATA& result);
 
   ObThis* const session_;
   const std::shared_ptr<DKX_RemoteSession> peer_;
   const std::shared_ptr<DKX_SESSION_SERVICE> service_;
   SMIMSG message_;
   SmiError not_sent_;
+  bool waiting_ = false;
   DeclaredType declared_{type_any};  // of the result
 };
 
@@ -129,6 +132,7 @@ int32_t DKX_MARSHALING::finishRequest(ObThis* s, std::span<const OBDATA> argumen
 // for another try, the object is gone: its number may mean any other in the new session.
 int32_t DKX_MARSHALING::send() {
   message_.replaceULong(sequence_place, sequence);
+  if (call.reply_wanted && !std::exchange(waiting_, true)) ++peer_->calls;
   not_sent_ = peer_->isClosed() ? smi_error(smi_no_instance) : peer_->connection->send(message_);
   if (!not_sent_.failed()) return call_done;
   if (!call.reply_wanted) dkx_raise(session_, not_sent_);
@@ -142,7 +146,7 @@ int32_t DKX_MARSHALING::receiveReply(ObThis* s, int32_t status, const RequestPtr
   result = node_null(type_any);
   SmiError error;
   if (status == queue_aborted) {
-    error = smi_error(smi_aborted);
+    error = peer_->connection->unanswered();
   } else if (status < 0) {
     error = not_sent_.failed() ? not_sent_ : smi_error(smi_aborted);
   } else {
@@ -152,7 +156,14 @@ int32_t DKX_MARSHALING::receiveReply(ObThis* s, int32_t status, const RequestPtr
     error = dkx_read_reply(message, reader, value ? reply_result : reply_done);
     if (!error.failed() && value) error = readResult(s, reader, arguments, result);
   }
+  ended(s, result);
   return error.failed() ? failed(s, error, result) : int32_t(call_done);
+}
+
+// Before the event `error` runs, so that a script can disconnect there, and connect again.
+void DKX_MARSHALING::ended(ObThis* s, OBDATA& result) {
+  peer_->calls -= std::exchange(waiting_, false);
+  if (const std::shared_ptr<DKX_Connection> user = peer_->connection->user.lock()) user->callEnded(s, result);
 }
 
 SmiError DKX_MARSHALING::readResult(ObThis* s, SMIMSG_READER& in, std::span<const OBDATA> arguments, OBDATA& result) {

@@ -4,6 +4,7 @@
 #include <malloc.h>
 
 #include "features/network/marshal/serving.h"
+#include "platform/trace/log.h"
 #include "runtime/classes/classes.h"
 #include "runtime/engine/engine.h"
 #include "runtime/h/feature.h"
@@ -149,12 +150,20 @@ SmiError dkx_run_connection_event(ObThis* s, uint16_t event, const DKX_Client& c
   return error.failed() || status == call_ran ? error : smi_error(smi_internal);
 }
 
+// Whoever guesses passwords has to wait for each answer, and doesn't take a client's place meanwhile.
+void DKX_SESSION_SERVICE::turnAway() {
+  write_log_sparingly(connection_.who(client_.connect_user) + u" was refused: the application doesn't let it in");
+  connection_.turnAway();
+  std::this_thread::sleep_for(std::chrono::seconds(1));
+}
+
 void DKX_SESSION_SERVICE::begin(ObThis* s, uint32_t answer) {
   state_of<ServedConnection>(s).connection = connection_.weak_from_this();
   DKX_Privilege privilege;
   const SmiError error = dkx_run_connection_event(s, ids::application::event::connectionbegin, client_, privilege);
   privilege_ = privilege;
   if (privilege) connection_.admit();
+  else turnAway();
   if (error.failed()) {
     sendError(answer, error);
   } else {

@@ -122,6 +122,7 @@ SmiError DKX_SESSION_SERVICE::handleRequest(const MessagePtr& message) {
     last_call_ = tick_count();
     error = process(message, header.kind, reader);
   }
+  if (error.code == smi_busy) return error;  // after which the connection ends
   if (error.failed()) sendError(message->getSequenceNumber(), error);
   return {};
 }
@@ -137,6 +138,7 @@ SmiError DKX_SESSION_SERVICE::process(const MessagePtr& message, uint8_t kind, S
     case stop_server: return stopServer(sequence, in);
     case was_forced_disconnect:
       connection_.trace->traceMessage(SMI_TRACE::smi_calls, line_forced, connection_.id);
+      connection_.noteLeave();
       return connectionLost(smi_forced_off), SmiError();
     case exec_web_kx:
       return connection_.listener ? dkx_execute_web_request(connection(), message, in) : smi_error(smi_internal);
@@ -153,7 +155,7 @@ SmiError DKX_SESSION_SERVICE::queue(const MessagePtr& message, DKX_Request kind,
   if (in.failed()) return smi_read_error(in.error());
   const auto request = std::make_shared<DKX_SessionRequest>(connection(), shared_from_this(), kind, message, in);
   request->id = parse_guid(caller).value_or(RequestId());
-  return session->addRequest(request) < 0 ? smi_error(smi_shutting_down, u"") : SmiError();
+  return session->addRequest(request) < 0 ? connection_.shuttingDown() : SmiError();
 }
 
 SmiError DKX_SESSION_SERVICE::createSession(const MessagePtr& message, SMIMSG_READER& in) {
@@ -169,6 +171,7 @@ SmiError DKX_SESSION_SERVICE::createSession(const MessagePtr& message, SMIMSG_RE
                                     flag == SMI_TRACE::connection && !code ? connection_.id : UINT32_MAX, result, code);
   };
   report(SMI_TRACE::smi_calls, begins, 0);
+  if (SmiError full = connection_.enter(client.connect_user); full.failed()) return full;
   std::shared_ptr<ObSession> made;
   if (!in.failed() && !session() && connection_.listener) {
     made = connection_.listener->createSession();

@@ -79,6 +79,7 @@ class DKX_SESSION_SERVICE final : public SMI_SERVICE,
   void addInfo(std::vector<DKX_ConnectionInfo>&) const;
   void connectionLost(uint32_t reason);
   bool queueEnd(std::u16string_view requester);
+  void turnAway();
   void leave(ObThis*);
 
   SMI_CONNECTION& connection_;

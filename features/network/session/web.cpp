@@ -10,6 +10,7 @@
 #include "features/network/marshal/serving.h"
 #include "features/network/marshal/values.h"
 #include "features/network/session/requests.h"
+#include "platform/date/order.h"
 #include "runtime/classes/classes.h"
 #include "runtime/distrib/parcel.h"
 #include "runtime/engine/engine.h"
@@ -79,7 +80,7 @@ OBDATA value_of(ObThis* s, uint16_t type, std::u16string_view text) {
       const DateKind kind = type == type_date   ? DateKind::date
                             : type == type_time ? DateKind::time
                                                 : DateKind::datetime;
-      return datetime_parse(date, text, kind) ? node_date(s, date, type) : node_null(type);
+      return datetime_parse(date, text, kind, DateOrder::anybody) ? node_date(s, date, type) : node_null(type);
     }
     case type_decimal: {
       Decimal value;
@@ -178,7 +179,7 @@ std::vector<OBDATA> WebRequest::arguments(ObThis* s, const PrototypePlace& metho
     const std::vector<std::u16string>* given = user_.find(name);
     if (!given) given = user_.next(position);
     if (!given) given = gateway_.find(name);
-    const OB_CLASS_HNDL type = class_handle(p.type < 0x4000 ? no_group : group.id, p.type);
+    const OB_CLASS_HNDL type = class_handle(p.type < first_class_type ? no_group : group.id, p.type);
     OBDATA& argument = all.emplace_back();
     if (p.is_array()) {
       argument = ob_init_array(s, get_array_bounds(group.types.names, p.bounds).value_or(ArrayBounds()), type);
@@ -188,8 +189,9 @@ std::vector<OBDATA> WebRequest::arguments(ObThis* s, const PrototypePlace& metho
         if (OBDATA* const item = ot_array_index(s, array, uint32_t(k)))
           ot_set_lvalue(s, *item, value_of(s, p.type, (*given)[k]));
     } else {
-      argument = given && p.type < 0x4000 && p.mode() != Parameter::by_reference ? value_of(s, p.type, given->front())
-                                                                                 : null_value(s, {p.type, group.id});
+      argument = given && p.type < first_class_type && p.mode() != Parameter::by_reference
+                     ? value_of(s, p.type, given->front())
+                     : null_value(s, {p.type, group.id});
     }
     if (p.mode() == Parameter::by_reference) arrivals.makeVariable(OBDATA(argument), argument);
   }
@@ -270,6 +272,7 @@ SmiError dkx_execute_web_request(std::shared_ptr<SMI_CONNECTION> connection, con
                                  SMIMSG_READER& in) {
   const auto request = std::make_shared<WebRequest>(connection, message);
   const SmiError error = request->read(in);
+  if (SmiError full = connection->enter(u"The gateway"); full.failed()) return full;
   if (error.failed()) request->sendError(format_text(u"Error reading message '%s'", error.text));
   else if (!(request->session = connection->listener->createSession()) || request->session->addRequest(request) < 0)
     request->refuseClass();

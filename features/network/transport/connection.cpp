@@ -2,6 +2,7 @@
 #include "features/network/transport/connection.h"
 
 #include "features/network/transport/sockets.h"
+#include "platform/memory/reserve.h"
 #include "platform/thread/thread.h"
 
 namespace kx {
@@ -69,6 +70,7 @@ class Incoming final : public SMI_INCOMING {
   explicit Incoming(size_t most) : most_(most) {}
   uint8_t* add(size_t size) override {
     if (!fits(size)) return nullptr;
+    const MemoryEmergency is_short(bytes.size() + size <= SmiLimits::before_login);
     bytes.resize(bytes.size() + size);
     return bytes.data() + bytes.size() - size;
   }
@@ -176,7 +178,7 @@ SMI_CONNECTION::SMI_CONNECTION(std::shared_ptr<SmiProperties> properties, std::s
                                std::shared_ptr<SMI_LISTENER> listener)
     : id(new_connection_id()), properties(std::move(properties)), trace(std::move(trace)),
       listener(std::move(listener)), backlog_(std::make_shared<SmiBacklog>()),
-      waiter_(std::make_shared<PendingReplies>()), refusal_(smi_shutting_down), last_activity_(tick_count()) {
+      waiter_(std::make_shared<PendingReplies>()), last_activity_(tick_count()), begun_(last_activity_) {
   this->trace->traceMessage(SMI_TRACE::ref_count, line_add_ref, u"SMI_CONNECTION", id, 1);
 }
 
@@ -234,10 +236,13 @@ SmiError SMI_CONNECTION::connect() {
 bool SMI_CONNECTION::attachDriver(Driver made) {
   const std::lock_guard lock(mutex_);
   driver_ = std::move(made);
+  if (const auto socket = std::dynamic_pointer_cast<SocketConnection>(driver_); socket && listener)
+    peer_ = socket->peer();
   backlog_ = std::make_shared<SmiBacklog>();
   longest_message_ = uint32_t(
       std::max<int32_t>(properties->getLong(u"MaxMessage", SmiLimits::default_message), SmiLimits::before_login));
-  accepting_ = refusal_ == smi_shutting_down;
+  accepting_ = true;
+  peer_has_left_ = false;
   try {
     reader_ = start_thread("connection",
                            [self = shared_from_this(), link = driver_, backlog = backlog_](std::stop_token) mutable {
@@ -278,6 +283,7 @@ SmiError SMI_CONNECTION::send(const SMIMSG& message, bool synchronous) {
     if (synchronous) waiter->dropReply(header.sequence);
   } else {
     ++statistics.messages_sent, statistics.bytes_sent += message.size();
+    if (listener) ++listener->statistics.messages_sent, listener->statistics.bytes_sent += message.size();
     traceBlock(true, message.bytes(), message.secret);
   }
   last_activity_ = tick_count();
@@ -289,8 +295,14 @@ SmiError SMI_CONNECTION::waitForReply(uint32_t sequence, MessagePtr& reply) {
   trace->traceMessage(SMI_TRACE::smi_calls, line_wait, id, sequence);
   const uint32_t code = replyWaiter()->waitForReply(sequence, reply);
   trace->traceMessage(SMI_TRACE::smi_calls, line_reply, id, sequence, sequence, outcome(code), code);
-  if (int32_t(code) < 0) return failed(smi_error(code == smi_wait_aborted ? uint32_t(smi_aborted) : code));
+  if (int32_t(code) < 0) return failed(code == smi_wait_aborted ? unanswered() : smi_error(code));
   return reply ? failed(smi_reply_error(*reply)) : SmiError{};
+}
+
+SmiError SMI_CONNECTION::shuttingDown() const {
+  const std::u16string server =
+      properties->getString(u"__Location") + u":" + properties->getString(u"__ApplicationName");
+  return smi_error(smi_shutting_down, server);
 }
 
 void SMI_CONNECTION::expectReply() { backlog()->awaited(1); }
@@ -314,7 +326,12 @@ std::shared_ptr<SmiBacklog> SMI_CONNECTION::backlog() const {
 
 void SMI_CONNECTION::readMessages(const Driver& link, SmiBacklog& backlog) {
   bool good = true, room = true;
-  while (good && (room = backlog.waitForRoom(longest_message_))) good = readMessage(*link, backlog);
+  try {
+    while (good && (room = backlog.waitForRoom(longest_message_))) good = readMessage(*link, backlog);
+  } catch (const std::bad_alloc&) {  // this client's alone, whoever has used it up
+    good = false;
+  }
+  const MemoryEmergency emergency;
   if (!room && !backlog.hasEnded()) (void)failed(smi_error(smi_no_memory, u"requests that nobody carries out"));
   link->disconnect();
   linkIsDown(link);
@@ -329,7 +346,10 @@ bool SMI_CONNECTION::readMessage(SMI_DRIVER_CONNECTION& link, SmiBacklog& backlo
     else if (incoming.too_long) (void)failed(smi_error(smi_no_memory, u"a message longer than MaxMessage"));
     return false;
   }
-  ++statistics.messages_received, statistics.bytes_received += incoming.bytes.size();
+  const MemoryEmergency emergency;  // other clients may use up the memory: this one must still be heard
+  const size_t size = incoming.bytes.size();
+  ++statistics.messages_received, statistics.bytes_received += size;
+  if (listener) ++listener->statistics.messages_received, listener->statistics.bytes_received += size;
   traceBlock(false, incoming.bytes, listener && !admitted_);
   const auto message = std::make_shared<SMIMSG>(std::move(incoming.bytes));
   SMIMSG::Header header;
@@ -364,9 +384,10 @@ SmiError SMI_CONNECTION::processMessage(const MessagePtr& message) {
     replyWaiter()->deliverReply(header.sequence, header.more, message);
     if (!header.more) backlog()->awaited(-1);
   } else if (!accepting_) {
-    error = smi_error(refusal_.load(), refusal_ == smi_busy && listener ? listener->getAddress() : u"");
+    error = shuttingDown();
   } else if (const std::shared_ptr<SMI_SERVICE> service = getService(header.service)) {
-    error = service->handleRequest(message);
+    if (header.service != session_service_id) error = enter();
+    if (!error.failed()) error = service->handleRequest(message);
   }
   trace->traceMessage(SMI_TRACE::smi_calls, line_process, id, header.reply ? u"reply" : u"request", header.sequence,
                       header.service, header.sequence, outcome(error.code), error.code);
@@ -409,9 +430,19 @@ bool SMI_CONNECTION::isIdle() const {
   return std::ranges::all_of(services(), [](const auto& service) { return service->isIdle(); });
 }
 
-void SMI_CONNECTION::refuse(uint32_t reason) {
-  refusal_ = reason;
-  accepting_ = false;
+uint32_t SMI_CONNECTION::ageMilliseconds() const { return tick_count() - begun_; }
+
+SmiError SMI_CONNECTION::enter(std::u16string_view user) {
+  if (!listener || listener->takePlace(*this, user)) return {};
+  return smi_error(smi_busy, listener->getAddress());
+}
+
+void SMI_CONNECTION::turnAway() {
+  if (listener) listener->leavePlace(*this);
+}
+
+std::u16string SMI_CONNECTION::who(std::u16string_view user) const {
+  return format_text(u"%s, from %s,", user.empty() ? u"Somebody" : user, peer_.empty() ? u"here" : peer_);
 }
 
 void SMI_CONNECTION::forceDisconnect(std::u16string_view requester) {

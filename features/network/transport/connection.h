@@ -62,10 +62,12 @@ class SMI_REPLY_WAITER {
 
 // Limits of what a peer may do. See docs/servers.md.
 struct SmiLimits {
-  static constexpr uint32_t before_login = 64 << 10;     // bytes of a message
-  static constexpr uint32_t default_message = 16 << 20;  // the property MaxMessage
-  static constexpr uint32_t requests = 1000;             // received and not done with
-  static constexpr uint32_t default_connections = 1000;  // the property MaxConnections
+  static constexpr uint32_t before_login = 64 << 10;       // bytes of a message
+  static constexpr uint32_t default_message = 16 << 20;    // the property MaxMessage
+  static constexpr uint32_t requests = 1000;               // received and not done with
+  static constexpr uint32_t default_connections = 1000;    // the property MaxConnections
+  static constexpr size_t strangers = 100;                 // connected, and not yet logged in
+  static constexpr uint32_t stranger_milliseconds = 1000;  // are theirs before another one may take their place
   static constexpr uint32_t login_seconds = 30, send_seconds = 60;
   static constexpr uint32_t answer_seconds = 120;  // to the login
 };
@@ -106,6 +108,11 @@ class SMI_CONNECTION : public std::enable_shared_from_this<SMI_CONNECTION> {
   // Somebody has sent a request and waits for the reply by other means than waitForReply().
   void expectReply();
 
+  // The peer asks for a session, and takes one of the listener's places; smi_busy: there is none. Who it is goes into
+  // the log. At services that know no login, the first request does this.
+  SmiError enter(std::u16string_view user = {});
+  // Whom the session has refused: it gives its place back.
+  void turnAway();
   // The peer has logged in: its messages may now be as long as MaxMessage says.
   void admit() { admitted_ = true; }
   void stopAccepting() { accepting_ = false; }  // refuses requests; replies still come through
@@ -113,6 +120,11 @@ class SMI_CONNECTION : public std::enable_shared_from_this<SMI_CONNECTION> {
   bool isLocal() const { return local_; }  // connected with itself, by the driver "Local"
   std::shared_ptr<SMI_SERVICE> getService(uint8_t number = session_service_id) const;
   void setService(uint8_t number, std::shared_ptr<SMI_SERVICE>);
+
+  // The peer takes leave, and has answered all that it has carried out. What the other requests come to:
+  void noteLeave() { peer_has_left_ = true; }
+  SmiError unanswered() const { return peer_has_left_ ? shuttingDown() : smi_error(smi_aborted); }
+  SmiError shuttingDown() const;
 
   // The peer ends the link now, and everybody knows why: no service has to hear of it.
   void expectEnd() { ending_ = true; }
@@ -126,10 +138,13 @@ class SMI_CONNECTION : public std::enable_shared_from_this<SMI_CONNECTION> {
   // ---- For the listener
 
   bool attachDriver(std::shared_ptr<SMI_DRIVER_CONNECTION>);  // false: there is no further thread
-  void refuse(uint32_t reason);                               // is all that the peer will hear
   bool isAdmitted() const { return admitted_; }
   bool isIdle() const;  // every service is
   uint32_t idleMilliseconds() const;
+  uint32_t ageMilliseconds() const;
+  enum Standing : uint8_t { stranger, client, leaving };    // a client has asked for a session
+  std::atomic<Standing> standing{stranger};                 // changed by the listener
+  std::u16string who(std::u16string_view user = {}) const;  // for the log
   void forceDisconnect(std::u16string_view requester = {});
 
  private:
@@ -155,8 +170,10 @@ class SMI_CONNECTION : public std::enable_shared_from_this<SMI_CONNECTION> {
   bool closed_ = false;
   std::shared_ptr<class SharedConnection> turn_;  // of the session's thread, as long as that reads
   std::mutex sending_;
-  std::atomic<bool> accepting_{true}, admitted_{false}, local_{false}, ending_{false};
-  std::atomic<uint32_t> refusal_, last_activity_;
+  std::atomic<bool> accepting_{true}, admitted_{false}, local_{false}, ending_{false}, peer_has_left_{false};
+  std::atomic<uint32_t> last_activity_;
+  const uint32_t begun_;
+  std::u16string peer_;
   uint32_t longest_message_ = SmiLimits::default_message;
 };
 
@@ -187,10 +204,15 @@ class SMI_LISTENER : public std::enable_shared_from_this<SMI_LISTENER> {
   std::shared_ptr<SMI_CONNECTION> findConnection(uint32_t id) const;
   void closeAllConnections();  // in order; waits until the last one has gone
 
-  void closeConnection(SMI_CONNECTION&);  // by the connection that closes
+  // ---- For its connections
+
+  bool takePlace(SMI_CONNECTION&, std::u16string_view user);
+  void leavePlace(SMI_CONNECTION&);
+  void closeConnection(SMI_CONNECTION&);
 
  private:
   void acceptPeers(SMI_DRIVER_LISTENER&);
+  void awaitRoomForStranger();
   void watch(std::stop_token);
 
   mutable std::mutex mutex_;  // guards the next two

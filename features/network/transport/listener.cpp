@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "features/network/transport/connection.h"
+#include "platform/trace/log.h"
 #include "platform/thread/thread.h"
 
 namespace kx {
@@ -65,16 +66,14 @@ std::u16string SMI_LISTENER::getAddress() const {
   return driver_ ? driver_->getAddress() : u"";
 }
 
-// One that comes when there are enough hears so, as long as not too many do.
 void SMI_LISTENER::acceptPeers(SMI_DRIVER_LISTENER& driver) {
-  constexpr size_t more = 100;
   while (std::shared_ptr<SMI_DRIVER_CONNECTION> peer{driver.accept()}) {
-    const size_t open = connections().size();
-    if (open >= most_connections_ + more) continue;
+    awaitRoomForStranger();
     const auto connection = smi_get_service_manager().createConnection(properties, trace, shared_from_this());
-    if (open >= most_connections_) connection->refuse(smi_busy);
+    size_t open;
     {
       const std::lock_guard lock(mutex_);
+      open = connections_.size();
       connections_.push_back(connection);
     }
     const bool attached = connection->attachDriver(std::move(peer));
@@ -83,6 +82,47 @@ void SMI_LISTENER::acceptPeers(SMI_DRIVER_LISTENER& driver) {
     trace->traceMessage(SMI_TRACE::smi_calls, line_open, 0, connection->id, uint32_t(open + 1),
                         attached ? u"SUCCEEDED" : u"FAILED", attached ? smi_done : smi_no_memory);
   }
+}
+
+// Strangers have few places, but time enough to log in: when a thousand clients come at once, they come in one by one.
+void SMI_LISTENER::awaitRoomForStranger() {
+  std::shared_ptr<SMI_CONNECTION> oldest;
+  {
+    std::unique_lock lock(mutex_);
+    const auto is_stranger = [](const auto& one) { return one->standing != SMI_CONNECTION::client; };
+    while (driver_ && size_t(std::ranges::count_if(connections_, is_stranger)) >= SmiLimits::strangers) {
+      oldest = *std::ranges::find_if(connections_, is_stranger);
+      const uint32_t age = oldest->ageMilliseconds();
+      if (age >= SmiLimits::stranger_milliseconds) break;
+      oldest = nullptr;
+      changed_.wait_for(lock, std::chrono::milliseconds(SmiLimits::stranger_milliseconds - age));
+    }
+    if (!oldest) return;
+    oldest->standing = SMI_CONNECTION::leaving;
+  }
+  write_log_sparingly(oldest->who() + u" hasn't logged in, and makes room for others");
+  oldest->close();
+}
+
+bool SMI_LISTENER::takePlace(SMI_CONNECTION& connection, std::u16string_view user) {
+  {
+    const std::lock_guard lock(mutex_);
+    if (connection.standing == SMI_CONNECTION::client) return true;
+    const auto is_client = [](const auto& one) { return one->standing == SMI_CONNECTION::client; };
+    if (connection.standing == SMI_CONNECTION::stranger &&
+        size_t(std::ranges::count_if(connections_, is_client)) < most_connections_) {
+      connection.standing = SMI_CONNECTION::client;
+      changed_.notify_all();
+      return true;
+    }
+  }
+  write_log_sparingly(connection.who(user) + u" was refused: all places are taken");
+  return false;
+}
+
+void SMI_LISTENER::leavePlace(SMI_CONNECTION& connection) {
+  const std::lock_guard lock(mutex_);
+  connection.standing = SMI_CONNECTION::stranger;
 }
 
 std::vector<std::shared_ptr<SMI_CONNECTION>> SMI_LISTENER::connections() const {

@@ -5,6 +5,7 @@
 #include <netinet/tcp.h>
 #include <poll.h>
 #include <sys/epoll.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/uio.h>
 
@@ -58,6 +59,13 @@ std::u16string server_name(const SMI_ADDRESS& address) {
   return (*address.location ? std::u16string(address.location) : u"localhost") + u":" + address.service;
 }
 
+std::u16string address_text(const sockaddr_storage& address, socklen_t size) {
+  char host[NI_MAXHOST] = "", port[NI_MAXSERV] = "";
+  ::getnameinfo(reinterpret_cast<const sockaddr*>(&address), size, host, sizeof host, port, sizeof port,
+                NI_NUMERICHOST | NI_NUMERICSERV);
+  return format_text(address.ss_family == AF_INET6 ? u"[%s]:%s" : u"%s:%s", host, port);
+}
+
 class TcpListener final : public SocketListener {
  public:
   bool startListening(const SMI_ADDRESS& given, SMI_DRIVER_ERROR& error) override {
@@ -78,11 +86,8 @@ class TcpListener final : public SocketListener {
     if (!socket_) return set_system_error(error, failure), false;
     sockaddr_storage bound{};
     socklen_t size = sizeof bound;
-    char host[NI_MAXHOST], port[NI_MAXSERV];
     ::getsockname(socket_.get(), reinterpret_cast<sockaddr*>(&bound), &size);
-    ::getnameinfo(reinterpret_cast<sockaddr*>(&bound), size, host, sizeof host, port, sizeof port,
-                  NI_NUMERICHOST | NI_NUMERICSERV);
-    address_ = format_text(bound.ss_family == AF_INET6 ? u"[%s]:%s" : u"%s:%s", host, port);
+    address_ = address_text(bound, size);
     return true;
   }
 
@@ -112,6 +117,13 @@ static void set_limit(int socket, int option, uint32_t seconds) {
 }
 
 void limit_waiting(int socket) { set_limit(socket, SO_SNDTIMEO, SmiLimits::send_seconds); }
+
+void raise_descriptor_limit() {
+  rlimit limit;
+  if (::getrlimit(RLIMIT_NOFILE, &limit) != 0) return;
+  limit.rlim_cur = limit.rlim_max;
+  ::setrlimit(RLIMIT_NOFILE, &limit);
+}
 
 void SocketConnection::limitFirstAnswer() {
   set_limit(socket_.get(), SO_RCVTIMEO, SmiLimits::answer_seconds);
@@ -235,6 +247,17 @@ bool SocketConnection::receive(SMI_INCOMING& message, SMI_DRIVER_ERROR&) {
 }
 
 void SocketConnection::disconnect() { ::shutdown(socket_.get(), SHUT_RDWR); }
+
+std::u16string SocketConnection::peer() const {
+  sockaddr_storage address{};
+  socklen_t size = sizeof address;
+  if (::getpeername(socket_.get(), reinterpret_cast<sockaddr*>(&address), &size) != 0) return {};
+  if (address.ss_family != AF_UNIX) return address_text(address, size);
+  ucred process{};
+  size = sizeof process;
+  ::getsockopt(socket_.get(), SOL_SOCKET, SO_PEERCRED, &process, &size);
+  return format_text(u"process %d", int(process.pid));
+}
 
 // ---- Connections that two threads read
 

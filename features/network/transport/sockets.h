@@ -20,6 +20,7 @@ class SocketConnection : public SMI_DRIVER_CONNECTION {
   bool send(const uint8_t* message, size_t size, SMI_DRIVER_ERROR&) override;
   bool receive(SMI_INCOMING&, SMI_DRIVER_ERROR&) override;
   void disconnect() override;
+  std::u16string peer() const;  // "127.0.0.1:4711", or "process 123" at the other end of a pipe
 
  protected:
   bool write(std::initializer_list<std::pair<const void*, size_t>> parts, SMI_DRIVER_ERROR&);
@@ -89,6 +90,7 @@ void set_error(SMI_DRIVER_ERROR&, SMI_DRIVER_ERROR::Reason, std::u16string_view 
 void set_system_error(SMI_DRIVER_ERROR&, int number);
 bool has_service(const SMI_ADDRESS&, SMI_DRIVER_ERROR&);
 void limit_waiting(int socket);  // no send takes longer than a minute
+void raise_descriptor_limit();   // as far as we may: each client needs one
 
 SMI_DRIVER_CONNECTION* get_tcp_connection(const SMI_SETTINGS&);
 SMI_DRIVER_LISTENER* get_tcp_listener(const SMI_SETTINGS&);

@@ -116,8 +116,10 @@ bool OleRecord::tell_of_files(SystemEvent event) {
   return trigger(event, {node_reference_to(runtime, nullptr, ids::type::dragobject)}).value_or(0) >= 0;
 }
 
+bool OleRecord::wants_files() const { return live && is_drag_target() && !runtime->restrictions; }
+
 bool OleRecord::files_over(bool first) {
-  if (first) takes_files_ = live && is_drag_target() && !runtime->restrictions && tell_of_files(kxm_omndragenter);
+  if (first) takes_files_ = tell_of_files(kxm_omndragenter);
   return takes_files_ && (first || tell_of_files(kxm_omndragwithin));
 }
 

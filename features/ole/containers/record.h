@@ -7,13 +7,12 @@
 #pragma once
 #include "features/ole/containers/control.h"
 #include "features/windows/control.h"
-#include "platform/toolkit/drops.h"
 
 namespace kx::ole {
 
 constexpr int16_t not_shown = -99;
 
-class OleRecord : public CtlData, public ControlSite, public ui::FileTarget {
+class OleRecord : public CtlData, public ControlSite {
  public:
   // What has to wait its turn. lparam: kxm_omndatachange runs that event, kxm_omnrename asks a person where a link's
   // file is, 0 shows the pages of a document.
@@ -38,6 +37,7 @@ class OleRecord : public CtlData, public ControlSite, public ui::FileTarget {
   bool deactivate_in_place(uint32_t then) override;
   // In dragging.cpp
   std::optional<int16_t> drag_content(int16_t mode) override;  // without a mode: the component
+  bool wants_files() const override;
   bool files_over(bool first) override;
   void files_left() override;
   void files_dropped(const std::string& uris, bool link) override;

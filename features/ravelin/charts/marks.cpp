@@ -152,8 +152,8 @@ class Marks {
         if (!shown(place)) continue;
         const double left = place.x + width * (double(i) * step - (1 + beside * step) / 2),
                      foot = plot_.values.at(all[i].points[point].foot);
-        Bar& bar = bars.emplace_back(left, left + width, std::isnan(foot) ? plot_.values.origin() : cut(foot),
-                                     cut(place.y), paint_of(all[i], point, usual));
+        Bar& bar = bars.emplace_back(Bar{left, left + width, std::isnan(foot) ? plot_.values.origin() : cut(foot),
+                                         cut(place.y), paint_of(all[i], point, usual)});
         bar.turn = turn_of({left + width / 2, (bar.foot + bar.end) / 2});
         add_drop_lines({left + width / 2, place.y}, z.front);
       }

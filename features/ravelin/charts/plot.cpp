@@ -338,7 +338,7 @@ Plotted::Plotted(const GraphModel& model, const GraphLook& look) {
 
   for (size_t index = 0; index < model.series().size(); ++index) {
     const bool overlay = model.style(index, {}, Style::overlay);
-    std::vector<Point>& points = (overlay ? overlays : series).emplace_back(index).points;
+    std::vector<Point>& points = (overlay ? overlays : series).emplace_back(Series{index, {}}).points;
     for (size_t i = 0; i < model.point_count(index); ++i)
       points.push_back({form == Form::scatter ? xs.number_of(model.x(index, i)) : double(i),
                         values.number_of(model.value(index, i))});

@@ -174,13 +174,15 @@ void Completion::compile_formula(int index, size_t at) {
 }
 
 void Completion::finish_field(Field& field) {
-  const std::u16string format = d_.effective_text(*field.block, u"format");
+  std::u16string format = d_.effective_text(*field.block, u"format");
+  if (field.block->kind == Kind::column && field.block->choice<Editor>(u"editor") == Editor::mask) {
+    field.mask = EditMask::compile(mask_type(field.type), field.block->text(u"mask"));
+    if (field.mask && format.empty() && field.type != type_string) format = field.block->text(u"mask");
+  }
   const std::optional<DisplayFormat> compiled = compile_format(format, field.type);
   if (!compiled && field.block->find(u"format"))
     mistake(place_of(*field.block, u"format"), u"'%s' is no format", format);
   field.format = compiled ? *compiled : *compile_format({}, field.type);
-  if (field.block->kind == Kind::column && field.block->choice<Editor>(u"editor") == Editor::mask)
-    field.mask = EditMask::compile(mask_type(field.type), field.block->text(u"mask"));
 }
 
 void Completion::compile_settings(Block& block) {

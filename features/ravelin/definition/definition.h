@@ -69,7 +69,7 @@ struct Field : ItemType {
   Text name;
   const Expression* formula = nullptr;
   DisplayFormat format;
-  std::shared_ptr<const EditMask> mask;  // of editor=mask; without a `format` it shows the value
+  std::shared_ptr<const EditMask> mask;  // of editor=mask; without a `format` it shows the value, and is that, too
   bool key = false, nullable = true, automatic = false, written = false;
   Kept initial;
   std::vector<std::pair<Kept, Text>> choices;  // values with their labels

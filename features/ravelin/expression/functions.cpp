@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "features/ravelin/expression/expression.h"
+#include "platform/date/order.h"
 #include "runtime/classes/declare.h"
 #include "runtime/engine/engine.h"
 #include "runtime/objmgr/groups/loader.h"
@@ -174,6 +175,13 @@ Value call_native(ObThis* s, const Expression& call, std::span<OBDATA> nodes, st
   return done ? take_result(s->call.result.node, call.type, text) : Value();
 }
 
+// A formula belongs to a definition, so a date written there doesn't depend on who reads it, as one in a script does.
+std::u16string alike_for_everybody(Text text) {
+  DateTime moment;
+  if (!datetime_parse(moment, text, DateKind::datetime, DateOrder::anybody)) return {};
+  return plain_text(moment, type_datetime);
+}
+
 Value call_global(ObThis* s, const Expression& call, std::span<OBDATA> nodes, std::u16string& text) {
   const ClassPlace type = s->debug_trace.on(30) ? ob_find_class(s, call.function_class) : ClassPlace();
   if (type) s->debug_trace.write(30, u"Executing ZQ function %s\n", to_upper(type.name()));
@@ -195,6 +203,9 @@ Expression make_call(const Scope& scope, Text name, std::vector<Expression> argu
     if (!takes(function.parameters, arguments)) continue;
     Expression call = make_node(Op::built_in, function.result, std::move(arguments), at);
     call.native = find_native(builtin_library, function.native);
+    const bool reads_date = !call.operands.empty() && call.operands[0].type == type_string &&
+                            (function.name == u"date" || function.name == u"datetime" || function.name == u"isdate");
+    call.index = reads_date;
     return call;
   }
   if (known) wrong_arguments(name, at);
@@ -207,6 +218,11 @@ Value call_function(ObThis* s, const Expression& call, std::span<const Value> ar
   std::vector<OBDATA> many(arguments.size() > std::size(few) ? arguments.size() : 0);
   const std::span<OBDATA> nodes = many.empty() ? std::span(few, arguments.size()) : std::span(many);
   for (size_t i = 0; i < nodes.size(); ++i) nodes[i] = node_of(s, arguments[i], call.operands[i].type);
+  std::u16string date;
+  if (call.op == Op::built_in && call.index && !is_null(arguments[0])) {
+    date = alike_for_everybody(std::get<Text>(arguments[0]));
+    nodes[0] = node_of(s, Text(date), type_string);
+  }
   return call.op == Op::built_in ? call_native(s, call, nodes, text) : call_global(s, call, nodes, text);
 }
 

@@ -96,15 +96,32 @@ class Import {
         columns_(file_columns(definition_)), one_column_(columns_.size() == 1) {}
   ~Import() { store_.rows().drop(slots_); }
 
+  void is_pasted(Text names) {
+    pasted_ = true;
+    if (range_.first_field >= 0 || range_.last_field >= 0 || range_.first_column >= 0) return;
+    std::vector<Text> fields;
+    for (size_t end = 0; !names.empty(); names.remove_prefix(std::min(end + 1, names.size())))
+      fields.push_back(names.substr(0, end = std::min(names.find(u'\t'), names.size())));
+    std::vector<size_t> order;
+    for (const int index : columns_) {
+      const Field& column = definition_.field(index);
+      const auto same_one = [&](Text name) { return !column.automatic && same_name(name, column.name); };
+      order.push_back(size_t(std::ranges::find_if(fields, same_one) - fields.begin()));
+    }
+    if (std::ranges::any_of(order, [&](size_t field) { return field < fields.size(); })) order_ = std::move(order);
+  }
+
   template <class Read>
   int32_t run(Read&& read) {
     if (!store_.may_move_rows()) return -1;
     std::vector<std::u16string> names;
     for (const int index : columns_) names.emplace_back(definition_.field(index).name);
+    if (pasted_) reader_.emplace(store_);
     const bool done = attempt(store_, [&] {
       check_range();
       read(names, [this](std::span<const Cell> cells) { return add(cells); });
     });
+    reader_.reset();  // it holds the rows where they are
     if (!done) return -1;
     const std::vector<RowSlot> added = std::exchange(slots_, {});
     store_.rows().put(Buffer::primary, 0, added);
@@ -123,6 +140,9 @@ class Import {
 
   bool add(std::span<const Cell> cells) {
     ++line_;
+    std::vector<Cell> ordered;
+    for (const size_t field : order_) ordered.push_back(field < cells.size() ? cells[field] : Cell());
+    if (!order_.empty() && cells.size() > 1) cells = ordered;
     const size_t wanted = size_t(std::max(range_.first_field, 1) - 1);
     const size_t first = by_name_ ? passed_over_ : wanted;  // a field with a name goes to no other column
     const size_t end =
@@ -140,10 +160,19 @@ class Import {
     const Field& field = definition_.field(index);
     if (field.type != type_string && text.find_first_not_of(u' ') == Text::npos) return;
     Value value;
-    if (!parse(text, field, value))
+    if (!read(text, index, value))
       file_problem(u"line %lld, column %d: %s takes %s, not '%s'", line_, field_index + 1, field.name,
                    type_words(field), text.substr(0, 50));
     store_.rows().fill(slot, index, value);
+  }
+
+  bool read(Text text, int index, Value& value) {
+    const Field& field = definition_.field(index);
+    if (!pasted_) return parse(text, field, value);
+    if (const auto labelled = store_.value_labelled(index + 1, text)) return value = kept_ = *labelled, true;
+    const auto plain = reader_->read(index, {}, text);
+    if (!plain || field.type == type_string) return plain && parse(text, field, value);
+    return plain->empty() || parse(*plain, field, value);
   }
 
   Store& store_;
@@ -155,6 +184,10 @@ class Import {
   size_t passed_over_ = 0;  // columns
   std::vector<RowSlot> slots_;
   int64_t line_ = 0;
+  bool pasted_ = false;
+  std::optional<Calculator> reader_;  // of what people write
+  std::vector<size_t> order_;         // the field for each column, if they have names
+  Kept kept_;
 };
 
 }  // namespace
@@ -183,6 +216,12 @@ int32_t import_text(Store& store, Text text, FileType type, const ImportRange& r
   return Import(store, type, range).run([&](const auto& names, const RecordSink& sink) {
     read_table_text(text, type, names, sink);
   });
+}
+
+int32_t import_pasted(Store& store, Text text, FileType type, const ImportRange& range, Text column_names) {
+  Import import(store, type, range);
+  import.is_pasted(column_names);
+  return import.run([&](const auto& names, const RecordSink& sink) { read_table_text(text, type, names, sink); });
 }
 
 }  // namespace kx::ravelin

@@ -120,7 +120,9 @@ int32_t fnImportClipboard(ObThis* s, uint32_t count) {
   if (!call.ready()) return call.long_result(-1);
   const std::optional<std::string> bytes = clipboard_bytes(s, plain_text_clip);
   if (!bytes) return call->fail(u"the clipboard has no text"), call.long_result(-1);
-  return call.long_result(import_text(*call.store, to_utf16(*bytes), call.type.value_or(FileType::text), call.range));
+  const std::string names = clipboard_bytes(s, column_names_clip).value_or("");
+  return call.long_result(
+      import_pasted(*call.store, to_utf16(*bytes), call.type.value_or(FileType::text), call.range, to_utf16(names)));
 }
 
 }  // namespace kx

@@ -3,6 +3,8 @@
 
 #include <algorithm>
 
+#include "platform/format/typed.h"
+
 namespace kx::ravelin {
 namespace {
 
@@ -30,7 +32,17 @@ std::u16string formatted(const Value& value, uint16_t type, const DisplayFormat&
   else if (type == type_decimal) format_decimal(text, format, null ? Decimal{} : get<Decimal>(value), null);
   else if (type == type_real) format_real(text, format, float(to_double(value)), null);
   else format_double(text, format, to_double(value), null);
+  const size_t point = format.picture || is_whole(type) || type == type_string ? Text::npos : text.find(u'.');
+  if (point != Text::npos)
+    text.replace(point, 1, display_settings().decimal_separator);  // people read it, not programs
   return text;
+}
+
+Typed kind_of(uint16_t type) {
+  return type == type_date       ? Typed::date
+         : type == type_time     ? Typed::time
+         : type == type_datetime ? Typed::datetime
+                                 : Typed::number;
 }
 
 }  // namespace
@@ -221,10 +233,47 @@ std::u16string Calculator::format(int index) {
     std::ranges::replace(text, EditMask::vacant, u' ');
     return text;
   }
+  return formatted(value, field.type, look(index));
+}
+
+DisplayFormat Calculator::look(int index) {
+  const Field& field = definition_->field(index);
   std::optional<DisplayFormat> computed;
   if (const Expression* picture = field.block->formula(u"format"))
     if (const Value text = run(*picture); !is_null(text)) computed = compile_format(get<Text>(text), field.type);
-  return formatted(value, field.type, computed ? *computed : field.format);
+  return computed ? *computed : field.format;
+}
+
+// ---- What people type
+
+std::optional<std::u16string> Calculator::read(int index, Place place, Text typed) {
+  begin(place);
+  const uint16_t type = definition_->field(index).type;
+  if (type == type_string) return std::u16string(typed);
+  return read_typed(typed, look(index), kind_of(type), plain_text(column(index), type));
+}
+
+std::u16string Calculator::text_to_edit(int index, Place place, const Value& value) {
+  begin(place);
+  const uint16_t type = definition_->field(index).type;
+  const std::u16string text = plain_text(value, type);
+  return type == type_string ? text : kx::text_to_edit(text, look(index), kind_of(type));
+}
+
+std::u16string Calculator::example(int index, Place place) {
+  const Field& field = definition_->field(index);
+  if (field.type == type_string) return {};
+  constexpr Text numbers[] = {u"1234.5", u"12.5", u"1234", u"12", u"1"},
+                 moments[] = {u"2027-12-31 13:45:00", u"2027-12-31", u"13:45:00"};
+  for (const Text one : is_moment(field.type) ? std::span<const Text>(moments) : std::span<const Text>(numbers)) {
+    Value value, back;
+    if (!parse(one, field, value)) continue;
+    begin(place);
+    for (const std::u16string& text : {formatted(value, field.type, look(index)), text_to_edit(index, place, value)})
+      if (const auto plain = read(index, place, text); plain && parse(*plain, field, back) && same(value, back))
+        return text;
+  }
+  return {};
 }
 
 }  // namespace kx::ravelin

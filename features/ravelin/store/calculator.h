@@ -31,7 +31,12 @@ class Calculator {
   Value operator()(const Expression&, Place);
   Value field(int index, Place);  // a column or formula, from 0
   std::u16string shown(int index, Place);
-  void prefetch(const Expression&, RowSlot) const;  // for a row that comes soon
+
+  // What people type there (platform/format/typed.h), as plain text; nothing when it can't be told what they mean.
+  std::optional<std::u16string> read(int index, Place, Text typed);
+  std::u16string text_to_edit(int index, Place, const Value&);  // the value as they find it in an edit
+  std::u16string example(int index, Place);                     // of what would be taken; "" where anything is
+  void prefetch(const Expression&, RowSlot) const;              // for a row that comes soon
 
   // An attribute for one row: by its formula, or as the definition has it when there is none or that gives null.
   double number(const Block&, Text path, Place);
@@ -57,6 +62,7 @@ class Calculator {
   Text keep(std::u16string text) { return texts_.emplace_front(std::move(text)); }
   Value keep_value(const Value& value) { return kept_.emplace_front(value); }
   std::u16string format(int index);
+  DisplayFormat look(int index);
 
   Value sum(const Expression&);
   std::shared_ptr<const Sums> all_sums(const Expression&);

@@ -1,6 +1,7 @@
 // The current item, and the text that is typed into it.
 #include "features/ravelin/natives/call.h"
 #include "features/ravelin/store/calculator.h"
+#include "platform/date/order.h"
 
 namespace kx::ravelin {
 
@@ -95,11 +96,21 @@ std::u16string Store::text() {
   return plain_text(item(current_row_, current_column_), definition_->field(current_column_ - 1).type);
 }
 
-bool Store::set_text(Text text) {
+std::u16string Store::text_to_edit() {
+  if (!current_column_ || (pending_ && by_person_)) return text();
+  Calculator calculator(*this);
+  const Field& field = calculator.definition().field(current_column_ - 1);
+  Value value = item(current_row_, current_column_);
+  if (pending_ && !parse(*pending_, field, value)) return *pending_;
+  return calculator.text_to_edit(current_column_ - 1, calculator.place(current_row_), value);
+}
+
+bool Store::set_text(Text text, bool by_person) {
   if (!current_row_ || !current_column_) return fail(u"there is no current item");
   const Field& field = definition_->field(current_column_ - 1);
   if (field.automatic || field.type == type_blob) return fail(u"%s can't be typed in", field.name);
   pending_ = text;
+  by_person_ = by_person;
   tell({Change::text, current_row_, 1, current_column_});
   return true;
 }
@@ -114,16 +125,37 @@ static std::u16string spoken(std::u16string label) {
   return label;
 }
 
+// Whether scripts that get the text read the same in it.
+static bool reads_as(Text text, const Field& field, const Value& value) {
+  DateTime moment;
+  Value plain;
+  if (is_moment(field.type) && field.type != type_time)
+    return datetime_parse(moment, text, DateKind::datetime, DateOrder::year_first);
+  return parse(text, field, plain) && same(plain, value);
+}
+
+// The value that is meant by the text for the current item; false when there is none.
+bool Store::read_text(Calculator& calculator, Text text, Value& value) {
+  const Field& field = calculator.definition().field(current_column_ - 1);
+  if (field.type == type_string) return text.empty() || parse(text, field, value);
+  if (text.find_first_not_of(u' ') == Text::npos) return true;
+  if (!by_person_ && !is_moment(field.type) && parse(text, field, value)) return true;
+  value = {};
+  const auto plain = calculator.read(current_column_ - 1, calculator.place(current_row_), text);
+  return plain && (plain->empty() || parse(*plain, field, value));
+}
+
 // What speaks against the text for the current item; else its value.
 std::optional<std::u16string> Store::objection(Text text, Value& value) {
   Calculator calculator(*this);
   const Field& field = calculator.definition().field(current_column_ - 1);
   const std::u16string label = spoken(calculator.definition().effective_text(*field.block, u"label"));
-  if (text.find_first_not_of(field.type == type_string ? u"" : u" ") == Text::npos) {
-    if (!field.nullable) return format_text(u"%s needs a value.", label);
-  } else if (!parse(text, field, value)) {
-    return format_text(u"%s takes %s.", label, type_words(field));
+  if (!read_text(calculator, text, value)) {
+    const std::u16string example = calculator.example(current_column_ - 1, calculator.place(current_row_));
+    return example.empty() ? format_text(u"%s takes %s.", label, type_words(field))
+                           : format_text(u"%s takes %s, such as %s.", label, type_words(field), example);
   }
+  if (is_null(value) && !field.nullable) return format_text(u"%s needs a value.", label);
   const Expression* const check = field.block->expression(u"check");
   calculator.candidate = {current_column_ - 1, value};
   const Value passed = check ? calculator(*check, calculator.place(current_row_)) : Value();
@@ -138,6 +170,7 @@ bool Store::refuse_text(Text text, Text reason) {
   fail(u"%s", reason);
   if (!raise_for_item(kxm_zqnitemvalidationerror, current_row_, definition->field(current_column_ - 1).name, text))
     complain(reason);
+  if (const auto shown = view()) shown->select_text();
   return fail(u"%s", reason);
 }
 
@@ -155,8 +188,9 @@ bool Store::accept_text() {
   Value value;
   if (const auto reason = objection(text, value)) return refuse_text(text, *reason);
   if (stopped()) return false;
-  if (!same(value, item(current_row_, column)) &&
-      raise_for_item(kxm_zqnitemchange, current_row_, definition->field(column - 1).name, text))
+  const Field& field = definition->field(column - 1);
+  const std::u16string told = is_null(value) || reads_as(text, field, value) ? text : plain_text(value, field.type);
+  if (!same(value, item(current_row_, column)) && raise_for_item(kxm_zqnitemchange, current_row_, field.name, told))
     return fail(u"a script has refused the value");
   const int32_t row = ids_of != rows_->exchange.sender ? 0 : id == current_id_ ? current_row_ : row_of_id(id);
   if (row) rows_->set(rows_->slot(Buffer::primary, row), column - 1, value, row);

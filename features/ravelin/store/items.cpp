@@ -146,4 +146,21 @@ std::optional<std::u16string> Store::label_of(int column, const Value& value) {
   return inner.shown(row->second, label_column, Buffer::primary, false);
 }
 
+std::optional<Kept> Store::value_labelled(int column, Text label) {
+  const Field& field = definition_->field(column - 1);
+  for (const auto& [choice, own] : field.choices)
+    if (own == label) return choice;
+  const StorePtr inner = child(column);
+  if (!inner) return {};
+  const int values = inner->column_number(field.block->text(u"lookup.value"));
+  const int labels = inner->column_number(definition_->effective_text(*field.block, u"lookup.label"));
+  std::u16string buffer;
+  for (int32_t row = 1; values && labels && row <= inner->row_count(); ++row) {
+    if (inner->shown(row, labels) != label) continue;
+    Value value = inner->item(row, values);
+    return fit(value, field, buffer) ? std::optional(Kept(value)) : std::nullopt;
+  }
+  return {};
+}
+
 }  // namespace kx::ravelin

@@ -11,6 +11,7 @@
 
 namespace kx::ravelin {
 
+class Calculator;
 class Link;
 struct ElementGraphs;
 struct Host;
@@ -103,6 +104,7 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   bool find_required(Buffer, int32_t& row, int& column, bool updates_only);
   // Of a list or lookup: what stands for the value, if anything does.
   std::optional<std::u16string> label_of(int column, const Value&);
+  std::optional<Kept> value_labelled(int column, Text label);
   StorePtr child(int column);  // of a lookup; null for other columns, and when its definition can't be had
 
   // ---- Order (order.cpp)
@@ -126,8 +128,10 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   int32_t scroll(Scroll, int32_t row);
   void announce_row();  // raises rowfocuschanged if another row has become the current one by itself
   const std::optional<std::u16string>& pending_text() const { return pending_; }
-  std::u16string text();  // the pending one, else that of the current item
-  bool set_text(Text);
+  std::u16string text();          // the pending one, else that of the current item
+  std::u16string text_to_edit();  // the same as people read it
+  // A person's text is read as the item is shown; in numbers from a program there is a point.
+  bool set_text(Text, bool by_person = false);
   void drop_text();
   bool accept_text() override;
   bool type_into(int32_t row, int column, Text) override;
@@ -186,6 +190,7 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   void fill_initial_values(RowSlot);
   void move_within(int32_t first, int32_t last, Buffer from, int32_t before, Buffer to);
   void arrange(bool apply_filter, bool always_sort);
+  bool read_text(Calculator&, Text, Value&);
   std::optional<std::u16string> objection(Text, Value&);
   bool refuse_text(Text, Text reason);
   void retrieve_lookups();
@@ -202,6 +207,7 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   int32_t current_row_ = 0, current_id_ = 0, announced_id_ = 0;
   int current_column_ = 0;
   std::optional<std::u16string> pending_;
+  bool by_person_ = false;  // the pending text
   bool accepting_ = false;
   std::u16string message_text_;
 

@@ -42,6 +42,7 @@ class View : public Listener {
   // The control has another store, or none. The first call comes from FN_ZQBeginHost.
   virtual void replaced(const std::shared_ptr<Store>&) = 0;
   virtual void complain(Text message) = 0;  // in a box
+  virtual void select_text() {}             // the pending one was refused, and typing replaces it
 
   virtual int32_t top_row() = 0;
   virtual int32_t scroll(Scroll, int32_t row) = 0;  // the row that is reached, or -1

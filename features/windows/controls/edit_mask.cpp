@@ -56,6 +56,7 @@ void set_code_table(CtlData& c, const Field&) {
 }
 
 void set_text(CtlData& c, const Field&) {
+  if (c.text(f::text) == c.widget->text()) return;  // as it is shown, it could read as another value
   c.as<MaskEdit>().assign(c.text(f::text));
   c.store_text(f::text, c.widget->text());
 }

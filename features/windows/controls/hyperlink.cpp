@@ -1,10 +1,10 @@
 #include "features/windows/controls/hyperlink.h"
 
-#include <cstdio>
 #include <filesystem>
 
 #include "features/windows/sheets.h"
 #include "platform/display/display.h"
+#include "platform/file/paths.h"
 #include "platform/file/shared_file.h"
 #include "platform/text/text.h"
 #include "platform/toolkit/desktop.h"
@@ -21,15 +21,7 @@ std::string uri_of(std::u16string_view address) {
   std::error_code error;
   if (const auto path = full_path(address); path && std::filesystem::is_regular_file(*path, error)) text = *path;
   if (text[0] != '/') return text[std::min(text.find_first_of(":/."), text.size() - 1)] == ':' ? "" : "https://" + text;
-  std::string uri = "file://";
-  for (const char c : text) {
-    const bool plain = (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') ||
-                       std::string_view("/-._~").find(c) != std::string_view::npos;
-    char code[4];
-    std::snprintf(code, sizeof code, "%%%02X", uint8_t(c));
-    plain ? uri += c : uri += code;
-  }
-  return uri;
+  return file_uri(text);
 }
 
 }  // namespace

@@ -1,6 +1,8 @@
 // The class monthcalendar. Unlike those of other controls, its functions answer 0 for success, and never null.
 #include "features/windows/method.h"
+#include "platform/format/country.h"
 #include "platform/toolkit/calendar/calendar.h"
+#include "runtime/classes/declare.h"
 #include "runtime/typedef/ids/enums.h"
 #include "runtime/typedef/ids/monthcalendar.h"
 
@@ -30,6 +32,14 @@ void set_colors(CtlData& c, const Field&) {
                                .trailing = ink(f::trailingtextcolor)});
 }
 
+// A week begins as in the user's country, unless the class says otherwise.
+void take_first_weekday(CtlData& c, const Field&) {
+  const std::vector<FieldInfo> all = ob_get_type_field_info(c.runtime, ob_get_obinst_class_hndl(c.obj()), true);
+  const auto field = std::ranges::find(all, f::firstdayofweek, &FieldInfo::slot);
+  if (field != all.end() && field->value == field->entry && c.number(f::firstdayofweek) == 0)
+    c.store_number(f::firstdayofweek, country_first_weekday());
+}
+
 void set_style(CtlData& c, const Field&) {
   c.as<Calendar>().set_style({.first_weekday = c.number(f::firstdayofweek),
                               .most_days = c.number(f::maxselectcount),
@@ -54,6 +64,7 @@ constexpr Field fields[] = {
     {FN_FieldSetBorder, {f::border, f::borderstyle}},
     {FN_FieldSetAccelerator, {f::accelerator}},
     {set_colors, {f::titletextcolor, f::titlebackcolor, f::monthbackcolor, f::trailingtextcolor}},
+    {take_first_weekday, {f::firstdayofweek}, Field::at_creation},
     {set_style, {f::firstdayofweek, f::maxselectcount, f::scrollrate, f::todaysection, f::todaycircle, f::weeknumbers}},
     {FN_MonthCalAutoSize, font_fields(f::textsize), Field::when_assigned},
     {FN_MonthCalAutoSize, {f::autosize, f::todaysection, f::weeknumbers, f::border, f::borderstyle}},

@@ -2,6 +2,7 @@
 #include <bit>
 
 #include "platform/com/embedding/embedding.h"
+#include "platform/file/paths.h"
 #include "platform/text/text.h"
 
 namespace kx::com {
@@ -27,36 +28,12 @@ class Data final : public Object<IDataObject> {
   const std::vector<DataItem> items_;
 };
 
-std::optional<std::string> unescaped(std::string_view uri) {
-  const auto digit = [](char c) {
-    return c >= '0' && c <= '9' ? c - '0' : (c | 32) >= 'a' && (c | 32) <= 'f' ? (c | 32) - 'a' + 10 : 16;
-  };
-  std::string path;
-  for (size_t i = 0; i < uri.size(); ++i)
-    if (uri[i] != '%') path += uri[i];
-    else if (i + 2 < uri.size() && digit(uri[i + 1]) < 16 && digit(uri[i + 2]) < 16)
-      path += char(digit(uri[i + 1]) * 16 + digit(uri[i + 2])), i += 2;
-    else return {};
-  return path;
-}
-
-std::string escaped(std::string_view path) {
-  std::string uri = "file://";
-  for (const unsigned char c : path)
-    if (std::isalnum(c) || std::string_view("/-_.~").find(char(c)) != std::string_view::npos) uri += char(c);
-    else uri += '%', uri += "0123456789ABCDEF"[c >> 4], uri += "0123456789ABCDEF"[c & 15];
-  return uri;
-}
-
 // The one file that a file manager has copied.
 std::optional<std::string> only_file(IDataObject* data) {
   const std::string list = data_of(data, files_type).value_or("");
   const size_t end = list.find_first_of("\r\n");
   if (list.find_first_not_of("\r\n", end) != list.npos && end != list.npos) return {};
-  constexpr std::string_view scheme = "file://";
-  const size_t path = list.starts_with(scheme) ? list.find('/', scheme.size()) : list.npos;
-  return path == list.npos ? std::nullopt
-                           : unescaped(std::string_view(list).substr(path, end == list.npos ? end : end - path));
+  return path_of_uri(std::string_view(list).substr(0, end));
 }
 
 HRESULT make(const CLSID& id, Ref<IOleObject>& out) {
@@ -202,7 +179,7 @@ HRESULT OleGetData(IOleObject* object, const OLECHAR* application, IDataObject**
   std::vector<DataItem> items{
       {object_type, std::string(bytes_of(file))},
       {object_name_type, to_utf8(type_name) + '\n' + (link ? target : to_utf8(application ? application : u""))}};
-  if (link) items.push_back({link_type, target}), items.push_back({files_type, escaped(target_file) + "\r\n"});
+  if (link) items.push_back({link_type, target}), items.push_back({files_type, file_uri(target_file) + "\r\n"});
   BSTR offered;
   if (const Ref own = query<IDataObject>(object))
     for (uint32_t i = 0; own->GetFormat(i, &offered) == S_OK && i < 32; ++i)

@@ -1,4 +1,5 @@
 // Server databases: finding out which server it is, and connecting as that one needs it.
+#include <algorithm>
 #include <cstring>
 
 #include "platform/db/odbc/odbc.h"
@@ -91,19 +92,62 @@ std::unique_ptr<Link> open_link(const Server& server, const Settings& settings, 
   return connected ? std::move(link) : failure(*link, outcome);
 }
 
+ConnectionPtr refuse(Outcome& outcome, std::u16string message) {
+  outcome = {-1, code_refused, 0, std::move(message), u""};
+  return nullptr;
+}
+
+// ---- Sessions that are kept from files and libraries
+// A connection text can name a library to run and files to make, and some drivers take a file's path for the database.
+// So such a session only names what the machine has set up, and a value can't begin an attribute of its own.
+
+bool stays_a_value(std::u16string_view text) {
+  return std::ranges::none_of(text, [](char16_t c) { return c < u' ' || c == u';'; });
+}
+
+std::u16string why_refused(const Settings& settings) {
+  if (!option(settings.dbparm, u"connectstring").value_or(u"").empty())
+    return u"A secured session has no connectstring: it takes data sources by their names";
+  const std::u16string_view source = settings.servername.empty() ? settings.database : settings.servername;
+  if (!stays_a_value(source) || !Link(false).knows_source(source))
+    return format_text(u"There is no data source \"%s\"", source);
+  for (const std::u16string_view text :
+       {std::u16string_view(settings.userid), std::u16string_view(settings.logid), std::u16string_view(settings.dbpass),
+        std::u16string_view(settings.logpass), std::u16string_view(settings.database)})
+    if (!stays_a_value(text)) return u"A secured session has no \";\" in a user, a password or a database";
+  return {};
+}
+
+// The first link doesn't name the database yet: only the servers that are known take no path for it.
+const Settings& without_database(const Settings& settings, Settings& copy) {
+  if (!settings.secured || settings.servername.empty() || settings.database.empty()) return settings;
+  copy = settings;
+  copy.database.clear();
+  return copy;
+}
+
+// ----
+
 ConnectionPtr open(const Settings& settings, Outcome& outcome) {
   const SQLULEN level = isolation(settings.lock);
   if (!level && !settings.lock.empty()) {
-    outcome = {-1, code_refused, 0,
-               u"The lock must be \"read uncommitted\", \"read committed\", \"repeatable read\" or \"serializable\"",
-               u""};
-    return nullptr;
+    return refuse(
+        outcome, u"The lock must be \"read uncommitted\", \"read committed\", \"repeatable read\" or \"serializable\"");
   }
-  const Server& guessed = guess_server(settings);
-  auto link = open_link(guessed, settings, outcome);
+  if (std::u16string reason = settings.secured ? why_refused(settings) : u""; !reason.empty())
+    return refuse(outcome, std::move(reason));
+  Settings copy;
+  const Settings& first = without_database(settings, copy);
+  const Server& guessed = guess_server(first);
+  auto link = open_link(guessed, first, outcome);
   if (!link) return nullptr;
   const Server& server = server_behind(*link);
-  if (server.narrow != guessed.narrow || server.complete != guessed.complete) {
+  // Any statement can load a library by this driver, and attach files.
+  if (settings.secured && &server == &sqlite_server)
+    return refuse(outcome, u"A secured session reaches such a file by dbms = \"sqlite\" only");
+  if (&first != &settings && &server == &any_server)
+    return refuse(outcome, u"In a secured session the data source itself has to name this database");
+  if (server.narrow != guessed.narrow || server.complete != guessed.complete || &first != &settings) {
     link.reset();
     if (!(link = open_link(server, settings, outcome))) return nullptr;
   }

@@ -45,6 +45,16 @@ bool Link::connect(std::u16string_view text) {
   return SQL_SUCCEEDED(answer);
 }
 
+bool Link::knows_source(std::u16string_view name) const {
+  Answer<512> found, driver;
+  for (SQLUSMALLINT which = SQL_FETCH_FIRST;; which = SQL_FETCH_NEXT) {
+    if (!SQL_SUCCEEDED(SQLDataSourcesW(environment_, which, wide(found.room), found.units, nullptr, wide(driver.room),
+                                       driver.units, nullptr)))
+      return false;
+    if (same_name(found.text(false), name)) return true;
+  }
+}
+
 SQLUINTEGER Link::info(SQLUSMALLINT what) const {
   SQLUINTEGER answer = 0;  // some answers have 16 bits
   SQLGetInfo(handle_, what, &answer, sizeof answer, nullptr);

@@ -45,6 +45,7 @@ class Link {
   bool narrow() const { return narrow_; }
 
   bool connect(std::u16string_view text);
+  bool knows_source(std::u16string_view name) const;  // whether the machine or its user has set up a data source of it
   SQLUINTEGER info(SQLUSMALLINT what) const;
   std::u16string info_text(SQLUSMALLINT what) const;
   bool diagnostic(SQLSMALLINT kind, SQLHANDLE handle, int number, Diagnostic& found) const;

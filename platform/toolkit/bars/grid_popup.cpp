@@ -1,7 +1,7 @@
 // The cells of a drop-down, and choosing one.
 #include "platform/toolkit/bars/grid_popup.h"
 
-#include "platform/toolkit/menus/menu_view.h"
+#include "platform/toolkit/desktop.h"
 
 namespace kx::ui {
 namespace {
@@ -12,10 +12,10 @@ constexpr int32_t margin = 2;
 
 void GridPopup::open(Widget& owner, Rect button, look::Direction side) {
   const auto count = int32_t(cells_.size());
-  columns_ = std::clamp(columns_, 1, std::max(1, desktop().work_area().width / cell_size_.width - 1));
+  columns_ = std::clamp(columns_, 1, std::max(1, desktop().work_area(button).width / cell_size_.width - 1));
   const int32_t rows = (count + columns_ - 1) / columns_;
-  set_bounds(
-      place_beside(button, {columns_ * cell_size_.width + 2 * margin, rows * cell_size_.height + 2 * margin}, side));
+  const Size size{columns_ * cell_size_.width + 2 * margin, rows * cell_size_.height + 2 * margin};
+  desktop().place_popup(*this, button, size, side);
   begin_top_level(Role::popup, &owner);
   set_visible(true);
   keys_ = desktop().watch_input([this](Widget&, const Message& message) { return take_key(message); });

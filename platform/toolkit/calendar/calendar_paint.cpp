@@ -23,7 +23,7 @@ Font heavier(Font font, int16_t weight) {
 }
 
 std::u16string title_of(Calendar::Month month) {
-  return display_settings().months[unsigned(month.month()) - 1] + u" " + digits(int(month.year()));
+  return display_settings().months_alone[unsigned(month.month()) - 1] + u" " + digits(int(month.year()));
 }
 
 std::u16string today_text(Day day) {
@@ -150,8 +150,8 @@ void Calendar::paint_sheet(Canvas& canvas, int32_t index) const {
   canvas.fill(s.title.inset(1), colors_.title_back);
   canvas.label(title_of(s.month), s.title, heavier(font(), 500), look::ink_for(state, colors_.title), centered);
   for (int32_t column = 0; column < 7; ++column) {
-    const std::u16string& name = display_settings().days[time::weekday(s.start + days(column)).c_encoding()];
-    canvas.label(std::u16string_view(name).substr(0, 2), s.cell(column, 0), font(), faint, centered);
+    const std::u16string& name = display_settings().shortest_days[time::weekday(s.start + days(column)).c_encoding()];
+    canvas.label(name, s.cell(column, 0), font(), faint, centered);
   }
   for (int32_t week = 0; style_.week_numbers && week < weeks; ++week) {
     const Day first = s.start + days(7 * week);

@@ -7,6 +7,15 @@ namespace {
 
 constexpr Rect unseen_screen{0, 0, 1280, 800};
 
+// How much of a place a monitor shows; below 0, how far it is away.
+int64_t share_of(const display::Monitor& monitor, Rect place) {
+  const Rect all = monitor.bounds, seen = all.intersection(place);
+  if (!seen.empty()) return int64_t(seen.width) * seen.height;
+  const int64_t across = std::max({all.x - place.right(), place.x - all.right(), 0});
+  const int64_t down = std::max({all.y - place.bottom(), place.y - all.bottom(), 0});
+  return -across - down;
+}
+
 uint32_t handle_of(const Ref<Widget>& w) { return w ? w->handle() : 0; }
 
 Ref<Widget> owning_window(const Widget& w) {
@@ -27,7 +36,9 @@ int layer(const Widget& w) {
 }
 
 bool can_be_active(const Ref<Widget>& w) {
-  return w && w->visible() && w->enabled() && !w->ending() && !never_active(*w);
+  const auto* window = dynamic_cast<const Window*>(w.get());
+  const bool minimized = window && window->state() == Window::State::minimized;
+  return w && w->visible() && w->enabled() && !minimized && !w->ending() && !never_active(*w);
 }
 
 // Borders and the captions of child windows show whether the focus is within.
@@ -55,6 +66,8 @@ Desktop::~Desktop() = default;
 Desktop::State::State(Desktop& desktop) : desktop(desktop) { queue->set_source(this); }
 Desktop::State::~State() { queue->set_source(nullptr); }
 
+void Desktop::join_session() { state_->joins_session = true; }
+
 Desktop& Desktop::of_thread() {
   static thread_local Desktop desktop;
   return desktop;
@@ -67,8 +80,23 @@ Ref<Widget> Desktop::capture() const { return state_->capture.lock(); }
 Point Desktop::pointer() const { return state_->pointer; }
 Stylus Desktop::stylus() const { return state_->stylus; }
 display::Display* Desktop::display() const { return state_->open_display(); }
-Rect Desktop::screen() const { return display() ? display()->screen().bounds : unseen_screen; }
-Rect Desktop::work_area() const { return display() ? display()->screen().work_area : unseen_screen; }
+Rect Desktop::screen() const { return display() ? display()->screen().monitors[0].bounds : unseen_screen; }
+
+Rect Desktop::work_area() const {
+  const Ref<Widget> window = active();
+  return work_area(window ? window->bounds() : Rect());
+}
+
+Rect Desktop::work_area(Rect place) const {
+  display::Display* const display = this->display();
+  if (!display) return unseen_screen;
+  const display::Screen screen = display->screen();
+  if (const Ref<Widget> window = screen.has_positions ? nullptr : active())
+    return display->monitor_of(window->handle()).work_area;
+  place.width = std::max(place.width, 1), place.height = std::max(place.height, 1);
+  const auto share = [place](const display::Monitor& monitor) { return share_of(monitor, place); };
+  return std::ranges::max_element(screen.monitors, {}, share)->work_area;
+}
 bool Desktop::has_user() const { return state_->test_user ? state_->test_user() : display() != nullptr; }
 
 // ---- Order and activation

@@ -11,7 +11,7 @@ FileTarget* target_of(const Ref<Filter>& filter) { return dynamic_cast<FileTarge
 Ref<Filter> filter_at(Widget& window, Point on_screen) {
   if (!window.enabled()) return nullptr;
   for (Ref<Widget> w = Inside::descendant_at(window, on_screen, false); w; w = w->parent())
-    if (Ref<Filter> filter = w->filter(); target_of(filter)) return filter;
+    if (Ref<Filter> filter = w->filter(); target_of(filter) && target_of(filter)->wants_files()) return filter;
   return nullptr;
 }
 

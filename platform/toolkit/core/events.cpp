@@ -21,6 +21,14 @@ Ref<Widget> usable_window(const Ref<Widget>& wanted) {
   return nullptr;
 }
 
+// A script may object to a new state, which then is taken back.
+void configure(Window& window, Window::State wanted, Rect content) {
+  if (wanted == window.state() || window.agrees_to(wanted)) return window.configured(wanted, content);
+  if (window.ended()) return;
+  Inside::pane(window).shown.reset();
+  state().damaged = true;
+}
+
 void stop_focus_timer() { state().queue->kill_timer(0, std::exchange(state().focus_out_timer, 0)); }
 
 // Reports of what we did ourselves come late, and must not undo what has happened since.
@@ -48,15 +56,28 @@ void focus_out() {
   });
 }
 
-// Nobody can answer a question any more, so windows are told that the session ends, and end.
+// Windows that wait for others are asked too. The first that refuses settles it.
+bool agree_to_end(bool logout) {
+  return std::ranges::all_of(desktop().windows(), [logout](const Ref<Widget>& window) {
+    return window->ended() || window->send(WM_QUERYENDSESSION, 0, logout) || window->ended();
+  });
+}
+
+void answer_end(display::Display::Farewell answer) {
+  if (state().display) state().display->answer_end(answer);
+}
+
+void end_all(bool logout) {
+  if (const auto end = desktop().end_applications) end(logout);
+  for (const Ref<Widget>& window : desktop().windows()) window->end();
+}
+
+// Nobody can answer a question any more.
 void lose_display() {
   Desktop::State& s = state();
   s.display.reset();
   for (auto& [request, answer] : s.dialogs) answer.emplace();
-  for (const Ref<Widget>& window : desktop().windows()) {
-    window->send(WM_ENDSESSION, 1);
-    window->end();
-  }
+  end_all(true);
 }
 
 }  // namespace
@@ -112,6 +133,11 @@ void Desktop::State::handle(const Event& event) {
       if (typist) type(*typist, to_utf16(event.text), false);
       return;
     case Event::dismiss: return desktop.cancel_modes();
+    case Event::may_end:
+      answer_end(display::Display::Farewell::asking);
+      return answer_end(agree_to_end(event.code) ? display::Display::Farewell::agreed
+                                                 : display::Display::Farewell::refused);
+    case Event::ends: return end_all(event.code);
     case Event::lost: return lose_display();
     case Event::answered:
       if (dialogs.contains(event.code)) dialogs[event.code] = event.choice;
@@ -131,7 +157,8 @@ void Desktop::State::handle(const Event& event) {
       desktop.cancel_modes();
       return void(window->send(WM_SYSCOMMAND, SC_CLOSE));
     case Event::configure:
-      if (auto* framed = dynamic_cast<Window*>(window.get())) framed->configured(Window::State(event.code), event.at);
+      if (auto* framed = dynamic_cast<Window*>(window.get())) configure(*framed, Window::State(event.code), event.at);
+      else window->set_bounds(event.at);
       return;
     case Event::invoke: return invoke(*window, uint32_t(event.code));
     case Event::files_over:
@@ -151,10 +178,11 @@ bool Desktop::State::watched(Widget& target, const Message& message) {
   return target.ended();
 }
 
-int32_t Desktop::State::deliver(Widget& target, Message message, const Input& input) {
+int32_t Desktop::State::deliver(Widget& target, Message message, Input input) {
   message.attachment.reset();
   const bool key = message.message >= WM_KEYDOWN && message.message <= WM_SYSCHAR;
   if (key) put_tip_away();
+  if (!key && !move_to_frame(target, message, input)) return 0;
   return key ? deliver_key(target, message, input) : deliver_mouse(target, message, input);
 }
 

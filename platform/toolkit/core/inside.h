@@ -21,6 +21,7 @@ struct Pane {
   std::vector<Rect> damage;                // in the content
   std::function<void(Canvas&)> overlay;
   std::weak_ptr<Widget> last_focus;
+  Rect beside;        // of a popup, on the screen: what it must not cover
   int32_t scale = 0;  // 0: the screen's
 
   // What the display has been told
@@ -90,7 +91,7 @@ struct Desktop::State final : MessageSource {
   bool next_input(Message&, bool remove) override;
   std::optional<Message> translate(const display::Event&);
   void handle(const display::Event&);
-  int32_t deliver(Widget&, Message, const Input&);
+  int32_t deliver(Widget&, Message, Input);
   bool watched(Widget&, const Message&);
 
   // ---- keyboard.cpp
@@ -114,6 +115,7 @@ struct Desktop::State final : MessageSource {
   Cursor cursor, forced_cursor;
   bool forced_until_input = false;
   std::optional<Message> mouse_message(const display::Event&);
+  bool move_to_frame(Widget&, Message&, Input&);
   int32_t deliver_mouse(Widget&, const Message&, const Input&);
   void set_hot(Widget*);
   void track(Tracker);
@@ -148,6 +150,7 @@ struct Desktop::State final : MessageSource {
   std::unique_ptr<display::Display> display;
   std::optional<display::Screen> screen;
   bool display_tried = false;
+  bool joins_session = false;       // as soon as there is something to show
   std::function<bool()> test_user;  // the display is a test's, which wants no pixels. True: it has more to do
   uint32_t to_activate = 0;
   display::Display* open_display();

@@ -10,6 +10,13 @@ void send_move(Widget& w) {
   w.send(WM_MOVE, 0, pack_words(client.x, client.y));
 }
 
+// The start of a stretch that follows `edge` or, if it must or has no room there, ends at `other_edge`.
+int32_t after_or_before(int32_t edge, int32_t other_edge, int32_t length, int32_t low, int32_t high, bool before) {
+  const bool fits_after = edge + length <= high, fits_before = other_edge - length >= low;
+  const int32_t start = fits_before && (before || !fits_after) ? other_edge - length : edge;
+  return std::max(low, std::min(start, high - length));
+}
+
 }  // namespace
 
 Insets Widget::frame_insets() const {
@@ -90,6 +97,25 @@ void Widget::move_children(int32_t dx, int32_t dy) {
   for (const Ref<Widget>& child : moved) child->bounds_ = child->bounds_.moved(dx, dy);
   invalidate(client());
   for (const Ref<Widget>& child : moved) send_move(*child);
+}
+
+void Desktop::place_popup(Widget& popup, Rect beside, Size size, look::Direction side, bool from_right) {
+  using enum look::Direction;
+  constexpr int32_t far = 1 << 20;
+  // Without positions the display turns it over where it has no room, and tells.
+  const bool may_turn = !display() || display()->screen().has_positions;
+  const Rect room = may_turn ? work_area(beside) : Rect{-far, -far, 2 * far, 2 * far};
+  const auto x = [&](int32_t edge, int32_t other, bool before) {
+    return after_or_before(edge, other, size.width, room.x, room.right(), before);
+  };
+  const auto y = [&](int32_t edge, int32_t other, bool before) {
+    return after_or_before(edge, other, size.height, room.y, room.bottom(), before);
+  };
+  const bool at_side = side == left || side == right;
+  const Point at = at_side ? Point{x(beside.right(), beside.x, side == left), y(beside.y, beside.bottom(), false)}
+                           : Point{x(beside.x, beside.right(), from_right), y(beside.bottom(), beside.y, side == up)};
+  Inside::pane(popup).beside = beside;
+  popup.set_bounds({at.x, at.y, size.width, size.height});
 }
 
 // ---- Under a point

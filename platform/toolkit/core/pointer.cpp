@@ -160,6 +160,24 @@ std::optional<Message> Desktop::State::mouse_message(const Event& event) {
                  input};
 }
 
+// A script may say that a place in the client area counts as the caption or an edge. False: the widget has ended.
+bool Desktop::State::move_to_frame(Widget& target, Message& m, Input& input) {
+  if (input.hit != Hit::client || !capture.expired() || !target.filter() || !target.filter()->wants_hit_tests())
+    return true;
+  if (m.message < WM_MOUSEMOVE || m.message > WM_MBUTTONDBLCLK) return true;
+  const int32_t answer = target.send(WM_NCHITTEST, 0, pack_words(pointer.x, pointer.y));
+  if (target.ended()) return false;
+  if (answer < 0 || answer > int32_t(Hit::help) || Hit(answer) == Hit::client) return true;
+  input.hit = Hit(answer);
+  m = {.window = m.window,
+       .message = m.message - WM_MOUSEMOVE + WM_NCMOUSEMOVE,
+       .wparam = uint32_t(answer),
+       .lparam = pack_words(pointer.x, pointer.y),
+       .time = m.time,
+       .input = m.input};
+  return true;
+}
+
 int32_t Desktop::State::deliver_mouse(Widget& target, const Message& m, const Input& input) {
   const uint32_t number = input.hit == Hit::client ? m.message : m.message - WM_NCMOUSEMOVE + WM_MOUSEMOVE;
   const bool captured = !capture.expired();

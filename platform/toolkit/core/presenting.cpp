@@ -30,16 +30,18 @@ void with_pixels(const draw::Image& image, Size size, Use use) {
 }
 
 display::WindowSpec spec_of(Widget& top) {
-  display::WindowSpec spec{.role = display::Role(top.role()), .content = Inside::content(top)};
+  display::WindowSpec spec{
+      .role = display::Role(top.role()), .content = Inside::content(top), .beside = Inside::pane(top).beside};
   spec.content.width = std::max(spec.content.width, 1);
   spec.content.height = std::max(spec.content.height, 1);
   if (const Ref<Widget> owner = top.owner() ? top.owner()->top_level() : nullptr; owner && Inside::pane(*owner).shown) {
     spec.owner = owner->handle();
-    spec.modal = top.role() == Role::dialog && !owner->enabled();
+    spec.modal = top.role() == Role::dialog;  // from the first, or the desktop won't put it over its owner
   }
   const auto* window = dynamic_cast<const Window*>(&top);
   const Frame frame = window ? window->frame() : Frame();
   spec.title = to_utf8(window ? window->title() : top.text());
+  spec.application = to_utf8(desktop().application_name);
   spec.framed = frame.caption;
   spec.resizable = frame.edge == Frame::sizing;
   spec.closable = frame.control_menu;
@@ -79,6 +81,7 @@ display::Display* Desktop::State::open_display() {
 void Desktop::State::present() {
   damaged = false;
   if (std::ranges::none_of(windows, &Widget::visible) || !open_display()) return void(to_activate = 0);
+  if (std::exchange(joins_session, false)) display->join_session();
   const std::vector<Ref<Widget>> tops = desktop.windows();
   for (size_t i = tops.size(); i-- > 0;) {  // owners first
     const Ref<Widget>& top = tops[i];
@@ -106,7 +109,7 @@ void Desktop::State::take_off_screen(Widget& top) {
   if (!top.extras_ || !top.extras_->pane) return;
   Pane& pane = *top.extras_->pane;
   if (pane.shown && display) display->hide(top.handle());
-  pane = {.overlay = std::move(pane.overlay), .last_focus = pane.last_focus};
+  pane = {.overlay = std::move(pane.overlay), .last_focus = pane.last_focus, .beside = pane.beside};
 }
 
 void Desktop::State::show_cursor() {

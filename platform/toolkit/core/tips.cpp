@@ -28,14 +28,8 @@ class Tip final : public Widget {
     const std::u16string now = about->tip_at(about->from_screen(pointer));  // a script may have changed it
     if (now.empty()) return put_away();
     store_text(now);
-    const auto [width, height] = look::tool_tip_size(text());
-    const Rect screen = desktop().screen();
-    Rect place{pointer.x, pointer.y + cursor_height, width, height};
-    if (screen.contains(pointer)) {  // else it is on another monitor
-      place.x = std::max(screen.x, std::min(place.x, screen.right() - width));
-      if (place.bottom() > screen.bottom()) place.y = pointer.y - height - 4;
-    }
-    set_bounds(place);
+    const Rect cursor{pointer.x, pointer.y - 4, 1, cursor_height + 4};
+    desktop().place_popup(*this, cursor, look::tool_tip_size(text()), look::Direction::down);
     set_visible(true);
     start_timer(id, reading_time + time_per_letter * uint32_t(std::min<size_t>(text().size(), 1000)));
   }

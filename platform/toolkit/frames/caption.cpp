@@ -156,7 +156,10 @@ void Window::press_frame(Hit hit, Point at, bool twice) {
     return;
   }
   const bool sizes = hit >= Hit::left && hit <= Hit::bottom_right;
-  if (sizes || (hit == Hit::caption && state_ != State::maximized)) drag_frame(hit, at);
+  if (!sizes && (hit != Hit::caption || state_ == State::maximized)) return;
+  if (parent()) drag_frame(hit, at);
+  else if (desktop().display())
+    desktop().display()->drag_window(handle(), display::Edge(sizes ? int(hit) - int(Hit::left) + 1 : 0));
 }
 
 void Window::press_button(Hit hit) {

@@ -161,7 +161,7 @@ Rect Window::bounds_when(State state) const {
   if (state == State::normal) return normal_bounds();
   const Insets around = frame_.insets();
   const Insets edges{around.left, around.bottom, around.right, around.bottom};  // they lie beyond what is seen
-  if (!parent()) return state == State::minimized ? bounds() : grown(desktop().work_area(), edges);
+  if (!parent()) return state == State::minimized ? bounds() : grown(desktop().work_area(bounds()), edges);
   if (state == State::minimized) return place_for_icon(*this);
   return grown(parent()->client(), sheet_of() ? around : edges);
 }
@@ -192,6 +192,22 @@ void Window::set_normal_bounds(Rect place) {
   else normal_bounds_ = place;
 }
 
+namespace {
+
+// The desktop has done already what the command asks for.
+struct Done : Attachment {
+  mutable bool allowed = false;
+};
+
+}  // namespace
+
+bool Window::agrees_to(State wanted) {
+  const auto done = std::make_shared<const Done>();
+  const bool restores = wanted == State::normal || state_ == State::minimized;
+  send(WM_SYSCOMMAND, restores ? SC_RESTORE : wanted == State::minimized ? SC_MINIMIZE : SC_MAXIMIZE, 0, done);
+  return done->allowed;
+}
+
 void Window::configured(State state, Rect content) {
   const Rect place = grown(content, Inside::decoration(*this));
   if (auto& shown = Inside::pane(*this).shown) shown->content = content, shown->state = display::State(state);
@@ -203,6 +219,7 @@ void Window::configured(State state, Rect content) {
 // ---- Messages
 
 int32_t Window::system_command(const Message& m) {
+  if (const Done* const done = m.attached<Done>()) return done->allowed = true, 0;
   const Ref<MdiClient> client = sheet_of();
   switch (m.wparam & 0xFFF0) {
     case SC_CLOSE: send(WM_CLOSE); break;

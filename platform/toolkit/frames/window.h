@@ -60,6 +60,7 @@ class Window : public Widget {
 
   // From the desktop
   void configured(State, Rect content);
+  bool agrees_to(State);  // its scripts hear of the system command behind it
   void hover(Hit);
 
   Hit hit_test(Point) const override;

@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "platform/toolkit/desktop.h"
-#include "platform/toolkit/menus/menu_view.h"
 
 namespace kx::ui {
 
@@ -217,14 +216,15 @@ void DropDown::open() {
   const Ref<Widget> keep = ref();
   tell(opening);  // the time to fill it
   if (popup_ || shows_list_ || !showing() || !usable()) return;
-  const int32_t row = list_->row_height(), room = std::min(list_height_, desktop().work_area().height) - 2;
+  const Rect field = screen_bounds(), work = desktop().work_area(field);
+  const int32_t row = list_->row_height(), room = std::min(list_height_, work.height) - 2;
   const int32_t rows = std::clamp(list_->count(), 1, room >= 2 * row ? room / row : 10);
   const bool has_bar = rows < list_->count() && list_->bar(Axis::vertical) != Bar::never;
   const int32_t wanted = list_width_ < 0 ? list_->widest() + 2 + (has_bar ? Scroller::thickness : 0) : list_width_;
-  const int32_t width = std::min(std::max(wanted, bounds().width), desktop().work_area().width);
+  const int32_t width = std::min(std::max(wanted, field.width), work.width);
 
   const auto popup = std::make_shared<Popup>();
-  popup->set_bounds(place_beside(screen_bounds(), {width, rows * row + 2}, look::Direction::down, right_to_left()));
+  desktop().place_popup(*popup, field, {width, rows * row + 2}, look::Direction::down, right_to_left());
   popup->begin_top_level(Role::popup, this);
   popup_ = popup;
   list_->set_parent(*popup);

@@ -2,7 +2,6 @@
 #include "platform/toolkit/menus/menu_view.h"
 
 #include "platform/text/text.h"
-#include "platform/toolkit/desktop.h"
 
 namespace kx::ui {
 namespace {
@@ -11,13 +10,6 @@ char16_t marked_letter(std::u16string_view label) {
   for (size_t i = 0; i + 1 < label.size(); ++i)
     if (label[i] == u'&' && label[++i] != u'&') return to_upper(label[i]);
   return 0;
-}
-
-// The start of a stretch that follows `edge` or, if it must or has no room there, ends at `other_edge`.
-int32_t after_or_before(int32_t edge, int32_t other_edge, int32_t length, int32_t low, int32_t high, bool before) {
-  const bool fits_after = edge + length <= high, fits_before = other_edge - length >= low;
-  const int32_t start = fits_before && (before || !fits_after) ? other_edge - length : edge;
-  return std::max(low, std::min(start, high - length));
 }
 
 }  // namespace
@@ -76,7 +68,10 @@ void MenuView::describe_rows(Accessible& whole) const {
   for (const Row& row : rows_) {
     const MenuItem& item = *row.item;
     Accessible& node = whole.parts.emplace_back();
-    node.role = is_line(item) ? "separator" : item.has_popup() ? "menu" : item.checked ? "check menu item" : "menu item";
+    node.role = is_line(item)      ? "separator"
+                : item.has_popup() ? "menu"
+                : item.checked     ? "check menu item"
+                                   : "menu item";
     if (!is_line(item)) node.name = without_mnemonic(label_of(item));
     node.description = keys_of(item);
     node.checked = item.checked;
@@ -106,20 +101,6 @@ std::u16string without_mnemonic(std::u16string_view label) {
   for (size_t i = 0; i < label.size(); ++i)
     if (label[i] != u'&' || ++i < label.size()) plain += label[i];
   return plain;
-}
-
-Rect place_beside(Rect anchor, Size size, look::Direction side, bool from_right) {
-  using enum look::Direction;
-  const Rect work = desktop().work_area();
-  const auto x = [&](int32_t edge, int32_t other, bool before) {
-    return after_or_before(edge, other, size.width, work.x, work.right(), before);
-  };
-  const auto y = [&](int32_t edge, int32_t other, bool before) {
-    return after_or_before(edge, other, size.height, work.y, work.bottom(), before);
-  };
-  if (side == left || side == right)
-    return {x(anchor.right(), anchor.x, side == left), y(anchor.y, anchor.bottom(), false), size.width, size.height};
-  return {x(anchor.x, anchor.right(), from_right), y(anchor.bottom(), anchor.y, side == up), size.width, size.height};
 }
 
 }  // namespace kx::ui

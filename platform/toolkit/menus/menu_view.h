@@ -47,8 +47,4 @@ std::u16string keys_of(const MenuItem&);
 const Font& font_of(const MenuItem&);
 std::u16string without_mnemonic(std::u16string_view);
 
-// Where a popup lies next to a rectangle of the screen: on that side if there is room, else on the other, and always
-// in the work area. `from_right` aligns the right edges above and below.
-Rect place_beside(Rect anchor, Size, look::Direction, bool from_right = false);
-
 }  // namespace kx::ui

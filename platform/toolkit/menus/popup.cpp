@@ -30,13 +30,13 @@ void MenuPopup::open(Widget& owner, Ref<MenuItem> menu, Rect anchor, look::Direc
 }
 
 void MenuPopup::refresh() {
-  set_bounds(place_beside(anchor_, lay_out(), side_, right_to_left()));
+  desktop().place_popup(*this, anchor_, lay_out(), side_, right_to_left());
   if (current_ && !current_->visible) current_.reset();
   invalidate();
 }
 
 Size MenuPopup::lay_out() {
-  const int32_t width = width_of(menu_->items), lowest = desktop().work_area().height - margin;
+  const int32_t width = width_of(menu_->items), lowest = desktop().work_area(anchor_).height - margin;
   Point at{margin, margin};
   int32_t bottom = margin;
   rows_.clear();

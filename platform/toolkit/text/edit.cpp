@@ -42,7 +42,7 @@ void Edit::restyled() {
   TextEditor::Options options = wanted_;
   options.wrap = options.multiline && !scrolls_across_;
   options.confined = options.multiline ? !scrolls_down_ : !scrolls_across_;
-  options.right_to_left = right_to_left();
+  options.right_to_left = runs_from_right();
   if (right_to_left() && options.align == draw::Align::left) options.align = draw::Align::right;
   options.font = font();
   options.view = view().size();
@@ -208,7 +208,10 @@ void Edit::on_character(char16_t c) {
   settle();
 }
 
+// What is composed takes the place of a selection.
 void Edit::on_composition(std::u16string_view text, size_t caret) {
+  const bool begins = !text.empty() && editor_.composition().empty() && !read_only();
+  if (begins && !editor_.selection().empty()) replace_selection(u"");
   editor_.compose(text, caret);
   settle();
 }

@@ -57,8 +57,9 @@ class Edit : public Widget {
 
  protected:
   virtual bool admit(Change&);
-  virtual void text_changed() {}  // before anybody is told
-  virtual Rect view() const;      // where the text lies
+  virtual void text_changed() {}                                    // before anybody is told
+  virtual Rect view() const;                                        // where the text lies
+  virtual bool runs_from_right() const { return right_to_left(); }  // the text; it stands at the right either way
   // Texts that the context menu offers in place of a part of the text.
   struct Offers {
     Range replaces;

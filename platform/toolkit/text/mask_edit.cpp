@@ -24,6 +24,7 @@ void MaskEdit::set_mask(std::shared_ptr<const EditMask> mask) {
   const std::u16string kept = value().value_or(text_);
   const bool was_modified = modified();
   mask_ = std::move(mask);
+  restyled();
   on_text(kept);
   set_modified(was_modified);
 }
@@ -37,7 +38,11 @@ void MaskEdit::set_spin(bool on, int32_t increment, std::u16string_view limits) 
 
 // ---- The text
 
-void MaskEdit::on_text(std::u16string_view text) { show_text(mask_->show(text)); }
+void MaskEdit::on_text(std::u16string_view text) {
+  if (text != text_) before_ = text;
+  typed_ = {};
+  show_text(mask_->show(text));
+}
 
 void MaskEdit::text_changed() { text_ = mask_->is_empty(editor_.text()) ? u"" : with_blanks(editor_.text()); }
 
@@ -47,14 +52,16 @@ std::u16string MaskEdit::part(Range r) const { return text_.empty() ? text_ : te
 bool MaskEdit::admit(Change& change) {
   const std::u16string& shown = editor_.text();
   const Range selected = change.replaced;
-  std::optional<EditMask::Text> next = change.erases ? mask_->erase(shown, editor_.caret_position(), change.erases)
-                                                     : mask_->type(shown, selected.start, selected.end, change.text);
-  // A whole value may be pasted in another spelling than the mask's.
-  if (!next && change.text.size() > 1 && (selected.size() == shown.size() || text_.empty())) {
-    const std::u16string whole = mask_->show(change.text);
-    if (!mask_->value(whole).value_or(u"").empty()) next = {whole, whole.size()};
-  }
+  const bool goes_on = typed_.open && selected.empty() && typed_.caret == selected.start && typed_.shown == shown;
+  std::optional<EditMask::Text> next;
+  if (change.erases) next = mask_->erase(shown, editor_.caret_position(), change.erases);
+  else if (change.text.size() > 1) next = mask_->paste(shown, selected.start, selected.end, change.text);
+  else if (goes_on && !change.text.empty()) next = mask_->type_on(typed_, change.text[0]);
+  else next = mask_->type(shown, selected.start, selected.end, change.text);
   if (!next) return beep(), false;
+  typed_ = *next;
+  if (next->open && next->open->unheard) beep();
+  if (next->open && next->shown == shown && selected.empty() && next->caret == selected.start) return false;
   change = {{0, shown.size()}, next->shown, 0, next->caret};
   const bool fits = Edit::admit(change) && change.text.size() == next->shown.size();
   if (!fits && next->shown.size() > shown.size()) return false;
@@ -65,7 +72,7 @@ bool MaskEdit::admit(Change& change) {
 
 void MaskEdit::on_character(char16_t c) {
   full_ = false;
-  Edit::on_character(c);
+  Edit::on_character(std::exchange(point_key_, false) && (c == u'.' || c == u',') ? EditMask::point_key : c);
   if (std::exchange(full_, false) && auto_skip_) tell(filled);
 }
 
@@ -73,7 +80,8 @@ void MaskEdit::on_character(char16_t c) {
 
 void MaskEdit::spin(int direction) {
   if (read_only()) return;
-  const EditMask::Text next = mask_->spin(editor_.text(), editor_.caret_position(), direction, {increment_, limits_});
+  const EditMask::Text next =
+      mask_->spin(editor_.text(), editor_.caret_position(), direction, {increment_, limits_, before_});
   editor_.apply({{0, editor_.text().size()}, next.shown, 0, next.caret});
   settle();
 }
@@ -90,6 +98,8 @@ Rect MaskEdit::view() const {
 }
 
 bool MaskEdit::on_key(Key key) {
+  point_key_ = key.code == key_decimal;
+  if (key.code == key_back || (key.code >= key_page_up && key.code <= key_delete)) typed_.open.reset();
   if (!spins_ || (key != Key{key_up} && key != Key{key_down})) return Edit::on_key(key);
   if (const auto takes = takes_key; !takes || !takes(key)) spin(key.code == key_up ? 1 : -1);
   return true;

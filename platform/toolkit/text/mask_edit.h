@@ -15,7 +15,7 @@ class MaskEdit : public Edit {
 
   // As shown, with blanks in vacant places; empty while nothing is entered.
   const std::u16string& text() const override { return text_; }
-  std::optional<std::u16string> value() const { return mask_->value(editor_.text()); }
+  std::optional<std::u16string> value() const { return mask_->value(editor_.text(), before_); }
   std::u16string part(Range) const override;
   void spin(int direction);
   void describe(Accessible&) const override;
@@ -25,6 +25,7 @@ class MaskEdit : public Edit {
   bool admit(Change&) override;
   void text_changed() override;
   Rect view() const override;
+  bool runs_from_right() const override { return right_to_left() && !mask_->is_number(); }
   void paint(Canvas&) override;
   void on_text(std::u16string_view) override;
   bool on_key(Key) override;
@@ -38,9 +39,12 @@ class MaskEdit : public Edit {
 
   std::shared_ptr<const EditMask> mask_;
   std::u16string text_, limits_;
+  std::u16string before_;  // what a program has set last
+  EditMask::Text typed_;   // what came of the last key, if nothing else has happened since
   int32_t increment_ = 1;
   int held_ = 0;  // the direction of the arrow that is pressed
   bool auto_skip_ = false, spins_ = false, full_ = false;
+  bool point_key_ = false;  // the next character comes from the keypad's decimal key
 };
 
 }  // namespace kx::ui

@@ -56,6 +56,7 @@ constexpr size_t known_calls = 256, known_events = 256, known_natives = 64, name
 
 // Names as scripts write them: most are written the same way each time.
 inline size_t hash_spelling(std::u16string_view name) {
+  if (name.empty()) return 0;  // it may have no characters at all to copy from
   uint64_t first = 0, last = 0;
   const size_t count = std::min<size_t>(name.size(), 4);
   std::memcpy(&first, name.data(), count * sizeof(char16_t));
@@ -63,7 +64,7 @@ inline size_t hash_spelling(std::u16string_view name) {
   return ((first * 31 ^ last) + name.size()) * 0x9E3779B97F4A7C15u >> 32;
 }
 inline bool same_spelling(std::u16string_view a, std::u16string_view b) {
-  return a.size() == b.size() && !std::memcmp(a.data(), b.data(), a.size() * sizeof(char16_t));
+  return a.size() == b.size() && (a.empty() || !std::memcmp(a.data(), b.data(), a.size() * sizeof(char16_t)));
 }
 
 // What such a call would enter; null when only the usual way can tell.

@@ -5,6 +5,9 @@
 #include <pthread.h>
 #include <sys/resource.h>
 
+#include <cstdio>
+
+#include "platform/memory/reserve.h"
 #include "runtime/classes/classes.h"
 #include "runtime/engine/engine.h"
 #include "runtime/engine/links.h"
@@ -52,9 +55,14 @@ class NativeScope {
 
 // What the system refuses a native, memory above all, is an error of the script like any other. No C++ exception may
 // pass the frames: they would stay on the stack.
-void raise_thrown(ObThis* s, const std::exception& thrown) {
+void raise_thrown(ObThis* s, const std::exception& thrown) try {
+  const MemoryEmergency emergency;
   if (dynamic_cast<const std::bad_alloc*>(&thrown)) rt_error(s, err_no_memory);
   else rt_error(s, err_system_function, u"(" + to_utf16(thrown.what()) + u")");
+} catch (const std::bad_alloc&) {
+  std::fputs("The memory is used up, even what was kept for telling so\n", stderr);
+  s->ended_by_error = true;
+  s->engine.set_halt_flag(true);
 }
 
 // Runs until the entry frame is reached again.
@@ -255,7 +263,7 @@ void rt_hit_level_0(ObThis* s) {
 CallTarget* function_target(ObThis* s, uint16_t symbol, uint16_t type, uint16_t routine) {
   if (type == ids::type::systemfunctions) {
     CallTarget* target = find_target(*ob_get_runtime_class(s, s->typedef_group, type), routine);
-    return target ? target : (rt_error(s, err_bad_routine), nullptr);
+    return target ? target : (function_missing(s, routine), nullptr);
   }
   const DecodedRoutine& here = *s->engine.frame->routine;
   const uint32_t link = link_number({Link::function, here.group, symbol, routine, here.class_id});

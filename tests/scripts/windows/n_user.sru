@@ -31,8 +31,11 @@ subroutine write (string text) native "libkxuser.so" alias for "user_write"
 subroutine compose (string text) native "libkxuser.so" alias for "user_compose"
 subroutine finish (string text) native "libkxuser.so" alias for "user_finish"
 
-// ---- The desktop. Actions: close minimize maximize restore enter leave (for another program), or "WIDTHxHEIGHT".
+// ---- The desktop. Actions: close minimize maximize restore enter leave (for another program), "WIDTHxHEIGHT", or end
+// (its session, which concerns all windows).
 subroutine manage (window target, string action) native "libkxuser.so" alias for "user_manage"
+// One more monitor, to the right of the others.
+subroutine plug_in (long width, long height) native "libkxuser.so" alias for "user_plug_in"
 // For the next file, folder or colour dialog: paths with "|" between, or a colour's number. Without one it is cancelled.
 subroutine answer (string choice) native "libkxuser.so" alias for "user_answer"
 

@@ -105,7 +105,7 @@ class ClassBrowser {
       const Item list = add(tree, item, std::u16string(message_text(text)), {node.kind, what, node.id}, folder_picture);
       std::ranges::transform(lines, lines.begin(), declaration);
       std::ranges::sort(lines, NameLess());
-      lines.erase(std::ranges::unique(lines).begin(), lines.end());
+      lines.erase(std::unique(lines.begin(), lines.end()), lines.end());
       for (const std::u16string& line : lines)
         if (!is_common(line)) add(tree, list, line, {node.kind, what, node.id, line});
     }

@@ -81,7 +81,7 @@ struct Classes {
     ui::ItemPictures pictures{{16, 16}, {}};
     entries = com::list_classes(kind);
     const auto alike = [](const ClassEntry& a, const ClassEntry& b) { return same_name(a.name, b.name); };
-    entries.erase(std::ranges::unique(entries, alike).begin(), entries.end());
+    entries.erase(std::unique(entries.begin(), entries.end(), alike), entries.end());
     list->clear();
     for (const ClassEntry& entry : entries) {
       pictures.images.push_back(icon_of_class(entry.id, {}).picture);

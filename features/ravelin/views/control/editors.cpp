@@ -107,8 +107,8 @@ void Viewer::load_editor(const Item& item) {
   const int32_t row = store->current_row();
   const Field& field = layout->definition->field(item.field);
   const bool writable = store->can_be_typed_in(row, item.column());
-  const std::u16string text =
-      writable || item.mask || store->pending_text() ? store->text() : store->shown(row, item.column());
+  std::u16string text = store->text();
+  if (!item.mask) text = writable || store->pending_text() ? store->text_to_edit() : store->shown(row, item.column());
   const bool same_item = edited_.id == store->row_id(row) && edited_.column == item.column();
   if (edit->read_only() == writable) edit->set_read_only(!writable);
   loading_ = true;
@@ -130,6 +130,10 @@ void Viewer::load_editor(const Item& item) {
   }
   loading_ = false;
   edited_ = {store->row_id(row), item.column(), layout, text};
+}
+
+void Viewer::select_text() {
+  if (const Ref<ui::Edit> edit = editor()) edit->select_all();
 }
 
 // Without the focus, or scrolled away, it waits outside the window.
@@ -155,7 +159,7 @@ void Viewer::typed() {
     return;
   const std::u16string text = edited_.text = text_of(*editor_);
   loading_ = true;
-  const bool taken = store->set_text(text);
+  const bool taken = store->set_text(text, editor_ != mask_edit_);
   loading_ = false;
   if (!taken) return edited_ = {}, make_stale();
   const auto [strip, piece] = current_piece();

@@ -15,11 +15,11 @@ bool calls_scripts(Store& store) {
 }
 
 // A text that waits to be accepted is seen also while the focus is elsewhere, and looks as it does in the editor.
-void show_pending(Stripe& stripe, const Layout& layout, const Store& store) {
+void show_pending(Stripe& stripe, const Layout& layout, Store& store) {
   const Item* const item = layout.item_of(*layout.definition->field(store.current_column() - 1).block);
   for (Piece& piece : stripe.pieces) {
     if (piece.column() != store.current_column() || piece.caption || !piece.options.empty()) continue;
-    piece.text = item && item->mask ? item->mask->show(*store.pending_text()) : *store.pending_text();
+    piece.text = item && item->mask ? item->mask->show(*store.pending_text()) : store.text_to_edit();
     piece.lines = nullptr;
   }
 }

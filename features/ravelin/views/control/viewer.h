@@ -90,6 +90,7 @@ class Viewer final : public ui::Window, public View {
   void changed(const Change&) override;
   void replaced(const StorePtr&) override;
   void complain(Text message) override;
+  void select_text() override;
   int32_t top_row() override;
   int32_t scroll(Scroll, int32_t row) override;
   int32_t clicked_row() override { return clicked_row_; }

@@ -86,7 +86,7 @@ void Report::use_paper(const print::Settings& settings) {
 std::shared_ptr<const Pagination> Report::pagination() {
   if (in_the_making_ || pagination_) return in_the_making_ ? in_the_making_ : pagination_;
   if (!settings_) use_paper(printing::settings(store_.session));
-  const auto pages = std::make_shared<Pagination>(paper_);
+  const auto pages = std::make_shared<Pagination>(Pagination{paper_});
   pages->starts.emplace_back();
   in_the_making_ = pages;
   const std::shared_ptr<void> done(nullptr, [this](void*) { in_the_making_ = nullptr; });

@@ -72,6 +72,16 @@ class MariaDb final : public OdbcConnection {
   const Outcome& call(std::u16string_view name, std::span<Argument> arguments, Argument* result) override;
 
  private:
+  // LOAD DATA LOCAL INFILE reads a file of this machine. The driver itself only heeds it as the whole statement, which
+  // may stand in the braces of ODBC.
+  bool enter(std::u16string_view text) override {
+    Tokens tokens(text, {.hash_comments = true});
+    Token word;
+    while (tokens.next(word) && (word.is(u"{") || word.is(u"(") || word.is(u";"))) {}
+    if (!settings_.secured || !word.is(u"load")) return OdbcConnection::enter(text);
+    return fail(code_refused, u"A secured session loads no files"), false;
+  }
+
   // A deadlock ends the transaction; waiting too long for a lock and the like do so with some settings.
   bool gave_up(const Diagnostic& failure) override {
     constexpr int may_end[] = {1020, 1180, 1197, 1205, 1206, 1637, 1927, 2006, 2013};

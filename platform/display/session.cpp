@@ -1,0 +1,101 @@
+// The end of the user's session, which the session manager or SIGTERM announces. The windows are asked first, whatever
+// thread they belong to, and one refusal is enough.
+#include <glib-unix.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <csignal>
+#include <optional>
+#include <utility>
+
+#include "platform/display/inside.h"
+
+namespace kx::display {
+namespace {
+
+constexpr gint64 patience = 5'000'000;  // microseconds
+
+struct Question {
+  std::vector<ClientRef> silent;
+  std::vector<std::function<void(bool agreed)>> then;
+  gint64 asked = 0;
+  bool heard = false, refused = false;
+};
+
+// Never destroyed: the thread outlives the statics.
+auto& members = *new std::vector<ClientRef>;
+auto& question = *new std::optional<Question>;
+std::atomic<bool> hears_signals = false;
+
+void settle_question() {
+  if (!question || (!question->silent.empty() && !question->refused)) return;
+  const Question settled = *std::exchange(question, std::nullopt);
+  for (const auto& then : settled.then) then(!settled.refused);
+}
+
+void end_at_once() {
+  std::signal(SIGTERM, SIG_DFL);
+  ::kill(::getpid(), SIGTERM);
+}
+
+// Without a window there is nothing to lose. A script that hasn't heard of the first request for a while may be in an
+// endless loop, and then the second one ends it.
+gboolean on_sigterm(void*) {
+  if (question ? !question->heard && g_get_monotonic_time() - question->asked > patience
+               : std::ranges::none_of(members, shows_windows))
+    end_at_once();
+  else if (!question)
+    ask_to_end(false, [](bool agreed) {
+      if (agreed) end_all(false);
+    });
+  return G_SOURCE_CONTINUE;
+}
+
+// A server's or a host's own way to end stays.
+void hear_sigterm() {
+  struct sigaction now {};
+  if (::sigaction(SIGTERM, nullptr, &now) != 0 || now.sa_flags & SA_SIGINFO || now.sa_handler != SIG_DFL) return;
+  g_unix_signal_add(SIGTERM, on_sigterm, nullptr);
+  hears_signals = true;
+}
+
+}  // namespace
+
+void join_session_with(const ClientRef& client) {
+  if (members.empty() && !hears_signals) {
+    hear_sigterm();
+    register_with_session_manager();
+  }
+  members.push_back(client);
+}
+
+void leave_session(const ClientRef& client) {
+  std::erase(members, client);
+  take_farewell(client, Display::Farewell::agreed);
+}
+
+void ask_to_end(bool logout, std::function<void(bool agreed)> then) {
+  if (question) return question->then.push_back(std::move(then));
+  question = Question{.silent = members, .then = {std::move(then)}, .asked = g_get_monotonic_time()};
+  for (const ClientRef& client : std::vector(members)) client->send({.kind = Event::may_end, .code = logout});
+  settle_question();
+}
+
+void take_farewell(const ClientRef& client, Display::Farewell answer) {
+  if (!question || std::ranges::find(question->silent, client) == question->silent.end()) return;
+  question->heard = true;
+  if (answer == Display::Farewell::asking) return;
+  std::erase(question->silent, client);
+  question->refused |= answer == Display::Farewell::refused;
+  settle_question();
+}
+
+void end_all(bool logout) {
+  for (const ClientRef& client : members) client->send({.kind = Event::ends, .code = logout});
+}
+
+void stop_hearing_signals() {
+  if (hears_signals) std::signal(SIGTERM, SIG_DFL);
+}
+
+}  // namespace kx::display

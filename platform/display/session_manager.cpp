@@ -1,0 +1,94 @@
+// The desktop's session manager: it asks all programs before the user is logged out or the machine goes down. GNOME,
+// KDE, Xfce and others speak this protocol, also on Wayland.
+#include <X11/SM/SMlib.h>
+#include <glib-unix.h>
+#include <unistd.h>
+
+#include <utility>
+
+#include "platform/display/inside.h"
+
+namespace kx::display {
+namespace {
+
+SmcConn manager = nullptr;
+guint reading = 0;
+
+void say_goodbye() {
+  if (!manager) return;
+  g_clear_handle_id(&reading, g_source_remove);
+  SmcCloseConnection(std::exchange(manager, nullptr), 0, nullptr);
+}
+
+void finish(bool agreed) {
+  if (!manager) return;
+  SmcInteractDone(manager, !agreed);
+  SmcSaveYourselfDone(manager, agreed);
+}
+
+// Nothing is saved for the next session, so only a session that ends concerns us; and questions need permission, as
+// only one program at a time may ask them.
+void on_save(SmcConn to, SmPointer, int, int ends, int questions, int) {
+  const auto ask = [](SmcConn, SmPointer) { ask_to_end(true, finish); };
+  if (!ends || questions != SmInteractStyleAny || !SmcInteractRequest(to, SmDialogNormal, ask, nullptr))
+    SmcSaveYourselfDone(to, true);
+}
+
+void on_end(SmcConn, SmPointer) {
+  say_goodbye();
+  end_all(true);
+}
+
+gboolean on_readable(int, GIOCondition, void*) {
+  if (IceProcessMessages(SmcGetIceConnection(manager), nullptr, nullptr) != IceProcessMessagesIOError)
+    return G_SOURCE_CONTINUE;
+  reading = 0;
+  IceSetShutdownNegotiation(SmcGetIceConnection(manager), false);
+  say_goodbye();
+  return G_SOURCE_REMOVE;
+}
+
+void set_property(const char* name, const char* type, std::vector<std::string> values) {
+  std::vector<SmPropValue> parts;
+  for (std::string& value : values) parts.push_back({int(value.size()), value.data()});
+  SmProp property{const_cast<char*>(name), const_cast<char*>(type), int(parts.size()), parts.data()};
+  SmProp* all[] = {&property};
+  SmcSetProperties(manager, 1, all);
+}
+
+// The protocol wants to know how to start the program again, also from one that asks not to be.
+void introduce() {
+  const std::string program = g_get_prgname();
+  const char never = SmRestartNever;
+  set_property(SmProgram, SmARRAY8, {program});
+  set_property(SmUserID, SmARRAY8, {g_get_user_name()});
+  set_property(SmProcessID, SmARRAY8, {std::to_string(::getpid())});
+  set_property(SmCloneCommand, SmLISTofARRAY8, {program});
+  set_property(SmRestartCommand, SmLISTofARRAY8, {program});
+  set_property(SmRestartStyleHint, SmCARD8, {std::string(1, never)});
+}
+
+}  // namespace
+
+void register_with_session_manager() {
+  if (!g_getenv("SESSION_MANAGER") || manager) return;
+  IceSetIOErrorHandler([](IceConn) {});  // the library's own ends the process
+  SmcCallbacks callbacks{};
+  callbacks.save_yourself.callback = on_save;
+  callbacks.die.callback = on_end;
+  callbacks.save_complete.callback = [](SmcConn, SmPointer) {};
+  callbacks.shutdown_cancelled.callback = [](SmcConn, SmPointer) {};
+  constexpr unsigned long all =
+      SmcSaveYourselfProcMask | SmcDieProcMask | SmcSaveCompleteProcMask | SmcShutdownCancelledProcMask;
+  char* id = nullptr;
+  char why[256];
+  manager =
+      SmcOpenConnection(nullptr, nullptr, SmProtoMajor, SmProtoMinor, all, &callbacks, nullptr, &id, sizeof why, why);
+  std::free(id);
+  if (!manager) return;
+  introduce();
+  reading = g_unix_fd_add(IceConnectionNumber(SmcGetIceConnection(manager)),
+                          GIOCondition(G_IO_IN | G_IO_HUP | G_IO_ERR), on_readable, nullptr);
+}
+
+}  // namespace kx::display

@@ -1,0 +1,26 @@
+#include "platform/file/program.h"
+
+#include <filesystem>
+#include <string_view>
+
+namespace kx {
+
+namespace fs = std::filesystem;
+
+static constexpr const char* own_file = "/proc/self/exe";
+
+// The system marks the name of a file that is gone, or has been replaced.
+const std::string& program_path() {
+  static const std::string path = [] {
+    constexpr std::string_view mark = " (deleted)";
+    std::error_code error;
+    std::string name = fs::read_symlink(own_file, error).native();
+    if (name.ends_with(mark) && !fs::equivalent(name, own_file, error)) name.resize(name.size() - mark.size());
+    return name;
+  }();
+  return path;
+}
+
+std::string file_to_read(const std::string& path) { return !path.empty() && path == program_path() ? own_file : path; }
+
+}  // namespace kx

@@ -1,0 +1,229 @@
+#include "platform/format/country.h"
+
+#include <unicode/ucal.h>
+#include <unicode/udat.h>
+#include <unicode/ulocdata.h>
+#include <unicode/unum.h>
+
+#include <algorithm>
+#include <stdexcept>
+
+#include "platform/text/icu.h"
+#include "platform/text/locale.h"
+
+namespace kx {
+namespace {
+
+// Our dates are Gregorian, and their digits and those of numbers are 0 to 9.
+std::string icu_locale(const std::string& country) { return country + "@calendar=gregorian;numbers=latn"; }
+
+void check(UErrorCode status) {
+  if (U_FAILURE(status)) throw std::runtime_error("no data of countries: " + std::string(KX_ICU(u_errorName)(status)));
+}
+
+// A text that `get`(room, size, status) writes, without the marks of direction, which nobody could type.
+template <class Get>
+std::u16string text_from(Get get) {
+  char16_t room[256];
+  UErrorCode status = U_ZERO_ERROR;
+  const int32_t size = get(room, int32_t(std::size(room)), &status);
+  check(status);
+  std::u16string text(room, size_t(std::clamp<int32_t>(size, 0, std::size(room))));
+  std::erase_if(text, [](char16_t c) { return c == u'\u200E' || c == u'\u200F' || c == u'\u061C'; });
+  return text;
+}
+
+// ---- Dates
+
+struct CloseDates {
+  void operator()(UDateFormat* dates) const { KX_ICU(udat_close)(dates); }
+};
+
+class Dates {
+ public:
+  Dates(const std::string& locale, UDateFormatStyle style) {
+    UErrorCode status = U_ZERO_ERROR;
+    dates_.reset(KX_ICU(udat_open)(UDAT_NONE, style, locale.c_str(), nullptr, -1, nullptr, -1, &status));
+    check(status);
+  }
+  std::u16string pattern() const {
+    return text_from([&](auto... room) { return KX_ICU(udat_toPattern)(dates_.get(), false, room...); });
+  }
+  std::u16string name(UDateFormatSymbolType kind, size_t index) const {
+    return text_from(
+        [&](auto... room) { return KX_ICU(udat_getSymbols)(dates_.get(), kind, int32_t(index), room...); });
+  }
+  // Without the point of "Mar.": formats bring their own, and "5-Mar-2027" is read back.
+  std::u16string short_name(UDateFormatSymbolType kind, size_t index) const {
+    std::u16string name = this->name(kind, index);
+    while (name.size() > 1 && name.back() == u'.') name.pop_back();
+    return name;
+  }
+
+ private:
+  std::unique_ptr<UDateFormat, CloseDates> dates_;
+};
+
+// One item of ICU's patterns as our formats have it; empty for what isn't part of a date, such as the era.
+std::u16string date_part(char16_t letter, size_t count) {
+  switch (letter) {
+    case u'y': return u"yyyy";
+    case u'M':
+    case u'L': return std::u16string(std::min<size_t>(count, 4), u'm');
+    case u'd': return std::u16string(std::min<size_t>(count, 2), u'd');
+    case u'E':
+    case u'c': return count > 3 ? u"dddd" : u"ddd";
+    default: return {};
+  }
+}
+
+// Calls on_part(u"mm") and on_text(u'/') in the order of the pattern.
+template <class OnPart, class OnText>
+void each_item(std::u16string_view pattern, OnPart on_part, OnText on_text) {
+  bool quoted = false;
+  for (size_t at = 0; at < pattern.size();) {
+    const char16_t c = pattern[at];
+    const size_t end = std::min(pattern.find_first_not_of(c, at), pattern.size());
+    const bool letter = (c >= u'a' && c <= u'z') || (c >= u'A' && c <= u'Z');
+    if (c == u'\'') {
+      quoted = !quoted;
+      ++at;
+    } else if (letter && !quoted) {
+      if (const std::u16string part = date_part(c, end - at); !part.empty()) on_part(part);
+      at = end;
+    } else {
+      on_text(c, quoted);
+      ++at;
+    }
+  }
+}
+
+// Day, month and year with one and the same sign between them, as people type them: "yyyy.m.d" for "yy. M. d.".
+std::u16string short_format(std::u16string_view pattern) {
+  std::u16string format;
+  char16_t sign = 0;
+  each_item(
+      pattern, [&](const std::u16string& part) { format += format.empty() ? part : u'\1' + part; },
+      [&](char16_t c, bool quoted) {
+        if (!sign && !quoted && (c == u'/' || c == u'-' || c == u'.')) sign = c;
+      });
+  std::ranges::replace(format, u'\1', sign ? sign : u'/');
+  return format;
+}
+
+std::u16string long_format(std::u16string_view pattern) {
+  std::u16string format, text;
+  const auto finish_text = [&] {
+    const bool plain = text.find_first_not_of(u" .,") == text.npos;
+    format += plain ? text : u'"' + text + u'"';
+    text.clear();
+  };
+  each_item(
+      pattern,
+      [&](const std::u16string& part) {
+        finish_text();
+        format += part;
+      },
+      [&](char16_t c, bool) {
+        if (c != u' ' || !text.ends_with(u' ')) text += c;  // an era has left two
+      });
+  finish_text();
+  return format;
+}
+
+void read_dates(DisplaySettings& settings, const std::string& locale) {
+  const Dates in_short(locale, UDAT_SHORT), in_full(locale, UDAT_FULL);
+  settings.short_date = short_format(in_short.pattern());
+  settings.long_date = long_format(in_full.pattern());
+  for (size_t i = 0; i < 12; ++i) {
+    settings.months[i] = in_full.name(UDAT_MONTHS, i);
+    settings.months_alone[i] = in_full.name(UDAT_STANDALONE_MONTHS, i);
+    settings.short_months[i] = in_full.short_name(UDAT_SHORT_MONTHS, i);
+  }
+  for (size_t i = 0; i < 7; ++i) {  // ICU counts them from 1
+    settings.days[i] = in_full.name(UDAT_WEEKDAYS, i + 1);
+    settings.short_days[i] = in_full.short_name(UDAT_SHORT_WEEKDAYS, i + 1);
+    settings.shortest_days[i] = in_full.short_name(UDAT_SHORTER_WEEKDAYS, i + 1);
+  }
+  settings.am = in_full.name(UDAT_AM_PMS, 0);
+  settings.pm = in_full.name(UDAT_AM_PMS, 1);
+}
+
+// ---- Numbers
+
+struct CloseNumbers {
+  void operator()(UNumberFormat* numbers) const { KX_ICU(unum_close)(numbers); }
+};
+
+class Numbers {
+ public:
+  Numbers(const std::string& locale, UNumberFormatStyle style) {
+    UErrorCode status = U_ZERO_ERROR;
+    numbers_.reset(KX_ICU(unum_open)(style, nullptr, 0, locale.c_str(), nullptr, &status));
+    check(status);
+  }
+  std::u16string pattern() const {
+    return text_from([&](auto... room) { return KX_ICU(unum_toPattern)(numbers_.get(), false, room...); });
+  }
+  std::u16string symbol(UNumberFormatSymbol which) const {
+    return text_from([&](auto... room) { return KX_ICU(unum_getSymbol)(numbers_.get(), which, room...); });
+  }
+
+ private:
+  std::unique_ptr<UNumberFormat, CloseNumbers> numbers_;
+};
+
+void read_numbers(DisplaySettings& settings, const std::string& locale) {
+  const Numbers numbers(locale, UNUM_DECIMAL);
+  settings.decimal_separator = numbers.symbol(UNUM_DECIMAL_SEPARATOR_SYMBOL);
+  settings.group_separator = numbers.symbol(UNUM_GROUPING_SEPARATOR_SYMBOL);
+}
+
+void read_money(DisplaySettings& settings, const std::string& locale) {
+  constexpr char16_t sign = u'\u00A4';  // stands for the currency
+  const Numbers money(locale, UNUM_CURRENCY);
+  const std::u16string name = money.symbol(UNUM_CURRENCY_SYMBOL);
+  settings.currency.clear();
+  for (const char16_t c : money.pattern())
+    if (c == sign) settings.currency += name[0] == sign ? u"" : u'"' + name + u'"';  // a language without a country
+    else settings.currency += c;
+}
+
+std::string country_of(const char* category) {
+  const std::string country = user_country(category);
+  return country == "en_US" ? "" : country;
+}
+
+}  // namespace
+
+DisplaySettings country_settings() {
+  DisplaySettings settings;
+  const std::pair<const char*, void (*)(DisplaySettings&, const std::string&)> parts[] = {
+      {"LC_NUMERIC", read_numbers}, {"LC_MONETARY", read_money}, {"LC_TIME", read_dates}};
+  for (const auto& [category, read] : parts)
+    if (const std::string country = country_of(category); !country.empty()) read(settings, icu_locale(country));
+  return settings;
+}
+
+int country_first_weekday() {
+  const std::string country = user_country("LC_TIME");
+  if (country.empty()) return 0;
+  UErrorCode status = U_ZERO_ERROR;
+  UCalendar* const calendar = KX_ICU(ucal_open)(nullptr, 0, icu_locale(country).c_str(), UCAL_GREGORIAN, &status);
+  check(status);
+  const int32_t first = KX_ICU(ucal_getAttribute)(calendar, UCAL_FIRST_DAY_OF_WEEK);
+  KX_ICU(ucal_close)(calendar);
+  return (first - UCAL_MONDAY + 7) % 7;
+}
+
+bool country_uses_letter() {
+  const std::string country = user_country("LC_PAPER");
+  if (country.empty()) return false;
+  int32_t width = 0, height = 0;  // millimetres
+  UErrorCode status = U_ZERO_ERROR;
+  KX_ICU(ulocdata_getPaperSize)(country.c_str(), &height, &width, &status);
+  check(status);
+  return height == 279;
+}
+
+}  // namespace kx

@@ -1,0 +1,15 @@
+// What ICU knows of the user's country, which the environment names: LC_ALL, or a variable for each thing, or LANG.
+#pragma once
+#include "platform/format/format.h"
+
+namespace kx {
+
+// Without a country, and in America, they are what DisplaySettings says; then nothing is loaded.
+DisplaySettings country_settings();
+
+// From Monday, where calendars begin unless the country does otherwise.
+int country_first_weekday();
+
+bool country_uses_letter();  // its paper, not A4
+
+}  // namespace kx

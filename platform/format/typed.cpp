@@ -1,0 +1,468 @@
+#include "platform/format/typed.h"
+
+#include <algorithm>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "platform/date/order.h"
+#include "platform/format/picture.h"
+#include "platform/text/text.h"
+
+namespace kx {
+namespace {
+
+using View = std::u16string_view;
+using Picture = DisplayFormat::Picture;
+using Section = Picture::Section;
+using Item = Picture::Item;
+using Is = Picture::Is;
+
+// The zeros of the scripts that have digits of their own; the other nine follow each.
+constexpr char16_t zeros[] = {0x0660, 0x06F0, 0x07C0, 0x0966, 0x09E6, 0x0A66, 0x0AE6, 0x0B66, 0x0BE6,
+                              0x0C66, 0x0CE6, 0x0D66, 0x0DE6, 0x0E50, 0x0ED0, 0x0F20, 0x1040, 0x1090,
+                              0x17E0, 0x1810, 0x1946, 0x19D0, 0x1A80, 0x1A90, 0x1B50, 0x1BB0, 0x1C40,
+                              0x1C50, 0xA620, 0xA8D0, 0xA900, 0xA9D0, 0xA9F0, 0xAA50, 0xABF0, 0xFF10};
+
+bool is_digit(char16_t c) { return c >= u'0' && c <= u'9'; }
+bool all_digits(View text) { return std::ranges::all_of(text, is_digit); }
+
+View trimmed(View text) {
+  text.remove_prefix(std::min(text.find_first_not_of(u' '), text.size()));
+  return text.substr(0, text.find_last_not_of(u' ') + 1);
+}
+
+std::u16string usual(View text) { return std::u16string(trimmed(usual_characters(text))); }
+
+// ---- Numbers
+
+struct Separators {
+  std::u16string point, group;
+  Separators() {
+    const DisplaySettings& settings = display_settings();
+    point = settings.decimal_separator.empty() ? u"." : usual_characters(settings.decimal_separator);
+    group = usual_characters(settings.group_separator);
+    if (group == point) group.clear();
+  }
+};
+
+// Separators of thousands count only in their places.
+std::optional<std::u16string> without_groups(View whole, View group) {
+  if (all_digits(whole)) return std::u16string(whole);
+  if (group.empty() || whole.starts_with(u'0')) return {};
+  std::u16string digits;
+  for (bool first = true;; first = false) {
+    const size_t end = whole.find(group);
+    const View part = whole.substr(0, end);
+    if (!all_digits(part) || part.size() > 3 || part.size() < (first ? 1 : 3)) return {};
+    digits += part;
+    if (end == View::npos) return digits;
+    whole.remove_prefix(end + group.size());
+  }
+}
+
+// "1.234,50" as "1234.50"
+std::optional<std::u16string> read_digits(View text) {
+  const Separators own;
+  if (std::ranges::none_of(text, is_digit)) return {};
+  const size_t at = text.find(own.point);
+  const View fraction = at == View::npos ? View() : text.substr(at + own.point.size());
+  if (const auto whole = without_groups(text.substr(0, at), own.group); whole && all_digits(fraction))
+    return fraction.empty() ? *whole : *whole + u'.' + std::u16string(fraction);
+
+  // A plain number, unless its point could stand for thousands.
+  const size_t point = text.find(u'.');
+  if (point == View::npos || !all_digits(text.substr(0, point)) || !all_digits(text.substr(point + 1))) return {};
+  const bool may_be_group = own.group == u"." && text.size() - point == 4 && point > 0 && text[0] != u'0';
+  return may_be_group ? std::nullopt : std::optional(std::u16string(text));
+}
+
+// What a section has around its digits, and between them.
+struct Surroundings {
+  std::u16string before, between, behind;
+  bool has_digits = false;
+  explicit Surroundings(const Section& section) {
+    for (const Item& item : section.items) {
+      if (item.is == Is::text || item.is == Is::percent) {
+        (has_digits ? behind : before) += item.is == Is::text ? View(item.text) : View(u"%");
+      } else {
+        between += std::exchange(behind, {});
+        has_digits = true;
+      }
+    }
+    for (std::u16string* text : {&before, &between, &behind}) *text = usual(*text);
+  }
+  bool operator==(const Surroundings&) const = default;
+
+  bool surround(View text) const {
+    return text.size() > before.size() + behind.size() && text.starts_with(before) && text.ends_with(behind);
+  }
+  View inside(View text) const {
+    return trimmed(text.substr(before.size(), text.size() - before.size() - behind.size()));
+  }
+  // Units may be left out.
+  View without(View text) const {
+    if (!before.empty() && text.starts_with(before)) text = trimmed(text.substr(before.size()));
+    if (!behind.empty() && text.ends_with(behind)) text = trimmed(text.substr(0, text.size() - behind.size()));
+    return text;
+  }
+};
+
+bool take_sign(View& text, bool& negative) {
+  if (!text.starts_with(u'-') && !text.starts_with(u'+')) return false;
+  negative = text[0] == u'-';
+  text = trimmed(text.substr(1));
+  return true;
+}
+
+std::optional<std::u16string> read_unsigned(View text, const Surroundings& around, int percents) {
+  std::u16string digits(text);
+  if (!around.between.empty()) std::erase_if(digits, [&](char16_t c) { return around.between.find(c) != View::npos; });
+  int64_t exponent = 0;
+  if (const size_t e = digits.find_first_of(u"eE"); e != View::npos) {
+    const View number = View(digits).substr(e + 1);
+    const bool has_sign = number.starts_with(u'+') || number.starts_with(u'-');
+    if (number.size() <= has_sign || number.size() > 5 || !all_digits(number.substr(has_sign))) return {};
+    exponent = parse_longlong(number);
+    digits.resize(e);
+  }
+  std::optional<std::u16string> read = read_digits(digits);
+  exponent -= 2 * percents;
+  if (read && exponent != 0) *read += u'e' + longlong_text(exponent);
+  return read;
+}
+
+std::optional<std::u16string> read_number(View text, const DisplayFormat& format) {
+  static const std::vector<Section> general(1);
+  const std::vector<Section>& sections = format.picture ? format.picture->sections : general;
+  const Surroundings positive(sections[0]);
+  const auto result = [&](View number, const Surroundings& around, bool negative) {
+    std::optional<std::u16string> read = read_unsigned(number, around, sections[0].percents);
+    if (read && negative && read->find_first_of(u"123456789") < read->find(u'e')) read->insert(0, 1, u'-');
+    return read;
+  };
+  if (sections.size() > 1) {
+    const Surroundings negative(sections[1]);
+    if (negative != positive && negative.surround(text))
+      if (auto read = result(negative.inside(text), negative, true)) return read;
+  }
+  bool minus = false;
+  View number = text;
+  const bool has_sign = take_sign(number, minus);
+  number = positive.without(number);
+  if (!has_sign) take_sign(number, minus);
+  if (sections[0].percents > 0 && number.ends_with(u'%')) number = trimmed(number.substr(0, number.size() - 1));
+  if (auto read = result(number, positive, minus)) return read;
+
+  // "free" for 0, "none" for a null
+  constexpr View values[] = {u"1", u"-1", u"0", u""};
+  for (const size_t index : {2, 0, 1, 3}) {
+    if (index >= sections.size()) continue;
+    const Surroundings words(sections[index]);
+    if (!words.has_digits && !words.before.empty() && words.before == text) return std::u16string(values[index]);
+  }
+  return {};
+}
+
+// Moves the point: "0.125" becomes "12.5".
+std::u16string times_hundred(View number, int percents) {
+  const bool negative = number.starts_with(u'-');
+  number.remove_prefix(negative);
+  const size_t point = std::min(number.find(u'.'), number.size()), moved = point + 2 * size_t(percents);
+  std::u16string digits(number.substr(0, point));
+  if (point < number.size()) digits += number.substr(point + 1);
+  if (digits.size() < moved) digits.resize(moved, u'0');
+  std::u16string fraction = digits.substr(moved);
+  fraction.erase(fraction.find_last_not_of(u'0') + 1);
+  digits.resize(moved);
+  digits.erase(0, std::min(digits.find_first_not_of(u'0'), digits.size() - 1));
+  if (!fraction.empty()) digits += u'.' + fraction;
+  return negative ? u'-' + digits : digits;
+}
+
+std::u16string number_to_edit(View value, const DisplayFormat& format) {
+  const int percents = format.picture ? format.picture->sections[0].percents : 0;
+  const bool shifts = percents > 0 && value.find_first_of(u"eE") == View::npos;
+  std::u16string text = shifts ? times_hundred(value, percents) : std::u16string(value);
+  if (const size_t point = text.find(u'.'); point != text.npos)
+    text.replace(point, 1, display_settings().decimal_separator);
+  if (!shifts) return percents ? std::u16string(value) : text;
+  return text.append(size_t(percents), u'%');
+}
+
+// ---- Dates and times
+
+bool is_of_date(const Item& item) { return item.is == Is::day || item.is == Is::month || item.is == Is::year; }
+bool is_number(const Item& item) {
+  const bool named = (item.is == Is::day || item.is == Is::month) && item.count > 2;
+  return item.is != Is::text && item.is != Is::half && !named;
+}
+bool is_weekday(const Item& item) { return item.is == Is::day && item.count > 2; }
+
+class Moment {
+ public:
+  explicit Moment(View text) : text_(text) {}
+
+  // Reads the items one after the other.
+  bool read(std::span<const Item> items) {
+    for (size_t i = 0; i < items.size(); ++i) {
+      const bool joined = i + 1 < items.size() && is_number(items[i + 1]);
+      if (items[i].is == Is::text ? !literal(items[i].text) : !part(items[i], joined)) return false;
+    }
+    return true;
+  }
+  bool done() { return skip_blanks(), at_ == text_.size(); }
+
+  // A time may follow in any spelling.
+  bool read_time() {
+    if (done()) return true;
+    const bool apart = text_[at_] == u'T' || text_[at_ - 1] == u' ';
+    DateTime time;
+    if (!apart || !datetime_parse(time, text_.substr(at_ + (text_[at_] == u'T')), DateKind::time)) return false;
+    hour_ = time.hour, minute_ = time.minute, second_ = time.second, micro_ = int(time.microseconds);
+    at_ = text_.size();
+    return true;
+  }
+
+  bool value(DateTime& result, Typed kind, const std::optional<DateTime>& before) const {
+    int hour = hour_;
+    if (half_ > 0) hour = hour < 1 || hour > 12 ? 24 : hour % 12 + 12 * (half_ - 1);
+    if (kind == Typed::time) return datetime_set(result, 0, 0, 0, hour, minute_, second_, micro_);
+    if (year_ == missing && month_ == missing) return false;
+    const std::optional<int> known = before ? std::optional(before->year + 1900) : std::nullopt;
+    int year = year_;
+    if (year_ == missing) year = known.value_or(datetime_now().year + 1900);
+    else if (short_year_) year = full_year(year, keeps_century_ ? known : std::nullopt);
+    return datetime_set(result, year, month_ == missing ? 1 : month_, day_ == missing ? 1 : day_, hour, minute_,
+                        second_, micro_);
+  }
+
+ private:
+  void skip_blanks() {
+    while (at_ < text_.size() && text_[at_] == u' ') ++at_;
+  }
+
+  // Blanks may be left out, and what stands at the end.
+  bool literal(View text) {
+    for (const char16_t c : usual_characters(text)) {
+      skip_blanks();
+      if (c == u' ' || at_ == text_.size()) continue;
+      if (to_lower(text_[at_]) != to_lower(c)) return false;
+      ++at_;
+    }
+    return true;
+  }
+
+  bool part(const Item& item, bool joined) {
+    skip_blanks();
+    const DisplaySettings& settings = display_settings();
+    if (item.is == Is::half) return half(settings);
+    static const DisplaySettings english;
+    if (is_weekday(item)) return name<7>({&settings.days, &settings.short_days, &english.days}) > 0;
+    if (item.is == Is::month && item.count > 2) {
+      month_ = name<12>(
+          {&settings.months, &settings.months_alone, &settings.short_months, &english.months, &english.short_months});
+      return month_ > 0;
+    }
+    const size_t usual_size = item.is == Is::year ? (item.count > 2 ? 4 : 2) : std::min<size_t>(item.count, 2);
+    const size_t size = item.is == Is::fraction ? item.count : usual_size;
+    const size_t most = joined ? size : item.is == Is::fraction ? 6 : item.is == Is::year ? 4 : 2;
+    const size_t begin = at_;
+    int number = 0;
+    for (; at_ < text_.size() && is_digit(text_[at_]) && at_ - begin < most; ++at_)
+      number = number * 10 + text_[at_] - u'0';
+    const size_t digits = at_ - begin;
+    if (digits == 0 || (joined && digits < size)) return false;
+    switch (item.is) {
+      case Is::day: day_ = number; return true;
+      case Is::month: month_ = number; return true;
+      case Is::year:
+        year_ = number;
+        short_year_ = digits <= 2;
+        keeps_century_ = item.count <= 2;
+        return digits != 3;
+      case Is::hour: hour_ = number; return true;
+      case Is::minute: minute_ = number; return true;
+      case Is::second: second_ = number; return true;
+      default:
+        for (size_t i = digits; i < 6; ++i) number *= 10;
+        micro_ = number;
+        return true;
+    }
+  }
+
+  bool half(const DisplaySettings& settings) {
+    const View rest = text_.substr(at_);
+    const std::pair<View, int> names[] = {{settings.am, 1}, {settings.pm, 2}, {u"am", 1},
+                                          {u"pm", 2},       {u"a", 1},        {u"p", 2}};
+    for (const auto& [name, number] : names) {
+      if (name.empty() || !same_name(rest.substr(0, name.size()), name)) continue;
+      half_ = number;
+      at_ += name.size();
+      return true;
+    }
+    return false;
+  }
+
+  // The number, from 1, of the longest name that stands here.
+  template <size_t N>
+  int name(std::initializer_list<const std::array<std::u16string, N>*> lists) {
+    const View rest = text_.substr(at_);
+    size_t longest = 0;
+    int found = 0;
+    for (const auto* names : lists) {
+      for (size_t i = 0; i < N; ++i) {
+        const std::u16string one = usual_characters((*names)[i]);
+        if (one.size() <= longest || !same_name(rest.substr(0, one.size()), one)) continue;
+        longest = one.size();
+        found = int(i + 1);
+      }
+    }
+    at_ += longest;
+    return found;
+  }
+
+  const View text_;
+  size_t at_ = 0;
+  static constexpr int missing = -1;
+  int year_ = missing, month_ = missing, day_ = missing;
+  int half_ = 0;  // 1 before noon, 2 behind it
+  bool short_year_ = false, keeps_century_ = false;
+  int hour_ = 0, minute_ = 0, second_ = 0, micro_ = 0;
+};
+
+std::vector<Item> items_of(View format) {
+  const auto compiled = compile_datetime_format(format);
+  return compiled && compiled->picture ? compiled->picture->sections[0].items : std::vector<Item>();
+}
+
+std::vector<Item> without_weekday(std::vector<Item> items) {
+  for (size_t i = 0; i < items.size(); ++i) {
+    if (!is_weekday(items[i])) continue;
+    const size_t text = i + 1 < items.size() ? i + 1 : i - 1;  // that goes with it
+    const bool two = text < items.size() && items[text].is == Is::text;
+    const size_t first = two ? std::min(i, text) : i;
+    items.erase(items.begin() + ptrdiff_t(first), items.begin() + ptrdiff_t(first + 1 + two));
+    break;
+  }
+  return items;
+}
+
+std::span<const Item> date_part(std::span<const Item> items) {
+  const auto first = std::ranges::find_if(items, is_of_date);
+  const auto last = std::find_if(items.rbegin(), items.rend(), is_of_date).base();
+  return first < last ? std::span(first, last) : std::span<const Item>();
+}
+
+// Whether the day comes before the month; nothing when they aren't both numbers.
+std::optional<bool> day_first(std::span<const Item> items) {
+  const auto place = [&](Is part) {
+    return std::ranges::find_if(items, [&](const Item& item) { return item.is == part && is_number(item); });
+  };
+  const auto day = place(Is::day), month = place(Is::month);
+  return day == items.end() || month == items.end() ? std::nullopt : std::optional(day < month);
+}
+
+View usual_format(Typed kind) {
+  return kind == Typed::date ? u"[SHORTDATE]" : kind == Typed::time ? u"[TIME]" : u"[SHORTDATE] [TIME]";
+}
+
+DateKind kind_of(Typed kind) {
+  return kind == Typed::date ? DateKind::date : kind == Typed::time ? DateKind::time : DateKind::datetime;
+}
+
+bool read_moment(DateTime& result, View text, const DisplayFormat& format, Typed kind, View before_text) {
+  DateTime known;
+  std::optional<DateTime> before;
+  if (kind != Typed::time && datetime_parse(known, before_text, DateKind::datetime, DateOrder::year_first))
+    before = known;
+  const std::vector<Item> items = format.picture ? format.picture->sections[0].items : items_of(usual_format(kind));
+  const auto reads = [&](std::span<const Item> wanted, bool time_follows) {
+    Moment moment(text);
+    return !wanted.empty() && moment.read(wanted) && (!time_follows || moment.read_time()) && moment.done() &&
+           moment.value(result, kind, before);
+  };
+  if (reads(items, false)) return true;
+  if (kind != Typed::time) {
+    const std::vector<Item> usual = without_weekday(items), country = items_of(u"[SHORTDATE]");
+    if (reads(date_part(items), true) || reads(date_part(usual), true)) return true;
+    const std::optional<bool> shown = day_first(items), own = day_first(country);
+    if ((!shown || shown == own) && reads(country, true)) return true;
+  }
+  return datetime_parse(result, text, kind_of(kind), DateOrder::year_first);
+}
+
+std::u16string write_moment(const DateTime& v, Typed kind) {
+  std::u16string text;
+  if (kind != Typed::time) text = format_text(u"%04d-%02d-%02d", v.year + 1900, v.month + 1, v.day);
+  if (kind == Typed::date) return text;
+  if (kind == Typed::datetime) text += u' ';
+  text += format_text(u"%02d:%02d:%02d", v.hour, v.minute, v.second);
+  if (v.microseconds) text += format_text(u".%06d", v.microseconds);
+  return text;
+}
+
+std::u16string moment_to_edit(View value, const DisplayFormat& format, Typed kind) {
+  DateTime moment;
+  if (!datetime_parse(moment, value, kind_of(kind), DateOrder::year_first)) return std::u16string(value);
+  const auto has_words = [](const Item& item) {
+    return item.is == Is::day || item.is == Is::month ? item.count > 3 : false;
+  };
+  const bool long_one = format.picture && std::ranges::any_of(format.picture->sections[0].items, has_words);
+  const auto usual = compile_datetime_format(usual_format(kind));
+  for (const DisplayFormat& look : {long_one || !format.picture ? *usual : format, *usual}) {
+    std::u16string text;
+    format_datetime(text, look, moment);
+    if (read_typed(text, format, kind, value) == write_moment(moment, kind)) return text;
+  }
+  return std::u16string(value);
+}
+
+}  // namespace
+
+char16_t usual_digit(char16_t c) {
+  if (c < 0x0660) return c;
+  for (const char16_t zero : zeros)
+    if (c >= zero && c < zero + 10) return char16_t(u'0' + (c - zero));
+  return c;
+}
+
+std::u16string usual_characters(View text) {
+  std::u16string result;
+  for (char16_t c : text) {
+    const bool directs =
+        c == 0x200E || c == 0x200F || c == 0x061C || (c >= 0x202A && c <= 0x202E) || (c >= 0x2066 && c <= 0x2069);
+    if (directs) continue;
+    c = usual_digit(c);
+    if (c >= 0xFF01 && c <= 0xFF5E) c = char16_t(c - 0xFEE0);  // as wide as ideographs
+    if (c == u'\t' || c == 0x00A0 || (c >= 0x2000 && c <= 0x200A) || c == 0x202F || c == 0x3000) c = u' ';
+    if ((c >= 0x2010 && c <= 0x2015) || c == 0x2212) c = u'-';
+    if (c == 0x2018 || c == 0x2019 || c == 0x02BC) c = u'\'';
+    if (c == 0x066A) c = u'%';
+    result += c;
+  }
+  return result;
+}
+
+int full_year(int two_digits, std::optional<int> before) {
+  if (!before) return two_digits + (two_digits < 50 ? 2000 : 1900);
+  const int year = *before - *before % 100 + two_digits;
+  return year > *before + 50 ? year - 100 : year < *before - 50 ? year + 100 : year;
+}
+
+std::optional<std::u16string> read_typed(View text, const DisplayFormat& format, Typed kind, View before) {
+  const std::u16string plain = usual(text);
+  if (kind == Typed::number) return read_number(plain, format);
+  DateTime moment;
+  if (read_moment(moment, plain, format, kind, before)) return write_moment(moment, kind);
+  const bool null = format.picture && format.picture->sections.size() > 1 && !plain.empty() &&
+                    plain == Surroundings(format.picture->sections[1]).before;
+  return null ? std::optional(std::u16string()) : std::nullopt;
+}
+
+std::u16string text_to_edit(View value, const DisplayFormat& format, Typed kind) {
+  if (value.empty()) return {};
+  return kind == Typed::number ? number_to_edit(value, format) : moment_to_edit(value, format, kind);
+}
+
+}  // namespace kx

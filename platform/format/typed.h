@@ -1,0 +1,36 @@
+// What people type and paste, read by what they see: whatever a format shows can be typed back. Columns, forms, masks
+// and pasted rows all read this way. What programs write has one form for everybody (date.h, text.h).
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "platform/format/format.h"
+
+namespace kx {
+
+enum class Typed : uint8_t { number, date, time, datetime };
+
+// The value in the form that all programs read, "-1234.50" or "2027-04-05 10:15:00"; "" for what stands for a null.
+// The text may have
+// - the format's order, separators and percent sign: "1.234,50 EUR"; "20" or "20%" for 0%; "5. April 2027";
+// - the country's short date, unless the format shows day and month as numbers in another order;
+// - an ISO date, a date with the name of its month, or a plain number, where that can mean only one thing.
+// Anything else is nothing. `before` is the value that is there now, in the same form: where years are shown with two
+// digits, they are those nearest to it, and a date that is shown without its year keeps it.
+std::optional<std::u16string> read_typed(std::u16string_view text, const DisplayFormat&, Typed,
+                                         std::u16string_view before = {});
+
+// A value of that form as it stands in an edit: with all its digits, and without separators of thousands and units,
+// which would be in the way. It reads back as the same value.
+std::u16string text_to_edit(std::u16string_view value, const DisplayFormat&, Typed);
+
+// With 0 to 9 for the digits of all scripts, one kind of blank, dash and apostrophe, and no marks of direction.
+std::u16string usual_characters(std::u16string_view text);
+char16_t usual_digit(char16_t);  // 0 to 9 for a digit of any script; other characters stay
+
+// The year that two digits mean: the one nearest to that before; without one, from 1950 to 2049.
+int full_year(int two_digits, std::optional<int> before);
+
+}  // namespace kx

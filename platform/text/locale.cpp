@@ -1,0 +1,22 @@
+#include "platform/text/locale.h"
+
+#include <cstdlib>
+
+namespace kx {
+
+std::string user_locale(const char* category) {
+  for (const char* name : {"LC_ALL", category, "LANG"})
+    if (const char* value = std::getenv(name); value && *value) return value;
+  return {};
+}
+
+std::string user_country(const char* category) {
+  const std::string locale = user_locale(category);
+  const std::string country = locale.substr(0, locale.find_first_of(".@"));
+  if (country == "C" || country == "POSIX") return {};
+  const size_t end = country.find('_');
+  if (!locale.ends_with("@latin") || end == country.npos) return country;
+  return country.substr(0, end) + "_Latn" + country.substr(end);  // Serbian has two scripts
+}
+
+}  // namespace kx

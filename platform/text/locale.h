@@ -1,0 +1,12 @@
+// The user's locale, as the environment names it. Nothing here sets the process's own, by which printf and strtod go.
+#pragma once
+#include <string>
+
+namespace kx {
+
+// What holds for a category such as "LC_TIME": "de_DE.UTF-8@euro". Empty when nothing is set.
+std::string user_locale(const char* category);
+// Its language and country: "de_DE". Empty for none, "C" and "POSIX".
+std::string user_country(const char* category);
+
+}  // namespace kx

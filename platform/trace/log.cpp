@@ -1,0 +1,62 @@
+#include "platform/trace/log.h"
+
+#include <sys/time.h>
+
+#include <cstdio>
+#include <ctime>
+#include <map>
+#include <mutex>
+
+#include "platform/text/text.h"
+#include "platform/thread/thread.h"
+
+namespace kx {
+namespace {
+
+constexpr uint32_t most_of_a_kind = 10, minute = 60'000;
+constexpr size_t most_kinds = 1000;
+
+struct Kind {
+  uint32_t begun, count = 0;
+  std::u16string last;
+};
+
+void tell_count(const Kind& kind) {
+  if (kind.count > most_of_a_kind)
+    write_log(format_text(u"%d more like this: %s", kind.count - most_of_a_kind, kind.last));
+}
+
+}  // namespace
+
+void write_log(std::u16string_view line) {
+  timeval now;
+  gettimeofday(&now, nullptr);
+  tm local;
+  localtime_r(&now.tv_sec, &local);
+  char time[32];
+  std::strftime(time, sizeof time, "%Y-%m-%d %H:%M:%S", &local);
+  std::string text = to_utf8(line);
+  for (char& c : text)
+    if (uint8_t(c) < ' ') c = ' ';  // whoever is logged can't add lines
+  std::fprintf(stderr, "%s.%03d %s\n", time, int(now.tv_usec / 1000), text.c_str());
+}
+
+void write_log_sparingly(std::u16string_view line, std::u16string_view kind_name) {
+  static std::mutex mutex;
+  static std::map<std::u16string, Kind, std::less<>> kinds;
+  const uint32_t now = tick_count();
+  std::u16string name(kind_name.empty() ? line : kind_name);
+  if (kind_name.empty()) std::erase_if(name, [](char16_t c) { return c >= u'0' && c <= u'9'; });
+
+  const std::lock_guard lock(mutex);
+  std::erase_if(kinds, [&](const auto& known) {
+    const bool over = now - known.second.begun >= minute || kinds.size() >= most_kinds;
+    if (over) tell_count(known.second);
+    return over;
+  });
+  Kind& kind = kinds.try_emplace(std::move(name), Kind{now}).first->second;
+  if (++kind.count <= most_of_a_kind) write_log(line);
+  else kind.last = line;
+}
+
+}  // namespace kx

@@ -1,0 +1,178 @@
+// What people type: read as it is shown, or not at all.
+#include "platform/format/typed.h"
+
+#include <cmath>
+#include <cstdlib>
+#include <random>
+
+#include "platform/format/country.h"
+#include "platform/text/text.h"
+
+namespace kx {
+namespace {
+
+class TypedValues : public testing::Test {
+ protected:
+  ~TypedValues() override { set_display_settings({}); }
+
+  static void go_to(const std::string& country) {
+    const char* const before = std::getenv("LC_ALL");
+    const std::string kept = before ? before : "";
+    ::setenv("LC_ALL", (country + ".UTF-8").c_str(), 1);
+    set_display_settings(country_settings());
+    before ? ::setenv("LC_ALL", kept.c_str(), 1) : ::unsetenv("LC_ALL");
+  }
+};
+
+DisplayFormat format_of(std::u16string_view text, Typed kind) {
+  return (kind == Typed::number ? compile_number_format(text) : compile_datetime_format(text)).value();
+}
+
+TEST_F(TypedValues, InEachCountry) {
+  using enum Typed;
+  constexpr const char* refused = "refused";
+  const struct {
+    const char* country;
+    Typed kind;
+    const char16_t *format, *typed;
+    const char* value;
+  } cases[] = {
+      {"en_US", number, u"#,##0.00", u"1,234.50", "1234.50"},
+      {"en_US", number, u"#,##0.00", u"1234.5", "1234.5"},
+      {"en_US", number, u"#,##0.00", u"12,50", refused},
+      {"en_US", number, u"#,##0.00", u"1,2345", refused},
+      {"en_US", number, u"#,##0.00", u"1.234,50", refused},
+      {"en_US", number, u"#,##0.00;(#,##0.00)", u"(1,234.50)", "-1234.50"},
+      {"en_US", number, u"#,##0.00;(#,##0.00)", u"-5", "-5"},
+      {"en_US", number, u"[currency]", u"$1,234.50", "1234.50"},
+      {"en_US", number, u"[currency]", u"-$3", "-3"},
+      {"en_US", number, u"#,##0.00", u"CHF 12.50", refused},
+      {"en_US", number, u"0%", u"20", "20e-2"},
+      {"en_US", number, u"0%", u"20%", "20e-2"},
+      {"en_US", number, u"0", u"20%", refused},
+      {"en_US", number, u"(000) 000-0000", u"(508) 123-4567", "5081234567"},
+      {"en_US", number, u"0;-0;free;none", u"free", "0"},
+      {"en_US", number, u"0;-0;free;none", u"none", ""},
+      {"en_US", number, u"0", u"３４", "34"},
+      {"en_US", number, u"0", u"\u200F\u0663\u0664", "34"},
+      {"en_US", number, u"", u"\u22121.5E+20", "-1.5e20"},
+      {"en_US", number, u"", u"", refused},
+      {"en_US", number, u"", u"-", refused},
+      {"de_DE", number, u"#,##0.00", u"1.234,50", "1234.50"},
+      {"de_DE", number, u"#,##0.00", u"1.500", "1500"},
+      {"de_DE", number, u"#,##0.00", u"12,50", "12.50"},
+      {"de_DE", number, u"#,##0.00", u"1234.5", "1234.5"},
+      {"de_DE", number, u"#,##0.00", u"0.500", "0.500"},
+      {"de_DE", number, u"#,##0.00", u"1234.500", refused},
+      {"de_DE", number, u"#,##0.00", u"1,234.50", refused},
+      {"de_DE", number, u"", u"1,5", "1.5"},
+      {"fr_FR", number, u"#,##0.00", u"1\u202F234,50", "1234.50"},
+      {"fr_FR", number, u"#,##0.00", u"1 234,50", "1234.50"},
+      {"fr_FR", number, u"#,##0.00", u"12 34", refused},
+      {"de_CH", number, u"#,##0.00", u"1'234.50", "1234.50"},
+      {"de_CH", number, u"#,##0.00", u"12,50", refused},
+      {"pl_PL", number, u"0.00", u"1234,5", "1234.5"},
+
+      {"en_US", date, u"dd.mm.yyyy", u"05.04.2027", "2027-04-05"},
+      {"en_US", date, u"dd.mm.yyyy", u"05/04/2027", refused},
+      {"en_US", date, u"[shortdate]", u"4/5/2027", "2027-04-05"},
+      {"en_US", date, u"[shortdate]", u"05.04.2027", refused},
+      {"en_US", date, u"[shortdate]", u"2027-04-05", "2027-04-05"},
+      {"en_US", date, u"[shortdate]", u"5-Apr-2027", "2027-04-05"},
+      {"en_US", date, u"[shortdate]", u"4/31/2027", refused},
+      {"en_US", date, u"dddd, mmmm d, yyyy", u"Monday, April 5, 2027", "2027-04-05"},
+      {"en_US", date, u"dddd, mmmm d, yyyy", u"April 5, 2027", "2027-04-05"},
+      {"en_US", date, u"yyyymmdd", u"20270405", "2027-04-05"},
+      {"en_US", date, u"mm/yyyy", u"04/2027", "2027-04-01"},
+      {"en_US", date, u"dd.mm.yy;'never'", u"never", ""},
+      {"de_DE", date, u"[shortdate]", u"5.4.2027", "2027-04-05"},
+      {"de_DE", date, u"[shortdate]", u"5.4.27", "2027-04-05"},
+      {"de_DE", date, u"dddd, d. mmmm yyyy", u"Montag, 3. Mai 2027", "2027-05-03"},
+      {"de_DE", date, u"dddd, d. mmmm yyyy", u"3.5.2027", "2027-05-03"},
+      {"de_DE", datetime, u"dd.mm.yyyy hh:mm", u"05.04.2027 10:15", "2027-04-05 10:15:00"},
+      {"de_DE", datetime, u"dd.mm.yyyy hh:mm", u"05.04.2027", "2027-04-05 00:00:00"},
+      {"de_DE", datetime, u"dd.mm.yyyy", u"05.04.2027 9:05", "2027-04-05 09:05:00"},
+      {"en_US", time, u"hh:mm am/pm", u"09:05 pm", "21:05:00"},
+      {"en_US", time, u"hh:mm", u"9:05:30", "09:05:30"},
+      {"en_US", time, u"hh:mm", u"25:00", refused},
+  };
+  for (const auto& c : cases) {
+    go_to(c.country);
+    const auto value = read_typed(c.typed, format_of(c.format, c.kind), c.kind);
+    EXPECT_EQ(to_utf8(value.value_or(to_utf16(refused))), c.value)
+        << c.country << " " << to_utf8(c.format) << " " << to_utf8(c.typed);
+  }
+}
+
+TEST_F(TypedValues, KeepTheirCentury) {
+  const DisplayFormat format = format_of(u"dd.mm.yy", Typed::date);
+  const auto year = [&](std::u16string_view typed, std::u16string_view before) {
+    return to_utf8(read_typed(typed, format, Typed::date, before).value_or(u"refused").substr(0, 4));
+  };
+  EXPECT_EQ(year(u"06.03.49", u"1949-03-05"), "1949");
+  EXPECT_EQ(year(u"06.03.48", u"1949-03-05"), "1948");
+  EXPECT_EQ(year(u"01.01.00", u"1999-12-31"), "2000");
+  EXPECT_EQ(year(u"01.01.49", u""), "2049");
+}
+
+// Random values in random formats: what is shown, and what stands in an edit, is typed again. KX_VALUES asks for more.
+TEST_F(TypedValues, AreReadAsTheyAreShown) {
+  constexpr const char16_t* numbers[] = {u"",
+                                         u"#,##0.00",
+                                         u"0.00",
+                                         u"#,##0.####",
+                                         u"0.##%",
+                                         u"[currency]",
+                                         u"#,##0.00 \"kg\"",
+                                         u"0.00;(0.00)",
+                                         u"#,##0.00-;#,##0.00 \"CR\"",
+                                         u"0000000.00",
+                                         u"0.0#########E+00",
+                                         u"[general] m"};
+  constexpr const char16_t* dates[] = {u"[shortdate]", u"[longdate]", u"dd.mm.yyyy",   u"m/d/yyyy",    u"yy-m-d",
+                                       u"d-mmm-yy",    u"yyyymmdd",   u"mmmm d, yyyy", u"ddd d/m/yyyy"};
+  constexpr const char16_t* times[] = {u" [time]", u" hh:mm:ss", u" h:m:s am/pm", u" hhmmss"};
+  const char* const wanted = std::getenv("KX_VALUES");
+  const int count = wanted ? std::atoi(wanted) : 20000;
+  std::mt19937_64 random(32);
+  const auto below = [&](uint64_t limit) { return int64_t(random() % limit); };
+  constexpr const char* countries[] = {"C",     "en_US", "de_DE", "fr_FR", "de_CH", "pl_PL",
+                                       "he_IL", "ar_EG", "zh_CN", "hu_HU", "sv_SE"};
+  for (const char* name : countries) {
+    go_to(name);
+    for (int i = 0; i < count / int(std::size(countries)); ++i) {
+      const bool is_number = below(2) == 0;
+      const Typed kind = is_number ? Typed::number : below(2) ? Typed::date : Typed::datetime;
+      std::u16string look = is_number ? numbers[below(std::size(numbers))] : dates[below(std::size(dates))];
+      if (kind == Typed::datetime) look += times[below(std::size(times))];
+      const DisplayFormat format = format_of(look, kind);
+      std::u16string shown, value;
+      Decimal number;
+      if (is_number) {
+        const int64_t digits = below(uint64_t(std::pow(10, below(10))) + 1);
+        dec_div(number, dec_from_longlong(below(2) ? digits : -digits), dec_from_longlong(100));
+        value = dec_to_string(number);
+        format_decimal(shown, format, number);
+        if (!format.picture) shown = text_to_edit(value, format, kind);  // as columns show it
+      } else {
+        DateTime moment;
+        ASSERT_TRUE(datetime_set(moment, int(1 + below(9999)), int(1 + below(12)), int(1 + below(28)), int(below(24)),
+                                 int(below(60)), int(below(60))));
+        value = format_text(u"%04d-%02d-%02d", moment.year + 1900, moment.month + 1, moment.day);
+        if (kind == Typed::datetime)
+          value += format_text(u" %02d:%02d:%02d", moment.hour, moment.minute, moment.second);
+        format_datetime(shown, format, moment);
+      }
+      for (const std::u16string& typed : {shown, text_to_edit(value, format, kind)}) {
+        const std::u16string read = read_typed(typed, format, kind, value).value_or(u"refused");
+        Decimal back;
+        const bool same = is_number ? dec_from_string(back, read) && dec_compare(back, number) == 0 : read == value;
+        ASSERT_TRUE(same) << name << " " << to_utf8(look) << " " << to_utf8(value) << ": " << to_utf8(typed)
+                          << " is read as " << to_utf8(read);
+      }
+    }
+  }
+}
+
+}  // namespace
+}  // namespace kx
