@@ -29,4 +29,4 @@ for page in [*root.glob("*.md"), *(root / "docs").rglob("*.md")]:
             wrong.append(f"{page.relative_to(root)}: {link}")
         elif for_users and (target.parent.name == "inside" or not any(f in target.parents for f in installed)):
             wrong.append(f"{page.relative_to(root)}: {link} is not installed")
-sys.exit("\n".join(wrong))
+sys.exit("\n".join(wrong) or 0)
