@@ -180,7 +180,15 @@ void add_property(Tokens& t, TypeLines& type, const Line& line) {
   type.properties.push_back(p);
 }
 
+void add_group(Tokens& t, TypeLines& type) {
+  FunctionGroup group;
+  while (!t.skip(":")) group.title += (group.title.empty() ? "" : " ") + t.name();
+  while (!t.done()) group.names.push_back(t.name());
+  type.groups.push_back(std::move(group));
+}
+
 void add_member(Tokens& t, TypeLines& type, const Line& line) {
+  if (t.skip("group")) return add_group(t, type);
   if (t.skip("event")) return add_event(t, type, line);
   if (t.skip("property")) return add_property(t, type, line);
   FunctionLine function = function_at(line);

@@ -1,6 +1,7 @@
 #include "tools/builtin/reference.h"
 
 #include <algorithm>
+#include <stdexcept>
 
 #include "platform/text/errors.h"
 
@@ -35,13 +36,28 @@ class ClassPage {
     std::string page = made + "# " + type_.name + "\n\n" + (type_.text.empty() ? "" : type_.text + "\n\n");
     for (const TypeLines* c = type_.ancestor; c; c = c->ancestor)
       page += (c == type_.ancestor ? "It has all members of " : ", ") + link(*c) + (c->ancestor ? "" : ".\n\n");
-    return page + section("Fields", fields()) + section("Events", routines(true)) +
+    return page + groups() + section("Fields", fields()) + section("Events", routines(true)) +
            section("Functions", routines(false));
   }
 
  private:
   static std::string section(const std::string& title, const std::string& body) {
     return body.empty() ? "" : "## " + title + "\n\n" + body;
+  }
+
+  // Where there are many functions, those who look for one know what it is about, but not its name.
+  std::string groups() const {
+    std::string text;
+    for (const FunctionGroup& group : type_.groups) {
+      text += "- **" + group.title + ":**";
+      for (const std::string& name : group.names) text += " [" + name + "](#" + name + ")";
+      text += "\n";
+    }
+    for (const FunctionLine& f : type_.functions)
+      if (!text.empty() && !f.event && !f.is_private && !is_hidden(f.name) &&
+          text.find("(#" + f.name + ")") == text.npos)
+        throw std::runtime_error(f.place + ": " + f.name + " is in no group");
+    return text.empty() ? "" : text + "\n";
   }
 
   std::string field_type(const TypeName& type) const {
@@ -202,7 +218,8 @@ std::map<std::string, std::string> reference_pages(const Declarations& d) {
         "- " + link(type) + (type.text.empty() ? "" : ": " + type.text.substr(0, type.text.find(". "))) + "\n";
   }
   std::string& index = pages["README.md"] =
-      made + "# Reference\n\nThe global functions are those of [systemfunctions](systemfunctions.md). " +
+      made +
+      "# Reference\n\nThe global functions are those of [systemfunctions](systemfunctions.md), by what they are about. " +
       "In parameter lists, `a|b` stands for either type, and what is in square brackets may be left out. " +
       "The values of enumerated types are in [enumerations](enumerations.md), the runtime errors by number in " +
       "[errors](errors.md), and the parameters of events `kxm_...` in [events](events.md).\n";
