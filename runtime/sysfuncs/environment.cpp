@@ -82,6 +82,11 @@ int32_t fnIsNull(ObThis* s, uint32_t) {
   ot_set_return_val(s, node_boolean(null));
   return 1;
 }
+int32_t fnSizeOf(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  arguments.any();
+  return arguments.answer(node_long(0));
+}
 int32_t fnIsValid(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const OBDATA value = arguments.any();
