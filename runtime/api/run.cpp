@@ -55,6 +55,7 @@ void need_idle(ObThis* s, uint32_t own_calls) {
 int destroy(FNRuntime* runtime) {
   ObThis* s = session_of(runtime);
   need_idle(s, 0);
+  need(!has_listener(runtime), "a server of the runtime listens");
   const ThreadBinding keep(rt_get_current_this() == s ? nullptr : rt_get_current_this());
   rt_add_task(s);
   ++host(s).calls;  // destructors may still call the host

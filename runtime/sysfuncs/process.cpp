@@ -11,6 +11,7 @@
 
 #include "platform/file/paths.h"
 #include "platform/file/shared_file.h"
+#include "platform/text/errors.h"
 #include "platform/thread/thread.h"
 #include "runtime/engine/engine.h"
 #include "runtime/events/desktop_services.h"
@@ -181,7 +182,6 @@ int32_t fnYield(ObThis* s, uint32_t) {
   // A host's own messages, which no loop of ours takes. Its request to quit must still reach it.
   MessageQueue& queue = *MessageQueue::of_thread();
   for (Message message; s->plugin && queue.peek(message, true); dispatch_message(message)) {
-    constexpr uint32_t err_closed_in_yield = 25005;
     any = true;
     if (message.message != WM_QUIT) continue;
     rt_error(s, err_closed_in_yield);

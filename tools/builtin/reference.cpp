@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <stdexcept>
 
+#include "platform/text/errors.h"
+
 namespace kx::typedefs {
 namespace {
 
@@ -148,22 +150,22 @@ class ClassPage {
 };
 
 std::string error_page() {
-  static const std::pair<int, const char*> messages[] = {
-#define MESSAGE(id, text) {id, text},
-#include "platform/text/messages.def"
-#undef MESSAGE
+  static const std::pair<uint32_t, const char*> errors[] = {
+#define ERROR(id, name, type, text) {id, text},
+#include "platform/text/errors.def"
+#undef ERROR
   };
   const std::string table = "\n\n| Number | Text |\n| --- | --- |\n";
   std::string page = made +
                      "# Runtime errors\n\nEach is thrown as a [runtimeerror](runtimeerror.md) with this `number`. " +
                      "`%s` stands for a name." + table;
-  for (const auto& [id, message] : messages) {
+  for (const auto& [id, message] : errors) {
     std::string text = message;
     std::ranges::replace(text, '\n', ' ');
-    if (id == 25000) page += "\nThe numbers of these mostly belong to others, too; the text tells them apart." + table;
-    const int number = id < 25000 ? id - 20500 : id - 24999;
-    const bool raised = (id > 20500 && id < 20700) || (id >= 25000 && id < 25008) || id == 25708;
-    if (raised) page += "| " + std::to_string(number) + " | " + text + " |\n";
+    if (id == first_internal_error)
+      page += "\nThe numbers of these mostly belong to others, too; the text tells them apart." + table;
+    const bool raised = id < err_empty_blob || id == err_no_transaction;
+    if (raised) page += "| " + std::to_string(rt_normalize_error_id(id)) + " | " + text + " |\n";
   }
   return page;
 }

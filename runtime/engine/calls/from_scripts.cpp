@@ -108,7 +108,7 @@ void publish(CallTarget& target, const DecodedRoutine& routine) {
 int32_t damaged(ObThis* s, const Implementation& from, const BadCode& error) {
   ErrorStruct e;
   e.session = s;
-  e.number = int16_t(err_damaged_code - 24999);
+  e.number = int16_t(rt_normalize_error_id(err_damaged_code));
   e.group_name = from.group->group_name();
   e.class_name = type_name(*from.group, *from.type);
   e.routine_name = prototype_name(*from.group, *from.prototype);
@@ -384,7 +384,7 @@ const Ins* enter_call(ObThis* s, const Ins* call) {
   Entered entered = Entered::failed;
   if (target) {
     entered = rt_execute_routine(s, *target, object, slot0, count);
-  } else if (object && (object->isNonLocal() || (type && is_rebound(*type)))) {
+  } else if (object && (call->b == found_by_name || object->isNonLocal() || (type && is_rebound(*type)))) {
     entered = call_without_row(s, op, object, type, slot0);
   } else if (!e.pending_exception) {
     rt_error(s, object || code == ins_CALL_GLOBAL ? err_bad_routine : err_null_object);

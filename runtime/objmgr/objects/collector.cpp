@@ -39,7 +39,7 @@ class Marker {
     if (n.is_reference()) {
       if (n.ref->kind == RefPackage::a_node || n.ref->kind == RefPackage::an_item) value(*n.ref->target.place);
     } else if (n.is_array()) {
-      if (n.array->item_type() >= 0x4000 || n.array->item_type() == type_any) arrays_.push_back(n.array);
+      if (n.array->item_type() >= first_class_type || n.array->item_type() == type_any) arrays_.push_back(n.array);
     } else if (n.is_object()) {
       object(n.object);
     }
