@@ -1,5 +1,5 @@
 // Reads handwriting: printed Latin letters, digits and common signs, in any number of lines.
-// docs/ink.md says how well, and how it works.
+// docs/ink.md says how well, docs/inside/ink.md how it works.
 #pragma once
 #include <string>
 #include <string_view>
