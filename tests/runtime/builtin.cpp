@@ -45,8 +45,8 @@ TEST(BuiltinTypes, AreComplete) {
   EXPECT_EQ(group->types.classes.size(), 302u);
   EXPECT_EQ(classes, 179u);
   EXPECT_EQ(with_natives, 88u);
-  EXPECT_EQ(bindings, 2542u);
-  EXPECT_EQ(functions.size(), 1682u);
+  EXPECT_EQ(bindings, 2543u);
+  EXPECT_EQ(functions.size(), 1683u);
   const OB_CLASS_ENTRY& ravelin = *group->types.classes[ids::type::ravelin - 0x4000];
   EXPECT_EQ(ravelin.header.slots, 436);
   EXPECT_EQ(ravelin.image.size(), 31u);
