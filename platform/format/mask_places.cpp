@@ -341,9 +341,10 @@ class DateMask : public PlacesMask {
   // "3/" is March.
   bool leave(Text& text) const override {
     const Part& part = part_near(text.caret);
-    if (!part.names.empty() || text.caret == part.start) return number_in(text.shown, part) >= 0;
+    const size_t end = part.start + part.size;
+    if (!part.names.empty() || text.caret == part.start || text.caret > end) return number_in(text.shown, part) >= 0;
     std::u16string shown = text.shown;
-    std::fill(shown.begin() + ptrdiff_t(text.caret), shown.begin() + ptrdiff_t(part.start + part.size), vacant);
+    std::fill(shown.begin() + ptrdiff_t(text.caret), shown.begin() + ptrdiff_t(end), vacant);
     const int number = number_in(shown, part);
     if (number < part.least) return false;
     write(text.shown, part, part.is == Is::year ? year_in(shown, part, {}) : number);

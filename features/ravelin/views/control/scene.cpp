@@ -194,6 +194,10 @@ void Viewer::paint(Canvas& canvas) {
     else if (has_current) canvas.ring(current->box, look::accent, 2);
     if (strip.current) paint_indicator(canvas, strip);
   }
+  if (current && current->cell && editor_ && !stale_ && editor_->bounds().height > current->box.height) {
+    canvas.fill(editor_->bounds(), current->look.back.alpha ? current->look.back : look::window);  // over other rows
+    canvas.ring(editor_->bounds().inset(-1), look::accent, 2);
+  }
   if (split_) canvas.fill(divider(), look::light);
 }
 
@@ -216,9 +220,6 @@ void Viewer::paint_indicator(Canvas& canvas, const Strip& strip) const {
 // What is being dragged shows where it will go.
 void Viewer::paint_over(Canvas& canvas) {
   if (!enabled()) canvas.fill(client(), look::face.faded(.5));
-  if (const Piece* const current = editor_ && has_focus() ? current_piece().second : nullptr;
-      current && current->cell && editor_->bounds().height > current->box.height)
-    canvas.ring(editor_->bounds().inset(-1), look::accent, 2);  // it lies over other rows
   if (!drag_.moved()) return;
   const Rect all = client();
   if (drag_.kind == Drag::width || drag_.kind == Drag::divider)
