@@ -1,7 +1,7 @@
 #!/usr/bin/env python3
 """paper.py KX [LAYOUTS [SEED]]: writes reports with random columns, groups, rows and paper, reads the pages back with
 pdftotext, and compares each figure with what SQL says. No subtotal, total or heading may stand on a page without a row,
-and no figure of a cross table without the names of its line and column."""
+and no figure of a cross table without the names of its line and column. A letter has figures at tab stops."""
 import os, random, re, sqlite3, subprocess, sys, tempfile
 from collections import Counter
 
@@ -25,9 +25,14 @@ event open (string layouts)
     file = fileopen(string(i) + ".srd", textmode)
     filereadex(file, text)
     fileclose(file)
-    rows.create(text, error)
+    rows.create(left(text, pos(text + "~n{", "~n{") - 1), error)
     rows.settransobject(sqlca)
-    rows.retrieve()
+    if pos(text, "~n{") = 0 then
+      rows.retrieve()
+    else
+      rows.insertrow(0)
+      rows.pastertf(mid(text, pos(text, "~n{") + 1))
+    end if
     if rows.saveas(string(i) + ".pdf", pdffile, true) <> 1 then messagebox("", error + rows.describe("ravelin.error"))
   end for
 end event
@@ -100,6 +105,19 @@ def check_cross_table(i, months, kinds):
             assert len(found) == 1 and f'M{m}' in found[0] and f'K{k}' in found[0], (m, k, len(found))
 
 
+def add_letter(i):
+    tabs = r'{\rtf1\ansi\pard\tqr\tx5000 Ox\tab 1204.50\par Elk\tab 7.00\par\pard\tqdec\tx5000 Cat\tab 300.25\par Dog\tab 8.5\par}'
+    with open(f'{i}.srd', 'w') as file:
+        file.write('ravelin(processing=document) SOURCE(COLUMN(name=name)) PAGE(paper=A4 margins=50)\n' + tabs)
+
+
+def check_letter(i):
+    """Amounts with two places end alike at right and decimal stops, others have their point below theirs."""
+    text = subprocess.run(['pdftotext', '-bbox', f'{i}.pdf', '-'], capture_output=True, text=True, check=True).stdout
+    ends = [float(end) for end in re.findall(r'xMax="(\S+)" yMax="\S+">[0-9]', text)]
+    assert len(ends) == 4 and max(ends[:3]) - min(ends[:3]) < 1 and 3 < ends[0] - ends[3] < 8, ends
+
+
 cases = []
 for i in range(1, layouts + 1):
     columns, tall = random.choice([1, 3, 8, 12, 20, 25]), random.choice([0, 0, 5, 100])
@@ -115,11 +133,14 @@ for i in range(1, layouts + 1):
 tables = [(layouts + 1, 12, 3), (layouts + 2, 30, 40), (layouts + 3, random.randint(1, 40), random.randint(1, 200))]
 for table in tables:
     add_cross_table(*table)
+letter = layouts + len(tables) + 1
+add_letter(letter)
 database.commit()
 with open('paper.kxs', 'w') as file:
     file.write(SCRIPT)
-subprocess.run([kx, 'run', 'paper.kxs', str(layouts + len(tables))], check=True, timeout=250)
-for judge, case in [(check, case) for case in cases] + [(check_cross_table, table) for table in tables]:
+subprocess.run([kx, 'run', 'paper.kxs', str(letter)], check=True, timeout=250)
+for judge, case in [(check, case) for case in cases] + [(check_cross_table, table) for table in tables] + \
+        [(check_letter, (letter,))]:
     try:
         judge(*case)
     except AssertionError as problem:
