@@ -12,6 +12,7 @@ struct Sheets {
   std::vector<int32_t> ends;  // of the columns on each; never empty
 
   int32_t start(size_t sheet) const { return sheet ? ends[sheet - 1] : 0; }
+  int32_t width(size_t sheet) const { return ends[sheet] - start(sheet) + (sheet ? repeated : 0); }
   bool has(const Band&, size_t sheet) const;
   Stripe part(Stripe, size_t sheet, int32_t room) const;
 };
