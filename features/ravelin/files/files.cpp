@@ -64,7 +64,8 @@ class ShownValues final : public Table {
       const bool visible = field.block->on(u"visible") || field.block->formula(u"visible");
       if (visible && field.type != type_blob && (!field.formula || (formulas && in_detail))) {
         fields_.push_back(index);
-        headings.push_back({definition.effective_text(*field.block, u"label")});
+        const bool numbers = is_numeric(field.type) && field.choices.empty() && !field.block->find(u"lookup.from");
+        headings.push_back({definition.effective_text(*field.block, u"label"), {}, numbers});
       }
       ++index;
     }

@@ -7,6 +7,8 @@
 namespace kx::ravelin {
 namespace {
 
+constexpr int32_t lines_in_cell = 4;  // that an editor for several shows at least
+
 // The viewer paints the field and keeps the focus; of this only the dropped list is seen.
 class ItemList final : public ui::DropDown {
  public:
@@ -142,9 +144,19 @@ void Viewer::place_editor() {
   const auto [strip, piece] = current_piece();
   if (!piece || !has_focus())
     return edit.set_bounds({-edit.bounds().width - 8, 0, edit.bounds().width, edit.bounds().height});
-  const Rect place = piece->box.inset(1).intersection(strip->clip), inner = piece->inner();
-  const int32_t top = piece->lines_top(), line = draw::metrics(piece->look.font).height;
-  const int32_t bottom = piece->editor == Editor::lines ? std::max(piece->box.bottom() - 2, top + line) : top + line;
+  Rect place = piece->box.inset(1).intersection(strip->clip);
+  const Rect inner = piece->inner();
+  const int32_t line = draw::metrics(piece->look.font).height;
+  int32_t top = piece->lines_top();
+  int32_t bottom = piece->editor == Editor::lines ? std::max(piece->box.bottom() - 2, top + line) : top + line;
+  // In a low cell it lies over the rows below, or over those above near the window's foot.
+  const int32_t wanted = std::min(lines_in_cell * line + line_room, scene_.body.height);
+  if (piece->editor == Editor::lines && piece->cell && place.height < wanted) {
+    const int32_t above = top - place.y;
+    place = {place.x, std::clamp(place.y, scene_.body.y, scene_.body.bottom() - wanted), place.width, wanted};
+    top = place.y + above;
+    bottom = place.bottom() - 2;
+  }
   if (edit.font() != piece->look.font) edit.set_font(piece->look.font);
   edit.set_text_color(piece->look.ink == Color() ? ui::look::ink : piece->look.ink);
   edit.set_align(piece->look.align);
