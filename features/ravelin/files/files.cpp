@@ -171,8 +171,11 @@ class Import {
     if (!pasted_) return parse(text, field, value);
     if (const auto labelled = store_.value_labelled(index + 1, text)) return value = kept_ = *labelled, true;
     const auto plain = reader_->read(index, {}, text);
-    if (!plain || field.type == type_string) return plain && parse(text, field, value);
-    return plain->empty() || parse(*plain, field, value);
+    if (!plain) return false;
+    if (field.type != type_string && plain->empty()) return true;
+    if (!parse(*plain, field, value)) return false;
+    value = kept_ = Kept(value);  // a text lies in `plain`
+    return true;
   }
 
   Store& store_;

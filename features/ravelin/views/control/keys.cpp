@@ -246,6 +246,29 @@ void Viewer::copy_rows() {
   ui::set_clipboard({{display::plain_text, to_utf8(all)}, {column_names_clip, to_utf8(names)}});
 }
 
+// Rows copied from a grid become new ones behind the others of a grid that has such columns. A single value is one for
+// the editor.
+bool Viewer::paste_rows() {
+  const StorePtr store = store_;
+  if (!shows(store) || !scene_.layout || scene_.layout->form || scene_.locked) return false;
+  const auto names = ui::clipboard(column_names_clip), rows = ui::clipboard(display::plain_text);
+  if (!names || !rows || (names->find('\t') == names->npos && rows->find('\n') + 1 >= rows->size())) return false;
+  const std::u16string fields = to_utf16(*names), all = u'\t' + fields + u'\t';
+  const auto is_among = [&](const Field& field) {
+    return !field.automatic && !field.formula && all.find(u'\t' + std::u16string(field.name) + u'\t') != Text::npos;
+  };
+  const DefinitionPtr definition = store->hold_definition();
+  if (std::ranges::none_of(definition->fields(), is_among)) return false;
+  const int32_t before = store->row_count();
+  if (!store->accept_text()) return true;
+  if (import_pasted(*store, to_utf16(*rows), FileType::text, {}, fields) < 0) {
+    if (!store->stopped()) store->complain(std::u16string(store->error()));
+  } else if (shows(store) && store->row_count() > before) {
+    move_to(before + 1, store->current_column());
+  }
+  return true;
+}
+
 // ---- Keys
 
 // An arrow leaves a text at its ends, and one that is selected whole and hasn't been touched.
@@ -304,6 +327,7 @@ bool Viewer::use_key(Key key) {
     case ui::key_insert:
       if (!control || (editor_ && !store->next_selected(store->next_selected(0)))) return false;
       return editor_ ? copy_rows() : void(send(WM_COPY)), true;
+    case 'V': return control && !editor_ && paste_rows();
     case 'A':
       return control && !editor_ && store->definition().root().on(u"selected.mouse") && store->select_row(0, true);
     default: return false;
