@@ -22,6 +22,14 @@ std::u16string text_of(const ui::Edit& edit) {
   return masked ? masked->value().value_or(masked->text()) : edit.text();
 }
 
+// Whether the column keeps fewer decimals than its mask has.
+bool is_rounded(Text number, const Field& field) {
+  ItemType exact = field;
+  exact.places = -1;
+  Value typed, kept;
+  return field.type == type_decimal && parse(number, exact, typed) && parse(number, field, kept) && !same(typed, kept);
+}
+
 }  // namespace
 
 // The viewer gets the mouse and paints the ground.
@@ -158,9 +166,14 @@ void Viewer::typed() {
   if (!shows(store) || !editor_ || edited_.id != store->row_id(store->current_row()) ||
       edited_.column != store->current_column())
     return;
-  const std::u16string text = edited_.text = text_of(*editor_);
+  const DefinitionPtr definition = store->hold_definition();
+  const Field& field = definition->field(edited_.column - 1);
+  std::u16string text = text_of(*editor_);
+  const bool rounded = editor_ == mask_edit_ && is_rounded(text, field);
+  if (rounded) text = editor_->text();  // is refused as what a person has written
+  edited_.text = text;
   loading_ = true;
-  const bool taken = store->set_text(text, editor_ != mask_edit_);
+  const bool taken = store->set_text(text, rounded || editor_ != mask_edit_);
   loading_ = false;
   if (!taken) return edited_ = {}, make_stale();
   const auto [strip, piece] = current_piece();
@@ -168,8 +181,7 @@ void Viewer::typed() {
     if (has_focus()) reveal_ = Reveal::item, reveal_across_ = true;
     make_stale();
   }
-  const DefinitionPtr definition = store->hold_definition();
-  store->raise_for_item(kxm_zqnchanging, store->current_row(), definition->field(edited_.column - 1).name, text);
+  store->raise_for_item(kxm_zqnchanging, store->current_row(), field.name, text);
 }
 
 // ---- Choosing
