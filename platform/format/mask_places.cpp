@@ -202,14 +202,16 @@ class DateMask : public PlacesMask {
     Text text = *place(shown, start, end, u"");
     const Part& part = part_near(text.caret);
     const bool separates = View(u"/-.,:").find(c) != View::npos || c == point_key;
-    const bool means_own = c == point_key || !is_of_date(part);
+    const bool before_half = &part != &parts_.back() && (&part + 1)->is == Is::half;
+    const bool means_own = c == point_key || !(is_of_date(part) || before_half);
     if (separates && means_own &&
         jump(text, empty_[std::min(empty_.find_first_not_of(vacant, text.caret), empty_.size() - 1)]))
       return text.caret = next_place(text.caret), text;
     const bool third_digit =
         is_digit(usual_digit(c)) && text.caret == empty_.size() && is_of_date(part) && part.size == 2;
     if (!third_digit && (!separates || means_own)) return std::nullopt;
-    text.shown.replace(part.start, part.size, part.size, vacant);
+    if (before_half) text = {empty_, 0};  // "21:30" has become 02:01
+    else text.shown.replace(part.start, part.size, part.size, vacant);
     text.open = {std::u16string(keys), std::u16string(shown), start, end, true};
     return text;
   }

@@ -129,6 +129,8 @@ TEST(EditMask, InOtherCountries) {
       {false, date, u"dd.mm.yy", u"31.12.2027", refused, "2027-12-31"},
       {false, date, u"yyyy/mm/dd", u"05042027", refused, refused},
       {false, date, u"yyyy/mm/dd", u"05/04/2027", refused, "2027-05-04"},
+      {false, MaskType::time, u"hh:mm am/pm", u"21:30", refused, "21:30:00.000000"},
+      {false, MaskType::time, u"hh:mm am/pm", u"9:30 p", "21:30:00.000000", "21:30:00.000000"},
       {false, MaskType::time, u"hh:mm", u"9.05", "09:05:00.000000", refused},
   };
   DisplaySettings settings;

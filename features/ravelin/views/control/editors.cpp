@@ -124,7 +124,8 @@ void Viewer::load_editor(const Item& item) {
   if (!same_item || edited_.layout != layout) {
     edit->set_multiline(item.editor == Editor::lines);
     edit->set_scrolls_across(item.editor != Editor::lines);
-    edit->set_limit(field.type == type_string && !item.mask ? size_t(field.size) : 0);
+    const bool formatted = item.mask || field.format.picture;  // what is typed may be longer than the value
+    edit->set_limit(field.type == type_string && !formatted ? size_t(field.size) : 0);
     edit->set_right_to_left(right_to_left() && field.type == type_string);
     edit->set_font(item.look.font);
     edit->set_bounds({0, 0, item.bounds.width, item.bounds.height});
