@@ -64,7 +64,7 @@ std::optional<OBDATA> parse(ObThis* s, OB_CLASS_HNDL handle, const char* text) {
   if (Decimal d; type == type_decimal && dec_from_string(d, t)) return node_decimal(s, d);
   if (type == type_character && t.size() <= 1) return node_character(t[0]);
   if (type == type_boolean && (same_name(t, u"true") || same_name(t, u"false"))) return node_boolean(t.size() == 4);
-  if (type < 0x4000) return {};
+  if (type < first_class_type) return {};
   for (const EnumValueInfo& one : kx::ob_get_enum_info(s, handle))
     if (same_name(one.name, t)) return node_enumerated(uint16_t(one.value), type, handle_group(handle));
   return {};

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "platform/text/errors.h"
 #include "platform/text/text.h"
 #include "runtime/h/extensions.h"
 #include "runtime/objmgr/sessions/sessions.h"
@@ -136,7 +137,7 @@ int32_t end_transaction(ObThis* s, OB_OBJECT_BASE* object, const db::Outcome& (d
 Transaction* rtdb_transaction_resolve(ObThis* s, OB_OBJECT_BASE* object) {
   if (Transaction* t = find(s, object)) return t;
   const auto pool = s->parent ? pool_of(s) : nullptr;
-  rtdb_set_status(object, -1, pool && pool->full() ? 25718 : 25708);
+  rtdb_set_status(object, -1, pool && pool->full() ? err_pool_full : err_no_transaction);
   state(s).missed = true;
   return nullptr;
 }
@@ -163,7 +164,7 @@ bool rtdb_autocommit(ObThis* s, OB_OBJECT_BASE* object) {
 
 int32_t rtdb_start(ObThis* s, OB_OBJECT_BASE* object) {
   if (!object) return rt_error(s, err_null_object);
-  if (find(s, object)) return rtdb_set_status(object, -1, 25709), 1;
+  if (find(s, object)) return rtdb_set_status(object, -1, err_transaction_connected), 1;
   const db::Settings settings = settings_of(object);
   const auto pool = pool_of(s);
   db::Outcome outcome;

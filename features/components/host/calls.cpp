@@ -6,6 +6,7 @@
 
 #include "features/components/host/component.h"
 #include "features/network/marshal/serving.h"
+#include "platform/text/errors.h"
 #include "runtime/classes/classes.h"
 #include "runtime/classes/info.h"
 #include "runtime/engine/engine.h"
@@ -249,7 +250,7 @@ void Instance::answer_failure(orb::Stream& stream, bool done, std::u16string_vie
     if (kept.value.object) ob_let_go(s_, thrown);
   } else if (signalled_ || (!done && !stream.status)) {
     error = true;
-    const ErrorStruct e = signalled_ ? *signalled_ : _rt_build_error_struct(s_, 20535, operation);
+    const ErrorStruct e = signalled_ ? *signalled_ : _rt_build_error_struct(s_, err_ole_function, operation);
     why = e.text;
     write_runtime_error(stream, e);
   }

@@ -145,13 +145,14 @@ bool CallReader::signedRoutine(std::u16string_view name, std::u16string_view sig
     return fail(smi_error(smi_bad_format, uint32_t(call_no_routine)));
   const OB_GROUP_DATA& group = *found.owner.group;
   const auto class_name = [&](uint16_t type) {
-    return type < 0x4000 ? std::u16string_view() : ob_class_name(s_, class_handle(group.id, type));
+    return type < first_class_type ? std::u16string_view() : ob_class_name(s_, class_handle(group.id, type));
   };
   declared = class_name(found.prototype->return_type);
   for (int i = 0; i < count; ++i) {
     const bool known = i < found.prototype->parameter_count();
     const Parameter parameter = known ? get_parameter(group, *found.prototype, i) : Parameter();
-    VariableType variable{{parameter.type, parameter.type < 0x4000 ? no_group : group.id, parameter.is_array()}, {}};
+    VariableType variable{
+        {parameter.type, parameter.type < first_class_type ? no_group : group.id, parameter.is_array()}, {}};
     if (parameter.is_array()) variable.bounds = get_array_bounds(group.types.names, parameter.bounds);
     const bool by_reference = known && parameter.mode() == Parameter::by_reference;
     OBDATA& argument = arguments.emplace_back();
