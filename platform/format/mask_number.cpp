@@ -10,6 +10,7 @@
 namespace kx::masks {
 namespace {
 
+constexpr char16_t arabic_point = u'\u066B';
 constexpr size_t most_digits = 28;  // what a decimal holds
 
 class NumberMask : public EditMask {
@@ -59,6 +60,11 @@ class NumberMask : public EditMask {
 
   std::optional<Text> type(View shown, size_t start, size_t end, View keys) const override {
     if (keys.empty() && start == 0 && end >= shown.size()) return Text{};
+    if (keys.find(arabic_point) != View::npos) {
+      std::u16string known(keys);
+      std::ranges::replace(known, arabic_point, point_key);
+      return type(shown, start, end, known);
+    }
     const std::u16string typed = usual_characters(keys);
     if (typed.size() > 1 && !is_digit(typed.back()) && !separates(typed.back())) {  // what was open is settled
       const auto before = type(shown, start, end, keys.substr(0, keys.size() - 1));

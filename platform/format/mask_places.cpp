@@ -207,9 +207,8 @@ class DateMask : public PlacesMask {
     if (separates && means_own &&
         jump(text, empty_[std::min(empty_.find_first_not_of(vacant, text.caret), empty_.size() - 1)]))
       return text.caret = next_place(text.caret), text;
-    const bool third_digit =
-        is_digit(usual_digit(c)) && text.caret == empty_.size() && is_of_date(part) && part.size == 2;
-    if (!third_digit && (!separates || means_own)) return std::nullopt;
+    const bool digit_too_many = is_digit(usual_digit(c)) && text.caret == empty_.size() && is_of_date(part);
+    if (!digit_too_many && (!separates || means_own)) return std::nullopt;
     if (before_half) text = {empty_, 0};  // "21:30" has become 02:01
     else text.shown.replace(part.start, part.size, part.size, vacant);
     text.open = {std::u16string(keys), std::u16string(shown), start, end, true};

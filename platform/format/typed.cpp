@@ -48,6 +48,15 @@ struct Separators {
   }
 };
 
+// Those that go with Arabic digits mean the same in every country.
+std::u16string with_own_separators(std::u16string text) {
+  const Separators own;
+  for (const auto& [arabic, separator] : {std::pair(u'\u066B', own.point), std::pair(u'\u066C', own.group)})
+    for (size_t at = 0; (at = text.find(arabic, at)) != text.npos; at += separator.size())
+      text.replace(at, 1, separator);
+  return text;
+}
+
 // Separators of thousands count only in their places.
 std::optional<std::u16string> without_groups(View whole, View group) {
   if (all_digits(whole)) return std::u16string(whole);
@@ -494,7 +503,7 @@ std::u16string read_typed_text(View text, const DisplayFormat& format) {
 
 std::optional<std::u16string> read_typed(View text, const DisplayFormat& format, Typed kind, View before) {
   const std::u16string plain = usual(text);
-  if (kind == Typed::number) return read_number(plain, format);
+  if (kind == Typed::number) return read_number(with_own_separators(plain), format);
   DateTime moment;
   if (read_moment(moment, plain, format, kind, before)) return write_moment(moment, kind);
   const bool null = format.picture && format.picture->sections.size() > 1 && !plain.empty() &&
