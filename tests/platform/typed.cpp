@@ -3,8 +3,10 @@
 
 #include <cmath>
 #include <cstdlib>
+#include <fstream>
 #include <random>
 
+#include "platform/file/temporary_folder.h"
 #include "platform/format/country.h"
 #include "platform/text/text.h"
 
@@ -135,6 +137,21 @@ TEST_F(TypedValues, KeepWhatIsNotShown) {
     EXPECT_EQ(to_utf8(read_typed(typed, format, Typed::datetime, before).value_or(u"refused")), value)
         << to_utf8(look) << " " << to_utf8(typed);
   }
+}
+
+// Without a sign in front of its decimals 12.50 would be read as 1250.
+TEST_F(TypedValues, HaveTheirSignsWhateverTheSettingsLeaveOut) {
+  const TemporaryFolder folder;
+  const std::string file = to_utf8(folder.file("settings.ini"));
+  std::ofstream(file) << "[intl]\nsDecimal=\nsThousand=\ns2359=\n";
+  const char* const before = std::getenv("KX_SETTINGS");
+  const std::string kept = before ? before : "/dev/null";
+  ::setenv("KX_SETTINGS", file.c_str(), 1);
+  read_display_settings();
+  ::setenv("KX_SETTINGS", kept.c_str(), 1);
+  EXPECT_EQ(display_settings().decimal_separator, u".");
+  EXPECT_EQ(display_settings().group_separator, u"");
+  EXPECT_EQ(display_settings().pm, u"PM");
 }
 
 TEST_F(TypedValues, OfTextsAreWithoutTheirFormat) {
