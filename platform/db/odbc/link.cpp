@@ -1,5 +1,7 @@
 #include "platform/db/odbc/link.h"
 
+#include <dlfcn.h>
+
 #include <cstring>
 #include <new>
 
@@ -19,7 +21,14 @@ struct Answer {
   std::u16string text(bool is_narrow) const { return is_narrow ? to_utf16(reinterpret_cast<const char*>(room)) : room; }
 };
 
+// Drivers load it for each connection, and each time it is unloaded it loses the memory of all that it has read.
+void keep_settings_reader() {
+  static void* const library = ::dlopen("libodbcinst.so.2", RTLD_LAZY);
+  (void)library;
+}
+
 SQLHENV version_3(SQLHENV environment) {
+  keep_settings_reader();
   SQLSetEnvAttr(environment, SQL_ATTR_ODBC_VERSION, reinterpret_cast<void*>(SQL_OV_ODBC3), 0);
   return environment;
 }
