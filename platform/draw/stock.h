@@ -11,6 +11,10 @@ ImageRef stock_icon(std::u16string_view name, int32_t side = 32);
 // The desktop's name for a stock pointer ("text" for "IBeam!"); empty for a name that isn't one.
 std::string_view stock_cursor(std::u16string_view name);
 
+// Whether the thread paints on a dark ground, for which all these pictures have light lines.
+void use_dark_ground(bool);
+bool on_dark_ground();
+
 // In their fixed order, for tools that offer them.
 std::span<const std::u16string> stock_picture_names();
 std::span<const std::u16string> stock_icon_names();
