@@ -1,6 +1,6 @@
 #!/usr/bin/env python3
-"""tutorial.py KX: follows docs/tutorial.md in an empty folder. It writes the files and runs the commands of its blocks,
-which must print what the page says; then the test user fills in the form."""
+"""tutorial.py KX: follows docs/tutorial.md and docs/next-steps.md in an empty folder. It writes the files and runs the
+commands of their blocks, which must print what the page says; then the test user works the windows."""
 import os, re, subprocess, sys, tempfile
 from pathlib import Path
 
@@ -9,7 +9,7 @@ os.environ["PATH"] = f"{Path(sys.argv[1]).resolve().parent}:{os.environ['PATH']}
 for variable in "DISPLAY", "WAYLAND_DISPLAY":
     os.environ.pop(variable, None)
 
-USER = """-- person.sra --
+FORM = """-- person.sra --
 global type person from application
 end type
 event open
@@ -24,6 +24,33 @@ event open
 end event
 """
 
+WINDOWS = """-- person.sra --
+global type person from application
+end type
+event open
+   n_user user
+   f_connect()
+   open(w_main)
+   user.write("Hotel~tt~t90")
+   user.press("alt+s")
+   user.write("Coffee~t~t3.5")
+   user.press("alt+s")
+   user.press("alt+a")
+   user.later(this, "choose")
+   user.press("alt+k")
+   messagebox("", string(w_choice.list.rowcount()) + " " + w_choice.list.getitemstring(1, "purpose"))
+   user.press("alt+d")
+   messagebox("", string(w_choice.list.rowcount()))
+   close(w_choice)
+   close(w_main)
+end event
+event choose ()
+   n_user user
+   user.write("T")
+   user.press("alt+s")
+end event
+"""
+
 
 def expect(command, expected):
     run = subprocess.run(command, shell=True, text=True, stdout=subprocess.PIPE)
@@ -31,14 +58,29 @@ def expect(command, expected):
         sys.exit(f"{command}: status {run.returncode}, printed {run.stdout!r}, expected {expected!r}")
 
 
-with tempfile.TemporaryDirectory() as folder:
-    os.chdir(folder)
-    for block in re.findall(r"(?ms)^```\n(.*?)^```$", (root / "docs/tutorial.md").read_text()):
+def follow(page):
+    for block in re.findall(r"(?ms)^```\n(.*?)^```$", (root / "docs" / page).read_text()):
         if file := re.match(r"-- (\S+) --\n", block):
             Path(file[1]).write_text(block[file.end():])
-        else:
-            for command, printed in re.findall(r"(?m)^\$ (.*)\n((?:[^$].*\n)*)", block):
+            continue
+        for command, printed in re.findall(r"(?m)^\$ (.*)\n((?:[^$].*\n)*)", block):
+            if setting := re.match(r"export (\w+)=\$PWD(.*)", command):
+                os.environ[setting[1]] = os.getcwd() + setting[2]
+            else:
                 expect(command, printed)
-    Path("person.kxs").write_text(USER)
-    expect(f"kx compile -o person.kxl person.kxs *.sr[fwd] '{root}/tests/scripts/windows/n_user.sru' && kx run person.kxl person", "")
+
+
+def work(person, expected):
+    Path("person.kxs").write_text(person)
+    user = root / "tests/scripts/windows/n_user.sru"
+    expect(f"kx compile -o person.kxl person.kxs *.sr[fwd] '{user}' && kx run person.kxl person", expected)
+
+
+with tempfile.TemporaryDirectory() as folder:
+    os.chdir(folder)
+    follow("tutorial.md")
+    work(FORM, "")
     expect("out/expenses report", "[Expenses] 5 expenses are in expenses.pdf\n")
+    follow("next-steps.md")
+    work(WINDOWS, "1 Hotel\n0\n[All expenses] Save the changes?\n")
+    expect("out/expenses report", "[Expenses] 1 expenses are in expenses.pdf\n")

@@ -1,4 +1,4 @@
-"""The figures of the window system beside their goals (docs/windows.md); a part of bench/run."""
+"""The figures of the window system beside their goals (docs/inside/windows.md); a part of bench/run."""
 import re, statistics, subprocess
 from pathlib import Path
 

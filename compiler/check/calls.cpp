@@ -282,7 +282,10 @@ Type Checker::in_line_call(Expr*& e) {
   Type result = f.result;
   bool ok = count == 1;
   switch (f.shape) {
-    case InLine::plain: ok = ok && number(0); break;
+    case InLine::plain:
+      ok = ok && number(0);
+      if (ok && type(0).is_any() && f.op == SM_CEILING) result = type_any;  // of the number's own type
+      break;
     case InLine::text: ok = ok && (type(0).is_text() || type(0).is_any()); break;
     case InLine::own_type:
       ok = ok && number(0);

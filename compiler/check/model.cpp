@@ -4,13 +4,14 @@
 
 #include "runtime/classes/faces.h"
 #include "runtime/h/statement.h"
+#include "runtime/typedef/ids/types.h"
 #include "runtime/values/values.h"
 
 namespace kx::compiler {
 
 namespace {
 
-constexpr uint16_t class_systemfunctions = 16580, none = 0xFFFF;
+constexpr uint16_t none = 0xFFFF;
 
 template <class T>
 void put(std::string& key, const T& value) {
@@ -41,7 +42,7 @@ Type GroupModel::type_of(const ClassPlace& p) const {
 }
 
 Type GroupModel::type_of(const OB_GROUP_DATA& group, uint16_t id) const {
-  if (id < 0x4000) return Type(id);
+  if (id < first_class_type) return Type(id);
   Type t = type_of(ob_find_class(s_, const_cast<OB_GROUP_DATA*>(&group), id));
   return t.is_void() ? Type(type_unknown) : t;
 }
@@ -173,7 +174,8 @@ const Field* GroupModel::find_field(const Type& t, Name name) {
   f.name = name;
   f.slot = found.slot;
   f.type = variable_type(*found.owner.group, found.owner.entry->fields, *found.entry);
-  if (f.type.is_class() && handle_class(found.type) >= 0x4000) {  // the class's own version of an inner object
+  if (f.type.is_class() &&
+      handle_class(found.type) >= first_class_type) {  // the class's own version of an inner object
     const Type own = type_of(ob_find_class(s_, found.type));
     f.type.id = own.id;
     f.type.group = own.group;
@@ -304,9 +306,9 @@ const Target* GroupModel::find_routine(const Type& t, Name name, bool event, std
   Found found = search(type, name, event, given, self_);
 
   miss = found.miss;
-  if (found.target && t.id == class_systemfunctions) {
+  if (found.target && t.id == ids::type::systemfunctions) {
     Target system = *found.target;
-    system.reference_class = class_systemfunctions;
+    system.reference_class = ids::type::systemfunctions;
     found.target = arena_.make<Target>(system);
   }
   return found.target;
@@ -365,7 +367,7 @@ const Target* GroupModel::find_function(Name name, std::span<const GivenArgument
 }
 
 Type GroupModel::system_functions() {
-  return type_of(ob_find_class(s_, class_handle(s_->typedef_group_id, class_systemfunctions)));
+  return type_of(ob_find_class(s_, class_handle(s_->typedef_group_id, ids::type::systemfunctions)));
 }
 
 uint32_t GroupModel::next_identity() {

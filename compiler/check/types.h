@@ -23,7 +23,7 @@ struct Type {
   constexpr Type(uint16_t code) : id(code) {}
 
   bool known() const { return id != type_unknown; }
-  bool is_class() const { return id >= 0x4000; }
+  bool is_class() const { return id >= first_class_type; }
   bool is_void() const { return id == type_void && !is_array; }
   bool is_any() const { return id == type_any && !is_array; }
   bool is_object() const { return is_class() && !enumerated && !is_array; }
@@ -41,7 +41,7 @@ struct Type {
     return is_array || id == type_string || id == type_blob || id == type_date || id == type_time ||
            id == type_datetime;
   }
-  bool same_class(const Type& other) const { return id == other.id && (id < 0x4000 || group == other.group); }
+  bool same_class(const Type& other) const { return id == other.id && (id < first_class_type || group == other.group); }
   bool same(const Type& other) const { return same_class(other) && is_array == other.is_array; }
   Type item() const {
     Type t = *this;

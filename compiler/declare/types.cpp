@@ -3,6 +3,7 @@
 
 #include <ctime>
 
+#include "runtime/objmgr/groups/entries.h"
 #include "runtime/values/values.h"
 
 namespace kx::compiler {
@@ -202,6 +203,10 @@ void GroupCompiler::stamp() {
     if (p.script && p.script->header.global && p.place == function)
       ob_add_glbsym_func(group_, name_, true, function.id(), prototype.module);
   }
+  if (group_.object_type != kind_application) return;
+  for (const OB_PROTOTYPE& p : function.entry->prototypes)  // every object may call its external functions
+    if (!p.is_event() && p.kind() != OB_PROTOTYPE::script)
+      ob_add_glbsym_func(group_, prototype_name(group_, p), true, function.id(), p.module);
 }
 
 // ---- Scripts

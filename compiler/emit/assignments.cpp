@@ -1,4 +1,7 @@
 // The code of assignments: the place first, then the value, then the instruction that stores it.
+#include <cmath>
+#include <limits>
+
 #include "compiler/emit/emit.h"
 
 namespace kx::compiler {
@@ -190,7 +193,10 @@ void CodeWriter::combine(Expr& target, Expr& sum) {
   // Adding the low bits gives the low bits of the sum, so whole numbers need no wider type.
   uint16_t common = promoted(t.id, v.id);
   bool whole = t.is_numeric() && v.is_numeric() && promoted(common, type_longlong) == type_longlong;
-  if (sum.op < Op::divide && t.is_numeric() && v.is_numeric() && (whole || common == t.id)) {
+  // A real looks at its own range, so a number with a point is made one before. It may be too large for that.
+  const bool real = t.id == type_real && v.id == type_double &&
+                    !(value->constant && std::fabs(value->constant->real) > std::numeric_limits<float>::max());
+  if (sum.op < Op::divide && t.is_numeric() && v.is_numeric() && (whole || real || common == t.id)) {
     push(*value, t);
     code_.add(opcode(sum.op == Op::add        ? Act::add_assign
                      : sum.op == Op::subtract ? Act::subtract_assign

@@ -455,10 +455,12 @@ CodeWriter::Hold CodeWriter::in_line(Expr& e) {
   const InLine& f = in_line_function(e.binding->index);
   Expr& first = *e.items[0];
   switch (f.shape) {
-    case InLine::plain:
-      push(first, f.argument);
-      code_.add(f.op);
+    case InLine::plain: {
+      const bool any = e.type.is_any();
+      push(first, any ? first.type : Type(f.argument));
+      code_.add(any ? SM_CEILING_ANY : f.op);
       return Hold::word;
+    }
     case InLine::text: {
       Hold hold = push(first, type_string);
       code_.add(f.op, hold == Hold::temporary);
@@ -478,8 +480,8 @@ CodeWriter::Hold CodeWriter::in_line(Expr& e) {
       return Hold::word;
     }
     case InLine::length: {
-      bool blob = first.type.id == type_blob;
-      Hold hold = push(first, blob ? type_blob : type_string);
+      bool blob = first.type.id == type_blob || first.type.is_any();
+      Hold hold = push(first, blob ? first.type : Type(type_string));
       code_.add(blob ? SM_LEN_BINARY : SM_LEN_STRING, hold == Hold::temporary);
       return Hold::word;
     }

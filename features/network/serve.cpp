@@ -1,14 +1,17 @@
-// The work of `kx serve`, between the application's open and close events.
+// Letting clients in: the work of `kx serve` between the application's open and close events, and servers within other
+// programs.
 #include <sys/eventfd.h>
 #include <unistd.h>
 
 #include <csignal>
+#include <stdexcept>
 
 #include "features/network/network.h"
 #include "features/network/session/messages.h"
 #include "features/network/transport/connection.h"
 #include "features/network/transport/sockets.h"
 #include "platform/thread/thread.h"
+#include "runtime/h/servers.h"
 #include "runtime/objmgr/sessions/process.h"
 #include "runtime/objmgr/sessions/run.h"
 
@@ -69,35 +72,76 @@ std::u16string wrong_setting(const SmiProperties& properties, std::u16string_vie
   return find_wrong_setting(settings, {u"MaxConnections", u"MaxMessage", u"IdleTimeOut"}, {u"PipeFolder", u"Trace"});
 }
 
+// Both kinds of server: a process that does nothing else, and a part of a host program.
+class ClientListener final : public HostedServer {
+ public:
+  // `stop`: an administrator wants it.
+  ClientListener(ObThis* s, std::u16string_view address, std::u16string_view settings, std::function<void()> stop) {
+    set_address(*listener_->properties, address);
+    if (const std::u16string wrong = wrong_setting(*listener_->properties, settings); !wrong.empty())
+      throw std::runtime_error("this setting is wrong: " + to_utf8(wrong));
+    if (!listener_->properties->setList(u"__Options", settings) ||
+        !listener_->trace->setOptions(listener_->properties->getString(u"Trace")))
+      throw std::runtime_error("These settings are wrong: " + to_utf8(settings));
+    raise_descriptor_limit();
+    inner_->properties->set(u"__DriverName", u"Inproc");  // for the server's own scripts
+    dkx_register_session_service();
+    for (const auto& one : {listener_, inner_}) {
+      one->createSession = [s] { return ob_get_process_mgr(s).createSession(s, ObSession::outside); };
+      one->stopServer = stop;
+      if (const SmiError error = one->startListening(); error.failed()) throw std::runtime_error(to_utf8(error.text));
+    }
+  }
+
+  std::string address() const override { return to_utf8(listener_->getAddress()); }
+  ServerCounters counters() const override {
+    const SmiStatistics& all = listener_->statistics;
+    return {uint32_t(listener_->connections().size()),
+            all.connections_opened,
+            all.messages_received,
+            all.messages_sent,
+            all.bytes_received,
+            all.bytes_sent};
+  }
+  bool end() override {
+    for (const auto& one : {inner_, listener_}) one->stopListening();
+    for (const auto& one : {inner_, listener_}) one->closeAllConnections();
+    return true;
+  }
+
+ private:
+  const std::shared_ptr<SMI_LISTENER> listener_ = std::make_shared<SMI_LISTENER>(),
+                                      inner_ = std::make_shared<SMI_LISTENER>();
+};
+
+class EmbeddedListener final : public HostedServer {
+ public:
+  EmbeddedListener(ObThis* s, std::u16string_view address, std::u16string_view settings)
+      : listener_(s, address, settings, [asked = stop_asked_] { *asked = true; }) {}
+  std::string address() const override { return listener_.address(); }
+  ServerCounters counters() const override {
+    ServerCounters all = listener_.counters();
+    all.stop_asked = *stop_asked_;
+    return all;
+  }
+  bool end() override { return listener_.end(); }
+
+ private:
+  const std::shared_ptr<std::atomic<bool>> stop_asked_ = std::make_shared<std::atomic<bool>>(false);
+  ClientListener listener_;
+};
+
 }  // namespace
 
-void kx_serve_clients(ObThis* s, const ServeOptions& options, std::string& failure) {
-  const auto listener = std::make_shared<SMI_LISTENER>(), inner = std::make_shared<SMI_LISTENER>();
-  set_address(*listener->properties, options.address);
-  if (const std::u16string wrong = wrong_setting(*listener->properties, options.settings); !wrong.empty()) {
-    failure = "this setting is wrong: " + to_utf8(wrong);
-    return;
-  }
-  if (!listener->properties->setList(u"__Options", options.settings) ||
-      !listener->trace->setOptions(listener->properties->getString(u"Trace"))) {
-    failure = "These settings are wrong: " + to_utf8(options.settings);
-    return;
-  }
-  raise_descriptor_limit();
+HostedServer* kx_make_listener(ObThis* s, const char* address, const char* settings) {
+  return new EmbeddedListener(s, to_utf16(address), to_utf16(settings));
+}
+
+void kx_serve_clients(ObThis* s, const ServeOptions& options, std::string& failure) try {
   StopRequest stop;
   std::atomic<bool> stopping{false};
-  inner->properties->set(u"__DriverName", u"Inproc");  // for the server's own scripts
-  for (const auto& one : {listener, inner}) {
-    one->createSession = [s] { return ob_get_process_mgr(s).createSession(s, ObSession::outside); };
-    one->stopServer = StopRequest::set;
-  }
-  dkx_register_session_service();
-  for (const auto& one : {listener, inner})
-    if (const SmiError error = one->startListening(); error.failed()) {
-      failure = to_utf8(error.text);
-      return;
-    }
-  options.ready(to_utf8(listener->getAddress()));
+  ClientListener listener(s, options.address, options.settings, StopRequest::set);
+  options.ready(listener.address());
   std::jthread waiting = start_thread("stop", [&, session = ob_get_session_object(s)](std::stop_token) {
     StopRequest::wait();
     stopping = true;
@@ -106,8 +150,9 @@ void kx_serve_clients(ObThis* s, const ServeOptions& options, std::string& failu
   FN_DoMessageLoop(s, [&] { return stopping.load(); });
   StopRequest::set();
   waiting.join();
-  for (const auto& one : {inner, listener}) one->stopListening();
-  for (const auto& one : {inner, listener}) one->closeAllConnections();
+  listener.end();
+} catch (const std::runtime_error& e) {
+  failure = e.what();
 }
 
 }  // namespace kx

@@ -1,4 +1,4 @@
-// Automation: what its client (client/) and its server (server/) have in common. docs/automation.md has the design.
+// Automation: what its client (client/) and its server (server/) have in common. docs/inside/automation.md has the design.
 #pragma once
 #include <functional>
 

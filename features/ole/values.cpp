@@ -12,10 +12,10 @@ constexpr int deepest = 100;  // arrays within arrays
 bool is_date(uint16_t type) { return type == type_date || type == type_time || type == type_datetime; }
 bool is_bytes(const VARIANT& v) { return v.vt == (VT_ARRAY | VT_UI1); }
 OB_CLASS_HNDL handle_of(ObThis* s, uint16_t type) {
-  return class_handle(type < 0x4000 ? no_group : s->typedef_group_id, type);
+  return class_handle(type < first_class_type ? no_group : s->typedef_group_id, type);
 }
 bool is_enumeration(ObThis* s, const DeclaredType& type) {
-  return type.type >= 0x4000 && ot_type_node_flags(s, class_handle(type.group, type.type)) & flag_enumerated;
+  return type.type >= first_class_type && ot_type_node_flags(s, class_handle(type.group, type.type)) & flag_enumerated;
 }
 
 // ---- Out
@@ -212,7 +212,7 @@ std::optional<OBDATA> value_for_place(ObThis* s, const VARIANT& given, const Dec
                   });
   }
   if (place.type == type_any) return KXOLE_VariantToObData(s, v, true);
-  const bool enumerated = is_enumeration(s, place), object = place.type >= 0x4000 && !enumerated;
+  const bool enumerated = is_enumeration(s, place), object = place.type >= first_class_type && !enumerated;
   if (com::is_nothing(v)) {
     OBDATA null = ot_init_node_for_type(s, class_handle(place.group, place.type));
     return null.flags |= flag_null, null;

@@ -1,6 +1,7 @@
 #include "features/pipeline/pipe.h"
 
 #include "platform/db/driver.h"
+#include "platform/text/errors.h"
 #include "platform/text/text.h"
 
 namespace kx::pipeline {
@@ -68,7 +69,7 @@ Work::Work(Pipe& pipe, Host& host, const Definition& definition)
 
 db::Connection& Work::connection(Side side) {
   if (db::Connection* connection = host_.connection(side)) return *connection;
-  throw failure_of(side, {-1, db::code_closed, 0, std::u16string(message_text(25708))});
+  throw failure_of(side, {-1, db::code_closed, 0, std::u16string(message_text(err_no_transaction))});
 }
 
 void Work::report(Notice notice, Phase phase) {

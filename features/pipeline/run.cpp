@@ -94,13 +94,21 @@ void Run::open_source(std::span<const Argument> arguments) {
 
 void Run::in_own_transaction(const std::function<void()>& step) {
   db::Connection& destination = connection(Side::destination);
+  // The source may have read the table, and keep it until we are done.
+  auto* const patient = dynamic_cast<db::PatientServer*>(&destination);
+  const auto limit_waits = [patient](bool on) {
+    if (patient) patient->limit_waits(on);
+  };
   try {
     if (transactional_ && !destination.capabilities().transactional_ddl) check(Side::destination, destination.commit());
     if (transactional_) check(Side::destination, destination.begin());
+    limit_waits(true);
     step();
+    limit_waits(false);
     if (transactional_) check(Side::destination, destination.commit());
   } catch (const Failure&) {
     if (transactional_) destination.rollback();
+    limit_waits(false);
     restore_mode();
     throw;
   }

@@ -26,6 +26,8 @@ OwnedValue typed_value(std::u16string_view text, Parameter::Kind kind) {
   const std::optional<std::u16string> read = read_typed(text, {}, as);
   if (read) text = *read;
   if (kind == Parameter::number) {
+    if (!read) throw Failure{bad_arguments, format_message(200, text)};
+    if (text.empty()) return {};
     Decimal exact;
     return dec_from_string(exact, text) ? db::Value(exact) : db::Value(parse_double(text));
   }
@@ -38,9 +40,19 @@ OwnedValue typed_value(std::u16string_view text, Parameter::Kind kind) {
   return value;
 }
 
-std::u16string literals(db::Connection& connection, const Argument& argument) {
+// A database might compare a number with a text, and find nothing or everything.
+OwnedValue as_declared(const OwnedValue& given, const Parameter& parameter) {
+  const db::Value& value = given.get();
+  if (parameter.kind == Parameter::string || db::is_null(value)) return given;
+  if (const auto* text = std::get_if<std::u16string_view>(&value)) return typed_value(*text, parameter.kind);
+  if (std::holds_alternative<DateTime>(value) == (parameter.kind != Parameter::number)) return given;
+  throw Failure{bad_arguments, format_message(200, parameter.name)};
+}
+
+std::u16string literals(db::Connection& connection, const Argument& argument, const Parameter& parameter) {
   std::u16string list;
-  for (const OwnedValue& item : argument) {
+  for (const OwnedValue& given : argument) {
+    const OwnedValue item = as_declared(given, parameter);
     std::vector<db::Value> left = {item.get()};
     list += (list.empty() ? u"" : u",") + connection.with_literals(u"?", left);
     if (!left.empty()) throw Failure{bad_arguments, connection.refusal(left[0])};
@@ -82,7 +94,7 @@ std::u16string bind_arguments(db::Connection& connection, const Definition& d, s
     const auto found = std::ranges::find_if(d.parameters, [&](const Parameter& p) { return token.is(p.name); });
     if (found == d.parameters.end()) throw wrong;
     bound.append(text.substr(copied, at - 1 - copied)).append(u" ");
-    bound += literals(connection, arguments[size_t(found - d.parameters.begin())]);
+    bound += literals(connection, arguments[size_t(found - d.parameters.begin())], *found);
     copied = at + token.text.size();
   }
   return bound.append(text.substr(copied));

@@ -118,6 +118,7 @@ int32_t FN_ResAddListPicture(ObThis* s, PictureList& list, std::u16string_view n
   const std::u16string_view stock = stock_name(name);
   ImageRef picture = draw::stock_picture(stock);
   if (!picture) picture = FN_ResCacheIcon(s, name, small ? 16 : 32);
+  if (!picture) picture = draw::stock_pointer(stock, small ? 16 : 32);
   if (!picture) return -1;
 
   const bool icon = name.size() > 4 && same_name(name.substr(name.size() - 4), u".ico");

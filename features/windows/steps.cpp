@@ -2,6 +2,7 @@
 #include "features/windows/dragging.h"
 #include "features/windows/keyboard.h"
 #include "features/windows/resources.h"
+#include "platform/text/errors.h"
 #include "platform/toolkit/desktop.h"
 #include "runtime/classes/declare.h"
 #include "runtime/typedef/ids/dragobject.h"
@@ -108,7 +109,6 @@ void FN_FieldSetBorder(CtlData& c, const Field& row) {
 void FN_FieldSetAccelerator(CtlData& c, const Field& row) { c.accelerator = char16_t(c.number(row.ids[0])); }
 
 void FN_FieldNotSupported(ObThis* s, OB_OBJECT_BASE* object, uint16_t field) {
-  constexpr uint32_t err_field_not_supported = 20526;
   constexpr size_t longest = 255;
   std::u16string name(object->getClassName());
   for (const FieldInfo& info : ob_get_type_field_info(s, ob_find_class(s, object->getClassInfo()->handle()), true))

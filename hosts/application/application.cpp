@@ -51,7 +51,8 @@ const CompilerEntries& compiler() {
 
 // ---- Sessions
 
-ApplicationSession::ApplicationSession(const LibraryNames& libraries) : session_(ob_mgr_init()) {
+ApplicationSession::ApplicationSession(const LibraryNames& libraries, std::u16string_view built_in)
+    : session_(ob_mgr_init(built_in)) {
   ob_set_liblist(session_, libraries);
   ob_open_typedef_group(session_);
 }
@@ -128,8 +129,8 @@ void SourceFiles::keep_errors(ObThis* s) {
   compiler().free_error_list(s);
 }
 
-bool SourceFiles::compile(const LibraryNames& libraries) {
-  const ApplicationSession session(libraries);
+bool SourceFiles::compile(const LibraryNames& libraries, std::u16string_view built_in) {
+  const ApplicationSession session(libraries, built_in);
   std::vector<ObjectSource> sources;
   for (const File& file : files_) sources.push_back({{file.library, file.name}, file.text});
   const bool compiled = ob_compile_sources(session.get(), sources);

@@ -27,7 +27,8 @@ LibraryNames existing_libraries(std::string_view list);  // the same, but throws
 // A session with these libraries and the built-in classes, in which nothing runs.
 class ApplicationSession {
  public:
-  explicit ApplicationSession(const LibraryNames& libraries);
+  // `built_in`: a library with other built-in classes than this machine's.
+  explicit ApplicationSession(const LibraryNames& libraries, std::u16string_view built_in = {});
   ~ApplicationSession();
   ApplicationSession(const ApplicationSession&) = delete;
   ApplicationSession& operator=(const ApplicationSession&) = delete;
@@ -50,7 +51,7 @@ class SourceFiles {
   // Sources, bundles (.kxs) and stored components (.bin), to become part of that library.
   void add(const std::string& path, const std::u16string& library);
   // Whether all is well and in the libraries, which may refer to each other.
-  bool compile(const LibraryNames& libraries);
+  bool compile(const LibraryNames& libraries, std::u16string_view built_in = {});
   const std::vector<Error>& errors() const { return errors_; }
   std::u16string application() const;  // the name of the first one; empty: there is none
 

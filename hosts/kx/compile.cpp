@@ -1,5 +1,6 @@
 // kx compile: sources into libraries. `-o app.kxl:more.kxl` also looks at what more.kxl has.
 #include <cstdio>
+#include <filesystem>
 
 #include "hosts/kx/commands.h"
 #include "platform/text/text.h"
@@ -12,10 +13,17 @@ bool compile_files(SourceFiles& files, const LibraryNames& libraries) {
   return compiled;
 }
 
+// "FOLDER/*" also names the pictures and texts that lie beside the sources.
+static bool is_other_file(const std::string& path) {
+  const std::string kind = std::filesystem::path(path).extension().string();
+  return !kind.starts_with(".sr") && kind != ".kxs" && kind != ".bin";
+}
+
 int compile_command(Words words) {
   SourceFiles files;
   LibraryNames libraries, others;
   std::u16string output;
+  size_t given = 0, left_out = 0;
   for (size_t i = 0; i < words.size(); ++i) {
     const std::string word = words[i];
     if (word == "-o" && i + 1 < words.size()) {
@@ -25,9 +33,16 @@ int compile_command(Words words) {
     } else if (output.empty()) {
       throw CommandError("kx compile: first comes -o LIBRARY");
     } else {
-      files.add(word, output);
+      ++given;
+      if (is_other_file(word)) {
+        ++left_out;
+        std::fprintf(stderr, "%s: no source, left out\n", word.c_str());
+      } else {
+        files.add(word, output);
+      }
     }
   }
+  if (given && left_out == given) throw CommandError("there is no source among these files");
   libraries.insert(libraries.end(), others.begin(), others.end());
   return compile_files(files, libraries) ? 0 : 1;
 }

@@ -38,6 +38,33 @@ enum FNErrorAnswer { FN_ERROR_QUIET = 0, FN_ERROR_SHOW = 1, FN_ERROR_HALT = 2 };
 typedef int FNErrorHandler(FNRuntime*, const FNError*, void* context);
 int rt_set_error_handler(FNRuntime*, FNErrorHandler*, void* context); /* null takes it away */
 
+/* ---- Message boxes */
+
+enum FNBoxButton {
+  FN_BOX_ASK = -1, /* of a handler: a person is asked, as if there were none */
+  FN_BOX_DEFAULT,
+  FN_BOX_OK,
+  FN_BOX_CANCEL,
+  FN_BOX_ABORT,
+  FN_BOX_RETRY,
+  FN_BOX_IGNORE,
+  FN_BOX_YES,
+  FN_BOX_NO
+};
+enum FNBoxIcon { FN_BOX_PLAIN, FN_BOX_STOP, FN_BOX_QUESTION, FN_BOX_EXCLAMATION, FN_BOX_INFORMATION };
+typedef struct FNMessageBox {
+  const char *title, *text;
+  int icon;
+  const int* buttons;
+  size_t button_count;
+  int default_button;
+} FNMessageBox;
+/* Answers the boxes of the whole process, each on the thread of its session, with one of their buttons; any other
+ * number counts as the default one. The runtime is null for sessions that the host hasn't made, such as those of shared
+ * objects. The message of an error that ends an application comes here, too. */
+typedef int FNMessageBoxHandler(FNRuntime*, const FNMessageBox*, void* context);
+void FN_SetMessageBoxHandler(FNMessageBoxHandler*, void* context); /* null takes it away */
+
 /* ---- Runtimes */
 
 typedef struct FNOptions {

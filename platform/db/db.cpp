@@ -3,9 +3,12 @@
 
 #include <dlfcn.h>
 
+#include <algorithm>
 #include <cmath>
+#include <cstdio>
 #include <map>
 #include <mutex>
+#include <set>
 
 #include "platform/db/driver.h"
 #include "platform/library/modules.h"
@@ -16,24 +19,6 @@ namespace {
 
 std::mutex driver_lock;
 std::map<std::string, Driver, std::less<>> drivers;
-
-Driver open_driver(const std::string& name, std::u16string& message) {
-  std::lock_guard guard(driver_lock);
-  if (auto known = drivers.find(name); known != drivers.end()) return known->second;
-  // Settings come from outside: the name can only choose among the files that belong to us.
-  const bool sound = !name.empty() && name.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789_") == name.npos;
-  void* library = sound ? load_own_library("libkxdb_" + name + ".so") : nullptr;
-  using Connect = Connection* (*)(const Settings&, Outcome&);
-  const auto connect = library ? reinterpret_cast<Connect>(dlsym(library, "kx_db_connect")) : nullptr;
-  if (!connect) {
-    message = format_text(u"There is no database driver \"%s\"", name);
-    if (const char* reason = sound ? dlerror() : nullptr) message += u" (" + to_utf16(reason) + u")";
-    return {};
-  }
-  return drivers[name] = [connect](const Settings& settings, Outcome& outcome) {
-    return ConnectionPtr(connect(settings, outcome));
-  };
-}
 
 bool is_blank(char16_t c) { return c == u' ' || c == u'\t' || c == u'\r' || c == u'\n'; }
 
@@ -55,6 +40,40 @@ std::u16string_view take_until(std::u16string_view& text, std::u16string_view st
   const auto part = text.substr(0, end);
   text.remove_prefix(std::min(end + 1, text.size()));
   return trim(part);
+}
+
+// Each once. Values can be secrets.
+void tell_unknown_options(std::u16string_view dbparm) {
+  static std::mutex lock;
+  static std::set<std::u16string, NameLess> told;
+  constexpr std::u16string_view known[] = {u"commitatdisconnect", u"connectstring", u"create",
+                                           u"disablebind",        u"positioned",    u"scroll"};
+  while (!dbparm.empty()) {
+    std::u16string_view item = take_until(dbparm, u",");
+    const std::u16string name(take_until(item, u"="));
+    if (name.empty() || std::ranges::any_of(known, [&](auto one) { return same_name(one, name); })) continue;
+    const std::lock_guard guard(lock);
+    if (told.insert(name).second) std::fprintf(stderr, "dbparm has no option \"%s\"\n", to_utf8(name).c_str());
+  }
+}
+
+Driver open_driver(const std::string& name, std::u16string& message) {
+  std::lock_guard guard(driver_lock);
+  if (auto known = drivers.find(name); known != drivers.end()) return known->second;
+  // Settings come from outside: the name can only choose among the files that belong to us.
+  const bool sound = !name.empty() && name.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789_") == name.npos;
+  void* library = sound ? load_own_library("libkxdb_" + name + ".so") : nullptr;
+  using Connect = Connection* (*)(const Settings&, Outcome&);
+  const auto connect = library ? reinterpret_cast<Connect>(dlsym(library, "kx_db_connect")) : nullptr;
+  if (!connect) {
+    message = format_text(u"There is no database driver \"%s\"", name);
+    if (const char* reason = sound ? dlerror() : nullptr) message += u" (" + to_utf16(reason) + u")";
+    return {};
+  }
+  return drivers[name] = [connect](const Settings& settings, Outcome& outcome) {
+    tell_unknown_options(settings.dbparm);
+    return ConnectionPtr(connect(settings, outcome));
+  };
 }
 
 // Without the quotes around it; a doubled one inside stands for one.

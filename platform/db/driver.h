@@ -81,6 +81,17 @@ bool begins_with(std::u16string_view text, std::initializer_list<std::u16string_
 // An UPDATE or DELETE with `condition` in place of "where current of NAME"; empty when it has a condition of its own.
 std::u16string positioned_text(std::u16string_view text, std::u16string_view condition);
 
+// A connection to a server that lets a statement wait for ever, or nearly so, for what others hold.
+class PatientServer {
+ public:
+  // Until it is switched off again, or the transaction ends, statements fail after 30 seconds of that. For what may
+  // wait for another connection of our own.
+  virtual void limit_waits(bool) = 0;
+
+ protected:
+  ~PatientServer() = default;
+};
+
 // Keeps prepared statements for another use, the latest at hand. `Prepared` has the `text` it was made from.
 template <class Prepared>
 class StatementCache {

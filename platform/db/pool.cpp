@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/text/errors.h"
 #include "platform/text/text.h"
 
 namespace kx::db {
@@ -29,7 +30,7 @@ ConnectionPtr Pool::take(const Settings& settings, Outcome& outcome) {
   Entry* entry = nullptr;
   ConnectionPtr found;
   if (!freed_.wait_for(lock, wait_, [&] { return (entry = reserve(settings, found)) != nullptr; })) {
-    outcome = {-1, 999, 0, std::u16string(message_text(25718)), u""};
+    outcome = {-1, 999, 0, std::u16string(message_text(err_pool_full)), u""};
     return nullptr;
   }
   const bool same = found && entry->settings == settings;

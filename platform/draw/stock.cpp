@@ -9,6 +9,7 @@
 #include "platform/draw/paths.h"
 #include "platform/draw/readers/readers.h"
 #include "platform/draw/stock_names.h"
+#include "platform/file/whole_file.h"
 #include "platform/text/text.h"
 
 namespace kx::draw {
@@ -101,6 +102,21 @@ ImageRef make_icon(std::string_view icon, int32_t side) {
   return image ? image : scalable_image({side, side}, empty_square);
 }
 
+// GTK always brings this theme.
+ImageRef theme_pointer(std::string_view pointer, int32_t side) {
+  for (const char* const* folder = g_get_system_data_dirs(); *folder; ++folder) {
+    const auto file = read_whole_file(std::string(*folder) + "/icons/Adwaita/cursors/" + std::string(pointer));
+    if (!file) continue;
+    try {
+      Budget budget(512 * 512);
+      std::vector<Bitmap> frames;
+      frames.push_back(read_pointer({reinterpret_cast<const uint8_t*>(file->data()), file->size()}, side, budget));
+      return image_of(std::move(frames));
+    } catch (const Damaged&) {}
+  }
+  return nullptr;
+}
+
 // `icon` must last.
 ImageRef shared_icon(std::string_view icon, int32_t side) {
   if (icon.empty()) return nullptr;
@@ -141,6 +157,17 @@ ImageRef stock_icon(std::u16string_view name, int32_t side) {
 
 std::string_view stock_cursor(std::u16string_view name) {
   return same_name(name, u"NoSymbol!") ? "no-drop" : table<cursor_table>().find(name);
+}
+
+ImageRef stock_pointer(std::u16string_view name, int32_t side) {
+  const std::string_view pointer = stock_cursor(name);
+  if (pointer.empty()) return nullptr;
+  side = std::clamp(side, 1, 256);
+  return scalable_image({side, side}, [pointer, side](Size size) {
+    const ImageRef drawn = theme_pointer(pointer, size.width);
+    if (!drawn) return empty_square(size);
+    return painted(size, side, [&](Canvas& canvas) { canvas.image(*drawn, {0, 0, side, side}); });
+  });
 }
 
 std::span<const std::u16string> stock_picture_names() { return table<picture_table>().names; }

@@ -10,6 +10,7 @@ ImageRef stock_picture(std::u16string_view name);
 ImageRef stock_icon(std::u16string_view name, int32_t side = 32);
 // The desktop's name for a stock pointer ("text" for "IBeam!"); empty for a name that isn't one.
 std::string_view stock_cursor(std::u16string_view name);
+ImageRef stock_pointer(std::u16string_view name, int32_t side = 32);  // the same as a picture
 
 // Whether the thread paints on a dark ground, for which all these pictures have light lines.
 void use_dark_ground(bool);

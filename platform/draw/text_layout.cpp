@@ -4,7 +4,9 @@
 
 #include "platform/draw/fonts.h"
 #include "platform/draw/paths.h"
+#include "platform/draw/tabs.h"
 #include "platform/draw/witness.h"
+#include "platform/format/format.h"
 
 namespace kx::draw {
 namespace {
@@ -98,9 +100,15 @@ void set_tabs(PangoLayout* layout, std::span<const int32_t> stops, const Font& f
   int32_t usual = stops.empty() ? 8 * metrics(font).mean_width : 0;
   if (stops.empty()) stops = {&usual, 1};
   PangoTabArray* tabs = pango_tab_array_new(0, false);
+  constexpr PangoTabAlign alignments[] = {PANGO_TAB_LEFT, PANGO_TAB_CENTER, PANGO_TAB_RIGHT, PANGO_TAB_DECIMAL};
+  const std::u16string& point = display_settings().decimal_separator;
   int count = 0, last = 0;
-  for (int32_t stop : stops)
-    if (to_units(stop) > last) pango_tab_array_set_tab(tabs, count++, PANGO_TAB_LEFT, last = to_units(stop));
+  for (const int32_t stop : stops) {
+    const int place = to_units(place_of_tab(stop));
+    if (place <= last) continue;
+    pango_tab_array_set_tab(tabs, count, alignments[int(align_of_tab(stop))], last = place);
+    pango_tab_array_set_decimal_point(tabs, count++, point.empty() ? '.' : point[0]);
+  }
   if (count) pango_layout_set_tabs(layout, tabs);
   pango_tab_array_free(tabs);
 }

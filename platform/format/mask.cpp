@@ -87,7 +87,9 @@ class CodeTable : public EditMask {
 
 }  // namespace
 
-std::shared_ptr<const EditMask> EditMask::compile(MaskType type, View mask) {
+std::shared_ptr<const EditMask> EditMask::compile(MaskType type, View given) {
+  std::u16string mask(given);
+  std::ranges::replace(mask, vacant, u' ');  // else a character of the mask's own would look like a place to type in
   switch (type) {
     case MaskType::string: return mask.empty() ? std::make_shared<AnyText>() : masks::text_mask(mask);
     case MaskType::numeric:

@@ -10,6 +10,7 @@
 namespace kx::masks {
 namespace {
 
+constexpr char16_t arabic_point = u'\u066B';
 constexpr size_t most_digits = 28;  // what a decimal holds
 
 class NumberMask : public EditMask {
@@ -47,7 +48,7 @@ class NumberMask : public EditMask {
     const size_t first = text.find_first_of(u"-0123456789"), last = text.find_last_of(u"0123456789");
     if (last == View::npos) return u"";
     for (const View part : {text, text.substr(first, last + 1 - first)})
-      if (const auto number = read_entry(part)) return written(*number).shown;
+      if (const auto value = read_entry(part)) return written(from_decimal(*value)).shown;
     return u"";
   }
 
@@ -59,6 +60,11 @@ class NumberMask : public EditMask {
 
   std::optional<Text> type(View shown, size_t start, size_t end, View keys) const override {
     if (keys.empty() && start == 0 && end >= shown.size()) return Text{};
+    if (keys.find(arabic_point) != View::npos) {
+      std::u16string known(keys);
+      std::ranges::replace(known, arabic_point, point_key);
+      return type(shown, start, end, known);
+    }
     const std::u16string typed = usual_characters(keys);
     if (typed.size() > 1 && !is_digit(typed.back()) && !separates(typed.back())) {  // what was open is settled
       const auto before = type(shown, start, end, keys.substr(0, keys.size() - 1));
@@ -77,10 +83,14 @@ class NumberMask : public EditMask {
 
   std::optional<Text> paste(View shown, size_t start, size_t end, View text) const override {
     if (start == 0 && end >= shown.size()) {
-      const std::optional<Number> number = read_entry(text);
-      if (!number || (fixed_ && significant(number->whole).size() > most_whole_)) return std::nullopt;
-      Text pasted = written(*number);
-      pasted.caret = pasted.shown.size() - (number->negative ? negative_ : positive_).behind.size();
+      const std::optional<Decimal> value = read_entry(text);
+      if (!value) return std::nullopt;
+      const Number number = from_decimal(*value);
+      if (fixed_ && significant(number.whole).size() > most_whole_) return std::nullopt;
+      // It isn't rounded: 1.234 may have meant thousands.
+      if (const auto kept = to_decimal(number); !kept || dec_compare(*kept, *value) != 0) return std::nullopt;
+      Text pasted = written(number);
+      pasted.caret = pasted.shown.size() - (number.negative ? negative_ : positive_).behind.size();
       return pasted;
     }
     const auto plain = read_typed(text, {}, Typed::number);
@@ -219,7 +229,7 @@ class NumberMask : public EditMask {
     bool heard = groups == 0 || full_until(groups);
     for (size_t i = 0; heard && i < count; ++i) {
       heard = (i < groups || (count == 1 && own_group && digits[0].empty()) || to_fraction(number)) &&
-              std::ranges::all_of(digits[i], [&](char16_t c) { return put_digit(number, c, false); });
+              std::ranges::all_of(digits[i], [&](char16_t c) { return put_digit(number, c); });
     }
     Text text = typed_text(heard ? number : before, keys);
     if (!heard && keys.size() > 1)
@@ -238,15 +248,15 @@ class NumberMask : public EditMask {
   }
 
   // What people write.
-  std::optional<Number> read_entry(View text) const {
+  std::optional<Decimal> read_entry(View text) const {
     const std::optional<std::u16string> plain = read_typed(text, format_, Typed::number);
     Decimal value;
-    return plain && dec_from_string(value, *plain) ? std::optional(from_decimal(value)) : std::nullopt;
+    return plain && dec_from_string(value, *plain) ? std::optional(value) : std::nullopt;
   }
 
   // A minus typed by itself turns the sign over.
   bool put(Number& number, char16_t c, bool alone) const {
-    if (is_digit(c)) return put_digit(number, c, alone);
+    if (is_digit(c)) return put_digit(number, c);
     if (c == u'-' || c == u'+') {
       number.negative = c == u'-' && !(alone && number.negative);
     } else if (!is_in(c, usual_characters(group_)) && !is_in(c, positive_.before) && !is_in(c, positive_.behind) &&
@@ -257,7 +267,7 @@ class NumberMask : public EditMask {
     return true;
   }
 
-  bool put_digit(Number& number, char16_t c, bool alone) const {
+  bool put_digit(Number& number, char16_t c) const {
     if (!number.in_fraction) {
       const size_t zeros = number.whole.size() - significant(number.whole).size();
       number.whole.erase(0, zeros);
@@ -266,10 +276,7 @@ class NumberMask : public EditMask {
         number.whole.insert(number.at++, 1, c);
         return true;
       }
-      if (c == u'0' && number.whole.empty()) return true;
-      if (!alone || !fixed_ || places_ == 0 || number.at < number.whole.size()) return false;
-      number.in_fraction = true;
-      number.at = 0;
+      return c == u'0' && number.whole.empty();  // behind the point it would make 1250.00 of 12500
     }
     if (fixed_ ? number.at >= places_ : number.whole.size() + number.fraction.size() >= most_digits) return false;
     number.fraction.replace(number.at++, fixed_ ? 1 : 0, 1, c);

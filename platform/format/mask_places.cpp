@@ -1,5 +1,6 @@
 // Edit masks with a fixed place for every character: texts, dates and times. Typing overwrites.
 #include <algorithm>
+#include <array>
 #include <tuple>
 #include <vector>
 
@@ -191,8 +192,9 @@ class DateMask : public PlacesMask {
     return type_ == MaskType::date ? date : type_ == MaskType::time ? time : date + u' ' + time;
   }
 
-  // A separator that isn't the mask's tells of another order, and so does a third digit for a year of two. Then the
-  // part is left vacant and nothing more is heard, rather than to make another date of what follows.
+  // A separator that isn't the mask's tells of another order, and so does a digit too many behind a year of two, a
+  // month or a day at the end. Then the part is left vacant and nothing more is heard, rather than to make another date
+  // of what follows.
   std::optional<Text> type(View shown, size_t start, size_t end, View keys) const override {
     if (keys.empty()) return place(shown, start, end, keys);
     const char16_t c = keys[0];
@@ -200,14 +202,15 @@ class DateMask : public PlacesMask {
     Text text = *place(shown, start, end, u"");
     const Part& part = part_near(text.caret);
     const bool separates = View(u"/-.,:").find(c) != View::npos || c == point_key;
-    const bool means_own = c == point_key || !is_of_date(part);
+    const bool before_half = &part != &parts_.back() && (&part + 1)->is == Is::half;
+    const bool means_own = c == point_key || !(is_of_date(part) || before_half);
     if (separates && means_own &&
         jump(text, empty_[std::min(empty_.find_first_not_of(vacant, text.caret), empty_.size() - 1)]))
       return text.caret = next_place(text.caret), text;
-    const bool third_digit =
-        is_digit(usual_digit(c)) && text.caret == empty_.size() && part.is == Is::year && part.size == 2;
-    if (!third_digit && (!separates || means_own)) return std::nullopt;
-    text.shown.replace(part.start, part.size, part.size, vacant);
+    const bool digit_too_many = is_digit(usual_digit(c)) && text.caret == empty_.size() && is_of_date(part);
+    if (!digit_too_many && (!separates || means_own)) return std::nullopt;
+    if (before_half) text = {empty_, 0};  // "21:30" has become 02:01
+    else text.shown.replace(part.start, part.size, part.size, vacant);
     text.open = {std::u16string(keys), std::u16string(shown), start, end, true};
     return text;
   }
@@ -341,9 +344,10 @@ class DateMask : public PlacesMask {
   // "3/" is March.
   bool leave(Text& text) const override {
     const Part& part = part_near(text.caret);
-    if (!part.names.empty() || text.caret == part.start) return number_in(text.shown, part) >= 0;
+    const size_t end = part.start + part.size;
+    if (!part.names.empty() || text.caret == part.start || text.caret > end) return number_in(text.shown, part) >= 0;
     std::u16string shown = text.shown;
-    std::fill(shown.begin() + ptrdiff_t(text.caret), shown.begin() + ptrdiff_t(part.start + part.size), vacant);
+    std::fill(shown.begin() + ptrdiff_t(text.caret), shown.begin() + ptrdiff_t(end), vacant);
     const int number = number_in(shown, part);
     if (number < part.least) return false;
     write(text.shown, part, part.is == Is::year ? year_in(shown, part, {}) : number);
@@ -361,24 +365,29 @@ class DateMask : public PlacesMask {
 
   // Parts of the time may stay vacant, those of the date may not.
   bool read(View shown, DateTime& value, View before = {}) const {
-    int year = 1900, month = 1, day = 1, hour = 0, minute = 0, second = 0, micro = 0, half = 0;
+    std::array<int, 7> parts;
+    parts.fill(-1);
+    int half = 0;
     for (const Part& part : parts_) {
       const int number = number_in(shown, part);
-      if (number < 0 && (part.is == Is::day || part.is == Is::month || part.is == Is::year)) return false;
-      if (number < 0) continue;
+      if (number < 0 && is_of_date(part)) return false;
+      const int known = std::max(number, 0);
       switch (part.is) {
-        case Is::year: year = year_in(shown, part, before); break;
-        case Is::month: month = number; break;
-        case Is::day: day = number; break;
-        case Is::hour: hour = number; break;
-        case Is::minute: minute = number; break;
-        case Is::second: second = number; break;
-        case Is::fraction: micro = number * power_of_ten(6 - part.size); break;
-        default: half = number; break;
+        case Is::year: parts[0] = year_in(shown, part, before); break;
+        case Is::month: parts[1] = known; break;
+        case Is::day: parts[2] = known; break;
+        case Is::hour: parts[3] = known; break;
+        case Is::minute: parts[4] = known; break;
+        case Is::second: parts[5] = known; break;
+        case Is::fraction: parts[6] = known * power_of_ten(6 - part.size); break;
+        default: half = known; break;
       }
     }
-    if (half_days_) hour = hour % 12 + 12 * half;
-    return shown != empty_ && datetime_set(value, year, month, day, hour, minute, second, micro);
+    if (half_days_) parts[3] = std::max(parts[3], 0) % 12 + 12 * half;
+    DateTime old;
+    const bool has_old = datetime_parse(old, before, kind(), DateOrder::year_first);
+    return shown != empty_ &&
+           complete_moment(value, parts, has_old ? std::optional(datetime_normal(old)) : std::nullopt);
   }
 
   std::u16string written(const DateTime& given) const {
@@ -399,11 +408,13 @@ class DateMask : public PlacesMask {
     return shown;
   }
 
+  DateKind kind() const {
+    if (type_ == MaskType::date) return DateKind::date;
+    return type_ == MaskType::time ? DateKind::time : DateKind::datetime;
+  }
+
   bool parse(DateTime& value, View text) const {
-    const DateKind kind = type_ == MaskType::date   ? DateKind::date
-                          : type_ == MaskType::time ? DateKind::time
-                                                    : DateKind::datetime;
-    return !trimmed(text).empty() && datetime_parse(value, trimmed(text), kind);
+    return !trimmed(text).empty() && datetime_parse(value, trimmed(text), kind());
   }
 
   std::tuple<int, int, uint32_t> order(const DateTime& given) const {

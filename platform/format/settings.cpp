@@ -25,7 +25,11 @@ DisplaySettings read_settings() {
       {u"s1159", result.am},                   {u"s2359", result.pm},
   };
   // clang-format on
-  for (const auto& [key, value] : keys) value = get_setting(u"intl", key, value);
+  for (const auto& [key, value] : keys) {
+    std::u16string text = get_setting(u"intl", key, value);
+    // Without a sign 12.50 would be 1250, and 10 in the evening 10 in the morning.
+    if (!text.empty() || &value == &result.group_separator) value = std::move(text);
+  }
   // The file may have only one of them, and the country the same for the other.
   if (result.group_separator == result.decimal_separator)
     result.group_separator = result.decimal_separator == u"," ? u"." : u",";

@@ -1,7 +1,9 @@
 #include "platform/format/typed.h"
 
 #include <algorithm>
+#include <array>
 #include <span>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -46,6 +48,15 @@ struct Separators {
   }
 };
 
+// Those that go with Arabic digits mean the same in every country.
+std::u16string with_own_separators(std::u16string text) {
+  const Separators own;
+  for (const auto& [arabic, separator] : {std::pair(u'\u066B', own.point), std::pair(u'\u066C', own.group)})
+    for (size_t at = 0; (at = text.find(arabic, at)) != text.npos; at += separator.size())
+      text.replace(at, 1, separator);
+  return text;
+}
+
 // Separators of thousands count only in their places.
 std::optional<std::u16string> without_groups(View whole, View group) {
   if (all_digits(whole)) return std::u16string(whole);
@@ -73,7 +84,7 @@ std::optional<std::u16string> read_digits(View text) {
   // A plain number, unless its point could stand for thousands.
   const size_t point = text.find(u'.');
   if (point == View::npos || !all_digits(text.substr(0, point)) || !all_digits(text.substr(point + 1))) return {};
-  const bool may_be_group = own.group == u"." && text.size() - point == 4 && point > 0 && text[0] != u'0';
+  const bool may_be_group = own.point != u"." && text.size() - point == 4 && point > 0 && text[0] != u'0';
   return may_be_group ? std::nullopt : std::optional(std::u16string(text));
 }
 
@@ -193,6 +204,7 @@ std::u16string number_to_edit(View value, const DisplayFormat& format) {
 // ---- Dates and times
 
 bool is_of_date(const Item& item) { return item.is == Is::day || item.is == Is::month || item.is == Is::year; }
+bool is_of_time(const Item& item) { return item.is != Is::text && !is_of_date(item); }
 bool is_number(const Item& item) {
   const bool named = (item.is == Is::day || item.is == Is::month) && item.count > 2;
   return item.is != Is::text && item.is != Is::half && !named;
@@ -213,9 +225,12 @@ class Moment {
   }
   bool done() { return skip_blanks(), at_ == text_.size(); }
 
-  // A time may follow in any spelling.
-  bool read_time() {
-    if (done()) return true;
+  // A time may follow in any spelling. Where one is shown, a date by itself is its midnight.
+  bool read_time(bool shown) {
+    if (done()) {
+      if (shown) hour_ = minute_ = second_ = micro_ = 0;
+      return true;
+    }
     const bool apart = text_[at_] == u'T' || text_[at_ - 1] == u' ';
     DateTime time;
     if (!apart || !datetime_parse(time, text_.substr(at_ + (text_[at_] == u'T')), DateKind::time)) return false;
@@ -227,14 +242,10 @@ class Moment {
   bool value(DateTime& result, Typed kind, const std::optional<DateTime>& before) const {
     int hour = hour_;
     if (half_ > 0) hour = hour < 1 || hour > 12 ? 24 : hour % 12 + 12 * (half_ - 1);
-    if (kind == Typed::time) return datetime_set(result, 0, 0, 0, hour, minute_, second_, micro_);
-    if (year_ == missing && month_ == missing) return false;
+    if (kind != Typed::time && year_ == missing && month_ == missing && !before) return false;
     const std::optional<int> known = before ? std::optional(before->year + 1900) : std::nullopt;
-    int year = year_;
-    if (year_ == missing) year = known.value_or(datetime_now().year + 1900);
-    else if (short_year_) year = full_year(year, keeps_century_ ? known : std::nullopt);
-    return datetime_set(result, year, month_ == missing ? 1 : month_, day_ == missing ? 1 : day_, hour, minute_,
-                        second_, micro_);
+    const int year = short_year_ ? full_year(year_, keeps_century_ ? known : std::nullopt) : year_;
+    return complete_moment(result, {year, month_, day_, hour, minute_, second_, micro_}, before);
   }
 
  private:
@@ -280,7 +291,7 @@ class Moment {
         year_ = number;
         short_year_ = digits <= 2;
         keeps_century_ = item.count <= 2;
-        return digits != 3;
+        return digits == 2 || digits == 4;
       case Is::hour: hour_ = number; return true;
       case Is::minute: minute_ = number; return true;
       case Is::second: second_ = number; return true;
@@ -324,11 +335,11 @@ class Moment {
 
   const View text_;
   size_t at_ = 0;
-  static constexpr int missing = -1;
+  static constexpr int missing = -1;  // as for complete_moment
   int year_ = missing, month_ = missing, day_ = missing;
   int half_ = 0;  // 1 before noon, 2 behind it
   bool short_year_ = false, keeps_century_ = false;
-  int hour_ = 0, minute_ = 0, second_ = 0, micro_ = 0;
+  int hour_ = missing, minute_ = missing, second_ = missing, micro_ = missing;
 };
 
 std::vector<Item> items_of(View format) {
@@ -374,12 +385,12 @@ DateKind kind_of(Typed kind) {
 bool read_moment(DateTime& result, View text, const DisplayFormat& format, Typed kind, View before_text) {
   DateTime known;
   std::optional<DateTime> before;
-  if (kind != Typed::time && datetime_parse(known, before_text, DateKind::datetime, DateOrder::year_first))
-    before = known;
+  if (datetime_parse(known, before_text, kind_of(kind), DateOrder::year_first)) before = datetime_normal(known);
   const std::vector<Item> items = format.picture ? format.picture->sections[0].items : items_of(usual_format(kind));
+  const bool shows_time = std::ranges::any_of(items, is_of_time);
   const auto reads = [&](std::span<const Item> wanted, bool time_follows) {
     Moment moment(text);
-    return !wanted.empty() && moment.read(wanted) && (!time_follows || moment.read_time()) && moment.done() &&
+    return !wanted.empty() && moment.read(wanted) && (!time_follows || moment.read_time(shows_time)) && moment.done() &&
            moment.value(result, kind, before);
   };
   if (reads(items, false)) return true;
@@ -388,6 +399,7 @@ bool read_moment(DateTime& result, View text, const DisplayFormat& format, Typed
     if (reads(date_part(items), true) || reads(date_part(usual), true)) return true;
     const std::optional<bool> shown = day_first(items), own = day_first(country);
     if ((!shown || shown == own) && reads(country, true)) return true;
+    if (text.find(u'-') == 4 && reads(items_of(u"yyyy-mm-dd"), true)) return true;
   }
   return datetime_parse(result, text, kind_of(kind), DateOrder::year_first);
 }
@@ -450,9 +462,48 @@ int full_year(int two_digits, std::optional<int> before) {
   return year > *before + 50 ? year - 100 : year < *before - 50 ? year + 100 : year;
 }
 
+bool complete_moment(DateTime& result, std::array<int, 7> parts, const std::optional<DateTime>& before) {
+  constexpr size_t hour = 3;  // the first part of the time
+  const DateTime now = datetime_now(), old = before.value_or(DateTime{.day = 1});
+  const std::array<int, 7> old_parts = {old.year + 1900, old.month + 1,        old.day, old.hour, old.minute,
+                                        old.second,      int(old.microseconds)};
+  const bool has_date = std::any_of(parts.begin(), parts.begin() + hour, [](int part) { return part >= 0; });
+  const std::array<int, 7> first = {has_date ? now.year + 1900 : 1900, 1, 1, 0, 0, 0, 0};
+  bool as_before = before.has_value();
+  for (size_t i = 0; i < parts.size(); ++i) {
+    if (i == hour) as_before = before.has_value();
+    if (parts[i] < 0) parts[i] = as_before ? old_parts[i] : first[i];
+    as_before = as_before && parts[i] == old_parts[i];
+  }
+  return std::apply([&](auto... part) { return datetime_set(result, part...); }, parts);
+}
+
+std::u16string read_typed_text(View text, const DisplayFormat& format) {
+  if (!format.picture) return std::u16string(text);
+  const std::vector<Item>& items = format.picture->sections[0].items;
+  auto places = size_t(std::ranges::count_if(items, [](const Item& item) { return item.is != Is::text; }));
+  size_t own = 0;
+  for (const Item& item : items) own += item.text.size();
+  if (text.size() < own) return std::u16string(text);
+  std::u16string value, shown;
+  size_t at = 0, left = text.size() - own;
+  for (const Item& item : items) {
+    if (item.is == Is::text) {
+      at += item.text.size();
+      continue;
+    }
+    const size_t size = --places == 0 ? left : std::min<size_t>(left, 1);  // the last place has all the rest
+    value += text.substr(at, size);
+    at += size;
+    left -= size;
+  }
+  format_string(shown, format, value);
+  return shown == text ? value : std::u16string(text);
+}
+
 std::optional<std::u16string> read_typed(View text, const DisplayFormat& format, Typed kind, View before) {
   const std::u16string plain = usual(text);
-  if (kind == Typed::number) return read_number(plain, format);
+  if (kind == Typed::number) return read_number(with_own_separators(plain), format);
   DateTime moment;
   if (read_moment(moment, plain, format, kind, before)) return write_moment(moment, kind);
   const bool null = format.picture && format.picture->sections.size() > 1 && !plain.empty() &&

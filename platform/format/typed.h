@@ -2,10 +2,12 @@
 // and pasted rows all read this way. What programs write has one form for everybody (date.h, text.h).
 #pragma once
 
+#include <array>
 #include <optional>
 #include <string>
 #include <string_view>
 
+#include "platform/date/date.h"
 #include "platform/format/format.h"
 
 namespace kx {
@@ -18,9 +20,12 @@ enum class Typed : uint8_t { number, date, time, datetime };
 // - the country's short date, unless the format shows day and month as numbers in another order;
 // - an ISO date, a date with the name of its month, or a plain number, where that can mean only one thing.
 // Anything else is nothing. `before` is the value that is there now, in the same form: where years are shown with two
-// digits, they are those nearest to it, and a date that is shown without its year keeps it.
+// digits, they are those nearest to it, and what isn't shown stays (complete_moment).
 std::optional<std::u16string> read_typed(std::u16string_view text, const DisplayFormat&, Typed,
                                          std::u16string_view before = {});
+
+// The same for texts: what a format puts between the characters isn't part of the value.
+std::u16string read_typed_text(std::u16string_view text, const DisplayFormat&);
 
 // A value of that form as it stands in an edit: with all its digits, and without separators of thousands and units,
 // which would be in the way. It reads back as the same value.
@@ -32,5 +37,10 @@ char16_t usual_digit(char16_t);  // 0 to 9 for a digit of any script; other char
 
 // The year that two digits mean: the one nearest to that before; without one, from 1950 to 2049.
 int full_year(int two_digits, std::optional<int> before);
+
+// Year, month, day, hour, minute, second and microseconds, of which -1 is one that isn't shown. It stays as it was: a
+// day in its month, a second in its minute, and a time whatever becomes of its date. Else it begins anew, and the year
+// is this one. False when there is no such moment.
+bool complete_moment(DateTime& result, std::array<int, 7> parts, const std::optional<DateTime>& before);
 
 }  // namespace kx

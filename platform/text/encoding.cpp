@@ -7,6 +7,7 @@
 #include <mutex>
 #include <shared_mutex>
 
+#include "platform/text/code_page.h"
 #include "platform/text/code_pages.h"
 #include "platform/text/icu.h"
 #include "platform/text/locale.h"
@@ -238,6 +239,17 @@ bool set_ansi_code_page(std::string_view name) {
   std::unique_lock lock(page.mutex);
   page.name = *known;
   return true;
+}
+
+std::string ansi_code_page_label() {
+  const std::string page = current_page();
+  if (page.empty()) return "UTF-8";
+  for (const char* standard : {"MIME", "IANA", "WINDOWS"}) {
+    UErrorCode status = U_ZERO_ERROR;
+    if (const char* label = KX_ICU(ucnv_getStandardName)(page.c_str(), standard, &status); U_SUCCESS(status) && label)
+      return label;
+  }
+  return page;
 }
 
 std::string ansi_code_page() {

@@ -1,5 +1,6 @@
 // The table of message texts.
 #include <algorithm>
+#include <span>
 
 #include "platform/text/text.h"
 
@@ -16,19 +17,30 @@ constexpr Message messages[] = {
 #include "platform/text/messages.def"
 #undef MESSAGE
 };
+constexpr Message errors[] = {
+#define ERROR(number, name, type, text) {number, u"" text},
+#include "platform/text/errors.def"
+#undef ERROR
+};
 
 // Numbers of neighbours that are equal would hide a message.
-static_assert(std::adjacent_find(std::begin(messages), std::end(messages),
-                                 [](const Message& a, const Message& b) { return a.number >= b.number; }) ==
-                  std::end(messages),
-              "messages.def must be sorted, each number once");
+constexpr bool is_sorted(std::span<const Message> table) {
+  const auto misplaced = [](const Message& a, const Message& b) { return a.number >= b.number; };
+  return std::adjacent_find(table.begin(), table.end(), misplaced) == table.end();
+}
+static_assert(is_sorted(messages) && is_sorted(errors), "the lists must be sorted, each number once");
+
+const Message* find(std::span<const Message> table, int number) {
+  const auto found = std::ranges::lower_bound(table, number, {}, &Message::number);
+  return found != table.end() && found->number == number ? &*found : nullptr;
+}
 
 }  // namespace
 
 std::u16string_view message_text(int number) {
-  auto found = std::lower_bound(std::begin(messages), std::end(messages), number,
-                                [](const Message& message, int wanted) { return message.number < wanted; });
-  return found != std::end(messages) && found->number == number ? found->text : std::u16string_view();
+  const Message* found = find(errors, number);
+  if (!found) found = find(messages, number);
+  return found ? found->text : std::u16string_view();
 }
 
 }  // namespace kx

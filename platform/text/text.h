@@ -189,7 +189,7 @@ std::u16string format_text(std::u16string_view format, const Values&... values) 
   }
 }
 
-// A text of messages.def, "" for a number that has none. The text lives as long as the program.
+// A text of messages.def or errors.def, "" for a number that has none. The text lives as long as the program.
 std::u16string_view message_text(int number);
 
 template <class... Values>

@@ -89,6 +89,11 @@ void forget(FNRuntime* runtime) {
   runtimes().queues.erase(runtime);
 }
 
+bool is_runtime(FNRuntime* runtime) {
+  const std::lock_guard lock(runtimes().mutex);
+  return runtimes().queues.contains(runtime);
+}
+
 std::shared_ptr<MessageQueue> queue_of(FNRuntime* runtime) {
   const std::lock_guard lock(runtimes().mutex);
   const auto found = runtimes().queues.find(runtime);

@@ -79,6 +79,8 @@ FNRuntime* adopt(ObThis*);
 void forget(FNRuntime*);
 ObThis* session_of(FNRuntime*);                      // fails for a stale handle, and on another's thread
 std::shared_ptr<MessageQueue> queue_of(FNRuntime*);  // of the thread that made it; for any thread
+bool has_listener(const FNRuntime*);
+bool is_runtime(FNRuntime*);
 
 // One call of the host. An exception that was on its way meanwhile stays that of the script.
 class Call {

@@ -3,6 +3,7 @@
 #include "platform/library/library.h"
 #include "runtime/api/api.h"
 #include "runtime/engine/engine.h"
+#include "runtime/events/dialogs.h"
 #include "runtime/events/host_windows.h"
 #include "runtime/objmgr/groups/entries.h"
 #include "runtime/objmgr/groups/loader.h"
@@ -54,6 +55,7 @@ void need_idle(ObThis* s, uint32_t own_calls) {
 int destroy(FNRuntime* runtime) {
   ObThis* s = session_of(runtime);
   need_idle(s, 0);
+  need(!has_listener(runtime), "a server of the runtime listens");
   const ThreadBinding keep(rt_get_current_this() == s ? nullptr : rt_get_current_this());
   rt_add_task(s);
   ++host(s).calls;  // destructors may still call the host
@@ -105,6 +107,22 @@ int rt_set_error_handler(FNRuntime* runtime, FNErrorHandler* handler, void* cont
     host(s).error_context = context;
     s->host_error_callback = handler ? tell_host : nullptr;
     return 1;
+  });
+}
+
+// ---- Message boxes
+
+void FN_SetMessageBoxHandler(FNMessageBoxHandler* handler, void* context) {
+  if (!handler) return set_dialog_responder({});
+  set_dialog_responder([=](ObThis* s, std::u16string_view title, std::u16string_view text, uint32_t style) {
+    const std::string own_title = to_utf8(title), own_text = to_utf8(text);
+    const std::span<const MessageBoxButton> offered = buttons_of_box(style);
+    const std::vector<int> buttons(offered.begin(), offered.end());
+    const FNMessageBox box{own_title.c_str(), own_text.c_str(), int((style & box_icons) >> 4),
+                           buttons.data(),    buttons.size(),   default_of_box(style)};
+    const int answer = handler(is_runtime(handle_of(s)) ? handle_of(s) : nullptr, &box, context);
+    const bool known = answer == FN_BOX_ASK || std::ranges::count(buttons, answer);
+    return known ? MessageBoxButton(answer) : default_button;
   });
 }
 

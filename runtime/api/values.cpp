@@ -64,7 +64,7 @@ std::optional<OBDATA> parse(ObThis* s, OB_CLASS_HNDL handle, const char* text) {
   if (Decimal d; type == type_decimal && dec_from_string(d, t)) return node_decimal(s, d);
   if (type == type_character && t.size() <= 1) return node_character(t[0]);
   if (type == type_boolean && (same_name(t, u"true") || same_name(t, u"false"))) return node_boolean(t.size() == 4);
-  if (type < 0x4000) return {};
+  if (type < first_class_type) return {};
   for (const EnumValueInfo& one : kx::ob_get_enum_info(s, handle))
     if (same_name(one.name, t)) return node_enumerated(uint16_t(one.value), type, handle_group(handle));
   return {};
@@ -158,7 +158,11 @@ OBValue* new_value(ObThis* s, const OBDATA& from) {
   host(s).values[value] = std::move(made);
   OBDATA n = node_borrowed(from);
   n.flags &= flag_null | places_mask | style_mask | flag_array;
-  if (!n.is_object()) return value->node = ot_own_value(s, n), value;
+  if (!n.is_object()) {
+    value->node = ot_own_value(s, n);
+    ot_take_shape(s, value->node, node_null(type_any));  // a variable takes any number of places
+    return value;
+  }
   if (const ClassPlace own = kx::ob_get_obinst_class_hndl(n.object); own && n.type == no_class)
     n.type = own.id(), n.group = own.group->id;
   n.mark = mark_owned;

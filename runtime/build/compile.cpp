@@ -22,6 +22,7 @@
 #include "runtime/objmgr/groups/entries.h"
 #include "runtime/objmgr/groups/group_loader.h"
 #include "runtime/objmgr/groups/loader.h"
+#include "runtime/typedef/typedef.h"
 #include "runtime/values/values.h"
 
 namespace kx {
@@ -226,6 +227,13 @@ void Compilation::stamp() {
   for (const Object& object : objects_) ob_note_known_faces(s_, *s_->group_table[object.group].data);
 }
 
+// Another compile may be making it, too.
+void create_if_missing(const std::string& path) try {
+  if (!std::filesystem::exists(path)) Library::create(path);
+} catch (const LibraryError& error) {
+  if (error.status != LibraryStatus::exists) throw;
+}
+
 // All libraries are written before the first one shows it. Their order keeps two compiles from waiting for each other.
 void Compilation::save(std::span<const ObjectSource> definitions) {
   stamp();
@@ -234,7 +242,7 @@ void Compilation::save(std::span<const ObjectSource> definitions) {
   for (const ObjectSource& definition : definitions) libraries[definition.library];
   for (auto& [name, library] : libraries) {
     const std::string path = native_path(name);
-    if (!std::filesystem::exists(path)) Library::create(path);
+    create_if_missing(path);
     library = std::make_unique<Library>(path, Library::read_write);
   }
   for (const Object& object : objects_) {
@@ -259,14 +267,15 @@ bool Compilation::create_proxies() {
   return all;
 }
 
-// Its global variables are known everywhere.
+// Its global variables are known everywhere. A library without one serves any application, and may use what all have.
 void choose_application(ObThis* s, std::span<const LibraryObject* const> objects) {
   for (const LibraryObject* object : objects)
     if (same_name(entry_extension(object->source), u".sra"))
       return ob_set_default_appl(s, object->library, object_name(object->source));
-  if (!library_list(s).appl_entry.empty()) return;
+  const std::u16string& chosen = library_list(s).appl_entry;
+  if (!chosen.empty() && !same_name(chosen, default_application)) return;
   const std::vector<std::u16string> names = ob_get_objnames_of_class(s, kind_application);
-  if (!names.empty()) ob_set_default_appl(s, {}, names.front());
+  ob_set_default_appl(s, {}, names.empty() ? object_name(default_application) : names.front());
 }
 
 bool is_among(const LibraryObject& object, const auto& objects) {

@@ -9,6 +9,7 @@
 #include "platform/file/draft.h"
 #include "platform/file/whole_file.h"
 #include "platform/library/library.h"
+#include "platform/text/errors.h"
 #include "platform/thread/thread.h"
 #include "runtime/build/compile.h"
 #include "runtime/build/machine_code.h"
@@ -25,10 +26,6 @@
 
 namespace kx {
 namespace {
-
-constexpr uint32_t referenced_from = 25800, unresolved_class = 25903, unresolved_function = 25904,
-                   unresolved_variable = 25905, no_executable = 25951, missing_application = 25952,
-                   objects_not_written = 25955, duplicate_objects = 25961;
 
 // A session for the build alone, with the libraries and the application of the one that asks for it.
 class BuildSession {
@@ -150,18 +147,21 @@ void LinkedApplication::tell_unresolved(BuildResult& result) {
       const uint32_t message = symbol.is_reference() && !symbol.is_resolved() ? missing(symbol.kind(), name) : 0;
       if (message)
         result.messages.push_back(format_message(int(message), name) +
-                                  format_message(int(referenced_from), s_->group_table[id].name));
+                                  format_message(int(err_referenced_from), s_->group_table[id].name));
     }
   }
 }
 
 // The message about a name that no library has; 0: one does.
 uint32_t LinkedApplication::missing(GlobalSymbol::Kind kind, std::u16string_view name) {
-  if (kind == GlobalSymbol::type)
-    return handle_class(ob_find_class_in_liblist(s_, name)) == no_class ? unresolved_class : 0;
+  if (kind == GlobalSymbol::type) {
+    if (handle_class(ob_find_class_in_liblist(s_, name)) == no_class) return err_unresolved_class;
+    return 0;
+  }
   const bool function = kind == GlobalSymbol::function;
   const GlobalDeclaration found = function ? ob_global_func_decl_search(s_, name) : ob_global_decl_search(s_, name);
-  return found.group != no_group ? 0 : function ? unresolved_function : unresolved_variable;
+  if (found.group != no_group) return 0;
+  return function ? err_unresolved_function : err_unresolved_variable;
 }
 
 bool LinkedApplication::link(BuildResult& result) {
@@ -170,7 +170,7 @@ bool LinkedApplication::link(BuildResult& result) {
   const uint16_t application = build_.application();
   trace_step(from_, u"Before doing link");
   if (application == no_group || !ob_link_project(s_, application)) {
-    result.messages.emplace_back(message_text(missing_application));
+    result.messages.emplace_back(message_text(err_missing_application));
     return false;
   }
   for (const std::u16string& name : request_.objects) {
@@ -179,7 +179,7 @@ bool LinkedApplication::link(BuildResult& result) {
     else if (!ob_find_lib_of_group(s_, ob_get_qualified_name(name, kind_data_object)).empty())
       ob_collect_data_object(s_, name, resources_);
     else if (!ob_resource_path(s_, name).empty()) ob_collect_file(s_, name, resources_);
-    else result.messages.push_back(format_message(int(unresolved_class), name));
+    else result.messages.push_back(format_message(int(err_unresolved_class), name));
   }
   trace_step(from_, u"After doing link");
   const bool all_found = result.messages.size() == told_before;
@@ -323,11 +323,11 @@ BuildResult ob_create_executable(ObThis* from, const OB_BUILD_REQUEST& request) 
     if (!application.link(result)) return false;
     application.take_all_definitions();
     if (!application.ob_build_collect_resources(result)) return false;
-    result.messages.emplace_back(message_text(no_executable));  // for whatever is thrown
+    result.messages.emplace_back(message_text(err_no_executable));  // for whatever is thrown
     Draft draft(output_path(request));
     Library::create(draft.path(), {}, request.launcher);
     Library out(draft.path(), Library::read_write);
-    result.messages.back() = message_text(objects_not_written);
+    result.messages.back() = message_text(err_objects_not_written);
     application.write(out);
     if (code) out.write(program_module_entry, std::as_bytes(std::span(code->file_name())));
     out.commit();
@@ -363,7 +363,8 @@ class Consolidation {
     }
   }
   void tell_duplicates(BuildResult& result) const {
-    if (!duplicates_.empty()) result.messages.push_back(std::u16string(message_text(duplicate_objects)) + duplicates_);
+    if (!duplicates_.empty())
+      result.messages.push_back(std::u16string(message_text(err_duplicate_objects)) + duplicates_);
   }
 
  private:

@@ -78,7 +78,7 @@ std::u16string ob_src_variable_decl(ObThis* s, const FieldInfo& field) {
   const uint16_t type = field.entry->node.type;
   std::u16string text = field.constant() ? u"   Constant " : u"   ";
   text.append(reading[place.read_access()]).append(writing[place.write_access()]);
-  text.append(ot_get_class_name(s, type, type < 0x4000 ? no_group : field.owner.group->id))
+  text.append(ot_get_class_name(s, type, type < first_class_type ? no_group : field.owner.group->id))
       .append(u" ")
       .append(field.name);
   if (field.bounds) text += ob_format_array_bounds(*field.bounds);

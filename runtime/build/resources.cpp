@@ -4,6 +4,7 @@
 #include <filesystem>
 
 #include "platform/file/paths.h"
+#include "platform/text/errors.h"
 #include "runtime/classes/classes.h"
 #include "runtime/h/ravelin.h"
 #include "runtime/objmgr/groups/entries.h"
@@ -14,8 +15,6 @@
 
 namespace kx {
 namespace {
-
-constexpr uint32_t unresolved_data_object = 25901, unresolved_file = 25902;
 
 // Fields of built-in classes that name files.
 constexpr std::u16string_view file_fields[] = {u"animationname",
@@ -70,7 +69,7 @@ class Collector {
   void data_object(const FieldInfo& field, std::u16string_view name) {
     if (field.owner.entry->descriptor.id != ids::type::pipeline) return ob_collect_data_object(s_, name, found_);
     if (!name.empty() && ob_find_lib_of_group(s_, std::u16string(name) + u".srp").empty())
-      found_.messages.push_back(format_message(unresolved_data_object, name));
+      found_.messages.push_back(format_message(err_unresolved_data_object, name));
   }
 
   void file(std::u16string_view name) { ob_collect_file(s_, name, found_); }
@@ -92,7 +91,7 @@ std::string ob_resource_path(ObThis* s, std::u16string_view name) {
 
 void ob_collect_file(ObThis* s, std::u16string_view name, Resources& found) {
   if (name.empty() || name.ends_with(u'!') || std::ranges::find(found.files, name) != found.files.end()) return;
-  if (ob_resource_path(s, name).empty()) found.messages.push_back(format_message(unresolved_file, name));
+  if (ob_resource_path(s, name).empty()) found.messages.push_back(format_message(err_unresolved_file, name));
   else found.files.emplace_back(name);
 }
 
@@ -101,7 +100,7 @@ void ob_collect_data_object(ObThis* s, std::u16string_view name, Resources& foun
   if (same_name(entry_extension(name), u".vqr")) return ob_collect_file(s, name, found);
   const std::u16string entry = ob_get_qualified_name(name, kind_data_object);
   const std::u16string library = ob_find_lib_of_group(s, entry);
-  if (library.empty()) return found.messages.push_back(format_message(unresolved_data_object, name));
+  if (library.empty()) return found.messages.push_back(format_message(err_unresolved_data_object, name));
   if (std::ranges::any_of(found.data_objects, [&](const auto& one) { return same_name(one.entry, entry); })) return;
   found.data_objects.push_back({library, entry});
   if (s->mode == SessionMode::building) collect_names_used(s, entry, found);

@@ -14,7 +14,7 @@ namespace {
 constexpr uint16_t none = 0xFFFF;
 
 bool is_object_type(ObThis* s, OB_GROUP_DATA* group, uint16_t type) {
-  return type >= 0x4000 && ob_find_class(s, group, type).is_object();
+  return type >= first_class_type && ob_find_class(s, group, type).is_object();
 }
 
 std::optional<Symbol> variable(ObThis* s, OB_GROUP_DATA* group, uint16_t index, Symbol::Scope scope) {

@@ -20,7 +20,7 @@ OB_CLASS_ENTRY* ob_type_declare_class(ObThis* s, OB_GROUP_DATA& group, std::u16s
   const bool known = entry.node.flags & style_mask && entry.reference_kind() != 1;
   if (!known) {
     entry.node = make_node(group.types.classes.size(), declared_type, 0);
-    const uint16_t id = uint16_t(index | (&group == s->typedef_group ? 0x4000 : 0x8000));
+    const uint16_t id = uint16_t(index | (&group == s->typedef_group ? first_class_type : 0x8000));
     ob_type_descript_add_slot(group.types, kind).descriptor.id = id;
   }
   OB_CLASS_ENTRY& type = *group.types.classes[entry.node.u];
@@ -39,7 +39,7 @@ void ob_set_inherited_field_types(ObThis* s, const ClassPlace& type) {
   const ClassPlace ancestor = ob_get_parent_class(s, type);
   if (!ancestor || ancestor.group == type.group || ancestor.is_system()) return;
   for (const FieldInfo& field : ob_get_type_field_info(s, ancestor))
-    if (handle_class(field.type) >= 0x4000) ob_promote_class(s, type, ob_find_class(s, field.type));
+    if (handle_class(field.type) >= first_class_type) ob_promote_class(s, type, ob_find_class(s, field.type));
 }
 
 }  // namespace

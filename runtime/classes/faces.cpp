@@ -6,6 +6,7 @@
 #include "platform/text/text.h"
 #include "runtime/classes/internal.h"
 #include "runtime/classes/stored/stored.h"
+#include "runtime/engine/outgrown.h"
 #include "runtime/objmgr/groups/loader.h"
 
 namespace kx {
@@ -94,6 +95,7 @@ void FaceHash::declared_class(const OB_CLASS_ENTRY& entry) {
     text(group_.types.names.text(p.name));
     text(group_.types.arguments.text(p.signature));
     number(p.bits), number(p.event_id), number(p.routine != 0xFFFF);
+    if (p.state & state_replaces_built_in) number(1);  // one that stands beside the built-in one has a slot of its own
   }
 }
 
@@ -133,6 +135,13 @@ uint32_t ob_shape_of(const OB_GROUP_DATA& group, const SymbolTable& table, const
   return uint32_t(hash.value());
 }
 
+uint32_t ob_face_of_class(const OB_GROUP_DATA& group, const OB_CLASS_ENTRY& type, uint32_t ancestor_face) {
+  FaceHash hash(group);
+  hash.number(ancestor_face);
+  hash.declared_class(type);
+  return uint32_t(hash.value()) | 1;
+}
+
 void ob_make_face(OB_GROUP_DATA& group) {
   FaceHash hash(group);
   for (const ClassSlot& type : group.types.classes)
@@ -159,6 +168,7 @@ void ob_note_known_faces(ObThis* s, OB_GROUP_DATA& group) {
     if (other != &group && other->face) faces.push_back(other->face);
   std::ranges::sort(faces, {}, &Face::key);
   group.known_faces = std::move(faces);
+  ob_note_built_in(s, group);
 }
 
 bool ob_has_changed_for(const OB_GROUP_DATA& used, const OB_GROUP_DATA& user) {

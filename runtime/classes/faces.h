@@ -14,6 +14,7 @@ namespace kx {
 // ---- When a group is compiled: first all of one compile get their faces, then they note those of the others
 
 void ob_make_face(OB_GROUP_DATA&);
+uint32_t ob_face_of_class(const OB_GROUP_DATA&, const OB_CLASS_ENTRY&, uint32_t ancestor_face);  // of a built-in one
 void ob_note_known_faces(ObThis*, OB_GROUP_DATA&);
 
 // ---- Afterwards

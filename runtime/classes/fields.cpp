@@ -8,12 +8,13 @@
 #include "platform/text/text.h"
 #include "runtime/classes/internal.h"
 #include "runtime/classes/stored/stored.h"
+#include "runtime/typedef/ids/types.h"
 #include "runtime/values/values.h"
 
 namespace kx {
 namespace {
 
-constexpr uint16_t no_field = 0xFFFF, root_class = 0x406D;
+constexpr uint16_t no_field = 0xFFFF;
 // Of a field's flags; the others are its table's.
 constexpr uint16_t value_flags = flag_null | places_mask | style_mask | flag_array | flag_in_use;
 
@@ -48,7 +49,7 @@ FieldPlace own_field(const ClassPlace& type, std::u16string_view name) {
 }
 
 OB_CLASS_HNDL field_type(ObThis* s, const ClassPlace& around, const ClassPlace& owner, uint16_t type) {
-  if (type < 0x4000) return class_handle(no_group, type);
+  if (type < first_class_type) return class_handle(no_group, type);
   const ClassPlace declared = ob_find_class(s, owner.group, type);
   return declared ? own_version(s, around, declared).handle() : class_handle(owner.group->id, type);
 }
@@ -60,7 +61,7 @@ std::optional<ArrayBounds> declared_bounds(const ClassPlace& owner, const Lookup
 }  // namespace
 
 uint16_t declared_flags(ObThis* s, OB_GROUP_DATA& group, uint16_t type) {
-  if (type < 0x4000) return ot_type_node_flags(s, class_handle(no_group, type));
+  if (type < first_class_type) return ot_type_node_flags(s, class_handle(no_group, type));
   const ClassPlace place = ob_find_class(s, &group, type);
   if (place.is_enum()) return style_word << style_shift | flag_enumerated;
   const bool made_with_it = place && place.entry->descriptor.autoinstantiate();
@@ -125,7 +126,7 @@ namespace {
 bool may_redeclare(ObThis* s, const ClassPlace& type, const FieldPlace& inherited, const FieldDeclaration& d) {
   const bool was_variable = inherited.entry->node.flags & flag_variable;
   if (inherited.is_array() != d.bounds.has_value() || (d.variable && !was_variable)) return false;
-  if (d.type < 0x4000) return handle_class(inherited.type) == d.type;
+  if (d.type < first_class_type) return handle_class(inherited.type) == d.type;
   const ClassPlace wanted = ob_find_class(s, type.group, d.type);
   return wanted && wanted == ob_find_class(s, inherited.type);
 }
@@ -192,7 +193,7 @@ uint16_t ob_type_field_redecl(ObThis* s, const ClassPlace& type, std::u16string_
   if (const FieldPlace own = own_field(type, name)) return own.index;
   const FieldPlace inherited = ob_type_field_ref(s, type, name);
   if (!inherited || inherited.slot == no_field) return no_field;
-  const uint16_t type_id = handle_class(inherited.type) < 0x4000
+  const uint16_t type_id = handle_class(inherited.type) < first_class_type
                                ? handle_class(inherited.type)
                                : ob_promote_class(s, type, ob_find_class(s, inherited.type));
   const std::optional<ArrayBounds> bounds = declared_bounds(inherited.owner, *inherited.entry);
@@ -277,7 +278,7 @@ class GroupValues {
 OBDATA image_value(ObThis* s, OB_GROUP_DATA& value_group, OBDATA stored, uint16_t type, uint16_t group) {
   stored.flags &= value_flags;
   stored.type = type;
-  stored.group = type < 0x4000 ? no_group : group;
+  stored.group = type < first_class_type ? no_group : group;
   if (needs_declaring_group(stored)) stored.group = value_group.id;
   if (!stays_in_pool(stored)) stored = ot_resolve_const(s, value_group.constants, stored);
   stored = ot_own_value(s, stored);
@@ -287,9 +288,9 @@ OBDATA image_value(ObThis* s, OB_GROUP_DATA& value_group, OBDATA stored, uint16_
 
 // As the class's group names it. One that is missing, and that only an ancestor can name, is any object.
 uint16_t image_type(ObThis* s, const ClassPlace& type, const FieldInfo& field) {
-  if (handle_class(field.type) < 0x4000) return handle_class(field.type);
+  if (handle_class(field.type) < first_class_type) return handle_class(field.type);
   const uint16_t id = ob_promote_class(s, type, ob_find_class(s, field.type));
-  return id != no_class ? id : field.owner.group == type.group ? field.entry->node.type : root_class;
+  return id != no_class ? id : field.owner.group == type.group ? field.entry->node.type : ids::type::fluxobject;
 }
 
 OBDATA first_value(ObThis* s, const ClassPlace& type, const FieldInfo& field, uint16_t id) {

@@ -222,7 +222,7 @@ bool ob_is_ancestor_group_newer(ObThis* s, const ClassPlace& type) {
 }
 
 bool same_type(ObThis* s, OB_GROUP_DATA& a_group, uint16_t a, OB_GROUP_DATA& b_group, uint16_t b) {
-  if (a < 0x4000 || b < 0x4000) return a == b;
+  if (a < first_class_type || b < first_class_type) return a == b;
   const ClassPlace place = ob_find_class(s, &a_group, a);
   return place && place == ob_find_class(s, &b_group, b);
 }

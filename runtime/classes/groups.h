@@ -167,6 +167,13 @@ GroupResult ob_read_group(const Library&, std::u16string_view entry, SessionMode
 GroupResult ob_read_group_globals(const Library&, std::u16string_view entry);
 std::optional<GroupHeader> ob_read_group_header(Library&, std::u16string_view entry);  // reads no more than that
 
+// A built-in class as its record tells, without reading the class. All 0 when there is none.
+struct BuiltInClass {
+  uint16_t fields = 0, slots = 0;
+  uint32_t face = 0;
+};
+BuiltInClass ob_describe_built_in(const OB_GROUP_DATA& built_in, uint16_t id);
+
 // ---- Text for people
 
 enum class DumpLevel { group, classes, code };

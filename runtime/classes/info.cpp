@@ -137,7 +137,7 @@ VariableList ob_get_shared_var_info(ObThis* s, uint16_t group, VariableScope sco
 
 VariableList ob_get_shared_vars_of_class(ObThis* s, uint16_t group, VariableScope scope, OB_CLASS_HNDL wanted) {
   return group_variables(s, group, scope, [&](OB_GROUP_DATA& data, uint16_t type) {
-    if (type < 0x4000) return type == handle_class(wanted);
+    if (type < first_class_type) return type == handle_class(wanted);
     return ob_is_an_ancestor(s, ob_find_class(s, &data, type), ob_find_class(s, wanted));
   });
 }

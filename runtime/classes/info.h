@@ -64,6 +64,9 @@ std::optional<VariableInfo> ob_named_local_var_info(ObThis*, std::u16string_view
 std::optional<VariableInfo> ob_named_special_var_info(ObThis*, std::u16string_view name);  // "this", "parent"
 std::optional<VariableInfo> ob_named_field_info(ObThis*, OB_OBJECT_BASE*, std::u16string_view name);
 
+// The function that reads or writes an indirect field. Whoever may use the field has it run for him, so it may be
+// private.
+PrototypePlace ob_find_field_function(ObThis*, const FieldPlace&, FieldFunction::Kind);
 // These two run the functions of an indirect field. The value is rtReturnValGet's; null or false when there is no such
 // function, or it hasn't run.
 const OBDATA* ob_get_indirect_obdata(ObThis*, OB_OBJECT_BASE*, std::u16string_view field);

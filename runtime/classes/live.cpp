@@ -6,22 +6,25 @@
 #include "runtime/objmgr/objects/objects.h"
 
 namespace kx {
+
+PrototypePlace ob_find_field_function(ObThis* s, const FieldPlace& field, FieldFunction::Kind kind) {
+  const std::vector<FieldFunction> functions =
+      field ? ob_field_get_indattr_funcs(field.owner, field.index) : std::vector<FieldFunction>();
+  const auto function = std::ranges::find(functions, kind, &FieldFunction::kind);
+  if (function == functions.end()) return {};
+  const CallArgument value{handle_class(field.type), handle_group(field.type), field.is_array()};
+  CallMatch match;
+  return ob_type_proto_search(s, field.owner, function->name, false, MemberAccess::open,
+                              std::span(&value, kind == FieldFunction::set), match);
+}
+
 namespace {
 
-// Whoever may see the field has it read for him, so the function may be private.
 bool run_field_function(ObThis* s, OB_OBJECT_BASE* object, std::u16string_view name, FieldFunction::Kind kind,
                         std::span<const OBDATA> arguments) {
   const ClassPlace type = ob_get_obinst_class_hndl(object);
   const FieldPlace field = type ? ob_type_field_ref(s, type, name) : FieldPlace();
-  if (!field) return false;
-  const std::vector<FieldFunction> functions = ob_field_get_indattr_funcs(field.owner, field.index);
-  const auto function = std::ranges::find(functions, kind, &FieldFunction::kind);
-  if (function == functions.end()) return false;
-  std::vector<CallArgument> types;
-  for (const OBDATA& a : arguments) types.push_back({a.type, a.group, a.is_array()});
-  CallMatch match;
-  const PrototypePlace found =
-      ob_type_proto_search(s, field.owner, function->name, false, MemberAccess::open, types, match);
+  const PrototypePlace found = ob_find_field_function(s, field, kind);
   return found && rtRoutineExec(s, {object, {}}, found.slot, arguments, {.check_arguments = true}) == call_ran;
 }
 

@@ -42,7 +42,7 @@ struct Argument : CallArgument {
 // False when a class can't be had.
 bool describe(ObThis* s, const CallArgument& given, Argument& a) {
   static_cast<CallArgument&>(a) = given;
-  if (given.type < 0x4000) return given.type < type_code_count;
+  if (given.type < first_class_type) return given.type < type_code_count;
   const ClassPlace own = ob_find_class(s, class_handle(given.group, given.type));
   if (!own) return false;
   a.classes = ancestors_of(s, own);
@@ -66,8 +66,8 @@ Rank rank_type(ObThis* s, const Argument& a, OB_GROUP_DATA& group, const Paramet
   if (a.is_array != p.is_array()) return no_match;
   if (is_numeric(a.type))
     return is_numeric(p.type) ? number_ranks[number_index(a.type)][number_index(p.type)] : no_match;
-  if (a.type < 0x4000) return a.type == p.type ? 0 : no_match;
-  const ClassPlace wanted = p.type < 0x4000 ? ClassPlace() : ob_find_class(s, &group, p.type);
+  if (a.type < first_class_type) return a.type == p.type ? 0 : no_match;
+  const ClassPlace wanted = p.type < first_class_type ? ClassPlace() : ob_find_class(s, &group, p.type);
   return wanted ? rank_class(s, a, wanted) : no_match;
 }
 

@@ -152,7 +152,7 @@ struct CopiedDeclaration : PrototypeDeclaration {
 void CopiedDeclaration::copy_parameters(ObThis* s, OB_GROUP_DATA& target, const PrototypePlace& from) {
   OB_GROUP_DATA& source = *from.owner.group;
   const auto local = [&](uint16_t type) {
-    return type < 0x4000 ? type : ob_get_local_class(s, target, ob_find_class(s, &source, type));
+    return type < first_class_type ? type : ob_get_local_class(s, target, ob_find_class(s, &source, type));
   };
   return_type = local(from.prototype->return_type);
   parameters.clear();
@@ -256,29 +256,38 @@ namespace {
 bool names_same_classes(ObThis* s, OB_GROUP_DATA& group, const OB_PROTOTYPE& p, OB_GROUP_DATA& above,
                         const OB_PROTOTYPE& overridden) {
   const auto agree = [&](uint16_t own, uint16_t inherited) {
-    return own < 0x4000 || ob_is_an_ancestor(s, ob_find_class(s, &group, own), ob_find_class(s, &above, inherited));
+    return own < first_class_type ||
+           ob_is_an_ancestor(s, ob_find_class(s, &group, own), ob_find_class(s, &above, inherited));
   };
   for (int i = 0; i < p.parameter_count(); ++i)
     if (!agree(get_parameter(group, p, i).type, get_parameter(above, overridden, i).type)) return false;
   return agree(p.return_type, overridden.return_type);
 }
 
+struct Overridden {
+  const OB_PROTOTYPE* prototype = nullptr;
+  bool built_in = false;
+};
+
 // What the prototype overrides; of several declarations the topmost class has the first.
-const OB_PROTOTYPE* find_overridden(ObThis* s, OB_GROUP_DATA& group, const OB_PROTOTYPE& p,
-                                    std::span<const ClassPlace> ancestors) {
+Overridden find_overridden(ObThis* s, OB_GROUP_DATA& group, const OB_PROTOTYPE& p,
+                           std::span<const ClassPlace> ancestors) {
+  Overridden result;
   const std::u16string_view name = group.types.names.text(p.name), signature = group.types.arguments.text(p.signature);
   for (auto c = ancestors.rbegin(); c != ancestors.rend(); ++c) {
+    if (c->is_system() && p.state & state_beside_built_in) continue;
     const SymbolTable& modules = c->entry->modules;
     for (uint16_t i = ob_looksym_reference(modules, name); i != none; i = ob_looksym_next_reference(modules, name, i)) {
       const LookupEntry& symbol = modules.entries[i];
       if (symbol.is_routine_reference() || symbol.node.u >= c->entry->prototypes.size()) continue;
       const OB_PROTOTYPE& found = c->entry->prototypes[symbol.node.u];
+      if (result.prototype && !(found.state & state_beside_built_in)) continue;
       if (found.is_event() == p.is_event() && c->group->types.arguments.text(found.signature) == signature &&
           names_same_classes(s, group, p, *c->group, found))
-        return &found;
+        result = {&found, c->is_system()};
     }
   }
-  return nullptr;
+  return result;
 }
 
 void map_event(std::vector<EventMapEntry>& map, uint16_t event_id, uint16_t slot) {
@@ -305,17 +314,22 @@ bool ob_build_proto_vtable(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& entr
   }
   for (size_t i = 0; i < entry.prototypes.size(); ++i) {
     OB_PROTOTYPE& p = entry.prototypes[i];
-    if (const OB_PROTOTYPE* overridden = find_overridden(s, group, p, ancestors)) {
+    const auto [overridden, built_in] = find_overridden(s, group, p, ancestors);
+    p.state &= uint8_t(~state_replaces_built_in);
+    if (overridden) {
       if (overridden->slot >= entry.vtable.size()) return false;
       p.slot = overridden->slot;
       p.state &= uint8_t(~state_local);
       if (p.is_event() && overridden->event_id != none) p.event_id = overridden->event_id;
+      if (!p.is_event() && built_in) p.state |= state_replaces_built_in;
     } else {
+      const bool parted = group.outgrown && !(p.state & state_beside_built_in);
+      group.parted |= parted;
       if (entry.vtable.size() >= none) return false;
       p.slot = uint16_t(entry.vtable.size());
       entry.vtable.emplace_back();
       ++(p.is_event() ? header.event_slots : header.function_slots);
-      if (!(p.state & state_local) && hooks.compiler && ob_warns_of_undeclared())
+      if (!(p.state & state_local) && !parted && hooks.compiler && ob_warns_of_undeclared())
         hooks.compiler->error(s, compile_not_declared, prototype_name(group, p));
     }
     entry.vtable[p.slot] = {p.routine, uint16_t(i), group.id, entry.descriptor.id};

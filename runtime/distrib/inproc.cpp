@@ -1,12 +1,11 @@
 // Calls between the sessions of one process. The caller fills the channel, the serving session reads the very same
 // object and writes the answer into it; the queues between them see to it that only one works on it at a time.
+#include "platform/text/errors.h"
 #include "runtime/distrib/parcel.h"
 #include "runtime/values/values.h"
 
 namespace kx {
 namespace {
-
-constexpr uint32_t err_distributed = 20550;
 
 class ObInprocChannel final : public OB_MARSHALING {
  public:

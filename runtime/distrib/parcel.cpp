@@ -16,7 +16,7 @@ constexpr int deepest = 200;
 enum class Form : uint8_t { plain, payload, array, structure, object, variable };
 struct Head {
   uint64_t word;
-  uint16_t flags, type;  // from 0x4000: that plus a place in the parcel's types
+  uint16_t flags, type;  // from first_class_type on: that plus a place in the parcel's types
   Form form;
   uint8_t padding[3] = {};
 };
@@ -59,7 +59,7 @@ class Packer {
       const OB_CLASS_HNDL type = class_handle(n.group, n.type);
       const size_t known = size_t(std::ranges::find(handles_, type) - handles_.begin());
       if (known == handles_.size()) handles_.push_back(type), parcel_.types.emplace_back(s_, type);
-      head.type = uint16_t(0x4000 + known);
+      head.type = uint16_t(first_class_type + known);
     }
     put(&head, sizeof head);
   }
@@ -134,8 +134,8 @@ class Unpacker {
   }
 
   OBDATA node(const Head& head) const {
-    if (head.type < 0x4000 || head.type == no_class) return make_node(0, head.flags, head.type);
-    const ClassPlace& type = types_[head.type - 0x4000];
+    if (head.type < first_class_type || head.type == no_class) return make_node(0, head.flags, head.type);
+    const ClassPlace& type = types_[head.type - first_class_type];
     return make_node(0, head.flags, type.id(), type.group->id);
   }
 

@@ -2,6 +2,7 @@
 #pragma once
 #include <deque>
 
+#include "platform/text/errors.h"
 #include "runtime/distrib/distrib.h"
 #include "runtime/objmgr/sessions/process.h"
 
@@ -50,7 +51,7 @@ void drop_value(ObThis*, OBDATA&);
 
 // The message for a request that couldn't be carried out, and the name in it.
 inline uint32_t remote_failure(RemoteCall::Kind kind) {
-  return kind == RemoteCall::set_field || kind == RemoteCall::get_field ? 20539 : 20535;
+  return kind == RemoteCall::set_field || kind == RemoteCall::get_field ? err_ole_property : err_ole_function;
 }
 constexpr std::u16string_view unknown_target = u"<unknown>";
 

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <map>
 
+#include "platform/text/errors.h"
 #include "runtime/distrib/distrib.h"
 #include "runtime/distrib/parcel.h"
 #include "runtime/engine/engine.h"
@@ -34,7 +35,6 @@ struct Proxies {
 
 namespace {
 
-constexpr uint32_t err_reference_posted = 20573, err_not_nonvisual = 20577;
 constexpr uint32_t most_waits = 200;  // each takes room on the thread's own stack
 
 Proxies* proxies_of(ObThis* s) { return s->links->proxies.get(); }

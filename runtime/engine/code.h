@@ -1,5 +1,5 @@
 // Decoded code: what the interpreter's loop runs. Stack code becomes instructions that name slots of a frame, so that
-// pushing a variable, a constant or a place costs nothing; docs/interpreter.md tells how.
+// pushing a variable, a constant or a place costs nothing; docs/inside/interpreter.md tells how.
 //
 // A frame's slots: 0 the object whose script runs, later the result; the parameters; the other variables; constants;
 // temporaries. The arguments of a call are the parameters of its routine, in place.

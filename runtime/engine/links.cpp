@@ -120,7 +120,7 @@ static bool is_of_type(ObThis* s, const OBDATA& value, OB_CLASS_HNDL handle, boo
   if (value.is_array() && value.array && held_by_pointer(value.type) && value.array->item_type() != value.type)
     return false;
   if (!value.is_object()) return is_single(value, type.type) ? !array : !ot_check_types(s, type, DeclaredType(value));
-  if (type.type < 0x4000 || array) return false;
+  if (type.type < first_class_type || array) return false;
   return !value.object || value.object->isNonLocal() || object_is_a(s, value.object, handle);
 }
 
@@ -167,7 +167,7 @@ BuiltIn find_built_in(ObThis* s, uint16_t class_id, uint16_t slot) {
 
 int32_t built_in_missing(ObThis* s, uint16_t class_id, uint16_t slot) {
   const OB_PROTOTYPE* prototype = built_in_prototype(s, class_id, slot);
-  return prototype ? native_missing(s, *s->typedef_group, *prototype) : rt_error(s, err_bad_routine);
+  return prototype ? native_missing(s, *s->typedef_group, *prototype) : function_missing(s, slot);
 }
 
 }  // namespace kx

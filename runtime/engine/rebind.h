@@ -22,6 +22,10 @@ void check_binding(ObThis*, SessionClass&);
 void check_binding(ObThis*, const OB_GROUP_DATA& user);
 inline bool is_rebound(const SessionClass& type) { return type.shared && type.slots < type.shared->targets.size(); }
 
+// Of the function or event with exactly that signature; an empty one takes the only one of that name.
+std::optional<uint16_t> slot_by_signature(ObThis*, const ClassPlace&, std::u16string_view name,
+                                          std::u16string_view signature, bool event);
+
 // The number that the field has in this object; after an error one that no field has.
 uint32_t referenced_field(ObThis*, const ConstPool&, uint32_t reference, const OB_OBJECT_BASE*);
 uint32_t field_of(ObThis*, const Ins*, const OB_OBJECT_BASE*);
@@ -32,6 +36,8 @@ std::optional<uint16_t> referenced_slot(ObThis*, const uint16_t* op, const OB_OB
 // The same for a global function, or an external one of the application, and the symbol by which a class calls it.
 std::optional<uint16_t> function_slot(ObThis*, const ClassPlace& caller, uint16_t symbol, const OB_RUNTIME_CLASS&,
                                       uint16_t slot);
+// The error for a global function that the machine doesn't have any more, at least not for such arguments.
+int32_t function_missing(ObThis*, uint16_t slot);
 
 // ---- Embedded code
 

@@ -4,6 +4,9 @@
 
 namespace kx {
 
+// In place of a member's number: every use finds it by name, or fails and tells that name.
+constexpr uint16_t found_by_name = 0xFFFF;
+
 struct FieldRef {
   uint32_t name;
   uint16_t index;

@@ -40,7 +40,7 @@ struct CallRecords {
 // Copies of slots. Decimals lie in the slot itself.
 void move_any_slow(Slot& to, const Slot& from);
 inline void move_any(Slot& to, const Slot& from) {
-  if (from.node.type != type_decimal && from.node.type < 0x4000 && !from.node.is_array()) {
+  if (from.node.type != type_decimal && from.node.type < first_class_type && !from.node.is_array()) {
     copy_node(to.node, from.node);
     if (to.node.mark == mark_owned) to.node.mark = mark_borrowed;
   } else if (from.node.is_object()) {

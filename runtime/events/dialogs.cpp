@@ -73,12 +73,11 @@ bool FN_AskForColor(ObThis* s, ColorChoice& choice) {
 }
 
 void FN_ErrorBox(ObThis* s, std::u16string_view title, std::u16string_view message) {
-  if (const DialogResponder answer = current(responder)) {
-    answer(s, title, format_message(20103, message), box_ok | box_stop | box_task_modal);
-  } else {
-    print(stderr, std::u16string(message));
-    if (DesktopServices* desktop = desktop_in_use(s)) desktop->error_box(title, format_message(20103, message));
-  }
+  const std::u16string text = format_message(20103, message);
+  const DialogResponder answer = current(responder);
+  if (answer && answer(s, title, text, box_ok | box_stop | box_task_modal) != ask_person) return;
+  print(stderr, std::u16string(message));
+  if (DesktopServices* desktop = desktop_in_use(s)) desktop->error_box(title, text);
 }
 
 }  // namespace kx

@@ -56,7 +56,7 @@ constexpr bool numbered_in_order() {
 #undef EVENT
   return true;
 }
-static_assert(events.size() == 673 && std::size(arguments) == 682 && numbered_in_order());
+static_assert(events.size() == 673 && std::size(arguments) == 688 && numbered_in_order());
 
 constexpr auto by_name = [] {
   std::array<uint16_t, events.size()> order{};

@@ -67,6 +67,7 @@ constexpr Recipe recipes[] = {
     {37, {{absent, ids::type::dragobject}}},
     {43, {{w_high, type_integer}}},
     {46, {{l, type_long}, {w_low, type_uint}, {w_high, type_uint}}},
+    {47, {{w_low, type_integer}}},
 };
 
 constexpr uint8_t kind_limited_text = 24;  // wparam is its room, with the terminator

@@ -14,7 +14,6 @@
 namespace kx {
 namespace {
 
-constexpr uint16_t first_system_class = 0x4000;
 std::array<std::atomic<FieldListener>, 512> listeners;  // by the class's id
 
 uint16_t system_class(const OB_OBJECT_BASE* object) {
@@ -24,7 +23,7 @@ uint16_t system_class(const OB_OBJECT_BASE* object) {
 }
 
 int32_t FN_FieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint32_t field, uint32_t) {
-  const uint16_t type = system_class(object), index = type - first_system_class;
+  const uint16_t type = system_class(object), index = type - first_class_type;
   AppInfo* const app = s->app_info.get();
   if (type == ids::type::application && field == ids::application::ddetimeout && app)
     app->ddeTimeout = uint32_t(ob_get_int_field(object, field)) * 1000;
@@ -40,7 +39,7 @@ int32_t FN_FieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint32_t field, uint32
 }  // namespace
 
 void listen_to_fields(uint16_t system_class, FieldListener listener) {
-  listeners.at(system_class - first_system_class) = listener;
+  listeners.at(system_class - first_class_type) = listener;
 }
 
 }  // namespace kx

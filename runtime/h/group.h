@@ -200,6 +200,7 @@ struct OB_TYPE_DESCRIPT {
   uint16_t id = no_class;
   uint16_t inherited_class = 0;
   uint16_t container_class = 0;
+  uint32_t face = 0;  // of a built-in class: a hash of what it and its ancestors declare
   bool in_use() const { return flags & 1; }
   Kind kind() const { return Kind(flags >> 1 & 7); }
   bool autoinstantiate() const { return flags & 0x100; }
@@ -298,6 +299,22 @@ struct Face {
   explicit operator bool() const { return hash; }
 };
 
+// What a group uses of the built-in classes, as they were when it was compiled; see runtime/engine/outgrown.h.
+struct BuiltInUse {
+  struct Class {
+    uint16_t id = 0;                 // a class as the group names it
+    uint16_t system_class = 0;       // the built-in one from which it descends, or which it is
+    uint16_t fields = 0, slots = 0;  // of that one
+    uint32_t face = 0;
+  };
+  struct Function {                    // a global one
+    uint32_t name = 0, signature = 0;  // texts in the group's pool
+    uint16_t slot = 0, unused = 0;
+  };
+  std::vector<Class> classes;  // by ascending id
+  std::vector<Function> functions;
+};
+
 struct OB_GROUP_DATA {
   SubPool values{0, "group", true};  // payloads of the values below; it goes last
   uint32_t name = 0, edit_time = 0, compile_time = 0;
@@ -311,8 +328,11 @@ struct OB_GROUP_DATA {
   ConstPool constants;
   OB_TYPEDEF types;
   std::vector<GlobalSymbol> globals;
-  Face face;                                              // none unless it is as a compile has left it
-  std::vector<Face> known_faces;                          // of what it was compiled against, by ascending key
+  Face face;                      // none unless it is as a compile has left it
+  std::vector<Face> known_faces;  // of what it was compiled against, by ascending key
+  BuiltInUse built_in;
+  bool outgrown = false;  // its numbers come from other built-in classes and were brought up to date
+  bool parted = false;    // a class has a routine for which the built-in ones have no slot any more
   std::shared_ptr<PropertyTable> properties;              // null until somebody asks
   std::vector<std::shared_ptr<OB_GROUP_DATA>> ancestors;  // have the classes from which its own descend
 

@@ -17,7 +17,8 @@ struct ScriptArray;  // runtime/h/array.h
 struct RefPackage;
 class OB_OBJECT_BASE;
 
-// Type codes below 0x4000; from there on a type is a class id (see group.h).
+// From here on a type is the id of a class or enumeration (see group.h); the simple ones have codes below.
+constexpr uint16_t first_class_type = 0x4000;
 // clang-format off
 enum TypeCode : uint16_t {
   type_void = 0, type_integer = 1, type_long = 2, type_real = 3, type_double = 4, type_decimal = 5, type_string = 6,
@@ -90,7 +91,7 @@ struct OBDATA {
   bool is_null() const { return flags & flag_null; }
   bool is_array() const { return flags & flag_array; }
   bool is_reference() const { return (flags & mode_mask) == mode_reference; }
-  bool is_class() const { return type >= 0x4000; }
+  bool is_class() const { return type >= first_class_type; }
   bool is_enumerated() const { return is_class() && (flags & flag_enumerated); }
   // An object variable, empty or not.
   bool is_object() const { return is_class() && !(flags & (flag_enumerated | flag_array)) && !is_reference(); }
@@ -212,7 +213,7 @@ inline void OT_EXPR_STACK_SLOT::set(const OBDATA& value) {
 
 // 0 takes any type, 1 numbers, 2 compared by identity, 3 text and time.
 constexpr int ot_type_attr(uint16_t type) {
-  if (type >= 0x4000) return type < 0xC000 ? 2 : 0;
+  if (type >= first_class_type) return type < 0xC000 ? 2 : 0;
   constexpr uint64_t attributes = 0x1B2'BF94'B554;  // two bits for each type code
   return type < type_code_count ? int(attributes >> (type * 2) & 3) : 0;
 }
@@ -226,7 +227,7 @@ constexpr bool held_by_pointer(uint16_t type) {
 // Whether the value word is an address of something that the node may own or hold.
 constexpr bool ot_type_loc(const OBDATA& n) {
   if (n.flags & flag_array) return true;
-  if (n.type < 0x4000) return held_by_pointer(n.type);
+  if (n.type < first_class_type) return held_by_pointer(n.type);
   return n.type < 0xC000 && !(n.flags & flag_enumerated);
 }
 

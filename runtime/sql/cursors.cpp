@@ -1,13 +1,12 @@
 // Cursors and the results of procedures: OPEN, EXECUTE, FETCH, CLOSE, and changes of the row that a cursor stands on.
 #include "platform/db/driver.h"
+#include "platform/text/errors.h"
 #include "platform/text/text.h"
 #include "runtime/sql/statements.h"
 #include "runtime/typedef/ids/dynamicstagingarea.h"
 #include "runtime/values/values.h"
 
 namespace kx {
-
-constexpr uint32_t not_prepared = 20520;
 
 // ---- The transaction
 
@@ -19,7 +18,7 @@ SqlSource transaction_of(ObThis* s, OB_OBJECT_BASE* object) {
 SqlSource staged_transaction(ObThis* s, OB_OBJECT_BASE* staging) {
   if (!staging) return {.go_on = rt_error(s, err_null_object)};
   OB_OBJECT_BASE* object = ob_get_inst_field(staging, ids::dynamicstagingarea::currenttrans);
-  return object ? transaction_of(s, object) : SqlSource{.go_on = rt_error(s, not_prepared)};
+  return object ? transaction_of(s, object) : SqlSource{.go_on = rt_error(s, err_not_prepared)};
 }
 
 namespace {
@@ -63,13 +62,13 @@ bool calls_procedure(std::u16string_view text) {
 
 OpenStatement* rtdb_find_statement(const SqlSource& source, const Compiled& cursor, bool cursor_expected) {
   OpenStatement* open = search(*source.transaction, cursor);
-  if (!open) rtdb_set_status(source.object, -1, cursor_expected ? 25012 : 25013);
+  if (!open) rtdb_set_status(source.object, -1, cursor_expected ? err_cursor_not_open : err_procedure_not_run);
   return open;
 }
 
 bool still_closed(const SqlSource& source, const Compiled& cursor, bool procedure) {
   const bool open = search(*source.transaction, cursor);
-  if (open) rtdb_set_status(source.object, -1, procedure ? 25704 : 25703);
+  if (open) rtdb_set_status(source.object, -1, procedure ? err_procedure_run : err_cursor_open);
   return !open;
 }
 
@@ -87,10 +86,10 @@ void rtdb_open_statement(const SqlSource& source, const Compiled& cursor, std::u
   if (!at_fetch && !move_to_rows(open.result)) {
     if (connection.outcome().status == -1) rtdb_take_status(source.object, connection.outcome());
     else if (dynamic && changes_rows(text)) t.statements.push_back(std::move(open));
-    else rtdb_set_status(source.object, procedure ? 100 : 0, 25011);  // it ran, and there is nothing to fetch
+    else rtdb_set_status(source.object, procedure ? 100 : 0, err_none);  // it ran, and there is nothing to fetch
     return;
   }
-  if (!at_fetch) rtdb_set_status(source.object, 0, 25011);
+  if (!at_fetch) rtdb_set_status(source.object, 0, err_none);
   open.columns = open.result ? open.result->columns().size() : 0;
   t.statements.push_back(std::move(open));
 }
@@ -134,15 +133,16 @@ bool rtdb_fetch_supported(const SqlSource& source, const SqlRecord& fetch) {
                          : direction == db::Direction::last  ? can.fetch_last
                          : direction == db::Direction::prior ? can.fetch_prior
                                                              : true;
-  if (!supported) rtdb_set_status(source.object, -1, 25714);
+  if (!supported) rtdb_set_status(source.object, -1, err_no_fetch_direction);
   return supported;
 }
 
 // The variables stand in open.outputs.
 int32_t rtdb_fetch_row(ObThis* s, const SqlSource& source, OpenStatement& open, const SqlRecord& fetch) {
   if (!open.columns && !open.procedure && open.result) open.columns = open.outputs.size();  // described only now
-  if (open.columns && open.columns != open.outputs.size()) return rtdb_set_status(source.object, -1, 25705), 1;
-  if (!open.result) return rtdb_set_status(source.object, 100, 25011), 1;
+  if (open.columns && open.columns != open.outputs.size())
+    return rtdb_set_status(source.object, -1, err_column_mismatch), 1;
+  if (!open.result) return rtdb_set_status(source.object, 100, err_none), 1;
   rtdb_bind_types(*open.result, open.outputs, open.types);
   const db::Outcome& outcome = open.result->fetch(direction_of(fetch));
   if (rtdb_take_status(source.object, outcome)) return Outputs(s, open.outputs, open.result->row()).store(s);
@@ -173,7 +173,7 @@ int32_t rtdb_close(ObThis* s, OB_OBJECT_BASE* object, const OBDATA& variable) {
   if (!source.transaction) return source.go_on;
   if (const OpenStatement* open = rtdb_find_statement(source, cursor, false)) {
     drop(*source.transaction, open);
-    rtdb_set_status(source.object, 0, 25011);
+    rtdb_set_status(source.object, 0, err_none);
   }
   return 1;
 }
@@ -187,10 +187,10 @@ int32_t rtdb_change_at(ObThis* s, uint32_t statement, HostVariables in, OB_OBJEC
   const SqlSource source = source_of(s, object, cursor);
   if (!source.transaction) return source.go_on;
   db::Connection& connection = *source.transaction->connection;
-  if (!connection.capabilities().positioned) return rtdb_set_status(source.object, -1, 25712), 1;
+  if (!connection.capabilities().positioned) return rtdb_set_status(source.object, -1, err_no_positioned_change), 1;
   OpenStatement* open = rtdb_find_statement(source, cursor, true);
   if (!open) return 1;
-  if (!open->result) return rtdb_set_status(source.object, -1, 25012), 1;
+  if (!open->result) return rtdb_set_status(source.object, -1, err_cursor_not_open), 1;
   Inputs values(in);
   const std::u16string_view text = values.build_sql_text(connection, compiled.text());
   statement_done(source.object, connection.execute_at(*open->result, text, values));

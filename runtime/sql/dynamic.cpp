@@ -1,4 +1,5 @@
 // Dynamic SQL: texts made at run time, prepared in a staging area and described in a description area.
+#include "platform/text/errors.h"
 #include "platform/text/text.h"
 #include "runtime/engine/code.h"
 #include "runtime/sql/statements.h"
@@ -108,7 +109,8 @@ Inputs described_inputs(OB_OBJECT_BASE* area) {
 void open_dynamic(const SqlSource& source, const Compiled& cursor, OB_OBJECT_BASE* staging, Inputs in, bool procedure) {
   const std::u16string text = command_of(staging);
   if (!still_closed(source, cursor, procedure)) return;
-  if (in.size() != rtdb_count_parameter_markers(source, text)) return rtdb_set_status(source.object, -1, 25713);
+  if (in.size() != rtdb_count_parameter_markers(source, text))
+    return rtdb_set_status(source.object, -1, err_parameter_mismatch);
   rtdb_open_statement(source, cursor, text, std::move(in), procedure, true);
 }
 
@@ -148,7 +150,7 @@ int32_t rtdb_prepare(ObThis* s, OB_OBJECT_BASE* staging, std::u16string_view tex
   ob_set_int_field(staging, staging_fields::numparms, int16_t(rtdb_count_parameter_markers(source, text)));
   ob_set_string_field(staging, staging_fields::command, text.empty() ? u" " : text);
   ob_set_obinst_field(staging, staging_fields::currenttrans, transaction);
-  rtdb_set_status(transaction, 0, 25011);
+  rtdb_set_status(transaction, 0, err_none);
   return 1;
 }
 
@@ -160,7 +162,7 @@ int32_t rtdb_describe(ObThis* s, OB_OBJECT_BASE* staging, OB_OBJECT_BASE* area) 
   db::Connection& connection = *source.transaction->connection;
   reset_inputs(s, area, rtdb_count_parameter_markers(source, text));
   std::vector<db::Column> columns;
-  rtdb_set_status(source.object, 0, 25011);
+  rtdb_set_status(source.object, 0, err_none);
   if (connection.capabilities().describe &&
       !rtdb_take_status(source.object, connection.describe(text, columns), false)) {
     columns.clear();
@@ -174,7 +176,8 @@ int32_t rtdb_executedyn(ObThis* s, HostVariables in, OB_OBJECT_BASE* staging) {
   const SqlSource source = staged_transaction(s, staging);
   if (!source.transaction) return source.go_on;
   const std::u16string text = command_of(staging);
-  if (!in.empty() && in.size() != rtdb_count_parameter_markers(source, text)) rtdb_set_status(source.object, -1, 25713);
+  if (!in.empty() && in.size() != rtdb_count_parameter_markers(source, text))
+    rtdb_set_status(source.object, -1, err_parameter_mismatch);
   else rtdb_run_statement(source, text, Inputs(in));
   return 1;
 }
@@ -201,7 +204,7 @@ int32_t rtdb_fetchwithdesc(ObThis* s, uint32_t statement, OB_OBJECT_BASE* stagin
   if (!source.transaction || !rtdb_fetch_supported(source, fetch.record)) return source.go_on;
   OpenStatement* open = rtdb_find_statement(source, cursor, true);
   if (!open) return 1;
-  if (!open->result && !open->columns) return rtdb_set_status(source.object, -1, 25715), 1;
+  if (!open->result && !open->columns) return rtdb_set_status(source.object, -1, err_no_descriptor), 1;
   const std::vector<db::Column> columns =
       open->result ? open->result->columns() : std::vector<db::Column>(open->columns);
   const ScriptArray* values = ob_get_array_field(area, fields::outintparm);

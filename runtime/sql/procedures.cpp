@@ -9,8 +9,6 @@
 namespace kx {
 namespace {
 
-constexpr uint32_t no_procedures = 25006, no_arrays = 25007, bad_argument = 20510, not_connected = 25708;
-
 bool can_pass(uint16_t type) {
   return type < type_code_count && type != type_void && type != type_cursor && type != type_dbproc;
 }
@@ -36,15 +34,15 @@ bool add_argument(ObThis* s, Call& call, const OBDATA& argument, const db::Capab
   const uint16_t type = place && place->type != type_any ? place->type : value->type;
   call.places.push_back({place, nullptr});
   if (value->is_array()) {
-    if (!can.array_arguments) return rt_error(s, no_arrays, name), false;
-    if (!value->array || !can_pass(*value->array)) return rt_error(s, bad_argument, name), false;
+    if (!can.array_arguments) return rt_error(s, err_no_array_arguments, name), false;
+    if (!value->array || !can_pass(*value->array)) return rt_error(s, err_argument_type, name), false;
     std::vector<db::Value> items;
     for (uint32_t i = 0; i < value->array->count; ++i)
       items.push_back(database_value(*value->array->at(i), call.texts));
     call.arguments.push_back({{}, database_type(value->array->item_type()), place != nullptr, std::move(items)});
     return true;
   }
-  if (!can_pass(type) || (type == type_blob && !can.blob_arguments)) return rt_error(s, bad_argument, name), false;
+  if (!can_pass(type) || (type == type_blob && !can.blob_arguments)) return rt_error(s, err_argument_type, name), false;
   call.arguments.push_back({database_value(*value, call.texts), database_type(type), place != nullptr});
   return true;
 }
@@ -79,9 +77,9 @@ bool ot_run_rpcfunccall(ObThis* s, OB_OBJECT_BASE* object, OB_GROUP_DATA& group,
   const std::u16string_view alias = prototype.alias == no_offset ? u"" : group.types.names.text(prototype.alias);
   const bool has_status = ob_get_obinst_system_class(s, object) == ids::type::transaction;
   Transaction* t = has_status ? rtdb_transaction_resolve(s, object) : nullptr;
-  if (!t) return rt_error(s, not_connected), false;
+  if (!t) return rt_error(s, err_no_transaction), false;
   db::Connection& connection = *t->connection;
-  if (!connection.capabilities().procedures) return rt_error(s, no_procedures), false;
+  if (!connection.capabilities().procedures) return rt_error(s, err_no_procedures), false;
   Call call;
   for (uint32_t i = 0; i < list.count; ++i) {
     const auto* argument = reinterpret_cast<const std::byte*>(list.nodes) + i * list.stride;
@@ -89,7 +87,7 @@ bool ot_run_rpcfunccall(ObThis* s, OB_OBJECT_BASE* object, OB_GROUP_DATA& group,
       return false;
   }
   const uint16_t type = prototype.return_type;
-  if (type != type_void && !can_pass(type)) return rt_error(s, bad_argument, name), false;
+  if (type != type_void && !can_pass(type)) return rt_error(s, err_argument_type, name), false;
   db::Argument answer{.type = database_type(type), .output = true};
   const db::Outcome& outcome = connection.call(alias.empty() ? name : alias, call.arguments, type ? &answer : nullptr);
   const bool done = rtdb_take_status(object, outcome, false);

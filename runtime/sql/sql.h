@@ -17,6 +17,8 @@ int32_t rtdb_commit(ObThis*, OB_OBJECT_BASE* transaction);
 int32_t rtdb_rollback(ObThis*, OB_OBJECT_BASE* transaction);
 // COMMIT or ROLLBACK on each of the session's connections; false when one of them has failed.
 bool rtdb_end_work(ObThis*, bool keep);
+// Whether the session has the connections that its scripts want. Servers are asked after a failure, or if `ask`.
+bool rtdb_is_connected(ObThis*, bool ask);
 
 // ---- Statements. `statement` is the reference to its record in the running script's group, `cursor` the value of a
 // cursor or procedure variable, and `source` the transaction object or, for a dynamic cursor, its staging area.

@@ -1,6 +1,7 @@
 // Statements that run once: SELECT ... INTO, INSERT, UPDATE, DELETE, and those for blobs.
 #include "runtime/sql/statements.h"
 
+#include "platform/text/errors.h"
 #include "runtime/values/values.h"
 
 namespace kx {
@@ -28,13 +29,13 @@ int32_t rtdb_select(ObThis* s, uint32_t statement, HostVariables in, HostVariabl
   if (!source.transaction) return source.go_on;
   db::StatementPtr result;
   if (!rtdb_run_statement(source, inner.text(), Inputs(in), &result) || !result) return 1;
-  if (result->columns().size() != outputs.size()) return rtdb_set_status(object, -1, 25705), 1;
+  if (result->columns().size() != outputs.size()) return rtdb_set_status(object, -1, err_column_mismatch), 1;
   std::vector<db::Type> types;
   rtdb_bind_types(*result, outputs, types);
   if (!rtdb_take_status(object, result->fetch())) return 1;
   Outputs values(s, outputs, result->row());
   const db::Outcome& next = result->fetch();
-  if (next.ok()) rtdb_set_status(object, -1, 25706);
+  if (next.ok()) rtdb_set_status(object, -1, err_several_rows);
   else if (next.status != 100) rtdb_take_status(object, next);
   result = nullptr;
   return values.store(s);
@@ -62,7 +63,8 @@ int32_t rtdb_selectblob(ObThis* s, uint32_t statement, HostVariables in, HostVar
   const SqlSource source = transaction_of(s, object);
   if (!source.transaction) return source.go_on;
   const RefPackage& variable = *outputs[0].variable;
-  if (variable.type != type_blob || variable.flags & flag_array) return rtdb_set_status(object, -1, 25716), 1;
+  if (variable.type != type_blob || variable.flags & flag_array)
+    return rtdb_set_status(object, -1, err_no_blob_variable), 1;
   if (outputs.size() == 2) outputs[0].indicator = outputs[1].variable;
   outputs.resize(1);
   db::StatementPtr result;
@@ -83,8 +85,8 @@ int32_t rtdb_updateblob(ObThis* s, uint32_t statement, HostVariables in, OB_OBJE
   const SqlSource source = transaction_of(s, object);
   if (!source.transaction) return source.go_on;
   const OBDATA& blob = in[0].node;
-  if (blob.type != type_blob || blob.is_array()) return rtdb_set_status(object, -1, 25716), 1;
-  if (blob.is_null() || bytes_of(blob).empty()) return rtdb_set_status(object, -1, 25717), 1;
+  if (blob.type != type_blob || blob.is_array()) return rtdb_set_status(object, -1, err_no_blob_variable), 1;
+  if (blob.is_null() || bytes_of(blob).empty()) return rtdb_set_status(object, -1, err_updateblob_empty), 1;
   rtdb_run_statement(source, plain_text(compiled.text(), u"update"), Inputs(in));
   return 1;
 }

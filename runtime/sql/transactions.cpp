@@ -1,6 +1,9 @@
 // CONNECT, DISCONNECT, COMMIT and ROLLBACK; the pool of connections.
 #include "runtime/sql/transactions.h"
 
+#include <algorithm>
+
+#include "platform/text/errors.h"
 #include "platform/text/text.h"
 #include "runtime/h/extensions.h"
 #include "runtime/objmgr/sessions/sessions.h"
@@ -10,6 +13,12 @@
 namespace kx {
 
 namespace fields = ids::transaction;
+
+static SqlState& state(ObThis* s) {
+  if (SqlState* known = find_state<SqlState>(s)) return *known;
+  const SessionLock lock(s);  // sessions below this one look for its pool
+  return state_of<SqlState>(s);
+}
 
 // ---- Status fields
 
@@ -25,6 +34,7 @@ static void update(OB_OBJECT_BASE* t, uint32_t field, std::u16string_view text) 
 }
 
 void rtdb_set_status(OB_OBJECT_BASE* t, int32_t code, int32_t server_code, int64_t rows, std::u16string_view text) {
+  if (code < 0) state(t->session).failed = true;
   update(t, fields::sqlcode, code);
   update(t, fields::sqldbcode, server_code);
   update(t, fields::sqlnrows, int32_t(std::min<int64_t>(rows, INT32_MAX)));
@@ -50,12 +60,6 @@ bool statement_done(OB_OBJECT_BASE* t, const db::Outcome& outcome) {
 // ---- The connected ones
 
 namespace {
-
-SqlState& state(ObThis* s) {
-  if (SqlState* known = find_state<SqlState>(s)) return *known;
-  const SessionLock lock(s);  // sessions below this one look for its pool
-  return state_of<SqlState>(s);
-}
 
 std::shared_ptr<db::Pool> pool_of(ObThis* s) {
   ObThis* root = s;
@@ -133,7 +137,8 @@ int32_t end_transaction(ObThis* s, OB_OBJECT_BASE* object, const db::Outcome& (d
 Transaction* rtdb_transaction_resolve(ObThis* s, OB_OBJECT_BASE* object) {
   if (Transaction* t = find(s, object)) return t;
   const auto pool = s->parent ? pool_of(s) : nullptr;
-  rtdb_set_status(object, -1, pool && pool->full() ? 25718 : 25708);
+  rtdb_set_status(object, -1, pool && pool->full() ? err_pool_full : err_no_transaction);
+  state(s).missed = true;
   return nullptr;
 }
 
@@ -159,17 +164,18 @@ bool rtdb_autocommit(ObThis* s, OB_OBJECT_BASE* object) {
 
 int32_t rtdb_start(ObThis* s, OB_OBJECT_BASE* object) {
   if (!object) return rt_error(s, err_null_object);
-  if (find(s, object)) return rtdb_set_status(object, -1, 25709), 1;
+  if (find(s, object)) return rtdb_set_status(object, -1, err_transaction_connected), 1;
   const db::Settings settings = settings_of(object);
   const auto pool = pool_of(s);
   db::Outcome outcome;
   db::ConnectionPtr connection = pool ? pool->take(settings, outcome) : db::connect(settings, outcome);
   rtdb_take_status(object, outcome, false);
-  if (!connection) return 1;
+  if (!connection) return state(s).missed = true, 1;
   const bool autocommit = ob_get_int_field(object, fields::autocommit) && connection->capabilities().autocommit;
   Transaction& t = add(s, object, connection.get(), autocommit);
   t.own = std::move(connection);
   t.pooled = pool != nullptr;
+  state(s).missed = false;
   update(object, fields::sqlreturndata, outcome.return_text);
   if (!autocommit && !t.connection->begin().ok()) rtdb_take_status(object, t.connection->outcome());
   return 1;
@@ -196,10 +202,18 @@ bool rtdb_end_work(ObThis* s, bool keep) {
   for (Transaction& t : state(s).transactions) {
     if (t.autocommit) continue;
     t.statements.clear();
+    state(s).failed |= !t.connection->outcome().ok();
     done &= (keep ? t.connection->commit() : t.connection->rollback()).ok();
     done &= t.connection->begin().ok();
   }
   return done;
+}
+
+bool rtdb_is_connected(ObThis* s, bool ask) {
+  SqlState& sql = state(s);
+  ask |= std::exchange(sql.failed, false);
+  if (std::exchange(sql.missed, false)) return false;
+  return !ask || std::ranges::all_of(sql.transactions, [](const Transaction& t) { return t.connection->alive(); });
 }
 
 void rtdb_set_transaction(ObThis* s, OB_OBJECT_BASE* object, db::Connection* connection, bool autocommit) {

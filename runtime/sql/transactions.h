@@ -34,7 +34,8 @@ struct Transaction {
 struct SqlState : FeatureState {
   void run_ends(ObThis* s) override { rtdb_disconnect_all(s); }
   std::list<Transaction> transactions;
-  std::shared_ptr<db::Pool> pool;  // of a root session
+  std::shared_ptr<db::Pool> pool;       // of a root session
+  bool failed = false, missed = false;  // something has; a connection that wasn't there, or couldn't be made
 };
 
 void rtdb_set_status(OB_OBJECT_BASE* transaction, int32_t code, int32_t server_code, int64_t rows,

@@ -1,5 +1,6 @@
 // What most built-in functions have in common: they read their arguments in order and answer null if one was null.
 #pragma once
+#include "platform/text/errors.h"
 #include "runtime/values/values.h"
 
 namespace kx {
@@ -83,7 +84,7 @@ inline int32_t assign_texts(ObThis* s, RefPackage* ref, std::span<const std::u16
 // native returns 0.
 inline bool refused_when_secured(ObThis* s, std::u16string_view function) {
   if (!s->restrictions) return false;
-  rt_error(s, 20569, function);
+  rt_error(s, err_secured_function, function);
   return true;
 }
 

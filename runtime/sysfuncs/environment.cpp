@@ -1,4 +1,5 @@
 // Built-in functions that tell a script about its run, its objects, and values; and errors that scripts raise.
+#include "platform/text/errors.h"
 #include "platform/thread/thread.h"
 #include "runtime/classes/classes.h"
 #include "runtime/engine/engine.h"
@@ -80,6 +81,11 @@ int32_t fnIsNull(ObThis* s, uint32_t) {
   const bool null = Arguments(s).any().is_null();
   ot_set_return_val(s, node_boolean(null));
   return 1;
+}
+int32_t fnSizeOf(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  arguments.any();
+  return arguments.answer(node_long(0));
 }
 int32_t fnIsValid(ObThis* s, uint32_t) {
   Arguments arguments(s);
@@ -179,7 +185,6 @@ int32_t fnSignalErrorMsg(ObThis* s, uint32_t) { return make_error(s, true); }
 int32_t fnPopulateError(ObThis* s, uint32_t) { return make_error(s, false); }
 
 int32_t fnLocalCorbaObjectError(ObThis* s, uint32_t) {
-  constexpr uint32_t err_not_local = 20595;
   ot_set_return_val(s, node_integer(-1));
   rt_error(s, err_not_local);
   return 1;

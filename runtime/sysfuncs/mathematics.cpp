@@ -1,13 +1,12 @@
 // Built-in functions that calculate.
 #include <cmath>
 
+#include "platform/text/errors.h"
 #include "platform/thread/thread.h"
 #include "runtime/sysfuncs/arguments.h"
 
 namespace kx {
 namespace {
-
-constexpr uint32_t err_range = 20607;
 
 // Answers what `calculate` makes of the one argument.
 template <class Calculate>

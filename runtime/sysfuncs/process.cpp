@@ -11,6 +11,7 @@
 
 #include "platform/file/paths.h"
 #include "platform/file/shared_file.h"
+#include "platform/text/errors.h"
 #include "platform/thread/thread.h"
 #include "runtime/engine/engine.h"
 #include "runtime/events/desktop_services.h"
@@ -172,7 +173,29 @@ int32_t fnSleep(ObThis* s, uint32_t) {
   return arguments.answer(node_integer(1));
 }
 
+namespace {
+
+// Takes window messages for a script that no loop of its own stands behind, such as the application's close, or what
+// its open has posted. A host's own messages go another way.
+class OwnMessages {
+ public:
+  explicit OwnMessages(ObThis* s) : session_(s), needed_(!s->dispatch_handler && !s->plugin) {
+    if (needed_) ob_set_windows_dispatch_handler(s, &handler_);
+  }
+  ~OwnMessages() {
+    if (needed_) ob_set_windows_dispatch_handler(session_, nullptr);
+  }
+
+ private:
+  ObThis* const session_;
+  const bool needed_;
+  FN_DispatchHandler handler_;
+};
+
+}  // namespace
+
 int32_t fnYield(ObThis* s, uint32_t) {
+  const OwnMessages messages(s);
   bool any = false;
   for (bool more = true; more;) {
     more = false;
@@ -181,7 +204,6 @@ int32_t fnYield(ObThis* s, uint32_t) {
   // A host's own messages, which no loop of ours takes. Its request to quit must still reach it.
   MessageQueue& queue = *MessageQueue::of_thread();
   for (Message message; s->plugin && queue.peek(message, true); dispatch_message(message)) {
-    constexpr uint32_t err_closed_in_yield = 25005;
     any = true;
     if (message.message != WM_QUIT) continue;
     rt_error(s, err_closed_in_yield);

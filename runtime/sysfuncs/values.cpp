@@ -1,6 +1,7 @@
 // Built-in functions about values and their types.
 #include "runtime/classes/classes.h"
 #include "runtime/engine/engine.h"
+#include "runtime/typedef/ids/runtimeerror.h"
 #include "runtime/values/values.h"
 
 namespace kx {
@@ -39,10 +40,10 @@ int32_t fnRuntimeErrorCreate(ObThis* s, uint32_t) {
   std::optional<CodePlace> place = rt_code_place(s);
   while (place && place->group == s->typedef_group) place = rt_code_place(s, ++depth);
   if (!error || !place || !place->group || !place->type) return 1;
-  ob_set_string_field(error, 2, place->group->group_name());
-  ob_set_string_field(error, 3, place->class_name());
-  ob_set_string_field(error, 4, place->routine_name());
-  ob_set_int_field(error, 5, int16_t(place->line));
+  ob_set_string_field(error, ids::runtimeerror::objectname, place->group->group_name());
+  ob_set_string_field(error, ids::runtimeerror::class_, place->class_name());
+  ob_set_string_field(error, ids::runtimeerror::routinename, place->routine_name());
+  ob_set_int_field(error, ids::runtimeerror::line, int16_t(place->line));
   return 1;
 }
 

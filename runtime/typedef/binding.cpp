@@ -95,7 +95,7 @@ std::optional<GroupEntry> find_entry(ObThis* s, std::u16string_view library, std
 
 // A module that was made for other versions of the classes would have the wrong functions called.
 bool fits(const TypedefGroupDescriptor& descriptor, const OB_GROUP_DATA& group) {
-  if (descriptor.version != machine_code_version) return false;
+  if (descriptor.version != machine_code_version || group.outgrown) return false;
   auto record = descriptor.classes.begin();
   for (const ClassSlot& type : group.types.classes) {
     if (!type->descriptor.in_use() || type->descriptor.kind() != OB_TYPE_DESCRIPT::a_class) continue;

@@ -62,12 +62,18 @@ int32_t destroy_application(ObThis* s, uint32_t) {
 
 // ---- The program around
 
-enum ContextField : uint32_t { issecuremode = ids::contextkeyword::handle + 1, snames, svalues };
+// Fields that these objects add to those of their built-in ancestors.
+enum class ContextField : uint16_t { issecuremode, snames, svalues };
+using enum ContextField;
+
+uint32_t place_of(const OB_OBJECT_BASE* object, ContextField field) {
+  return object->getClassInfo()->entry->header.first_user_field + uint32_t(field);
+}
 
 int32_t answer_name(ObThis* s, Object object, std::u16string_view plain, std::u16string_view secure) {
   RoutineFrame f(s, indexes[object]);
   if (!f.self()) return f.error_tail();
-  const OBDATA mode = ob_get_field(f.self(), issecuremode);
+  const OBDATA mode = ob_get_field(f.self(), place_of(f.self(), issecuremode));
   ot_set_local_var(s, 0, node_string(s, !mode.is_null() && mode.u == 1 ? secure : plain));
   return f.finish(node_integer(1));
 }
@@ -82,8 +88,8 @@ int32_t control_name(ObThis* s, uint32_t) {
 int32_t control_short_name(ObThis* s, uint32_t) { return answer_name(s, control, u"KXRX70", u"KXRXS70"); }
 
 // Nothing beyond the end.
-std::optional<OBDATA> item_of(OB_OBJECT_BASE* object, uint32_t field, uint32_t index) {
-  const ScriptArray* list = ob_get_array_field(object, field);
+std::optional<OBDATA> item_of(OB_OBJECT_BASE* object, ContextField field, uint32_t index) {
+  const ScriptArray* list = ob_get_array_field(object, place_of(object, field));
   return list && index < list->count ? std::optional(node_borrowed(*list->at(index))) : std::nullopt;
 }
 
@@ -107,11 +113,20 @@ int32_t get_keywords(ObThis* s, uint32_t count) {
 
 // ---- Their tables. Each group has one class.
 
-template <Object object, uint16_t first_slot, NativeFunction... functions>
+using Methods = NativeMethodRecord[];  // the first is empty
+constexpr Methods application_methods = {
+    {}, {ids::application::event::create, create_application}, {ids::application::event::destroy, destroy_application}};
+constexpr Methods plug_in_methods = {{},
+                                     {ids::contextinformation::function::getname, plug_in_name},
+                                     {ids::contextinformation::function::getshortname, plug_in_short_name}};
+constexpr Methods control_methods = {{},
+                                     {ids::contextinformation::function::getname, control_name},
+                                     {ids::contextinformation::function::getshortname, control_short_name}};
+constexpr Methods keyword_methods = {{}, {ids::contextkeyword::function::getcontextkeywords, get_keywords}};
+
+template <Object object, const auto& methods>
 void getVtableInfo(ObThis* s, uint16_t group, const TypedefGroupDescriptor** answer) {
-  uint16_t slot = first_slot;
-  static const std::array methods{NativeMethodRecord{}, NativeMethodRecord{slot++, functions}...};
-  static const NativeClassRecord type{0x8000, sizeof...(functions), 1};
+  static const NativeClassRecord type{0x8000, std::size(methods) - 1, 1};
   static const TypedefGroupDescriptor descriptor{.methods = methods, .classes = {&type, 1}};
   *answer = &descriptor;
   ob_register_machine_code_group(s, indexes[object], group);
@@ -120,20 +135,17 @@ void getVtableInfo(ObThis* s, uint16_t group, const TypedefGroupDescriptor** ans
 OB_OBJECT_BASE* create_context(ObThis* s, Object object, bool secure) {
   const ClassPlace type = ob_find_class(s, name_of(object));
   OB_OBJECT_BASE* const made = type.is_object() ? ob_create_object(s, type.handle()) : nullptr;
-  if (made) ob_set_int_field(made, issecuremode, secure);
+  if (made) ob_set_int_field(made, place_of(made, issecuremode), secure);
   return made;
 }
 
 }  // namespace
 
 GroupEntry builtin_object_entry(std::u16string_view name) {
-  constexpr uint16_t getname = ids::contextinformation::function::getname;
-  if (same_name(name, name_of(application)))
-    return getVtableInfo<application, ids::application::event::create, create_application, destroy_application>;
-  if (same_name(name, name_of(plug_in))) return getVtableInfo<plug_in, getname, plug_in_name, plug_in_short_name>;
-  if (same_name(name, name_of(control))) return getVtableInfo<control, getname, control_name, control_short_name>;
-  if (same_name(name, name_of(keywords)))
-    return getVtableInfo<keywords, ids::contextkeyword::function::getcontextkeywords, get_keywords>;
+  if (same_name(name, name_of(application))) return getVtableInfo<application, application_methods>;
+  if (same_name(name, name_of(plug_in))) return getVtableInfo<plug_in, plug_in_methods>;
+  if (same_name(name, name_of(control))) return getVtableInfo<control, control_methods>;
+  if (same_name(name, name_of(keywords))) return getVtableInfo<keywords, keyword_methods>;
   return nullptr;
 }
 
@@ -144,8 +156,8 @@ OB_OBJECT_BASE* ob_create_context_information(ObThis* s, HostKind host, bool sec
 OB_OBJECT_BASE* ob_create_context_keywords(ObThis* s, std::span<const ContextKeyword> given, bool secure) {
   OB_OBJECT_BASE* const made = create_context(s, keywords, secure);
   for (uint32_t i = 0; made && i < given.size(); ++i) {
-    ot_set_obinst_array_item(s, made, snames, i + 1, node_string(s, given[i].name));
-    ot_set_obinst_array_item(s, made, svalues, i + 1, node_string(s, given[i].value));
+    ot_set_obinst_array_item(s, made, place_of(made, snames), i + 1, node_string(s, given[i].name));
+    ot_set_obinst_array_item(s, made, place_of(made, svalues), i + 1, node_string(s, given[i].value));
   }
   return made;
 }

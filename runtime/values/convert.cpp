@@ -133,8 +133,8 @@ int32_t ot_convert_any(ObThis* s, OT_EXPR_STACK_SLOT& slot, OB_CLASS_HNDL type) 
   const OBDATA& value = slot.node;
   const uint16_t id = handle_class(type), group = handle_group(type);
   const DeclaredType wanted(id, group);
-  const uint16_t flags = id >= 0x4000 ? ot_type_node_flags(s, type) : 0;
-  const bool object = id >= 0x4000 && !(flags & flag_enumerated);
+  const uint16_t flags = id >= first_class_type ? ot_type_node_flags(s, type) : 0;
+  const bool object = id >= first_class_type && !(flags & flag_enumerated);
 
   if (value.is_array() && object) {
     if (value.array && value.array->dimensions != 1) {
@@ -156,9 +156,9 @@ int32_t ot_convert_any(ObThis* s, OT_EXPR_STACK_SLOT& slot, OB_CLASS_HNDL type) 
       if ((value.flags | flags) & flag_autoinstantiate) slot.node.object = ob_copy_rtinst(s, value.object);
       return 1;
     }
-  } else if (id >= 0x4000 && !object) {
+  } else if (id >= first_class_type && !object) {
     if (value.is_enumerated() && ot_is_same_type(s, DeclaredType(value), wanted)) return 1;
-  } else if (id < 0x4000 && ot_convert_value(s, slot, id)) {
+  } else if (id < first_class_type && ot_convert_value(s, slot, id)) {
     return 1;
   }
   return rt_error(s, value.type == type_any ? err_any_uninitialized : err_any_conversion, ot_get_class_name(s, value),

@@ -6,6 +6,7 @@
 #include <unordered_map>
 
 #include "platform/library/modules.h"
+#include "platform/text/errors.h"
 #include "runtime/classes/classes.h"
 #include "runtime/engine/calls/from_runtime.h"
 #include "runtime/engine/calls/external.h"
@@ -15,8 +16,6 @@
 
 namespace kx {
 namespace {
-
-constexpr uint32_t err_argument_type = 20510, err_null_structure = 20568, err_secured = 20570;
 
 // ---- Libraries, which stay loaded until the run ends
 

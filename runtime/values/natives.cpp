@@ -2,6 +2,7 @@
 // this folder that scripts call.
 #include <random>
 
+#include "runtime/typedef/ids/application.h"
 #include "runtime/values/internal.h"
 
 namespace kx {
@@ -120,13 +121,12 @@ void ot_no_return_val(ObThis* s) {
 int32_t ot_halt(ObThis* s, bool run_close_event) {
   EngineState& engine = s->engine;
   if (engine.halting || (engine.halt_flag() && engine.skip_close_event)) return 0;
-  constexpr uint16_t close_event = 19;
   engine.halting = true;
   FN_RtTerminate(s, true);
   if (run_close_event && s->appl_object.object) {
     engine.skip_close_event = false;
     engine.set_halt_flag(false);
-    rtRoutineExec(s, {s->appl_object.object, {}}, close_event, {}, {.is_event = true});
+    rtRoutineExec(s, {s->appl_object.object, {}}, ids::application::event::close, {}, {.is_event = true});
     rtReturnValFree(s);
   }
   engine.skip_close_event = true;

@@ -140,7 +140,7 @@ int32_t ot_assign_ref_any(ObThis* s, RefPackage* r, OBDATA value) {
   }
   int32_t answer = 1;
   if (r->kind == RefPackage::a_field) {
-    const bool checked = value.is_object() && value.object && r->type >= 0x4000;
+    const bool checked = value.is_object() && value.object && r->type >= first_class_type;
     if (checked && !ot_check_obinst_assign(s, value.object, class_handle(r->group, r->type))) return after_error(s);
     const OBDATA declared = make_node(0, r->flags, r->type, r->group);
     r->target.object->setField(r->field, value_for_field(s, declared, value));

@@ -71,7 +71,7 @@ bool object_is_a(ObThis* s, OB_OBJECT_BASE* object, OB_CLASS_HNDL type) {
 }
 
 std::u16string_view ot_get_class_name(ObThis* s, uint16_t type, uint16_t group) {
-  if (type >= 0x4000) return ob_class_name(s, class_handle(group, type));
+  if (type >= first_class_type) return ob_class_name(s, class_handle(group, type));
   return type < type_code_count ? type_names[type] : std::u16string_view();
 }
 
@@ -82,12 +82,13 @@ std::u16string_view ot_get_class_name(ObThis* s, const OBDATA& n) {
 OBDATA ot_class_name_text(ObThis* s, const OBDATA& n) {
   if (n.is_null()) return node_null(type_string);
   if (n.is_object() && !n.object) rt_error(s, err_null_object);
-  return n.is_class() && !(n.is_object() && n.object) ? node_empty(type_string) : node_string(s, ot_get_class_name(s, n));
+  return n.is_class() && !(n.is_object() && n.object) ? node_empty(type_string)
+                                                      : node_string(s, ot_get_class_name(s, n));
 }
 
 uint16_t ot_type_node_flags(ObThis* s, OB_CLASS_HNDL type) {
   const uint16_t id = handle_class(type);
-  if (id < 0x4000) return simple_type_flags(id);
+  if (id < first_class_type) return simple_type_flags(id);
   const ClassPlace place = ob_find_class(s, type);
   if (place.is_enum()) return style_flags(style_word) | flag_enumerated;
   const bool structure = place && place.entry->descriptor.autoinstantiate();
@@ -96,7 +97,7 @@ uint16_t ot_type_node_flags(ObThis* s, OB_CLASS_HNDL type) {
 
 OBDATA ot_init_node_for_type(ObThis* s, OB_CLASS_HNDL type) {
   const uint16_t id = handle_class(type);
-  return make_node(0, ot_type_node_flags(s, type), id, id < 0x4000 ? no_group : handle_group(type));
+  return make_node(0, ot_type_node_flags(s, type), id, id < first_class_type ? no_group : handle_group(type));
 }
 
 bool ot_class_compare(ObThis* s, OB_CLASS_HNDL a, OB_CLASS_HNDL b) {
@@ -105,7 +106,7 @@ bool ot_class_compare(ObThis* s, OB_CLASS_HNDL a, OB_CLASS_HNDL b) {
 }
 
 bool ot_is_same_type(ObThis* s, const DeclaredType& a, const DeclaredType& b) {
-  if (a.type < 0x4000 || b.type < 0x4000) return a.type == b.type;
+  if (a.type < first_class_type || b.type < first_class_type) return a.type == b.type;
   return ot_class_compare(s, class_handle(a.group, a.type), class_handle(b.group, b.type));
 }
 
@@ -147,7 +148,7 @@ bool scalars_fit(ObThis* s, const DeclaredType& a, const DeclaredType& b, int& r
       return a.type == b.type || (a.type == type_string && b.type == type_character) ||
              (a.type == type_character && b.type == type_string);
     default:
-      if (a.type < 0x4000 || b.type < 0x4000) return a.type == b.type;
+      if (a.type < first_class_type || b.type < first_class_type) return a.type == b.type;
       const int found = ob_find_type_ancestor(s, class_handle(a.group, a.type), class_handle(b.group, b.type));
       if (found >= 1) relation = found;
       return found >= 1;

@@ -30,6 +30,13 @@ static const OBSource sources[] = {
     {"app.kxl", "f_activities.srf",
      "global function long f_activities (string name)\n tracefile f\n f = create tracefile\n f.open(name)\n"
      " return f.numberofactivities\nend function\n"},
+    {"app.kxl", "n_bell.sru",
+     "global type n_bell from nonvisualobject\n long rung\nend type\nevent ring ()\n rung++\nend event\n"},
+    {"app.kxl", "f_ring.srf",
+     "global function long f_ring ()\n n_bell bell\n bell = create n_bell\n bell.triggerevent('ring')\n"
+     " return bell.rung\nend function\n"},
+    {"app.kxl", "f_ask.srf",
+     "global function int f_ask ()\n return messagebox('Shop', 'Save it?', question, yesnocancel, 2)\nend function\n"},
     {"app.kxl", "f_peek.srf", "global function boolean f_peek ()\n return fileopen('app.kxl') > 0\nend function\n"}};
 
 static const char* const library = "app.kxl";
@@ -58,10 +65,33 @@ static void runs(void) {
   FAILS(FN_RunApplication(rt, "shop", "fail", &status), "Divide by zero");
   CHECK(status == 1 && FN_GetLastError()->number == 1);
   SAME(notes(), "heard 1 in shop.open 3");
+  SAME(text(rtRoutineExecByName(rt, NULL, "f_ring", NULL, 0, 0)), "1"); /* events run again */
   CHECK(FN_RunApplication(rt, "shop", "four", &status) && status == 4 && !FN_GetLastError());
   FAILS(FN_RunApplication(rt, "nobody", NULL, NULL), "nobody");
   CHECK(FN_RuntimeDestroy(rt));
   FAILS(FN_RtActive(rt), "no such runtime");
+}
+
+static int on_box(FNRuntime* runtime, const FNMessageBox* box, void* context) {
+  note("%s: %s %d %zu%s", box->title, box->text, box->icon, box->button_count, runtime == rt ? "" : " elsewhere");
+  CHECK(box->buttons[0] == FN_BOX_YES && box->default_button == FN_BOX_NO);
+  return *(const int*)context;
+}
+
+static void boxes_are_answered(void) {
+  static const struct {
+    int answer;
+    const char* number; /* of the button, as scripts count */
+  } cases[] = {{FN_BOX_YES, "1"}, {FN_BOX_CANCEL, "3"}, {FN_BOX_DEFAULT, "2"}, {FN_BOX_RETRY, "2"}, {FN_BOX_ASK, "2"}};
+  for (size_t i = 0; i < COUNT(cases); ++i) {
+    int answer = cases[i].answer;
+    FN_SetMessageBoxHandler(on_box, &answer);
+    SAME(text(rtRoutineExecByName(rt, NULL, "f_ask", NULL, 0, 0)), cases[i].number);
+    SAME(notes(), "Shop: Save it? 2 3");
+  }
+  FN_SetMessageBoxHandler(NULL, NULL);
+  CHECK(rtRoutineExecByName(rt, NULL, "f_ask", NULL, 0, 0));
+  SAME(notes(), "");
 }
 
 static void values_come_back_as_they_went(void) {
@@ -193,6 +223,7 @@ int main(void) {
   rt = FN_RuntimeCreate(&shop);
   OBValue* order = rt_create_obinst(rt, "n_order");
   values_come_back_as_they_went();
+  boxes_are_answered();
   calls(order);
   fields(order);
   objects_live_as_long_as_their_values(order);

@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <cstdio>
+#include <cstring>
 #include <fstream>
 
 #include "features/components/host/repository.h"
@@ -240,6 +241,86 @@ TEST_F(ComponentHost, VotesDecideOnTransactions) {
     if (!clerk) clerk = ask(factory(c.component), "create", {});
     EXPECT_EQ(call(clerk, c.operation, {c.how}), c.answer);
     EXPECT_EQ(balance(), c.balance) << c.component << " " << c.operation << " " << c.answer;
+  }
+  EXPECT_THAT(read_whole_file(file("log")).value_or(""), testing::Not(testing::HasSubstr("no database")));
+}
+
+TEST_F(ComponentHost, ClientsEndTheirOwnTransactions) {
+  add_component("bank/n_accounts", "bank", "examples/components/bank.kxs",
+                prefix + "transaction=true\nbank.database=" + file("bank.db") + "\n");
+  start();
+  const std::string kx = KX_BINARIES "/kx ", faces = file("faces.kxl"), client = file("client.kxl:") + faces;
+  output_of(kx + "proxy -o " + faces + " " + file("Repository/Component/bank/n_accounts/C3/app.kxl n_accounts"));
+  EXPECT_EQ(output_of(kx + "compile -o " + client + " " KX_SOURCE "/tests/component_host/payer.kxs"), "");
+  EXPECT_EQ(output_of(kx + "run " + client + " payer " + address), R"([init] -200
+[begun] 7truefalse
+[inside] 51
+[outside] 007
+[back] 05
+[undone] 00
+[kept] 07
+[none] -2-2-2
+[refused] 2-17
+[gone] -10
+[left] 7
+)");
+}
+
+int32_t number(const orb::Ref& object, const std::string& operation) {
+  orb::Stream s;
+  const uint32_t status = orb::invoke(object, operation, s);
+  return status ? -int32_t(status) : s.get<int32_t>();
+}
+
+TEST_F(ComponentHost, ReplacesObjectsThatRefuseOrFail) {
+  add_component("demo/n_moody", "moody", "tests/component_host/moody.kxs");
+  start();
+  const orb::Ref one = ask(factory("demo/n_moody"), "create", {}), other = ask(factory("demo/n_moody"), "create", {});
+  orb::Stream nothing;
+  EXPECT_EQ(number(one, "served"), 1);
+  EXPECT_EQ(number(other, "served"), 2);  // by the same object
+  EXPECT_EQ(orb::invoke(one, "spoil", nothing), orb::fine);
+  EXPECT_EQ(number(other, "served"), 1);  // the call that the broken one has refused
+  EXPECT_EQ(number(one, "fail"), -int32_t(orb::user_exception));
+  EXPECT_EQ(number(one, "served"), 1);
+  EXPECT_EQ(number(other, "served"), 2);
+  EXPECT_THAT(read_whole_file(file("log")).value_or(""), testing::HasSubstr("An object of demo/n_moody refuses ann"));
+}
+
+TEST_F(ComponentHost, KeepsThePlacesOfDecimals) {
+  add_component("demo/n_moody", "moody", "tests/component_host/moody.kxs");
+  start();
+  const orb::Ref object = ask(factory("demo/n_moody"), "create", {});
+  const auto digits = [](const char* text) { return orb::Octets(text, text + std::strlen(text)); };
+  orb::Stream s;
+  s.put(digits("19.99"));
+  ASSERT_EQ(orb::invoke(object, "add_tax", s), orb::fine);
+  EXPECT_EQ(s.get<orb::Octets>(), digits("23.7881"));
+  s.out = {digits("1.25")};
+  ASSERT_EQ(orb::invoke(object, "_set_price", s), orb::fine);  // by the private function behind it
+  s.out.clear();
+  ASSERT_EQ(orb::invoke(object, "_get_price", s), orb::fine);
+  EXPECT_EQ(s.get<orb::Octets>(), digits("1.25"));
+}
+
+TEST_F(ComponentHost, ServesFunctionsWrittenInCpp) {
+  const std::string place = file("Repository/Component/demo/n_words/C3/"), kx = KX_BINARIES "/kx ";
+  std::filesystem::create_directories(place);
+  std::filesystem::copy(KX_BINARIES "/libwordcount.so", place);
+  output_of("cd " + place + " && " + kx + "import -o app.kxl libwordcount.so");
+  write(file("words.kxs"),
+        "-- words.sra --\nglobal type words from application\nend type\n"
+        "-- n_words.sru --\nglobal type n_words from n_wordcount\nend type\nevent found\nend event\n");
+  EXPECT_EQ(output_of(kx + "compile -o " + place + "app.kxl " + file("words.kxs")), "");
+  write(file("Repository/Component/demo/n_words.props"), prefix + "appname=words\n" + prefix + "class=n_words\n" +
+                                                             prefix + "librarylist=$app.kxl\n" + prefix + "cookie=3\n");
+  start();
+  const orb::Ref words = ask(factory("demo/n_words"), "create", {});
+  orb::Stream s;
+  for (const int32_t count : {1, 2}) {
+    s.out = {std::string("be")};
+    ASSERT_EQ(orb::invoke(words, "add", s), orb::fine);
+    EXPECT_EQ(s.get<int32_t>(), count);
   }
 }
 

@@ -150,7 +150,7 @@ void receive_answer(World& world, bool field, std::span<const uint8_t> body) {
     call.number = found.slot;
     for (int i = 0; i < 3; ++i) {
       const Parameter p = get_parameter(*found.owner.group, *found.prototype, i);
-      const OB_CLASS_HNDL handle = class_handle(p.type < 0x4000 ? no_group : found.owner.group->id, p.type);
+      const OB_CLASS_HNDL handle = class_handle(p.type < first_class_type ? no_group : found.owner.group->id, p.type);
       variables[i] = p.is_array() ? ob_init_array(s, {}, handle) : ot_init_node_for_type(s, handle);
       if (!p.is_array()) ot_init_var_node(s, variables[i]);
       rtReferenceArgCreate(s, arguments[size_t(i)], variables[i]);

@@ -1,6 +1,6 @@
 #!/usr/bin/env python3
 """kx serve as a whole: its own clients over each transport, and clients made of bytes, some of which mean harm."""
-import os, random, re, subprocess, sys, tempfile
+import os, random, re, subprocess, sys, tempfile, time
 from pathlib import Path
 
 sys.dont_write_bytecode = True
@@ -252,9 +252,19 @@ def strangers():
             client.login(password="secret")
         refused(lambda: Peer(server.port).login(password="secret"), "busy")
         clients[0].disconnect()
-        third = Peer(server.port)
-        third.login(password="secret")
+        log_in_when_there_is_room(server)
         del silent
+
+
+def log_in_when_there_is_room(server):
+    """The place of a client that has gone is free as soon as the server has noticed."""
+    for _ in range(600):
+        try:
+            return Peer(server.port).login(password="secret")
+        except Refused as error:
+            assert "busy" in str(error), error
+            time.sleep(0.1)
+    raise AssertionError("its place is never free")
 
 
 def closed_output():

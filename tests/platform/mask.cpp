@@ -41,11 +41,12 @@ TEST(EditMask, Typing) {
       {date, u"yyyy-mm-dd", u"2004-01-31", u"]]]]]^", "2004-|02-29 = 2004-02-29"},
       {MaskType::time, u"hh:mm AM/PM", u"", u"1205a", "12:05 A|M = 00:05:00.000000"},
       {MaskType::time, u"hh:mm", u"23:59", u"^", "|00:59 = 00:59:00.000000"},
+      {MaskType::time, u"hh 'h\u2007'.", u"10:00", u"]]]]\u2396", "10 h| . = 10:00:00.000000"},
       {numeric, u"#,##0.00", u"", u"1234567.891", "1,234,567.89| = 1234567.89"},
       {numeric, u"#,##0.00", u"", u"-5", "-5|.00 = -5.00"},
       {numeric, u"#,##0.00", u"1234.5", u"]]<", "|234.50 = 234.50"},
       {numeric, u"#,##0.00", u"", u"1.05<<<<<", "| = "},
-      {numeric, u"##.#", u"", u"1234", "12.3| = 12.3"},
+      {numeric, u"##.#", u"", u"1234", "12|.0 = 12.0"},
       {numeric, u"000", u"", u"7.5", "007| = 7"},
       {numeric, u"0%", u"", u"5", "5|!% = 0.05"},
       {decimal, u"[currency]", u"", u"12-", "($12|.00) = -12.00"},
@@ -112,12 +113,15 @@ TEST(EditMask, InOtherCountries) {
       {true, numeric, u"#,##0.00", u"1,234.50", "1234.50", refused},
       {true, numeric, u"#,##0.00", u"1234.500", "1234.50", refused},
       {true, numeric, u"#,##0.00", u"1.234.5", "1234.00", refused},
-      {true, numeric, u"#,##0", u"12.5", "12", "13"},
+      {true, numeric, u"#,##0", u"12.5", "12", refused},
+      {false, numeric, u"#,##0.00", u"1.234", "1.23", refused},
       {true, numeric, u"#,##0", u"12.500", "12500", "12500"},
       {false, numeric, u"#,##0.00", u"1.234,50", "1234.50", refused},
       {false, numeric, u"#,##0.00", u"12,5", "12.50", refused},
       {false, numeric, u"#,##0.00", u"1,234.5", "1234.50", "1234.50"},
       {false, numeric, u"#,##0", u"３４", "34", "34"},
+      {true, numeric, u"#,##0.00", u"\u0661\u0662\u066B\u0665", "12.50", "12.50"},
+      {true, date, u"[shortdate]", u"12312027", refused, refused},
       {true, date, u"[shortdate]", u"31.12.2027", "2027-12-31", "2027-12-31"},
       {true, date, u"[shortdate]", u"31\u239612\u23962027", "2027-12-31", refused},
       {true, date, u"[shortdate]", u"2027-12-31", refused, "2027-12-31"},
@@ -125,6 +129,10 @@ TEST(EditMask, InOtherCountries) {
       {false, date, u"", u"5.4.2027", refused, refused},
       {false, date, u"dd/mm/yyyy", u"12/31/2027", refused, refused},
       {false, date, u"dd.mm.yy", u"31.12.2027", refused, "2027-12-31"},
+      {false, date, u"yyyy/mm/dd", u"05042027", refused, refused},
+      {false, date, u"yyyy/mm/dd", u"05/04/2027", refused, "2027-05-04"},
+      {false, MaskType::time, u"hh:mm am/pm", u"21:30", refused, "21:30:00.000000"},
+      {false, MaskType::time, u"hh:mm am/pm", u"9:30 p", "21:30:00.000000", "21:30:00.000000"},
       {false, MaskType::time, u"hh:mm", u"9.05", "09:05:00.000000", refused},
   };
   DisplaySettings settings;
@@ -149,6 +157,24 @@ TEST(EditMask, InOtherCountries) {
   set_display_settings({});
   const auto mask = EditMask::compile(date, u"dd.mm.yy");
   EXPECT_EQ(mask->value(mask->show(u"1949-03-06"), u"1949-03-05"), u"1949-03-06");
+}
+
+// Only what is typed changes.
+TEST(EditMask, WhatIsNotShownStays) {
+  constexpr std::u16string_view before = u"1949-04-05 10:15:30";
+  const struct {
+    MaskType type;
+    std::u16string_view mask, shown;
+    const char* value;
+  } cases[] = {{date, u"dd.mm", u"11.04", "1949-04-11"},
+               {date, u"mm/yyyy", u"04/1949", "1949-04-05"},
+               {date, u"mm/yyyy", u"05/1949", "1949-05-01"},
+               {MaskType::datetime, u"dd.mm.yyyy", u"06.04.1949", "1949-04-06 10:15:30.000000"},
+               {MaskType::datetime, u"hh:mm", u"11:15", "1949-04-05 11:15:00.000000"},
+               {MaskType::datetime, u"dd.mm.yyyy hh:mm", u"06.04.1949 10:15", "1949-04-06 10:15:30.000000"}};
+  for (const auto& c : cases)
+    EXPECT_EQ(to_utf8(EditMask::compile(c.type, c.mask)->value(c.shown, before).value_or(u"")), c.value)
+        << to_utf8(c.mask);
 }
 
 TEST(EditMask, ArrowsStopAtTheEndOfTime) {

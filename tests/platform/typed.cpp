@@ -3,8 +3,10 @@
 
 #include <cmath>
 #include <cstdlib>
+#include <fstream>
 #include <random>
 
+#include "platform/file/temporary_folder.h"
 #include "platform/format/country.h"
 #include "platform/text/text.h"
 
@@ -71,7 +73,10 @@ TEST_F(TypedValues, InEachCountry) {
       {"fr_FR", number, u"#,##0.00", u"12 34", refused},
       {"de_CH", number, u"#,##0.00", u"1'234.50", "1234.50"},
       {"de_CH", number, u"#,##0.00", u"12,50", refused},
+      {"ar_EG", number, u"#,##0.00", u"\u0661\u066C\u0662\u0663\u0664\u066B\u0665", "1234.5"},
       {"pl_PL", number, u"0.00", u"1234,5", "1234.5"},
+      {"pl_PL", number, u"0.00", u"1.234", refused},
+      {"pl_PL", number, u"0.00", u"12.5", "12.5"},
 
       {"en_US", date, u"dd.mm.yyyy", u"05.04.2027", "2027-04-05"},
       {"en_US", date, u"dd.mm.yyyy", u"05/04/2027", refused},
@@ -89,6 +94,8 @@ TEST_F(TypedValues, InEachCountry) {
       {"de_DE", date, u"[shortdate]", u"5.4.27", "2027-04-05"},
       {"de_DE", date, u"dddd, d. mmmm yyyy", u"Montag, 3. Mai 2027", "2027-05-03"},
       {"de_DE", date, u"dddd, d. mmmm yyyy", u"3.5.2027", "2027-05-03"},
+      {"ja_JP", date, u"[shortdate]", u"27/4/5", "2027-04-05"},
+      {"ja_JP", date, u"[shortdate]", u"5/4/27", refused},
       {"de_DE", datetime, u"dd.mm.yyyy hh:mm", u"05.04.2027 10:15", "2027-04-05 10:15:00"},
       {"de_DE", datetime, u"dd.mm.yyyy hh:mm", u"05.04.2027", "2027-04-05 00:00:00"},
       {"de_DE", datetime, u"dd.mm.yyyy", u"05.04.2027 9:05", "2027-04-05 09:05:00"},
@@ -113,6 +120,48 @@ TEST_F(TypedValues, KeepTheirCentury) {
   EXPECT_EQ(year(u"06.03.48", u"1949-03-05"), "1948");
   EXPECT_EQ(year(u"01.01.00", u"1999-12-31"), "2000");
   EXPECT_EQ(year(u"01.01.49", u""), "2049");
+}
+
+// Only what is typed changes.
+TEST_F(TypedValues, KeepWhatIsNotShown) {
+  constexpr std::u16string_view before = u"2027-04-05 10:15:30";
+  const std::tuple<std::u16string_view, std::u16string_view, const char*> cases[] = {
+      {u"dd.mm.yyyy", u"06.04.2027", "2027-04-06 10:15:30"},
+      {u"dd.mm.yyyy", u"2027-04-06", "2027-04-06 10:15:30"},
+      {u"dd.mm.yyyy", u"06.04.2027 9:00", "2027-04-06 09:00:00"},
+      {u"dd.mm.yyyy hh:mm", u"06.04.2027", "2027-04-06 00:00:00"},
+      {u"hh:mm", u"11:20", "2027-04-05 11:20:00"},
+      {u"mm/yyyy", u"05/2027", "2027-05-01 10:15:30"}};
+  for (const auto& [look, typed, value] : cases) {
+    const DisplayFormat format = format_of(look, Typed::datetime);
+    EXPECT_EQ(to_utf8(read_typed(typed, format, Typed::datetime, before).value_or(u"refused")), value)
+        << to_utf8(look) << " " << to_utf8(typed);
+  }
+}
+
+// Without a sign in front of its decimals 12.50 would be read as 1250.
+TEST_F(TypedValues, HaveTheirSignsWhateverTheSettingsLeaveOut) {
+  const TemporaryFolder folder;
+  const std::string file = to_utf8(folder.file("settings.ini"));
+  std::ofstream(file) << "[intl]\nsDecimal=\nsThousand=\ns2359=\n";
+  const char* const before = std::getenv("KX_SETTINGS");
+  const std::string kept = before ? before : "/dev/null";
+  ::setenv("KX_SETTINGS", file.c_str(), 1);
+  read_display_settings();
+  ::setenv("KX_SETTINGS", kept.c_str(), 1);
+  EXPECT_EQ(display_settings().decimal_separator, u".");
+  EXPECT_EQ(display_settings().group_separator, u"");
+  EXPECT_EQ(display_settings().pm, u"PM");
+}
+
+TEST_F(TypedValues, OfTextsAreWithoutTheirFormat) {
+  const DisplayFormat phone = *compile_string_format(u"(@@@) @@@-@@@@");
+  for (const std::u16string_view text : {u"5551234567", u"555", u"", u"55512345678"}) {
+    std::u16string shown;
+    format_string(shown, phone, text);
+    EXPECT_EQ(read_typed_text(shown, phone), text);
+  }
+  EXPECT_EQ(read_typed_text(u"555/123", phone), u"555/123");
 }
 
 // Random values in random formats: what is shown, and what stands in an edit, is typed again. KX_VALUES asks for more.

@@ -68,10 +68,10 @@ TEST_F(Errors, BecomeExceptionObjects) {
     int32_t number;
   } cases[] = {{err_divide_by_zero, u"dividebyzeroerror", 1},
                {err_null_object, u"nullobjecterror", 2},
-               {20569, u"zqruntimeerror", 69},
+               {err_secured_function, u"zqruntimeerror", 69},
                {err_overflow, u"runtimeerror", 25},
-               {25000, u"dividebyzeroerror", 1},
-               {25010, u"runtimeerror", 11}};
+               {err_no_application, u"dividebyzeroerror", 1},
+               {err_damaged_code, u"runtimeerror", 11}};
   for (const auto& c : cases) {
     EXPECT_EQ(rt_error(s, c.id, u"f"), 1);
     OB_OBJECT_BASE* const error = s->engine.pending_exception;

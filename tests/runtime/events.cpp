@@ -27,8 +27,7 @@ TEST(SystemEvents, DeclareTheirArguments) {
   const auto text = FN_LookupEventDecl(FN_SysEvtSrch(u"kxm_gettext"));
   ASSERT_EQ(text.size(), 1u);
   EXPECT_TRUE(text[0].by_reference);
-  EXPECT_EQ(FN_SysEvtArgKind(672), 0);
-  EXPECT_TRUE(FN_LookupEventDecl(672).empty());
+  EXPECT_EQ(FN_LookupEventDecl(672).size(), 1);  // the gesture
   EXPECT_EQ(FN_LookupEventDecl(561).back().name, u"handle2");
 }
 

@@ -5,7 +5,8 @@
 //
 // A name is a script or a folder: a path, or named from tests/scripts, with or without ".kxs". The ways are those of
 // ways.cpp: --plain, which is taken when none is given, --machine-code, --built, --kxd, --debugger; --generated, which
-// compiles each script to machine code and takes a while; and --hostile, for the sanitizers.
+// compiles each script to machine code and takes a while; --hostile, for the sanitizers; and --updated and
+// --updated-program, for which another version of the machine compiles the script (tests/updates).
 #include <sys/wait.h>
 #include <unistd.h>
 

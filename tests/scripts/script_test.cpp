@@ -172,7 +172,7 @@ bool ScriptTest::compile(SourceFiles& files, const std::u16string& library) {
   files.add(path_, library);
   for (const std::string& name : further_sources_)
     for (const std::string& path : sources_named(KX_SOURCE "/tests/scripts/" + name)) files.add(path, library);
-  const bool compiled = files.compile({library});
+  const bool compiled = files.compile({library}, way_.built_in);
   TextsByLine errors;
   for (const SourceFiles::Error& error : files.errors()) errors[error.line].push_back(escaped(error.text));
   compare(expected_errors_, errors);

@@ -69,8 +69,8 @@ std::optional<int> built_with_kxd(const CompiledApplication& app) {
 // As machine code, which another process has made: what belongs to a process must not get into it.
 std::optional<int> generated(const CompiledApplication& app) {
   const std::u16string program = app.folder.file("program");
-  std::string command = "'" KX_BINARIES "/kx' build --machine-code -o '" + to_utf8(program) + "' '" + to_utf8(app.library) +
-                        "' " + to_utf8(app.name);
+  std::string command = "'" KX_BINARIES "/kx' build --machine-code -o '" + to_utf8(program) + "' '" +
+                        to_utf8(app.library) + "' " + to_utf8(app.name);
   const Library library(to_utf8(app.library));
   for (const LibraryEntry& entry : library.entries())
     if (!ob_compiled_entry_name(entry.name).empty()) command += " " + to_utf8(object_name(entry.name));
@@ -149,13 +149,18 @@ std::optional<int> attacked(const CompiledApplication& app) {
   return status;
 }
 
+// Compiled by another version of the machine, and run by this one.
+constexpr std::u16string_view other_classes = u"" KX_BINARIES "/../generated/other_classes.kxl";
+
 constexpr Way all[] = {{"plain", plain},
                        {"machine-code", on_machine_code},
                        {"built", built},
                        {"kxd", built_with_kxd},
                        {"debugger", debugged},
                        {"generated", generated, true},
-                       {"hostile", attacked, true, true}};
+                       {"hostile", attacked, true, true},
+                       {"updated", plain, true, false, other_classes},
+                       {"updated-program", built_with_kxd, true, false, other_classes}};
 
 }  // namespace
 

@@ -17,8 +17,9 @@ struct Way {
   std::string_view name;
   // On the calling thread. The exit status; nothing when the application didn't start.
   std::optional<int> (*run)(const CompiledApplication&);
-  bool takes_long = false;     // --all-ways leaves it out
-  bool only_survives = false;  // what it prints doesn't matter
+  bool takes_long = false;            // --all-ways leaves it out
+  bool only_survives = false;         // what it prints doesn't matter
+  std::u16string_view built_in = {};  // the library with the built-in classes for which it is compiled
 };
 
 std::span<const Way> ways();  // the plain one first

@@ -131,13 +131,12 @@ std::vector<std::string> split(std::string_view text, char separator) {
 }
 
 int32_t act(ObThis* s, void (*body)(User&, Arguments&)) {
-  constexpr uint32_t err_cannot_call = 20515;
   Arguments arguments(s);
   try {
     body(state_of<User>(s), arguments);
     return 1;
   } catch (const Refusal& refusal) {
-    rt_error_text(s, err_cannot_call, to_utf16("n_user: " + refusal.why));
+    rt_error_text(s, err_external_call, to_utf16("n_user: " + refusal.why));
     return 0;
   }
 }

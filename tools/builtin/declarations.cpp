@@ -1,6 +1,7 @@
 #include "tools/builtin/declarations.h"
 
 #include <algorithm>
+#include <climits>
 #include <filesystem>
 #include <fstream>
 #include <set>
@@ -179,7 +180,15 @@ void add_property(Tokens& t, TypeLines& type, const Line& line) {
   type.properties.push_back(p);
 }
 
+void add_group(Tokens& t, TypeLines& type) {
+  FunctionGroup group;
+  while (!t.skip(":")) group.title += (group.title.empty() ? "" : " ") + t.name();
+  while (!t.done()) group.names.push_back(t.name());
+  type.groups.push_back(std::move(group));
+}
+
 void add_member(Tokens& t, TypeLines& type, const Line& line) {
+  if (t.skip("group")) return add_group(t, type);
   if (t.skip("event")) return add_event(t, type, line);
   if (t.skip("property")) return add_property(t, type, line);
   FunctionLine function = function_at(line);
@@ -197,13 +206,24 @@ void add_member(Tokens& t, TypeLines& type, const Line& line) {
   type.fields.insert(type.fields.end(), fields.begin(), fields.end());
 }
 
+constexpr int no_number = INT_MIN;
+
 void add_values(Tokens& t, TypeLines& type) {
   while (!t.done()) {
     const std::string name = t.name();
-    int value = type.values.empty() ? 0 : type.values.back().second + 1;
-    if (t.skip("=")) value = t.number();
+    const int value = t.skip("=") ? t.number() : no_number;
+    for (const auto& [other, number] : type.values)
+      if (value != no_number && number == value) t.fail("'" + other + "' has the number " + std::to_string(value));
     type.values.emplace_back(name, value);
   }
+}
+
+// A value without a number is new: it comes after all others, wherever it stands.
+void number_values(TypeLines& type) {
+  int next = 0;
+  for (const auto& [name, value] : type.values) next = std::max(next, value + (value != no_number));
+  for (auto& [name, value] : type.values)
+    if (value == no_number) value = next++;
 }
 
 // ---- Whole types
@@ -223,9 +243,6 @@ void begin_type(Tokens& t, TypeLines& type, const Declarations& known) {
   t.expect("id");
   if (t.number() != type.id) t.fail("the next free id is " + std::to_string(type.id));
   if (type.is_enum) return;
-  t.expect(",");
-  type.slots = uint16_t(t.number());
-  t.expect("slots");
   while (t.skip(",")) {
     if (t.skip("structure")) type.structure = true;
     else if (t.skip("in")) type.feature = t.name();
@@ -254,9 +271,7 @@ void number_members(TypeLines& type) {
     const FunctionLine* above = find_inherited(type, form_text(f));
     f.slot = above ? above->slot : next++;
   }
-  if (next != type.slots)
-    throw std::runtime_error(type.place + ": " + type.name + " has " + std::to_string(next) + " slots, not " +
-                             std::to_string(type.slots) + ": compiled applications would call the wrong functions");
+  type.slots = next;
   type.field_count = type.ancestor ? type.ancestor->field_count : 0;
   for (FieldLine& f : type.fields) f.index = type.field_count++;
 }
@@ -337,7 +352,8 @@ TypeLines read_type(const TypeBlock& block, const Declarations& known) {
     else add_member(t, type, line);
     if (!t.done()) t.fail("what does '" + t.peek() + "' mean here?");
   }
-  if (!type.is_enum) number_members(type);
+  if (type.is_enum) number_values(type);
+  else number_members(type);
   return type;
 }
 

@@ -55,6 +55,12 @@ struct PropertyLine {
   size_t fields_before = 0;
 };
 
+// Functions that the reference lists together.
+struct FunctionGroup {
+  std::string title;
+  std::vector<std::string> names;
+};
+
 struct TypeLines {
   std::string place, text;
   std::string area;     // the title of its file
@@ -71,6 +77,7 @@ struct TypeLines {
   std::vector<FieldLine> fields;
   std::vector<PropertyLine> properties;
   std::vector<FunctionLine> functions;  // and events, in the order of their declaration
+  std::vector<FunctionGroup> groups;    // none, or each function is in one
 };
 
 struct NativeHome {

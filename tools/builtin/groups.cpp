@@ -11,6 +11,7 @@
 #include "platform/library/library.h"
 #include "platform/text/text.h"
 #include "runtime/classes/classes.h"
+#include "runtime/classes/faces.h"
 #include "runtime/classes/stored/stored.h"
 #include "runtime/objmgr/groups/entries.h"
 #include "runtime/objmgr/groups/loader.h"
@@ -177,6 +178,8 @@ class BuiltinGroup {
     const ClassPlace c = place(type);
     if (!ob_type_process_protos(session_.get(), c) || !ob_build_instance_image(session_.get(), group_, type.id))
       fail("'" + type.name + "' can't be put together");
+    const uint32_t above = type.ancestor ? place(*type.ancestor).entry->descriptor.face : 0;
+    c.entry->descriptor.face = ob_face_of_class(group_, *c.entry, above);
     // The headers of numbers must say the same.
     bool same = c.entry->vtable.size() == type.slots && c.entry->image.size() == type.field_count &&
                 c.entry->prototypes.size() == type.functions.size();

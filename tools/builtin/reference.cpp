@@ -1,6 +1,9 @@
 #include "tools/builtin/reference.h"
 
 #include <algorithm>
+#include <stdexcept>
+
+#include "platform/text/errors.h"
 
 namespace kx::typedefs {
 namespace {
@@ -33,13 +36,28 @@ class ClassPage {
     std::string page = made + "# " + type_.name + "\n\n" + (type_.text.empty() ? "" : type_.text + "\n\n");
     for (const TypeLines* c = type_.ancestor; c; c = c->ancestor)
       page += (c == type_.ancestor ? "It has all members of " : ", ") + link(*c) + (c->ancestor ? "" : ".\n\n");
-    return page + section("Fields", fields()) + section("Events", routines(true)) +
+    return page + groups() + section("Fields", fields()) + section("Events", routines(true)) +
            section("Functions", routines(false));
   }
 
  private:
   static std::string section(const std::string& title, const std::string& body) {
     return body.empty() ? "" : "## " + title + "\n\n" + body;
+  }
+
+  // Where there are many functions, those who look for one know what it is about, but not its name.
+  std::string groups() const {
+    std::string text;
+    for (const FunctionGroup& group : type_.groups) {
+      text += "- **" + group.title + ":**";
+      for (const std::string& name : group.names) text += " [" + name + "](#" + name + ")";
+      text += "\n";
+    }
+    for (const FunctionLine& f : type_.functions)
+      if (!text.empty() && !f.event && !f.is_private && !is_hidden(f.name) &&
+          text.find("(#" + f.name + ")") == text.npos)
+        throw std::runtime_error(f.place + ": " + f.name + " is in no group");
+    return text.empty() ? "" : text + "\n";
   }
 
   std::string field_type(const TypeName& type) const {
@@ -132,22 +150,22 @@ class ClassPage {
 };
 
 std::string error_page() {
-  static const std::pair<int, const char*> messages[] = {
-#define MESSAGE(id, text) {id, text},
-#include "platform/text/messages.def"
-#undef MESSAGE
+  static const std::pair<uint32_t, const char*> errors[] = {
+#define ERROR(id, name, type, text) {id, text},
+#include "platform/text/errors.def"
+#undef ERROR
   };
   const std::string table = "\n\n| Number | Text |\n| --- | --- |\n";
   std::string page = made +
                      "# Runtime errors\n\nEach is thrown as a [runtimeerror](runtimeerror.md) with this `number`. " +
                      "`%s` stands for a name." + table;
-  for (const auto& [id, message] : messages) {
+  for (const auto& [id, message] : errors) {
     std::string text = message;
     std::ranges::replace(text, '\n', ' ');
-    if (id == 25000) page += "\nThe numbers of these mostly belong to others, too; the text tells them apart." + table;
-    const int number = id < 25000 ? id - 20500 : id - 24999;
-    const bool raised = (id > 20500 && id < 20700) || (id >= 25000 && id < 25008) || id == 25708;
-    if (raised) page += "| " + std::to_string(number) + " | " + text + " |\n";
+    if (id == first_internal_error)
+      page += "\nThe numbers of these mostly belong to others, too; the text tells them apart." + table;
+    const bool raised = id < err_empty_blob || id == err_no_transaction;
+    if (raised) page += "| " + std::to_string(rt_normalize_error_id(id)) + " | " + text + " |\n";
   }
   return page;
 }
@@ -200,7 +218,8 @@ std::map<std::string, std::string> reference_pages(const Declarations& d) {
         "- " + link(type) + (type.text.empty() ? "" : ": " + type.text.substr(0, type.text.find(". "))) + "\n";
   }
   std::string& index = pages["README.md"] =
-      made + "# Reference\n\nThe global functions are those of [systemfunctions](systemfunctions.md). " +
+      made +
+      "# Reference\n\nThe global functions are those of [systemfunctions](systemfunctions.md), by what they are about. " +
       "In parameter lists, `a|b` stands for either type, and what is in square brackets may be left out. " +
       "The values of enumerated types are in [enumerations](enumerations.md), the runtime errors by number in " +
       "[errors](errors.md), and the parameters of events `kxm_...` in [events](events.md).\n";

@@ -23,7 +23,8 @@ class VEK_MARSHALING final : public OB_MARSHALING {
   // On the caller's thread, which waits here; a failure is in the stream then.
   int32_t send() {
     if (const std::shared_ptr<CallOwner> owner = link_->owner.lock()) owner->forgetError();
-    if (!local_) orb::invoke(link_->target(call.target).reference, operation_, stream_, !call.reply_wanted);
+    if (!local_)
+      orb::invoke(link_->target(call.target).reference, operation_, stream_, !call.reply_wanted, link_->transaction);
     if (!call.reply_wanted) return stream_.status == orb::fine ? queue_done : queue_failed;
     return caller_->addRequest(std::make_shared<ObDataRequest>(sequence));
   }

@@ -35,10 +35,14 @@ class VekSession final : public ComponentLink {
 
   const orb::Ref server;
   const std::weak_ptr<CallOwner> owner;
+  uint32_t transaction = 0;  // that the next calls belong to; the host knows it by this number
 
  private:
   bool owns_login_ = false;
 };
+
+class ObConnection;
+std::shared_ptr<VekSession> vek_session_of(ObConnection&);  // null unless it leads to a component host
 
 // A new object of a component, which is named PACKAGE/NAME and gets a proxy of the class. smi_done, or why there is
 // none.

@@ -14,6 +14,7 @@ class VekConnection final : public ObConnection, public CallOwner, public std::e
   SmiError disconnect(ObThis*) override;
   bool isConnected() const override { return session_ != nullptr; }
   void close(ObThis*) override { session_ = nullptr; }
+  const std::shared_ptr<VekSession>& session() const { return session_; }
   SmiError createInstance(ObThis*, std::optional<std::u16string_view> name, std::u16string_view proxy,
                           OB_OBJECT_BASE*& made) override;
   SmiError createInstanceFromProxy(ObThis*, OB_OBJECT_BASE&) override { return {.code = smi_failed}; }
@@ -135,6 +136,12 @@ bool VekConnection::isScriptComponent(std::u16string_view component) const {
 }
 
 }  // namespace
+
+std::shared_ptr<VekSession> vek_session_of(ObConnection& connection) {
+  const auto* const ours = dynamic_cast<VekConnection*>(&connection);
+  return ours ? ours->session() : nullptr;
+}
+
 }  // namespace kx
 
 extern "C" std::shared_ptr<kx::ObConnection> kx_tamrix_connection(kx::ObThis*,

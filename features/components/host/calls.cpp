@@ -6,7 +6,9 @@
 
 #include "features/components/host/component.h"
 #include "features/network/marshal/serving.h"
+#include "platform/text/errors.h"
 #include "runtime/classes/classes.h"
+#include "runtime/classes/info.h"
 #include "runtime/engine/engine.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/errors.h"
@@ -50,13 +52,16 @@ void Component::list_methods(ObThis* s, const OB_OBJECT_BASE& object, Methods& m
     methods.emplace(name, Method{Method::call, slot});
     methods.emplace(name + "__n", Method{Method::call, slot});
   }
-  for (const FieldInfo& field : ob_get_type_field_info(s, place, true)) {
-    if (field.owner.is_system() || field.slot == 0xFFFF || field.access() != access_public) continue;
+  for (const FieldInfo& field : ob_get_type_field_info(s, place)) {
+    if (field.owner.is_system() || field.access() != access_public) continue;
     const FieldPlace access = ob_type_field_ref(s, field.owner, field.name);
     const std::string name = lower_case(to_utf8(field.name));
-    if (access && !access.read_access()) methods.emplace("_get_" + name, Method{Method::get_field, field.slot});
-    if (access && !access.write_access() && !field.constant())
-      methods.emplace("_set_" + name, Method{Method::set_field, field.slot});
+    const auto add = [&](const char* operation, Method::Kind kind, FieldFunction::Kind function) {
+      const uint16_t slot = field.indirect() ? ob_find_field_function(s, access, function).slot : field.slot;
+      if (slot != 0xFFFF) methods.emplace(operation + name, Method{kind, slot, field.indirect()});
+    };
+    if (access && !access.read_access()) add("_get_", Method::get_field, FieldFunction::get);
+    if (access && !access.write_access() && !field.constant()) add("_set_", Method::set_field, FieldFunction::set);
   }
 }
 
@@ -99,6 +104,7 @@ class Arguments {
         continue;
       }
       v.value = value;
+      ot_take_shape(s_, v.value, declared.type.node);
       if (value.is_object()) ob_insert_instance_ref(s_, &v.value);
       v.package = ot_build_simple_refpak(s_, v.value, v.value.type);
       nodes[i] = node_borrowed(node_reference(v.package, v.value.flags, v.value.type, v.value.group));
@@ -163,6 +169,12 @@ void Instance::call(orb::Stream& stream, const Method& method, std::u16string_vi
   ComponentValueReader reader(s_, stream, arrivals, link_);
   ComponentValueWriter writer(s_, stream);
   bool done = true;
+  if (method.by_function) {
+    done = call_routine(stream, reader, writer, method.place, false);
+    if (done && method.kind == Method::set_field) stream.out.clear();  // whatever the function answers
+    ob_send_changed_values(s_);
+    return answer_failure(stream, done, operation);
+  }
   switch (method.kind) {
     case Method::call: done = call_routine(stream, reader, writer, method.place, operation.ends_with(u"__N")); break;
     case Method::get_field: {
@@ -222,9 +234,11 @@ bool Instance::write_returned(orb::Stream& stream, const ComponentRoutine& routi
   return std::ranges::all_of(all, [&](const auto& rows) { return write_rows(stream, *rows); });
 }
 
-// Own exceptions of the application are answers like others; errors drop what the transaction has done.
+// Own exceptions of the application are answers like others; errors drop what the transaction has done. An object that
+// has met one serves nobody else, and ends at once if it keeps nothing for its client either: then others may have it.
 void Instance::answer_failure(orb::Stream& stream, bool done, std::u16string_view operation) {
   bool error = stream.status > orb::user_exception;
+  std::u16string why;
   if (OB_OBJECT_BASE* const thrown = std::exchange(s_->engine.pending_exception, nullptr)) {
     const KeptValue kept(s_, thrown);
     error = ob_find_type_ancestor(s_, class_handle(s_->typedef_group_id, ids::type::runtimeerror),
@@ -232,25 +246,25 @@ void Instance::answer_failure(orb::Stream& stream, bool done, std::u16string_vie
     write_exception(s_, stream, *thrown, component->settings.package);
     if (stream.status > orb::user_exception)
       log_line(u"CORBA System Exception in KX Component: %s", thrown->getClassName());
-    else if (error)
-      log_line(u"Runtime Error in KX Component: %s", ob_get_string_field(thrown, ids::runtimeerror::text));
+    else if (error) why = ob_get_string_field(thrown, ids::runtimeerror::text);
     if (kept.value.object) ob_let_go(s_, thrown);
-  } else if (signalled_) {
+  } else if (signalled_ || (!done && !stream.status)) {
     error = true;
-    log_line(u"Runtime Error in KX Component: %s", signalled_->text);
-    write_runtime_error(stream, *signalled_);
-  } else if (!done && !stream.status) {
-    error = true;
-    write_runtime_error(stream, _rt_build_error_struct(s_, 20535, operation));
+    const ErrorStruct e = signalled_ ? *signalled_ : _rt_build_error_struct(s_, err_ole_function, operation);
+    why = e.text;
+    write_runtime_error(stream, e);
   }
   signalled_.reset();
   if (!error) return;
-  if (stream.status == orb::user_exception)
-    log_line(u"KX Runtime Error Occurs when try to invoke KX method %s in %s/%s.", operation,
-             component->settings.package, component->settings.name);
+  const bool broken = stream.status == orb::user_exception;
+  if (broken)
+    log_line(u"KX Runtime Error Occurs when try to invoke KX method %s in %s/%s. %s", operation,
+             component->settings.package, component->settings.name, why);
+  failed_ |= broken;
   if (!errors_roll_back()) return;
   if (current_transaction()) current_transaction()->mark_rollback();
   else if (vote_ == set_complete) vote_ = set_abort;
+  if (broken && find_event(u"kxm_component_canbepooled")) done_ = true;
 }
 
 }  // namespace kx::components

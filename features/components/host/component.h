@@ -29,7 +29,8 @@ struct Client {
 // What an operation of the ORB stands for.
 struct Method {
   enum Kind : uint8_t { call, get_field, set_field } kind;
-  uint16_t place;  // in the class's table of functions and events, or the field
+  uint16_t place;            // in the class's table of functions and events, or the field
+  bool by_function = false;  // the function at that place reads or writes the field
 };
 using Methods = std::unordered_map<std::string, Method>;  // by the operation, in small letters
 
@@ -37,8 +38,9 @@ class Component : public std::enable_shared_from_this<Component> {
  public:
   explicit Component(ComponentSettings s) : settings(std::move(s)) {}
 
-  // One that is free, or a new one; null when it can't be made.
+  // One that is free, and whose databases are there still; or a new one. Null when it can't be made.
   std::shared_ptr<Instance> take(const Client&);
+  std::shared_ptr<Instance> make(const Client&);
   // It has been deactivated, and waits for the next client.
   void keep(std::shared_ptr<Instance>);
   void end_free_ones(std::chrono::steady_clock::duration unused_for);
@@ -70,11 +72,18 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   Instance(const Instance&) = delete;
 
   bool initialize(const Client&);
-  // Runs the operation for the client; status and answer go to the stream.
-  void invoke(orb::Stream&, std::string_view operation, const Client&);
+  // Runs the operation for the client; status and answer go to the stream. False: the object refuses the client,
+  // nothing has run, and another object may get the same call.
+  bool invoke(orb::Stream&, std::string_view operation, const Client&);
+  void answer_refusal(orb::Stream&, std::string_view operation);
   void deactivate();
   bool canReuse();
+  bool has_databases();  // asks their servers
+  bool has_served() const { return has_served_; }
   bool isDone() const;  // the last call has voted so, and its transaction has ended
+  bool has_voted() const { return done_; }
+  // The transaction of others in which it has worked, and which hasn't ended. It works in no other one until then.
+  std::shared_ptr<Transaction> waits_for() const;
   // Keeps or drops what its connections have changed; false when that failed.
   bool endWork(bool keep);
   void halt();  // from any thread: the running call fails
@@ -84,7 +93,6 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   struct {
     std::map<uint32_t, std::shared_ptr<Transaction>> suspended;
     uint32_t last = 0;
-    std::chrono::seconds limit{0};  // of the next ones
   } own;
 
  private:
@@ -103,8 +111,10 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   int32_t lookup(ObThis*, std::u16string_view class_name, const std::u16string* component,
                  const std::u16string* interface, OB_OBJECT_BASE*&) override;
 
-  class Visit;                                                // a thread works here
-  std::optional<int32_t> trigger(std::u16string_view event);  // nothing: there is no script, or it has failed
+  class Visit;                                                    // a thread works here
+  std::optional<uint16_t> find_event(std::u16string_view) const;  // nothing: there is no script for it
+  std::optional<int32_t> trigger(std::u16string_view event);      // nothing: the same, or it has failed
+  bool activate();
   std::optional<Method> find(std::string_view operation) const;
   void call(orb::Stream&, const Method&, std::u16string_view operation);
   bool call_routine(orb::Stream&, ComponentValueReader&, ComponentValueWriter&, uint16_t slot, bool null_marks);
@@ -123,12 +133,15 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   std::shared_ptr<const Methods> methods_;
   std::shared_ptr<ComponentLink> link_;  // to the components that it is given
   bool active_ = false, done_ = false;
+  bool has_served_ = false;
+  bool failed_ = false;  // a runtime error has left it in some state: it works for nobody else
   std::atomic<bool> halted_ = false;
   std::weak_ptr<Transaction> joined_;
   const Client* client_ = nullptr;            // of the running call
   std::optional<Vote> vote_;                  // of the running call
   std::shared_ptr<Transaction> transaction_;  // that goes on in the next call
   std::optional<ErrorStruct> signalled_;      // an error that scripts don't throw
+  std::optional<ErrorStruct> refusal_;        // why it refuses its client
 };
 
 Instance* instance_of(ObThis*);  // whose session it is; null for one that no component host has made

@@ -1,8 +1,10 @@
-// The functions of corbacurrent: a component's script begins and ends transactions of its own. They reach the
-// components of this process, so programs that host none find no transaction service, also when they are connected to a
-// host.
+// The functions of corbacurrent, by which a script begins and ends transactions of its own. A component's script
+// reaches the components of its process; a client's, those of the host that its connection leads to.
+#include "features/components/client/client.h"
+#include "features/components/host/client_transactions.h"
 #include "features/components/host/component.h"
 #include "features/network/connection/connection.h"
+#include "runtime/h/feature.h"
 #include "runtime/sysfuncs/arguments.h"
 #include "runtime/typedef/ids/corbacurrent.h"
 
@@ -13,15 +15,202 @@ using namespace components;
 
 // Negative answers of the functions.
 constexpr int16_t fine = 0, failed = -1, no_transaction = -2, all_rolled_back = -4, partly_rolled_back = -5,
-                  not_hosted = -2, not_connected = -2, no_service = -4;
+                  perhaps_rolled_back = -6, not_hosted = -2, not_connected = -2, no_service = -4, other_service = -5;
 
-// The component whose object this corbacurrent serves; null before `init`.
-Instance* ready(ObThis* s) {
+int16_t answer_of(int outcome) {
+  switch (outcome) {
+    case Transaction::all_done: return fine;
+    case Transaction::all_dropped: return all_rolled_back;
+    case Transaction::mixed: return partly_rolled_back;
+    default: return failed;
+  }
+}
+
+// The answers are those of the functions; a status is one of Transaction.
+class Service {
+ public:
+  virtual ~Service() = default;
+  virtual bool begin() = 0;  // there are none within each other
+  virtual int16_t commit() = 0;
+  virtual int16_t rollback() = 0;
+  virtual int16_t rollback_only() = 0;
+  virtual int16_t status() = 0;  // or -1
+  virtual std::string name() = 0;
+  virtual uint32_t suspend() = 0;
+  virtual int16_t resume(uint32_t handle) = 0;
+
+  std::chrono::seconds limit{0};  // of the next ones
+};
+
+// ---- Of a component
+
+class OwnTransactions final : public Service {
+ public:
+  explicit OwnTransactions(Instance& self) : self_(self) {}
+
+  bool begin() override {
+    std::shared_ptr<Transaction>& current = current_transaction();
+    if (current) return false;
+    current = std::make_shared<Transaction>(&self_, limit);
+    return current->join(self_.shared_from_this());
+  }
+  int16_t commit() override {
+    const std::shared_ptr<Transaction> ended = take();
+    return ended ? answer_of(ended->commit()) : why_not();
+  }
+  int16_t rollback() override {
+    const std::shared_ptr<Transaction> ended = take();
+    return ended ? ended->rollback(), fine : why_not();
+  }
+  int16_t rollback_only() override {
+    const std::shared_ptr<Transaction>& current = current_transaction();
+    if (current) current->mark_rollback();
+    return current ? fine : no_transaction;
+  }
+  int16_t status() override { return current_transaction() ? current_transaction()->status() : Transaction::none; }
+  std::string name() override { return current_transaction() ? current_transaction()->name : ""; }
+  uint32_t suspend() override {
+    std::shared_ptr<Transaction> current = take();
+    if (!current) return 0;
+    self_.own.suspended[++self_.own.last] = std::move(current);
+    return self_.own.last;
+  }
+  int16_t resume(uint32_t handle) override {
+    if (current_transaction()) return failed;
+    auto found = self_.own.suspended.extract(handle);
+    if (found) current_transaction() = std::move(found.mapped());
+    return found ? fine : no_transaction;
+  }
+
+ private:
+  // Only who has begun a transaction may end it, or set it aside.
+  std::shared_ptr<Transaction> take() {
+    std::shared_ptr<Transaction>& current = current_transaction();
+    return current && current->begun_by == &self_ ? std::exchange(current, {}) : nullptr;
+  }
+  static int16_t why_not() { return current_transaction() ? failed : no_transaction; }
+
+  Instance& self_;
+};
+
+// ---- Of a client. The host has the transactions, and each call over the connection carries the number of the current
+// one
+
+class ClientService final : public Service {
+ public:
+  ClientService(ObThis* s, const std::shared_ptr<VekSession>& link, orb::Ref host)
+      : s_(s), link_(link), host_(std::move(host)) {}
+
+  bool begin() override {
+    const std::shared_ptr<VekSession> link = link_.lock();
+    if (!link || link->transaction) return false;
+    orb::Stream answer;
+    if (ask("begin", uint32_t(limit.count()), answer)) return false;
+    link->transaction = answer.get<uint32_t>();
+    return link->transaction != 0;
+  }
+  int16_t commit() override {
+    const int16_t outcome = end("commit");
+    return outcome < 0 ? outcome : answer_of(outcome);
+  }
+  int16_t rollback() override { return std::min(end("rollback"), fine); }
+  int16_t rollback_only() override { return std::min(ask_for_number("rollback_only"), fine); }
+  int16_t status() override {
+    const int16_t status = ask_for_number("get_status");
+    return status == no_transaction ? int16_t(Transaction::none) : status;
+  }
+  std::string name() override {
+    orb::Stream answer;
+    return current() && !ask("get_transaction_name", current(), answer) ? answer.get<std::string>() : "";
+  }
+  uint32_t suspend() override {
+    const std::shared_ptr<VekSession> link = link_.lock();
+    return link ? std::exchange(link->transaction, 0) : 0;
+  }
+  int16_t resume(uint32_t handle) override {
+    const std::shared_ptr<VekSession> link = link_.lock();
+    if (!link || link->transaction) return failed;
+    link->transaction = handle;
+    const int16_t known = std::min(ask_for_number("get_status"), fine);
+    if (known != fine) link->transaction = 0;
+    return known;
+  }
+
+ private:
+  uint32_t current() const {
+    const std::shared_ptr<VekSession> link = link_.lock();
+    return link ? link->transaction : 0;
+  }
+  uint32_t ask(const char* operation, uint32_t argument, orb::Stream& stream) const {
+    ob_send_changed_values(s_);  // they belong to what has been done before
+    stream.put(argument);
+    return orb::invoke(host_, operation, stream);
+  }
+  // A number from the host, or a negative answer.
+  int16_t ask_for_number(const char* operation) const {
+    if (link_.expired()) return failed;
+    if (!current()) return no_transaction;
+    orb::Stream stream;
+    switch (ask(operation, current(), stream)) {
+      case orb::fine: return stream.get<int16_t>();
+      case orb::invalid_transaction: return no_transaction;
+      case orb::comm_failure:
+      case orb::no_response: return perhaps_rolled_back;
+      default: return failed;
+    }
+  }
+  int16_t end(const char* operation) {
+    const int16_t outcome = ask_for_number(operation);
+    suspend();
+    return outcome;
+  }
+
+  ObThis* const s_;
+  const std::weak_ptr<VekSession> link_;
+  const orb::Ref host_;
+};
+
+// ---- The objects of scripts
+
+struct Services : FeatureState {
+  std::map<uint32_t, std::unique_ptr<Service>> all;  // by the number that the object has
+  uint32_t last = 0;
+};
+
+// Null before `init`.
+Service* service(ObThis* s) {
   OB_OBJECT_BASE* const self = ot_get_curr_obinst_expr(s);
-  return self && ob_get_ulong_field(self, ids::corbacurrent::__current) ? instance_of(s) : nullptr;
+  const auto& all = state_of<Services>(s).all;
+  const auto found = self ? all.find(ob_get_ulong_field(self, ids::corbacurrent::__current)) : all.end();
+  return found == all.end() ? nullptr : found->second.get();
+}
+
+void set_service(ObThis* s, std::unique_ptr<Service> made) {
+  OB_OBJECT_BASE* const self = ot_get_curr_obinst_expr(s);
+  Services& services = state_of<Services>(s);
+  services.all.erase(ob_get_ulong_field(self, ids::corbacurrent::__current));
+  ob_set_ulong_field(self, ids::corbacurrent::__current, made ? ++services.last : 0);
+  if (made) services.all[services.last] = std::move(made);
 }
 
 int32_t answer(ObThis* s, int16_t code) { return Arguments(s).answer(node_integer(code)); }
+
+// What the host of a connection has for the login; `why` is the answer of `init` when it has nothing.
+std::unique_ptr<Service> service_of_connection(ObThis* s, OB_OBJECT_BASE* connection, int16_t& why) {
+  const std::shared_ptr<ObConnectObject> object = connect_object_of(s, connection);
+  why = not_connected;
+  if (!object || !object->connection || !object->connection->isConnected()) return nullptr;
+  const std::shared_ptr<VekSession> link = vek_session_of(*object->connection);
+  orb::Stream stream;
+  stream.put(std::string(transactions_name));
+  why = no_service;
+  if (!link || orb::invoke(link->server, "create", stream)) return nullptr;
+  orb::Ref host = stream.get<orb::Ref>();
+  if (!host) return nullptr;
+  why = other_service;
+  if (!orb::is_a(host, transactions_id)) return nullptr;
+  return why = fine, std::make_unique<ClientService>(s, link, std::move(host));
+}
 
 }  // namespace
 
@@ -29,105 +218,76 @@ int32_t fnCORBACurrentCreate(ObThis* s, uint32_t) {
   ob_set_ulong_field(ot_get_curr_obinst_expr(s), ids::corbacurrent::__current, 0);
   return ot_no_return_val(s), 1;
 }
-int32_t fnCORBACurrentDestroy(ObThis* s, uint32_t) { return ot_no_return_val(s), 1; }
+int32_t fnCORBACurrentDestroy(ObThis* s, uint32_t) {
+  if (ot_get_curr_obinst_expr(s)) set_service(s, nullptr);
+  return ot_no_return_val(s), 1;
+}
 
 // Without an argument, with the address of a name service, or with a connection.
 int32_t fnCORBACurrentInit(ObThis* s, uint32_t count) {
-  OB_OBJECT_BASE* const self = ot_get_curr_obinst_expr(s);
-  ob_set_ulong_field(self, ids::corbacurrent::__current, 0);
+  set_service(s, nullptr);
   Arguments arguments(s, count);
   const OBDATA given = count ? arguments.any() : OBDATA();
   if (arguments.null) return arguments.null = false, arguments.answer(node_integer(failed)), 0;
-  if (given.is_object()) {
-    const std::shared_ptr<ObConnectObject> object = connect_object_of(s, given.object);
-    if (!object || !object->connection) return answer(s, failed);
-    if (!object->connection->isConnected()) return answer(s, not_connected);
-  }
-  if (!instance_of(s)) return answer(s, count ? no_service : not_hosted);
-  ob_set_ulong_field(self, ids::corbacurrent::__current, 1);
-  return answer(s, 0);
+  int16_t why = count ? no_service : not_hosted;
+  std::unique_ptr<Service> made;
+  if (given.is_object()) made = service_of_connection(s, given.object, why);
+  else if (Instance* const self = instance_of(s)) made = std::make_unique<OwnTransactions>(*self), why = fine;
+  set_service(s, std::move(made));
+  return answer(s, why);
 }
 
 int32_t fnCORBACurrentBeginTransaction(ObThis* s, uint32_t) {
-  Instance* const self = ready(s);
-  std::shared_ptr<Transaction>& current = current_transaction();
-  const bool begins = self && !current;  // there are none within each other
-  if (begins) {
-    current = std::make_shared<Transaction>(self, self->own.limit);
-    current->join(self->shared_from_this());
-  }
-  return Arguments(s).answer(node_boolean(begins));
+  Service* const self = service(s);
+  return Arguments(s).answer(node_boolean(self && self->begin()));
 }
 
 int32_t fnCORBACurrentCommitTransaction(ObThis* s, uint32_t) {
   Arguments arguments(s);
   arguments.boolean();  // what has gone wrong is told in any case
-  const Instance* const self = ready(s);
-  if (!self || arguments.null) return answer(s, failed);
-  std::shared_ptr<Transaction>& current = current_transaction();
-  if (!current) return answer(s, no_transaction);
-  if (current->begun_by != self) return answer(s, failed);
-  const bool hopeless = current->status() != Transaction::active;
-  const Transaction::Outcome outcome = std::exchange(current, {})->commit();
-  return answer(s, outcome == Transaction::all_done ? fine
-                   : outcome == Transaction::mixed  ? partly_rolled_back
-                   : hopeless                       ? failed
-                                                    : all_rolled_back);
+  Service* const self = service(s);
+  return answer(s, self && !arguments.null ? self->commit() : failed);
 }
 
 int32_t fnCORBACurrentRollbackTransaction(ObThis* s, uint32_t) {
-  const Instance* const self = ready(s);
-  std::shared_ptr<Transaction>& current = current_transaction();
-  if (!self || (current && current->begun_by != self)) return answer(s, failed);
-  if (!current) return answer(s, no_transaction);
-  std::exchange(current, {})->rollback();
-  return answer(s, 0);
+  Service* const self = service(s);
+  return answer(s, self ? self->rollback() : failed);
 }
 
 int32_t fnCORBACurrentRollbackOnly(ObThis* s, uint32_t) {
-  if (!ready(s)) return answer(s, failed);
-  const std::shared_ptr<Transaction>& current = current_transaction();
-  if (current) current->mark_rollback();
-  return answer(s, current ? fine : no_transaction);
+  Service* const self = service(s);
+  return answer(s, self ? self->rollback_only() : failed);
 }
 
 int32_t fnCORBACurrentGetStatus(ObThis* s, uint32_t) {
-  if (!ready(s)) return answer(s, failed);
-  const std::shared_ptr<Transaction>& current = current_transaction();
-  return answer(s, int16_t((current ? current->status() : Transaction::none) + 1));
+  Service* const self = service(s);
+  const int16_t status = self ? self->status() : failed;
+  return answer(s, status < 0 ? failed : int16_t(status + 1));
 }
 
 int32_t fnCORBACurrentGetTransactionName(ObThis* s, uint32_t) {
-  const std::shared_ptr<Transaction> current = ready(s) ? current_transaction() : nullptr;
-  return Arguments(s).answer_text(current ? to_utf16(current->name) : u"");
+  Service* const self = service(s);
+  return Arguments(s).answer_text(self ? to_utf16(self->name()) : u"");
 }
 
 int32_t fnCORBACurrentSetTimeout(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const auto seconds = std::chrono::seconds(uint32_t(arguments.longlong()));
-  Instance* const self = arguments.null ? nullptr : ready(s);
-  if (self) self->own.limit = seconds;
+  Service* const self = arguments.null ? nullptr : service(s);
+  if (self) self->limit = seconds;
   return Arguments(s).answer(node_boolean(self));
 }
 
 int32_t fnCORBACurrentSuspendTransaction(ObThis* s, uint32_t) {
-  Instance* const self = ready(s);
-  std::shared_ptr<Transaction>& current = current_transaction();
-  uint32_t handle = 0;
-  if (self && current && current->begun_by == self)
-    self->own.suspended[handle = ++self->own.last] = std::exchange(current, {});
-  return Arguments(s).answer(node_ulong(handle));
+  Service* const self = service(s);
+  return Arguments(s).answer(node_ulong(self ? self->suspend() : 0));
 }
 
 int32_t fnCORBACurrentResumeTransaction(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const uint32_t handle = uint32_t(arguments.longlong());
-  std::shared_ptr<Transaction>& current = current_transaction();
-  Instance* const self = ready(s);
-  if (!self || arguments.null || !handle || current) return answer(s, failed);
-  auto found = self->own.suspended.extract(handle);
-  if (found) current = std::move(found.mapped());
-  return answer(s, found ? fine : no_transaction);
+  Service* const self = service(s);
+  return answer(s, self && !arguments.null && handle ? self->resume(handle) : failed);
 }
 
 }  // namespace kx

@@ -1,4 +1,4 @@
-// `kx host`: a process that serves the components of a folder until it is told to end.
+// Serving the components of a folder: the work of `kx host`, and hosts within other programs.
 #include <arpa/inet.h>
 #include <signal.h>
 
@@ -7,6 +7,7 @@
 #include "features/components/host/server.h"
 #include "features/network/transport/properties.h"
 #include "features/network/transport/sockets.h"
+#include "runtime/h/servers.h"
 #include "runtime/objmgr/sessions/errors.h"
 
 namespace kx::components {
@@ -56,10 +57,24 @@ void read_certificates_again() {
                           : u"The old certificates stay in use: " + to_utf16(fault));
 }
 
-}  // namespace
+// Both kinds of host: a process that does nothing else, and a part of another program.
+class ComponentServer final : public HostedServer {
+ public:
+  // Throws when it can't begin.
+  ComponentServer(const char* address, const char* folder, const char* settings);
+  std::string address() const override { return orb::listening_on(); }
+  ServerCounters counters() const override { return {.connections = uint32_t(orb::connected().size())}; }
+  bool end() override {
+    if (!server_->close()) return false;
+    orb::stop();
+    return true;
+  }
 
-// Answers when the process has been told to end and everything has ended in order; throws when it can't begin.
-extern "C" void kx_host_components(const char* address, const char* folder, const char* settings) {
+ private:
+  std::unique_ptr<Server> server_;
+};
+
+ComponentServer::ComponentServer(const char* address, const char* folder, const char* settings) {
   const Address at = address_of(address);
   SmiProperties given;
   if (const std::u16string wrong = find_wrong_setting(
@@ -75,11 +90,7 @@ extern "C" void kx_host_components(const char* address, const char* folder, cons
                              "Authority, or Strangers=1 for any client");
   if (!std::filesystem::is_directory(folder)) throw std::runtime_error(std::string(folder) + ": isn't a folder");
 
-  // A message box on the server's screen would hold up the client.
-  for (const char* screen : {"DISPLAY", "WAYLAND_DISPLAY"}) unsetenv(screen);
-  const sigset_t signals = block_signals();
   raise_descriptor_limit();
-  rt_set_host_log([](std::u16string_view caption, std::u16string_view line) { log_line(u"%s: %s", caption, line); });
   const std::string port = (tls.key.empty() ? "giop:tcp:" : "giop:ssl:") + at.host + ":" + at.port;
   orb::set_tls(tls);
   if (const std::string fault = orb::read_certificates(); !fault.empty()) throw std::runtime_error("kx host: " + fault);
@@ -90,19 +101,32 @@ extern "C" void kx_host_components(const char* address, const char* folder, cons
                    std::to_string(idle * 1000), "-ORBinConScanPeriod", std::to_string(std::max(idle, 180)),
                    "-ORBtraceLevel", log_everything() ? "1" : "0"}))
     throw std::runtime_error(std::string(address) + ": can't be served");
-  Server server(
-      std::filesystem::absolute(folder),
-      {.idle = std::chrono::seconds(idle), .logins = size_t(std::max(given.getLong(u"MaxConnections", 1000), 1))});
-  if (!server.open()) throw std::runtime_error(std::string(address) + ": " + reason_against(at));
-  std::printf("listening on %s\n", orb::listening_on().c_str());
+  const Limits limits{.idle = std::chrono::seconds(idle),
+                      .logins = size_t(std::max(given.getLong(u"MaxConnections", 1000), 1))};
+  server_ = std::make_unique<Server>(std::filesystem::absolute(folder), limits);
+  if (!server_->open()) throw std::runtime_error(std::string(address) + ": " + reason_against(at));
+}
+
+}  // namespace
+
+// Answers when the process has been told to end and everything has ended in order; throws when it can't begin.
+extern "C" void kx_host_components(const char* address, const char* folder, const char* settings) {
+  // A message box on the server's screen would hold up the client.
+  for (const char* screen : {"DISPLAY", "WAYLAND_DISPLAY"}) unsetenv(screen);
+  const sigset_t signals = block_signals();
+  rt_set_host_log([](std::u16string_view caption, std::u16string_view line) { log_line(u"%s: %s", caption, line); });
+  ComponentServer server(address, folder, settings);
+  std::printf("listening on %s\n", server.address().c_str());
   std::fflush(stdout);
   for (int signal = 0; signal != SIGTERM && signal != SIGINT; sigwait(&signals, &signal))
     if (signal == SIGHUP) read_certificates_again();
-  if (!server.close()) {
-    log_line(u"A call hangs, and ends with the process.");
-    std::_Exit(1);
-  }
-  orb::stop();
+  if (server.end()) return;
+  log_line(u"A call hangs, and ends with the process.");
+  std::_Exit(1);
 }
 
 }  // namespace kx::components
+
+kx::HostedServer* kx::kx_make_component_host(const char* address, const char* folder, const char* settings) {
+  return new components::ComponentServer(address, folder, settings);
+}

@@ -75,20 +75,56 @@ struct Server::Seat {
     const std::unique_lock lock(mutex, std::chrono::seconds(30));
     if (!lock) return stream.fail(orb::transient);
     if (!depth && instance && instance->isDone()) vacate();
+    if (!depth && !find_place_in(current_transaction())) return stream.fail(orb::invalid_transaction);
     if (!instance && !ended) replace(component->take(client));
     if (!instance) return stream.fail(orb::object_not_exist);
     ++depth;
-    instance->invoke(stream, operation, client);
-    if (!--depth && (ended || instance->isDone())) vacate();
+    const bool served = instance->invoke(stream, operation, client) || try_another(stream, operation, client);
+    if (!--depth && served && (ended || instance->isDone())) vacate();
     last_use.now();
+  }
+
+  // An object that refuses its client ends. If it has worked for others before, its own state may be why, and a new one
+  // gets the call.
+  bool try_another(orb::Stream& stream, std::string_view operation, const Client& client) {
+    const std::shared_ptr<Instance> old = replace(nullptr);
+    if (old->has_served()) replace(component->make(client));
+    if (instance && instance->invoke(stream, operation, client)) return true;
+    (instance ? instance : old)->answer_refusal(stream, operation);
+    replace(nullptr);
+    return false;
+  }
+
+  // An object that waits for the end of a transaction works in no other, since that would end its work, too. Unless it
+  // keeps something for the client another one can take its place meanwhile.
+  bool find_place_in(const std::shared_ptr<Transaction>& current) {
+    const std::shared_ptr<Transaction> old = instance ? instance->waits_for() : nullptr;
+    if (old && old != current) {
+      if (!instance->has_voted()) return false;
+      waiting.push_back(replace(nullptr));
+    }
+    if (instance || !current) return true;
+    const auto known = std::ranges::find(waiting, current, [](const auto& one) { return one->waits_for(); });
+    if (known == waiting.end()) return true;
+    replace(*known);
+    waiting.erase(known);
+    return true;
   }
 
   // The object goes back to the free ones if it may.
   void vacate() {
-    const std::shared_ptr<Instance> leaving = replace(nullptr);
-    if (!leaving) return;
-    leaving->deactivate();
-    if (leaving->canReuse()) component->keep(leaving);
+    std::vector<std::shared_ptr<Instance>> leaving{replace(nullptr)};
+    for (std::shared_ptr<Instance>& one : std::exchange(waiting, {}))
+      (ended || one->isDone() ? leaving : waiting).push_back(std::move(one));
+    for (const std::shared_ptr<Instance>& one : leaving) {
+      if (!one) continue;
+      one->deactivate();
+      if (one->canReuse()) component->keep(one);
+    }
+  }
+  bool is_in_transaction() const { return !waiting.empty() || (instance && instance->waits_for()); }
+  bool has_done_ones() const {
+    return (instance && instance->isDone()) || std::ranges::any_of(waiting, [](auto& one) { return one->isDone(); });
   }
 
   std::shared_ptr<Instance> replace(std::shared_ptr<Instance> next) {
@@ -111,6 +147,7 @@ struct Server::Seat {
   std::atomic<bool> ended = false;   // whoever holds the next one then lets the object go
   std::recursive_timed_mutex mutex;  // guards the others during a whole call; one may come back by way of others
   std::shared_ptr<Instance> instance;
+  std::vector<std::shared_ptr<Instance>> waiting;  // others, for the ends of their transactions
   uint32_t depth = 0;
 };
 
@@ -132,7 +169,8 @@ struct Server::Login {
   bool ended = false;
   std::map<std::string, std::pair<std::shared_ptr<Component>, orb::Ref>> factories;
   std::vector<std::shared_ptr<Seat>> seats;
-  orb::Ref repository;
+  orb::Ref repository, transactions_reference;
+  ClientTransactions transactions;  // guards itself
 };
 
 // ---- Logging in
@@ -260,6 +298,16 @@ void Server::serve_session(const std::shared_ptr<Login>& login, orb::Stream& str
   if (operation != "lookup" && operation != "create") return stream.fail(orb::bad_operation);
   if (stream.status) return;
   if (operation == "lookup") return stream.put(factory(login, name));
+  if (name == transactions_name) {
+    const std::lock_guard lock(login->mutex);
+    if (!login->transactions_reference && !login->ended)
+      login->transactions_reference =
+          orb::serve({transactions_id}, [login](orb::Stream& s, std::string_view wanted, const orb::Caller& by) {
+            login->use(by);
+            login->transactions.serve(s, wanted);
+          });
+    return stream.put(login->transactions_reference);
+  }
   if (name != "Tamrix/Repository") return stream.put(orb::Ref());
   const std::lock_guard lock(login->mutex);
   if (!login->repository && !login->ended)
@@ -333,7 +381,12 @@ orb::Ref Server::create(const std::shared_ptr<Login>& login, const std::shared_p
   seat->reference = orb::serve({"IDL:" + to_utf8(component->settings.full_name) + ":1.0"},
                                [login, seat](orb::Stream& s, std::string_view operation, const orb::Caller& by) {
                                  login->use(by);
+                                 if (!by.transaction) return seat->serve(s, operation, login->client);
+                                 std::shared_ptr<Transaction> wanted = login->transactions.find(by.transaction);
+                                 if (!wanted) return s.fail(orb::invalid_transaction);
+                                 wanted.swap(current_transaction());
                                  seat->serve(s, operation, login->client);
+                                 wanted.swap(current_transaction());
                                });
   if (seat->reference) login->seats.push_back(seat);
   return seat->reference;
@@ -351,6 +404,7 @@ bool Server::end(const std::shared_ptr<Login>& login, std::optional<SteadyClock:
     for (const auto& [name, factory] : login->factories) orb::withdraw(factory.second);
     login->factories.clear();
     if (login->repository) orb::withdraw(login->repository);
+    if (login->transactions_reference) orb::withdraw(login->transactions_reference);
     orb::withdraw(login->client.session);
   }
   for (const auto& seat : seats) {
@@ -361,6 +415,7 @@ bool Server::end(const std::shared_ptr<Login>& login, std::optional<SteadyClock:
     if (!lock && patience && !lock.try_lock_until(*patience + std::chrono::seconds(5))) return false;
     if (lock) seat->vacate();
   }
+  login->transactions.end_all();
   return true;
 }
 
@@ -372,6 +427,8 @@ void Server::end_unused(SteadyClock::duration unused_for) {
   }
   for (const auto& component : components) component->end_free_ones(unused_for);
   for (const std::shared_ptr<Login>& login : logins()) {
+    login->transactions.end_late();
+    if (login->last_use.ago() > unused_for && !login->is_busy()) login->transactions.end_all();
     std::vector<std::shared_ptr<Seat>> seats;
     {
       const std::lock_guard lock(login->mutex);
@@ -380,8 +437,9 @@ void Server::end_unused(SteadyClock::duration unused_for) {
     for (const std::shared_ptr<Seat>& seat : seats) {
       const std::unique_lock lock(seat->mutex, std::try_to_lock);
       if (!lock || seat->depth) continue;  // it is in use
-      const bool unused = seat->last_use.ago() > unused_for;
-      if (unused || (seat->instance && seat->instance->isDone())) seat->vacate();
+      if (seat->has_done_ones()) seat->vacate();
+      const bool unused = seat->last_use.ago() > unused_for && !seat->is_in_transaction();
+      if (unused) seat->vacate();
       if (!unused) continue;
       seat->ended = true;
       orb::withdraw(seat->reference);

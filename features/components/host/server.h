@@ -11,6 +11,7 @@
 #include <map>
 #include <thread>
 
+#include "features/components/host/client_transactions.h"
 #include "features/components/host/component.h"
 
 namespace kx::components {

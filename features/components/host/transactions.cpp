@@ -20,14 +20,26 @@ Transaction::Status Transaction::status() const {
   return status_ == active && std::chrono::steady_clock::now() > ends_ ? marked_rollback : status_;
 }
 
+bool Transaction::is_late() const {
+  const std::lock_guard lock(mutex_);
+  return !ends_now_ && std::chrono::steady_clock::now() > ends_;
+}
+
 void Transaction::mark_rollback() {
   const std::lock_guard lock(mutex_);
   if (status_ == active) status_ = marked_rollback;
 }
 
-void Transaction::join(std::shared_ptr<Instance> one) {
+bool Transaction::join(std::shared_ptr<Instance> one) {
   const std::lock_guard lock(mutex_);
+  if (ends_now_) return false;
   if (std::ranges::find(members_, one, &Member::instance) == members_.end()) members_.push_back({std::move(one)});
+  return true;
+}
+
+void Transaction::leave(const Instance& one) {
+  const std::lock_guard lock(mutex_);
+  std::erase_if(members_, [&](const Member& member) { return member.instance.get() == &one; });
 }
 
 void Transaction::object(const Instance& who, bool objects) {
@@ -36,13 +48,18 @@ void Transaction::object(const Instance& who, bool objects) {
     if (member.instance.get() == &who) member.objects = objects;
 }
 
-Transaction::Outcome Transaction::commit() { return end(status() == active); }
+Transaction::Outcome Transaction::commit() {
+  const bool possible = status() == active;
+  const Outcome outcome = end(possible);
+  return possible ? outcome : hopeless;
+}
 Transaction::Outcome Transaction::rollback() { return end(false); }
 
 Transaction::Outcome Transaction::end(bool keep) {
   std::vector<Member> members;
   {
     const std::lock_guard lock(mutex_);
+    ends_now_ = true;
     members.swap(members_);
     keep = keep && std::ranges::none_of(members, &Member::objects);
     status_ = keep ? prepared : marked_rollback;

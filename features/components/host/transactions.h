@@ -23,11 +23,13 @@ class Transaction {
   explicit Transaction(Instance* begun_by = nullptr, std::chrono::seconds limit = {});
   Status status() const;  // one past its time can only be rolled back
   bool has_ended() const { return status() > prepared; }
+  bool is_late() const;  // it is past its time, and still holds what it has changed
   void mark_rollback();
-  void join(std::shared_ptr<Instance>);
+  bool join(std::shared_ptr<Instance>);        // false: it ends just now
+  void leave(const Instance&);                 // it has done nothing in it
   void object(const Instance&, bool objects);  // as long as one objects, it can't be committed
 
-  enum Outcome { all_done, all_dropped, mixed };
+  enum Outcome { all_done, all_dropped, mixed, hopeless };  // the last: it could only be rolled back
   Outcome commit();
   Outcome rollback();
 
@@ -43,6 +45,7 @@ class Transaction {
   const std::chrono::steady_clock::time_point ends_;
   mutable std::mutex mutex_;
   Status status_ = active;
+  bool ends_now_ = false;
   std::vector<Member> members_;
 };
 

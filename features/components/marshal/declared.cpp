@@ -7,8 +7,8 @@ namespace kx {
 
 ValueType declared_type(ObThis* s, OB_GROUP_DATA& declaring, uint16_t type, bool array, uint32_t bounds) {
   OB_GROUP_DATA* group = &declaring;
-  if (type >= 0x4000 && !ob_class_indirect(s, group, type)) return {node_null(type_void), {}};
-  ValueType result{ot_init_node_for_type(s, class_handle(type < 0x4000 ? no_group : group->id, type)), {}};
+  if (type >= first_class_type && !ob_class_indirect(s, group, type)) return {node_null(type_void), {}};
+  ValueType result{ot_init_node_for_type(s, class_handle(type < first_class_type ? no_group : group->id, type)), {}};
   if (array) result.array = get_array_bounds(declaring.types.names, bounds).value_or(ArrayBounds());
   return result;
 }
@@ -45,9 +45,7 @@ std::string operation_of(const PrototypePlace& routine) {
   return name;
 }
 
-bool is_out(std::u16string_view name) {
-  return name.size() > 4 && same_name(name.substr(name.size() - 5), u"__out");
-}
+bool is_out(std::u16string_view name) { return name.size() > 4 && same_name(name.substr(name.size() - 5), u"__out"); }
 
 std::shared_ptr<const ComponentRoutine> describe(ObThis* s, OB_RUNTIME_CLASS& type, uint16_t slot) {
   const PrototypePlace found = ob_get_prototype(s, {type.group, type.entry}, slot);

@@ -3,6 +3,7 @@
 #include <iterator>
 
 #include "features/components/marshal/items.h"
+#include "platform/text/errors.h"
 #include "runtime/objmgr/sessions/errors.h"
 #include "runtime/typedef/ids/runtimeerror.h"
 #include "runtime/typedef/ids/types.h"
@@ -15,7 +16,6 @@ namespace types = ids::type;
 namespace {
 
 constexpr char runtime_error_id[] = "IDL:NYX/KXUserException:1.0";
-constexpr uint32_t err_user_exception = 20593, err_system_exception = 20594;
 
 struct SystemException {
   std::u16string_view name, class_name;

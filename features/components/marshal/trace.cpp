@@ -7,7 +7,8 @@ namespace kx {
 void trace_simple(SMI_TRACE* trace, bool written, const OBDATA& value) {
   if (!trace || !trace->isOn(SMI_TRACE::dump_args)) return;
   const auto line = [&](const char16_t* format, const auto&... values) {
-    trace->traceFormat(SMI_TRACE::dump_args, u"%s %s\r\n", written ? u"Write" : u"Read", format_text(format, values...));
+    trace->traceFormat(SMI_TRACE::dump_args, u"%s %s\r\n", written ? u"Write" : u"Read",
+                       format_text(format, values...));
   };
   switch (value.type) {
     case type_void: return line(written ? u"NO TYPE:" : u"NO_TYPE:");

@@ -19,7 +19,20 @@ Ref own(CORBA::Object_ptr);  // takes the caller's reference over; null for nil
 inline CORBA::Object_ptr address_of(const Ref& object) { return object ? object.get() : CORBA::Object::_nil(); }
 CORBA::ORB_ptr the_orb();  // started if need be; throws when that fails
 
+// The transaction of the calls that this thread sends.
+class CarriedNumber {
+ public:
+  explicit CarriedNumber(uint32_t);
+  ~CarriedNumber();
+  CarriedNumber(const CarriedNumber&) = delete;
+
+ private:
+  const uint32_t outer_;
+};
+uint32_t carried_number(bool within_process);  // of the call that this thread has got
+
 void prepare_tls();        // before the ORB starts
 void watch_connections();  // afterwards
+void carry_numbers();
 
 }  // namespace kx::orb

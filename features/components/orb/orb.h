@@ -66,7 +66,9 @@ class Stream {
 
 // Sends what has been put and waits for the answer; called again, it sends the same again. A call is never sent twice
 // by itself. The answer is the status.
-uint32_t invoke(const Ref& target, const std::string& operation, Stream&, bool one_way = false);
+// It carries the number of the transaction that it belongs to; 0: none.
+uint32_t invoke(const Ref& target, const std::string& operation, Stream&, bool one_way = false,
+                uint32_t transaction = 0);
 // The object's next calls fail when they take longer.
 void limit_calls(const Ref& target, std::chrono::milliseconds);
 
@@ -80,6 +82,7 @@ std::string to_text(const Ref&);    // "IOR:..."
 struct Caller {                  // valid while its call is handled
   std::string_view address;      // giop:tcp:HOST:PORT or giop:ssl:...; both empty within the process
   std::string_view certificate;  // its subject; empty when the caller has shown none
+  uint32_t transaction = 0;      // that the call belongs to
 };
 // Reads the arguments from the stream and puts the answer there. Runs on any thread, and several at a time.
 using Handler = std::function<void(Stream&, std::string_view operation, const Caller&)>;

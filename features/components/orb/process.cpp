@@ -50,6 +50,7 @@ bool start(std::vector<std::string> options) {
     prepare_tls();
     running = CORBA::ORB_init(count, addresses.data());
     watch_connections();
+    carry_numbers();
   } catch (const CORBA::Exception&) {
     return false;
   }

@@ -64,7 +64,8 @@ struct Servant : PortableServer::ServantBase {
     for (const char* own : {"_is_a", "_non_existent", "_not_existent", "_interface", "_repository_id"})
       if (name == own) return false;
     const auto text = [](const char* s) { return s ? s : ""; };
-    Upcall call(name.data(), handler, {text(handle.peeraddress()), text(handle.peeridentity())});
+    Upcall call(name.data(), handler,
+                {text(handle.peeraddress()), text(handle.peeridentity()), carried_number(!handle.peeraddress())});
     handle.upcall(this, call);
     return true;
   }

@@ -149,7 +149,7 @@ GET(std::string) GET(Octets) GET(Ref)
 // clang-format on
 #undef GET
 
-    uint32_t Stream::left() const {
+        uint32_t Stream::left() const {
   return in_ ? in_->bufSize() - in_->currentInputPtr() : 0;
 }
 
@@ -159,8 +159,9 @@ void Stream::begin_user_exception(std::string id) {
   status = user_exception;
 }
 
-uint32_t invoke(const Ref& target, const std::string& operation, Stream& stream, bool one_way) {
+uint32_t invoke(const Ref& target, const std::string& operation, Stream& stream, bool one_way, uint32_t transaction) {
   stream.status = fine;
+  const CarriedNumber carried(transaction);
   try {
     if (!target || !target->_PR_getobj()) throw CORBA::INV_OBJREF();
     Call call(operation, stream, one_way);

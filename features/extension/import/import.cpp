@@ -229,6 +229,7 @@ int32_t ob_save_dll_to_kxd(int32_t count, const char16_t* const* words) {
   if (count < 2 + keep) return 0;
   std::error_code ignored;
   const fs::path library = fs::absolute(native_path(wide_text(words[1 + keep])), ignored).lexically_normal();
+  const bool is_new = !keep || !fs::exists(library, ignored);
   if (!prepare_library(library, keep)) return 0;
   const ThreadBinding binding(nullptr);
   bool any = false;
@@ -241,6 +242,7 @@ int32_t ob_save_dll_to_kxd(int32_t count, const char16_t* const* words) {
       any |= imported;
     }
   }
+  if (is_new && !any) delete_library(library);
   std::fflush(stdout);
   return any;
 }

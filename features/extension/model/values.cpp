@@ -1,11 +1,11 @@
 // Values and arguments.
 #include "features/extension/model/model.h"
 #include "runtime/objmgr/objects/objects.h"
+#include "runtime/typedef/ids/types.h"
 
 namespace kx::model {
 namespace {
 
-constexpr uint16_t root_class = 0x406D;
 constexpr uint16_t kind_types[] = {type_any,     type_any,      type_objhandle, type_character, type_integer,
                                    type_uint,    type_integer,  type_uint,      type_long,      type_ulong,
                                    type_decimal, type_real,     type_double,    type_boolean,   type_date,
@@ -78,7 +78,8 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
         inner->GetRuntimeInstance(&given) < 0)
       return fail;
     const OB_RUNTIME_CLASS* const type = given ? from(given)->getClassInfo() : nullptr;
-    return take(node_object(from(given), type ? type->id : root_class, type ? type->group->id : s->typedef_group_id)),
+    return take(node_object(from(given), type ? type->id : ids::type::fluxobject,
+                            type ? type->group->id : s->typedef_group_id)),
            0;
   }
   KXRESULT SetArray(KXIArray* array) override {
@@ -218,7 +219,7 @@ KXRESULT CreateKXIValue(int32_t kind, KXISession* session, KXIValue** out) {
   const ObThis* const s = runtime_of(session);
   if (!s || kind < 0 || kind == KXI_HANDLE || kind > KXI_ARRAY) return nothing(out);
   return new_value(kind == KXI_ARRAY     ? node_array(nullptr, type_any)
-                   : kind == KXI_OBJECT  ? node_object(nullptr, root_class, s->typedef_group_id)
+                   : kind == KXI_OBJECT  ? node_object(nullptr, ids::type::fluxobject, s->typedef_group_id)
                    : kind == KXI_BOOLEAN ? node_boolean(false)
                                          : node_null(kind_types[kind]),
                    session, out);

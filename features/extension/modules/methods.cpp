@@ -10,8 +10,8 @@
 
 namespace kx::extension {
 
-void report(ObThis* s, Failure failure, const NativeCall& call, std::u16string_view module, std::u16string_view type,
-            std::u16string_view routine) {
+void report(ObThis* s, ErrorNumber failure, const NativeCall& call, std::u16string_view module,
+            std::u16string_view type, std::u16string_view routine) {
   if (s->engine.halt_flag()) return;
   std::u16string text(message_text(failure));
   if (!call.mistake.empty()) text.append(u": ").append(call.mistake);
@@ -54,7 +54,7 @@ CallInfo::CallInfo(Context& c, const ExtensionRoutine& routine)
   else list_.result.own = empty_value(c.s, *routine.group, type);
   args = &list_;
   result = &list_.result;
-  if (type >= 0x4000) resultClass = Context::handle(ob_find_class(c.s, routine.group, type));
+  if (type >= first_class_type) resultClass = Context::handle(ob_find_class(c.s, routine.group, type));
 }
 
 // Arguments beyond the declared ones stay as they are.
@@ -118,7 +118,7 @@ namespace {
 
 constexpr uint16_t create_slot = 0, destroy_slot = 1;
 
-void report(Context& c, Failure failure, const NativeCall& call, const ExtensionRoutine& routine) {
+void report(Context& c, ErrorNumber failure, const NativeCall& call, const ExtensionRoutine& routine) {
   report(c.s, failure, call, routine.group->types.names.text(routine.prototype->library),
          type_name(*routine.group, *routine.type), prototype_name(*routine.group, *routine.prototype));
 }
@@ -162,14 +162,14 @@ void create_native(Context& c, const ExtensionRoutine& routine, OB_OBJECT_BASE& 
     call.run([made] { made->Destroy(); });
   }
   if (!returned || !call.mistake.empty() || (!exists && !c.s->engine.pending_exception))
-    report(c, failed_creation, call, routine);
+    report(c, err_extension_creation, call, routine);
 }
 
 void destroy_native(Context& c, const ExtensionRoutine& routine, NativeObject& native) {
   if (native.calls) return void(native.doomed = true);
   const NativeObject last = std::exchange(native, {});
   NativeCall call(c, last.module->wide, routine.group);
-  if (!call.run([&] { last.object->Destroy(); })) report(c, failed_destruction, call, routine);
+  if (!call.run([&] { last.object->Destroy(); })) report(c, err_extension_destruction, call, routine);
 }
 
 void run_life_event(Context& c, const ExtensionRoutine& routine, OB_OBJECT_BASE& object) {
@@ -206,12 +206,12 @@ bool call_routine(Context& c, const ExtensionRoutine& routine, OB_OBJECT_BASE* o
     KXObject* const self = as<KXObject>(c.handles.at(object->underlying)->token);
     ++native->calls;
     call.run([&] { status = native->object->Invoke(call.session(), self, routine.prototype->module, &info); });
-    if (!end_call(c, *native)) report(c, failed_destruction, call, routine);
+    if (!end_call(c, *native)) report(c, err_extension_destruction, call, routine);
   } else if (routine.type->header.ancestor == ids::type::function_object && module.invoke_global) {
     const ModuleText name(prototype_name(*routine.group, *routine.prototype), module.wide);
     call.run([&] { status = module.invoke_global(call.session(), name, &info); });
   }
-  if (status || !call.mistake.empty()) report(c, failed_method, call, routine);
+  if (status || !call.mistake.empty()) report(c, err_extension_method, call, routine);
   call.release();  // while the result still holds its object
   info.take_result(result);
   return !c.s->engine.halt_flag();

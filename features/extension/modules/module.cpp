@@ -84,7 +84,6 @@ std::shared_ptr<OBExtensionModule> module_at(const void* address) {
 
 // One that can't be loaded is tried again the next time.
 Context::ModuleInUse* module_of(Context& c, const ExtensionRoutine& routine) {
-  constexpr uint32_t err_secured = 20570;
   const std::u16string_view name = routine.group->types.names.text(routine.prototype->library);
   if (c.s->restrictions) return rt_error(c.s, err_secured, prototype_name(*routine.group, *routine.prototype)), nullptr;
   c.groups.insert(c.s->group_table[routine.group->id].share);
@@ -102,7 +101,7 @@ bool introduce_session(Context& c, Context::ModuleInUse& used, std::u16string_vi
   NativeCall call(c, used.module->wide, nullptr);
   if (call.run([&] { used.module->notify(call.session(), KXN_SESSION_BEGINS); }) && call.mistake.empty()) return true;
   used.told = false;
-  report(c.s, failed_loading, call, name, {}, {});
+  report(c.s, err_extension_loading, call, name, {}, {});
   return false;
 }
 
@@ -123,7 +122,7 @@ void leave_modules(Context& c) {
     if (!std::exchange(used.told, false)) continue;
     NativeCall call(c, used.module->wide, nullptr);
     if (!call.run([&, &used = used] { used.module->notify(call.session(), KXN_SESSION_ENDS); }))
-      std::fprintf(stderr, "%s: %s\n", to_utf8(message_text(failed_unloading)).c_str(), to_utf8(name).c_str());
+      std::fprintf(stderr, "%s: %s\n", to_utf8(message_text(err_extension_unloading)).c_str(), to_utf8(name).c_str());
   }
 }
 

@@ -3,6 +3,7 @@
 #include <functional>
 
 #include "features/extension/session/context.h"
+#include "platform/text/errors.h"
 #include "runtime/h/extensions.h"
 
 namespace kx {
@@ -49,11 +50,8 @@ bool run_without_session(const std::function<void()>&);
 
 // ---- methods.cpp
 
-// clang-format off
-enum Failure : int { failed_method = 20599, failed_loading, failed_unloading, failed_creation, failed_destruction };
-// clang-format on
 // A KXXRuntimeError becomes the pending exception.
-void report(ObThis*, Failure, const NativeCall&, std::u16string_view module, std::u16string_view type,
+void report(ObThis*, ErrorNumber failure, const NativeCall&, std::u16string_view module, std::u16string_view type,
             std::u16string_view routine);
 
 // The arguments and the result of a call into an extension, with their declared types.

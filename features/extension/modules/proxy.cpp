@@ -121,7 +121,6 @@ int32_t OB_OBJECT_PROXY::destroy(bool) {
 }
 
 int32_t OB_OBJECT_PROXY::call(uint16_t slot, std::span<OBDATA> arguments, OBDATA& result, bool posted) {
-  constexpr uint32_t err_posted_reference = 20573, err_visual_object = 20577;
   ObThis* const s = session;
   result = node_null(type_any);
   const PrototypePlace method = ob_type_vtable_module_srch(s, {class_->group, class_->entry}, slot);
@@ -134,8 +133,8 @@ int32_t OB_OBJECT_PROXY::call(uint16_t slot, std::span<OBDATA> arguments, OBDATA
   const ExtensionRoutine routine{method.owner.group, method.owner.entry, method.prototype};
   CallInfo info(context_, routine);
   for (const OBDATA& argument : arguments) {
-    if (!can_travel(s, argument)) return refuse(err_visual_object);
-    if (posted && argument.is_reference()) return refuse(err_posted_reference);
+    if (!can_travel(s, argument)) return refuse(err_not_nonvisual);
+    if (posted && argument.is_reference()) return refuse(err_reference_posted);
     if (!info.add(argument)) return call_failed;
   }
   if (!info.is_complete()) return call_failed;
@@ -147,7 +146,7 @@ int32_t OB_OBJECT_PROXY::call(uint16_t slot, std::span<OBDATA> arguments, OBDATA
   KXObject* const self = context_.handle(this);
   int32_t status = KXR_INVOKE_FAILED;
   if (target) call.run([&] { status = target->native->Invoke(call.session(), self, name, &info); });
-  if (status || !call.mistake.empty()) report(s, failed_method, call, {}, type, own_name);
+  if (status || !call.mistake.empty()) report(s, err_extension_method, call, {}, type, own_name);
   call.release();
   Slot value;
   info.take_result(value);

@@ -8,7 +8,7 @@ KXArray* new_array(Context& c, OB_CLASS_HNDL item, std::span<const KXArrayBound>
   const uint16_t type = handle_class(item);
   const bool simple =
       (type >= type_integer && type <= type_datetime) || type == type_character || type == type_longlong;
-  if (!simple && (type < 0x4000 || !ob_find_class(c.s, item))) return nullptr;
+  if (!simple && (type < first_class_type || !ob_find_class(c.s, item))) return nullptr;
   std::vector<ArrayBound> bounds;
   uint64_t count = 1;
   for (const KXArrayBound& bound : given) {

@@ -108,7 +108,8 @@ int32_t init_call(Context& c, KXClass* handle, KXId id, KXCallInfo* info) {
   list.result.own = empty_value(c.s, group, result);
   for (size_t i = 0, count = fixed_parameters(method); i < count; ++i)
     declare_argument(c.s, list.add(), group, get_parameter(group, *method.prototype, int(i)));
-  *info = {&list, &list.result, result < 0x4000 ? nullptr : Context::handle(ob_find_class(c.s, &group, result))};
+  *info = {&list, &list.result,
+           result < first_class_type ? nullptr : Context::handle(ob_find_class(c.s, &group, result))};
   return KXR_OK;
 }
 

@@ -199,7 +199,7 @@ IKX_Value* value_over(Context& c, const Place& place, KXBool* null) {
 }
 
 OBDATA empty_value(ObThis* s, const OB_GROUP_DATA& group, uint16_t type) {
-  if (type == type_decimal || type >= 0x4000) return ot_init_node_for_type(s, class_handle(group.id, type));
+  if (type == type_decimal || type >= first_class_type) return ot_init_node_for_type(s, class_handle(group.id, type));
   return type == type_any || type == type_void ? node_null(type_any) : node_empty(type);
 }
 
@@ -244,7 +244,7 @@ KXBool Value::IsArray() {
   return n && n->is_array();
 }
 
-KXBool Value::IsObject() { return GetType() >= 0x4000 && !IsEnum(); }
+KXBool Value::IsObject() { return GetType() >= first_class_type && !IsEnum(); }
 
 KXBool Value::IsEnum() {
   const OBDATA* const n = place().node;

@@ -1,6 +1,7 @@
 // Typed reading and writing of places: the one way behind all the families of getters and setters.
 #pragma once
 #include "features/extension/session/context.h"
+#include "runtime/typedef/ids/types.h"
 
 namespace kx::extension {
 
@@ -10,7 +11,7 @@ namespace code {
 constexpr uint16_t Int = type_integer, Long = type_long, Real = type_real, Double = type_double, Decimal = type_decimal,
                    String = type_string, StringText = type_string, Boolean = type_boolean, Uint = type_uint,
                    Ulong = type_ulong, Blob = type_blob, Date = type_date, Time = type_time, DateTime = type_datetime,
-                   Char = type_character, LongLong = type_longlong, Object = 0x406D, Array = no_class;
+                   Char = type_character, LongLong = type_longlong, Object = ids::type::fluxobject, Array = no_class;
 // clang-format on
 }  // namespace code
 

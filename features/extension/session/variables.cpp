@@ -1,5 +1,6 @@
 // Fields, shared variables and global variables by their ids.
 #include "features/extension/session/operations.h"
+#include "runtime/classes/info.h"
 #include "runtime/h/hooks.h"
 #include "runtime/objmgr/groups/loader.h"
 
@@ -27,24 +28,15 @@ std::optional<FieldInfo> find_indirect(Context& c, const ClassPlace& type, KXId 
   return {};
 }
 
-// The method that reads or writes an indirect field.
-KXId find_accessor(Context& c, const ClassPlace& type, const FieldInfo& field, FieldFunction::Kind kind) {
-  const uint16_t index = uint16_t(field.entry - field.owner.entry->fields.entries.data());
-  const CallArgument value{handle_class(field.type), handle_group(field.type), field.bounds.has_value()};
-  for (const FieldFunction& function : ob_field_get_indattr_funcs(field.owner, index)) {
-    if (function.kind != kind || function.name.empty()) continue;
-    CallMatch match;
-    const std::span arguments(&value, kind == FieldFunction::set);
-    return ob_type_proto_search(c.s, type, function.name, false, MemberAccess::open, arguments, match).slot;
-  }
-  return KX_NO_ID;
+KXId accessor(Context& c, const FieldInfo& field, FieldFunction::Kind kind) {
+  return ob_find_field_function(c.s, ob_type_field_ref(c.s, field.owner, field.name), kind).slot;
 }
 
 Place read_indirect(Context& c, OB_OBJECT_BASE& object, KXId id) {
   const ClassPlace type = class_of(object);
   const std::optional<FieldInfo> field = find_indirect(c, type, id);
   KXCallInfo info;
-  const KXId get = field ? find_accessor(c, type, *field, FieldFunction::get) : KX_NO_ID;
+  const KXId get = field ? accessor(c, *field, FieldFunction::get) : KX_NO_ID;
   if (init_call(c, Context::handle(type), get, &info)) return {};
   ValueList* const list = c.list(&info);
   const bool has_value = !invoke(c, type, &object, get, list) && !c.s->engine.pending_exception;
@@ -58,7 +50,7 @@ int32_t write_indirect(Context& c, OB_OBJECT_BASE& object, KXId id, OBDATA value
   const ClassPlace type = class_of(object);
   const std::optional<FieldInfo> field = find_indirect(c, type, id);
   KXCallInfo info;
-  const KXId set = field ? find_accessor(c, type, *field, FieldFunction::set) : KX_NO_ID;
+  const KXId set = field ? accessor(c, *field, FieldFunction::set) : KX_NO_ID;
   if (init_call(c, Context::handle(type), set, &info))
     return drop(c, value), field ? KXR_READ_ONLY : KXR_INVALID_ARGUMENT;
   ValueList* const list = c.list(&info);

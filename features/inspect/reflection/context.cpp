@@ -1,6 +1,7 @@
 // Contexts, what ties a definition to its class and to its script object, and finding definitions by name.
 #include "features/inspect/reflection/context.h"
 
+#include "platform/text/errors.h"
 #include "runtime/classes/info.h"
 #include "runtime/classes/internal.h"
 #include "runtime/engine/engine.h"
@@ -12,8 +13,6 @@
 
 namespace kx::inspect {
 namespace {
-
-constexpr uint32_t err_being_edited = 20588;
 
 struct Contexts : FeatureState {
   std::map<std::vector<std::u16string>, std::shared_ptr<TypeInfoContext>> by_libraries;

@@ -5,6 +5,7 @@
 
 #include "features/network/connection/client.h"
 #include "platform/library/modules.h"
+#include "platform/text/errors.h"
 #include "runtime/classes/classes.h"
 #include "runtime/h/feature.h"
 #include "runtime/objmgr/objects/objects.h"
@@ -19,7 +20,6 @@ namespace {
 
 constexpr uint16_t general_failure = 50;
 constexpr int line_error = 26308;  // of the trace
-constexpr uint32_t err_old_proxy = 20589;
 
 // Each connection object has a number, which only counts in the very object that it was given to.
 struct Connections : FeatureState {

@@ -26,7 +26,7 @@ DKX_Request request_kind(const RemoteCall& call) {
 }
 
 std::u16string_view class_name(ObThis* s, const DeclaredType& type) {
-  return type.type < 0x4000 ? std::u16string_view() : ob_class_name(s, class_handle(type.group, type.type));
+  return type.type < first_class_type ? std::u16string_view() : ob_class_name(s, class_handle(type.group, type.type));
 }
 
 class DKX_MARSHALING final : public OB_MARSHALING {

@@ -41,7 +41,7 @@ bool fits_place(ObThis* s, const DeclaredType& place, const OBDATA& v) {
   if (v.is_null() && !v.is_array()) return true;
   if (place.array != v.is_array()) return false;
   const bool handle = place.type == type_objhandle && v.type == type_ulong;  // as which handles travel
-  if (place.type < 0x4000 || !v.is_class()) return place.type == v.type || handle;
+  if (place.type < first_class_type || !v.is_class()) return place.type == v.type || handle;
   const OB_CLASS_HNDL type = class_handle(place.group, place.type);
   if (v.is_array() || v.is_enumerated()) return ot_class_compare(s, type, class_handle(v.group, v.type));
   return !ob_is_type_enum(s, type) && (!v.object || object_is_a(s, v.object, type));

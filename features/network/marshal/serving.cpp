@@ -6,6 +6,7 @@
 #include "features/network/marshal/serving.h"
 
 #include "features/network/marshal/values.h"
+#include "runtime/classes/info.h"
 #include "runtime/engine/calls/from_runtime.h"
 #include "runtime/engine/engine.h"
 #include "runtime/objmgr/sessions/sessions.h"
@@ -32,11 +33,25 @@ bool dkx_may_call(const PrototypePlace& p) {
                                   event::destructor,
                                   function::getcontextservice,
                                   function::getclassdefinition};
-  const bool served = p.prototype->kind() <= OB_PROTOTYPE::script1 || p.owner.is_system();
+  const OB_PROTOTYPE::Kind kind = p.prototype->kind();
+  const bool served = kind <= OB_PROTOTYPE::script1 || kind == OB_PROTOTYPE::extension || p.owner.is_system();
   return served && p.prototype->access() == access_public && std::ranges::find(refused, p.slot) == std::end(refused);
 }
 
 namespace {
+
+// A peer that has the class itself reads and writes public fields by the functions behind them, which may be private.
+bool is_behind_field(ObThis* s, const ClassPlace& type, const PrototypePlace& function) {
+  return std::ranges::any_of(ob_get_type_field_info(s, type), [&](const FieldInfo& info) {
+    if (!info.indirect() || info.access() != access_public) return false;
+    const FieldPlace field = ob_type_field_ref(s, info.owner, info.name);
+    const auto leads_there = [&](FieldFunction::Kind kind, int access) {
+      return access == access_public && ob_find_field_function(s, field, kind).slot == function.slot;
+    };
+    return leads_there(FieldFunction::get, field.read_access()) ||
+           leads_there(FieldFunction::set, field.write_access());
+  });
+}
 
 // What the caller passed by reference, and the class that the routine declares for it.
 struct Variable {
@@ -60,6 +75,7 @@ class CallReader {
   std::vector<OBDATA> arguments;
   std::vector<Variable> variables;
   std::u16string_view declared;  // the class of the result
+  bool has_result = false;
   SmiError error;
 
  private:
@@ -88,6 +104,7 @@ class CallReader {
 bool CallReader::read(DKX_Request kind) {
   call.target = in_.readULong();
   call.reply_wanted = kind != invoke_async;
+  has_result = kind != set_property && kind != delete_instance;
   if (failed()) return false;
   if (!service_.exports.find(call.target)) return fail(smi_error(smi_no_instance));
   OB_OBJECT_BASE* const object = service_.findObject(call.target);
@@ -121,17 +138,21 @@ bool CallReader::routine() {
 }
 
 bool CallReader::signedRoutine(std::u16string_view name, std::u16string_view signature, uint16_t count) {
-  const PrototypePlace found = ob_find_method_by_signature(s_, {type_->group, type_->entry}, name, signature, true);
-  if (!found || !dkx_may_call(found)) return fail(smi_error(smi_bad_format, uint32_t(call_no_routine)));
+  const ClassPlace type{type_->group, type_->entry};
+  PrototypePlace found = ob_find_method_by_signature(s_, type, name, signature, true);
+  if (!found || !dkx_may_call(found)) found = ob_find_method_by_signature(s_, type, name, signature, false);
+  if (!found || !(dkx_may_call(found) || is_behind_field(s_, type, found)))
+    return fail(smi_error(smi_bad_format, uint32_t(call_no_routine)));
   const OB_GROUP_DATA& group = *found.owner.group;
   const auto class_name = [&](uint16_t type) {
-    return type < 0x4000 ? std::u16string_view() : ob_class_name(s_, class_handle(group.id, type));
+    return type < first_class_type ? std::u16string_view() : ob_class_name(s_, class_handle(group.id, type));
   };
   declared = class_name(found.prototype->return_type);
   for (int i = 0; i < count; ++i) {
     const bool known = i < found.prototype->parameter_count();
     const Parameter parameter = known ? get_parameter(group, *found.prototype, i) : Parameter();
-    VariableType variable{{parameter.type, parameter.type < 0x4000 ? no_group : group.id, parameter.is_array()}, {}};
+    VariableType variable{
+        {parameter.type, parameter.type < first_class_type ? no_group : group.id, parameter.is_array()}, {}};
     if (parameter.is_array()) variable.bounds = get_array_bounds(group.types.names, parameter.bounds);
     const bool by_reference = known && parameter.mode() == Parameter::by_reference;
     OBDATA& argument = arguments.emplace_back();
@@ -175,21 +196,22 @@ bool CallReader::field(bool to_write) {
                        to_write ? u"Read SetProp Request: %u.%s(%s)\r\n" : u"Read GetProp Request: %u.%s(%s)\r\n",
                        call.target, name, type);
   const FieldPlace place = ob_type_field_ref(s_, {type_->group, type_->entry}, name);
-  const bool served = place && !place.owner.is_system() && place.slot < type_->field_count() &&
+  const PrototypePlace function = ob_find_field_function(s_, place, to_write ? FieldFunction::set : FieldFunction::get);
+  const bool served = place && !place.owner.is_system() && (function || place.slot < type_->field_count()) &&
                       place.entry->node.flags >> access_shift == access_public &&
                       (to_write ? place.write_access() : place.read_access()) == access_public &&
                       same_name(ot_get_class_name(s_, handle_class(place.type), handle_group(place.type)), type);
   if (!served) return fail(smi_error(smi_bad_format, uint32_t(call_failed)));
   call.number = place.slot;
-  const OBDATA& declared_field = type_->image()[place.slot];
-  if (declared_field.is_class()) declared = ob_class_name(s_, place.type);
+  const DeclaredType type_of_field(handle_class(place.type), handle_group(place.type), place.is_array());
+  if (type_of_field.type >= 0x4000) declared = ob_class_name(s_, place.type);
   if (to_write) {
     OBDATA& value = arguments.emplace_back();
-    const bool any = declared_field.type == type_any && !declared_field.is_array();
     if (!reader_.read(value)) return fail(reader_.error);
-    if (!fits_place(s_, any ? DeclaredType(type_any) : DeclaredType(declared_field), value))
-      return fail(smi_error(smi_bad_format, uint32_t(smi_bad_value)));
+    if (!fits_place(s_, type_of_field, value)) return fail(smi_error(smi_bad_format, uint32_t(smi_bad_value)));
   }
+  if (function) call.kind = RemoteCall::call;
+  if (function && !prepare(function)) return false;
   traced.end();
   trace().traceMessage(SMI_TRACE::object_calls, to_write ? line_set : line_get, service_.connection()->id, call.target,
                        name, type);
@@ -203,16 +225,15 @@ class DKX_ServedCall final : public OB_MARSHALING {
   DKX_ServedCall(CallReader& request, bool readable, std::shared_ptr<DKX_SESSION_SERVICE> service, uint32_t answered)
       : OB_MARSHALING(request.call), readable_(readable), answered_(answered), service_(std::move(service)),
         arrivals_(std::move(request.arrivals)), arguments_(std::move(request.arguments)),
-        variables_(std::move(request.variables)), declared_(request.declared) {}
+        variables_(std::move(request.variables)), declared_(request.declared), has_result_(request.has_result) {}
 
   OB_OBJECT_BASE* getTarget(ObThis*) override { return service_->findObject(call.target); }
   std::vector<OBDATA>* getArguments(ObThis*) override { return readable_ ? &arguments_ : nullptr; }
 
   bool setResult(ObThis* s, const OBDATA& result) override {
-    const bool value = call.kind == RemoteCall::call || call.kind == RemoteCall::get_field;
     trace().traceMessage(SMI_TRACE::object_life, line_succeeded, 0);
-    dkx_write_reply_header(reply_, value ? reply_result : reply_done, answered_);
-    if (!value) return true;
+    dkx_write_reply_header(reply_, has_result_ ? reply_result : reply_done, answered_);
+    if (!has_result_) return true;
     const SmiTraceBlock traced(trace(), u"Write Invoke Reply:\r\n");
     ValueWriter writer(s, *service_->remote(), service_->exports, reply_);
     bool written = writer.write(result, declared_);
@@ -270,6 +291,7 @@ class DKX_ServedCall final : public OB_MARSHALING {
   std::vector<OBDATA> arguments_;
   std::vector<Variable> variables_;
   const std::u16string declared_;
+  const bool has_result_;
   SMIMSG reply_;
 };
 

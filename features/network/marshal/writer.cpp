@@ -1,11 +1,10 @@
 // Values into messages.
 #include "features/network/marshal/tags.h"
 #include "features/network/marshal/values.h"
+#include "platform/text/errors.h"
 #include "runtime/objmgr/objects/objects.h"
 
 namespace kx {
-
-static constexpr uint32_t err_not_nonvisual = 20577;
 
 std::u16string date_for_trace(const DateTime& v) {
   return format_text(u"%d/%d/%04.4d %d:%d:%d.%04.4d", v.month + 1, v.day, v.year + 1900, v.hour, v.minute, v.second,
@@ -14,10 +13,9 @@ std::u16string date_for_trace(const DateTime& v) {
 
 // The other end couldn't read a longlong, say.
 static SmiError unknown_there(ObThis* s, uint16_t type) {
-  constexpr int service_error = 20550;
   SmiError error = smi_error(smi_internal);
   error.text =
-      format_message(service_error, format_text(u"A value of the type %s can't travel.", ot_get_class_name(s, type)));
+      format_message(err_distributed, format_text(u"A value of the type %s can't travel.", ot_get_class_name(s, type)));
   return error;
 }
 
@@ -139,7 +137,7 @@ bool ValueWriter::enumerated(const OBDATA& n) {
 
 bool ValueWriter::array(const OBDATA& n, std::u16string_view declared) {
   const ScriptArray& a = *n.array;
-  const bool named = a.item_type() >= 0x4000;
+  const bool named = a.item_type() >= first_class_type;
   uint8_t items = uint8_t(a.item_type());
   std::u16string_view name;
   if (named) {
@@ -201,7 +199,7 @@ bool ValueWriter::object(const OBDATA& n, std::u16string_view declared) {
   }
   if (!type || !ob_may_be_shared(s_, {type->group, type->entry})) {
     SmiError refused = smi_error(smi_no_object, o.getClassName());
-    refused.number = err_not_nonvisual - 20500;
+    refused.number = uint16_t(rt_normalize_error_id(err_not_nonvisual));
     refused.text = message_text(err_not_nonvisual);
     return fail(std::move(refused));
   }

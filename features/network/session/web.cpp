@@ -179,7 +179,7 @@ std::vector<OBDATA> WebRequest::arguments(ObThis* s, const PrototypePlace& metho
     const std::vector<std::u16string>* given = user_.find(name);
     if (!given) given = user_.next(position);
     if (!given) given = gateway_.find(name);
-    const OB_CLASS_HNDL type = class_handle(p.type < 0x4000 ? no_group : group.id, p.type);
+    const OB_CLASS_HNDL type = class_handle(p.type < first_class_type ? no_group : group.id, p.type);
     OBDATA& argument = all.emplace_back();
     if (p.is_array()) {
       argument = ob_init_array(s, get_array_bounds(group.types.names, p.bounds).value_or(ArrayBounds()), type);
@@ -189,8 +189,9 @@ std::vector<OBDATA> WebRequest::arguments(ObThis* s, const PrototypePlace& metho
         if (OBDATA* const item = ot_array_index(s, array, uint32_t(k)))
           ot_set_lvalue(s, *item, value_of(s, p.type, (*given)[k]));
     } else {
-      argument = given && p.type < 0x4000 && p.mode() != Parameter::by_reference ? value_of(s, p.type, given->front())
-                                                                                 : null_value(s, {p.type, group.id});
+      argument = given && p.type < first_class_type && p.mode() != Parameter::by_reference
+                     ? value_of(s, p.type, given->front())
+                     : null_value(s, {p.type, group.id});
     }
     if (p.mode() == Parameter::by_reference) arrivals.makeVariable(OBDATA(argument), argument);
   }

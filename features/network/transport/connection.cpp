@@ -283,6 +283,7 @@ SmiError SMI_CONNECTION::send(const SMIMSG& message, bool synchronous) {
     if (synchronous) waiter->dropReply(header.sequence);
   } else {
     ++statistics.messages_sent, statistics.bytes_sent += message.size();
+    if (listener) ++listener->statistics.messages_sent, listener->statistics.bytes_sent += message.size();
     traceBlock(true, message.bytes(), message.secret);
   }
   last_activity_ = tick_count();
@@ -346,7 +347,9 @@ bool SMI_CONNECTION::readMessage(SMI_DRIVER_CONNECTION& link, SmiBacklog& backlo
     return false;
   }
   const MemoryEmergency emergency;  // other clients may use up the memory: this one must still be heard
-  ++statistics.messages_received, statistics.bytes_received += incoming.bytes.size();
+  const size_t size = incoming.bytes.size();
+  ++statistics.messages_received, statistics.bytes_received += size;
+  if (listener) ++listener->statistics.messages_received, listener->statistics.bytes_received += size;
   traceBlock(false, incoming.bytes, listener && !admitted_);
   const auto message = std::make_shared<SMIMSG>(std::move(incoming.bytes));
   SMIMSG::Header header;

@@ -1,9 +1,10 @@
 #include "features/network/transport/errors.h"
+#include "platform/text/errors.h"
 
 namespace kx {
 namespace {
 
-constexpr int service_error = 20550;  // "Distributed Service Error", around one of the texts E01 to E24
+constexpr int service_error = err_distributed;  // around one of the texts E01 to E24
 constexpr int general_error = 26006;
 
 struct Row {
@@ -20,10 +21,10 @@ constexpr Row rows[] = {
     {smi_second_session, service_error, 26016}, {smi_administrators_only, service_error, 26017},
     {smi_local_driver, service_error, 26018}, {smi_no_driver, service_error, 26019}, {smi_no_listener, service_error, 26019},
     {smi_refused, service_error, 26020}, {smi_no_such_connection, service_error, 26021},
-    {smi_session_failed, service_error, 26023}, {smi_no_property, 20592, 0},
-    {smi_communication, 20552, 0}, {smi_not_found, 20553, 0}, {smi_shutting_down, 20554, 0}, {smi_aborted, 20555, 0},
-    {smi_cut_short, 20556, 0}, {smi_not_connected, 20557, 0}, {smi_no_instance, 20558, 0}, {smi_busy, 20562, 0},
-    {smi_forced_off, 20575, 0}, {smi_timed_out, 20580, 0}, {smi_lost, 20587, 0},
+    {smi_session_failed, service_error, 26023}, {smi_no_property, err_missing_property, 0},
+    {smi_communication, err_communication, 0}, {smi_not_found, err_server_not_found, 0}, {smi_shutting_down, err_server_shutting_down, 0}, {smi_aborted, err_request_aborted, 0},
+    {smi_cut_short, err_message_cut_short, 0}, {smi_not_connected, err_not_connected, 0}, {smi_no_instance, err_no_instance, 0}, {smi_busy, err_server_busy, 0},
+    {smi_forced_off, err_forced_off, 0}, {smi_timed_out, err_timed_out, 0}, {smi_lost, err_connection_lost, 0},
 };
 // clang-format on
 
@@ -35,7 +36,7 @@ SmiError smi_error_with(uint32_t code, std::span<const FormatValue> values) {
   const Row* row = std::ranges::find(rows, code, &Row::code);
   const bool known = row != std::end(rows);
   const int message = known ? row->message : service_error;
-  error.number = uint16_t(message - 20500);
+  error.number = uint16_t(rt_normalize_error_id(uint32_t(message)));
   if (!known) error.text = format_message(message, format_message(general_error, code));
   else if (row->detail) error.text = format_message(message, format_values(message_text(row->detail), values));
   else error.text = format_values(message_text(message), values);

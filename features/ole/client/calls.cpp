@@ -1,6 +1,7 @@
 // Functions and properties of a component, called by name. A failure goes to the oleobject's event externalexception if
 // the component has raised it, then to its event error, and at last becomes an oleruntimeerror.
 #include "features/ole/client/dispatcher.h"
+#include "platform/text/errors.h"
 #include "runtime/engine/engine.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/errors.h"
@@ -14,7 +15,6 @@ namespace {
 using Access = Dispatcher::Access;
 enum Action : uint16_t { fail, ignore, retry, substitute };                 // the enumeration exceptionaction
 enum Outcome { done = -1, unknown_name, wrong_type, wrong_count, failed };  // failures in the order of their messages
-constexpr uint32_t first_function_message = 20532, first_property_message = 20536;
 
 Outcome outcome_of(HRESULT result) {
   if (result == DISP_E_TYPEMISMATCH || result == DISP_E_BADVARTYPE || result == DISP_E_OVERFLOW) return wrong_type;
@@ -107,7 +107,7 @@ class Call {
       const Outcome outcome = attempt();
       if (interrupted()) return ot_no_return_val(s_), s_->engine.pending_exception != nullptr;
       if (outcome == done) break;
-      const uint32_t first = access_ == Access::method ? first_function_message : first_property_message;
+      const uint32_t first = access_ == Access::method ? err_ole_function_name : err_ole_property_name;
       const bool as_failed = access_ == Access::get && outcome == wrong_type;
       const ErrorStruct error = _rt_build_error_struct(s_, first + uint32_t(as_failed ? failed : outcome), name_);
       const Action action = fire(
@@ -206,7 +206,11 @@ class Call {
       const std::shared_ptr<Dispatcher> dispatcher = dispatcher_of(s_, self_.value.object);
       const Ref<IDispatch> object = dispatcher ? dispatcher->object() : nullptr;
       std::optional<Dispatcher::Member> member;
-      if (!object || !guarded(s_, [&] { member = dispatcher->LookUpMember(access_, name_); })) return failed;
+      const bool items = access_ != Access::method && arguments_.size() > (access_ == Access::put ? 2 : 1);
+      const auto look_up = [&] {
+        member = items ? dispatcher->LookUpItems(access_, name_) : dispatcher->LookUpMember(access_, name_);
+      };
+      if (!object || !guarded(s_, look_up)) return failed;
       if (!member) return unknown_name;
       Parameters parameters(arguments_.size());
       const FUNCDESC* const function = member->function;

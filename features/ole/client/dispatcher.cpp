@@ -22,6 +22,7 @@ void Dispatcher::Attach(Ref<IDispatch> object) {
   thread_counts().connections += bool(object) - bool(object_);
   std::swap(object, object_);
   for (auto& known : members_) known.clear();
+  foreign_items_.clear();
 }
 
 void Dispatcher::belong_to(OB_OBJECT_BASE* control) {
@@ -94,6 +95,14 @@ std::optional<Dispatcher::Member> Dispatcher::LookUpMember(Access access, std::u
     return member;
   }
   return {};
+}
+
+std::optional<Dispatcher::Member> Dispatcher::LookUpItems(Access access, const std::u16string& name) {
+  if (!foreign_items_.contains(name)) {
+    if (const std::optional<Member> own = LookUpMember(access, name + u"[]")) return own;
+    foreign_items_.insert(name);
+  }
+  return LookUpMember(access, name);
 }
 
 }  // namespace kx::ole

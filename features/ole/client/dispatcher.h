@@ -2,6 +2,7 @@
 #pragma once
 #include <memory>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "features/ole/ole.h"
 
@@ -32,6 +33,8 @@ class Dispatcher {
   Connected OpenNew(std::u16string_view type, bool in_transaction);
   Connected Open(std::u16string_view file, std::u16string_view type);
   std::optional<Member> LookUpMember(Access, std::u16string_view name);
+  // For items with several subscripts: our own components take them in the order of the script under "NAME[]".
+  std::optional<Member> LookUpItems(Access, const std::u16string& name);
 
   // A control's stays with that one's component, and its failures run that one's events.
   void belong_to(OB_OBJECT_BASE* control);
@@ -48,6 +51,7 @@ class Dispatcher {
   OBDATA control_;  // watched
   bool fixed_ = false;
   std::unordered_map<std::u16string, Member, NameHash, NameEqual> members_[3];
+  std::unordered_set<std::u16string, NameHash, NameEqual> foreign_items_;  // without such a member
 };
 
 // Scripts get numbers in place of addresses, which KXOLE_NativePointer understands until they are given back.

@@ -126,7 +126,7 @@ int32_t KXROI_New_RemoteObject(ObThis* s, uint32_t) {
   if (refused_when_secured(s, u"ConnectToNewRemoteObject")) return 0;
   Arguments arguments(s);
   const std::u16string_view host = arguments.text(), type = arguments.text();
-  const Connected reached = check_host(s, host);
+  const Connected reached = type.empty() ? no_such_class : check_host(s, host);
   return answer(s, arguments, not_created, [&](Dispatcher& d) { return reached ? reached : d.OpenNew(type, false); });
 }
 

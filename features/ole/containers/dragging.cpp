@@ -10,7 +10,8 @@
 namespace kx::ole {
 
 bool OleRecord::is_drag_target() const {
-  return classId == ids::type::olecontrol && flag(ids::omcontrol::isdragtarget);
+  const bool holds_component = classId == ids::type::olecontrol || classId == ids::type::olecustomcontrol;
+  return holds_component && flag(ids::omcontrol::isdragtarget);
 }
 
 namespace {

@@ -102,9 +102,11 @@ class Interface {
 
 int32_t Session::GenerateRegFile(std::span<const Variant> a) const {
   const Text id = text_in(a[0]), class_name = text_in(a[1]), name = text_in(a[2]), description = text_in(a[5]);
+  GUID class_guid;
   const Text file = text_in(a[6]), versioned = name + u"." + longlong_text(a[3].iVal), own = u"CLSID\\" + id;
   if (file.empty()) return no_file_name;
   if (breaks_line(id + class_name + name + description + libraries_)) return wrong_text;
+  if (FAILED(CLSIDFromString(id.c_str(), &class_guid))) return wrong_class_id;
   Text text = u"\uFEFF";
   text.append(message_text(8045)).append(name).append(message_text(8046)).append(id).append(message_text(8047));
   text += key(name, description) + key(name + u"\\CLSID", id) + key(name + u"\\CurVer", versioned);

@@ -10,8 +10,14 @@ namespace {
 constexpr IID IID_InboundObject = KX_GUID(0x103);
 enum Trouble { no_array = 5, script_failed, no_such_function, unconvertible };  // their texts are 18000 and more
 
+// "seats[]" is the member "seats" for clients who give the subscripts of its items in the order of the script. To
+// others an item's last subscript comes first.
+constexpr DISPID in_order = 0x4000'0000;
+constexpr std::u16string_view items_suffix = u"[]";
+
 struct Request {
   const Symbol& symbol;
+  bool in_order;                 // the subscripts
   std::span<VARIANT> arguments;  // the last one first
   VARIANT* result;
   EXCEPINFO* exception;
@@ -62,9 +68,13 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
     if (null && *null != IID_NULL) return DISP_E_UNKNOWNINTERFACE;
     if (!count || !names || !names[0] || !ids) return E_INVALIDARG;
     return enter([&]() -> HRESULT {
-      const auto found = std::ranges::find_if(table_, [&](const Symbol& one) { return same_name(one.name, names[0]); });
+      std::u16string_view name = names[0];
+      const bool items = name.ends_with(items_suffix);
+      if (items) name.remove_suffix(items_suffix.size());
+      const auto found = std::ranges::find_if(
+          table_, [&](const Symbol& one) { return same_name(one.name, name) && (!items || one.field.bounds); });
       if (found == table_.end()) return ids[0] = DISPID_UNKNOWN, DISP_E_UNKNOWNNAME;
-      ids[0] = DISPID(found - table_.begin());
+      ids[0] = DISPID(found - table_.begin()) + (items ? in_order : 0);
       for (uint32_t i = 1; i < count; ++i) ids[i] = DISPID(i + 2);
       return S_OK;
     });
@@ -77,12 +87,14 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
     return enter([&] {
       const uint16_t ways[] = {DISPATCH_PROPERTYGET, DISPATCH_PROPERTYPUT | DISPATCH_PROPERTYPUTREF, DISPATCH_METHOD};
       const Symbol* chosen = nullptr;
-      for (const Symbol& one : std::span(table_).first(size_t(id) < table_.size() ? table_.size() : 0)) {
-        if (!(flags & ways[one.kind]) || !same_name(one.name, table_[size_t(id)].name)) continue;
+      const bool ordered = id >= in_order;
+      const size_t number = size_t(ordered ? id - in_order : id);
+      for (const Symbol& one : std::span(table_).first(number < table_.size() ? table_.size() : 0)) {
+        if (!(flags & ways[one.kind]) || !same_name(one.name, table_[number].name)) continue;
         if (!chosen || (chosen->kind == Symbol::get && given->cArgs && !chosen->field.bounds)) chosen = &one;
       }
       if (!chosen) return HRESULT(DISP_E_MEMBERNOTFOUND);
-      const Request request{*chosen, {given->rgvarg, given->cArgs}, result, exception, wrong};
+      const Request request{*chosen, ordered, {given->rgvarg, given->cArgs}, result, exception, wrong};
       return chosen->kind == Symbol::get   ? get(request)
              : chosen->kind == Symbol::put ? put(request)
                                            : call(request, chosen->name);
@@ -137,7 +149,7 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
     return made ? (*r.result = made->take(), S_OK) : raise(r, unconvertible);
   }
 
-  // The subscripts are taken as they lie, the last argument first.
+  // The subscripts are taken as they lie, the last argument first, unless the client says otherwise.
   HRESULT find_item(const Request& r, size_t first, const OBDATA& field, uint32_t& item) const {
     if (!field.is_array() || !field.array) return raise(r, no_array);
     std::vector<int32_t> subscripts;
@@ -147,6 +159,7 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
       if (!number) return DISP_E_TYPEMISMATCH;
       subscripts.push_back(number->lVal);
     }
+    if (r.in_order) std::ranges::reverse(subscripts);
     if (subscripts.size() != field.array->dimensions) return DISP_E_BADPARAMCOUNT;
     const int64_t place =
         field.array->unbounded ? subscripts[0] - int64_t(1) : ob_array_get_index_from_subs(*field.array, subscripts);

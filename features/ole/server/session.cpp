@@ -19,9 +19,10 @@ struct Served : FeatureState {
 
 // clang-format off
 enum Member { library_list, machine_code, create_object, generate_guid, generate_reg_file, generate_type_lib,
-              get_version, get_version_info };
+              get_version, get_version_info, set_library_list, get_library_list, set_machine_code, get_machine_code };
 constexpr const OLECHAR* member_names[] = {u"LibraryList", u"MachineCode", u"CreateObject", u"GenerateGUID",
-    u"GenerateRegFile", u"GenerateTypeLib", u"GetVersion", u"GetVersionInfo"};
+    u"GenerateRegFile", u"GenerateTypeLib", u"GetVersion", u"GetVersionInfo", u"SetLibraryList", u"GetLibraryList",
+    u"SetMachineCode", u"GetMachineCode"};
 
 constexpr ELEMDESC in(const OLECHAR* name, VARTYPE type) { return {name, {type}, PARAMFLAG_FIN}; }
 constexpr ELEMDESC out(const OLECHAR* name, VARTYPE type) { return {name, {VT_PTR, type}, PARAMFLAG_FOUT}; }
@@ -43,7 +44,9 @@ constexpr FUNCDESC members[] = {
     member(machine_code, INVOKE_PROPERTYGET, {}, VT_BOOL),    member(machine_code, INVOKE_PROPERTYPUT, a_flag, VT_VOID),
     member(create_object, INVOKE_FUNC, a_text, VT_DISPATCH),  member(generate_guid, INVOKE_FUNC, an_id, VT_I4),
     member(generate_reg_file, INVOKE_FUNC, reg_file, VT_I4),  member(generate_type_lib, INVOKE_FUNC, type_lib, VT_I4),
-    member(get_version, INVOKE_FUNC, a_version, VT_VOID),     member(get_version_info, INVOKE_FUNC, versions, VT_VOID)};
+    member(get_version, INVOKE_FUNC, a_version, VT_VOID),     member(get_version_info, INVOKE_FUNC, versions, VT_VOID),
+    member(set_library_list, INVOKE_FUNC, a_text, VT_I4),     member(get_library_list, INVOKE_FUNC, {}, VT_BSTR),
+    member(set_machine_code, INVOKE_FUNC, a_flag, VT_BOOL),   member(get_machine_code, INVOKE_FUNC, {}, VT_BOOL)};
 
 constexpr IMPLDESC on_dispatch[] = {{HREF_IDISPATCH, 0}}, on_first[] = {{0, IMPLTYPEFLAG_FDEFAULT}};
 constexpr TYPEATTR types[] = {
@@ -210,11 +213,16 @@ HRESULT Session::call_function(DISPID id, Call& c, std::span<const Variant> argu
   const Ref keep(this);
   switch (id) {
     case library_list:
-      if (!c.put) return c.answer(Variant(libraries_));
+    case get_library_list:
+    case set_library_list:
+      if (arguments.empty()) return c.answer(Variant(libraries_));
       if (!SysStringLen(arguments[0].bstrVal)) return DISP_E_PARAMNOTFOUND;
-      return libraries_ = arguments[0].bstrVal, S_OK;
+      libraries_ = arguments[0].bstrVal;
+      return c.put ? S_OK : c.answer(Variant(0));
     case machine_code:
-      if (c.put) machine_code_ = arguments[0].boolVal;
+    case get_machine_code:
+    case set_machine_code:
+      if (!arguments.empty()) machine_code_ = arguments[0].boolVal;
       return c.answer(Variant::boolean(machine_code_));
     case create_object: return c.answer(Variant(CreateObjectInstance(com::text_of(arguments[0].bstrVal), IID_NULL)));
     case generate_guid:

@@ -7,102 +7,84 @@
 #include "features/ravelin/expression/expression.h"
 
 namespace kx::ravelin {
-namespace {
 
 using draw::Align;
-constexpr int32_t padding = 6;
 
-// Column 0 has the categories and line 0 the series.
-class Crosstab {
+// They take long for many figures, so the model keeps them.
+struct TableMeasures {
+  draw::Font font;
+  std::u16string format;
+  bool for_paper = false;
+  std::optional<DisplayFormat> display;
+  std::vector<int32_t> widths;  // of the names, then of each series
+};
+
+namespace {
+
+constexpr int32_t padding = 6, block_gap = 12, widest_name = 300, widest_heading = 160, least_name = 60;
+
+std::u16string formatted(const TableMeasures& measures, const Datum& value) {
+  if (value.type != type_double || !measures.display) return value.null() ? std::u16string() : value.name();
+  std::u16string text;
+  format_double(text, *measures.display, value.number, false);
+  return text;
+}
+
+// Without a format, fractions stand under one another all the same.
+std::optional<DisplayFormat> display_of(Text format, const GraphModel& model) {
+  if (!format.empty())
+    if (auto display = compile_format(format, type_double)) return display;
+  const auto has_fraction = [](const GraphModel::Point& point) {
+    return point.value.type == type_double && point.value.number != std::trunc(point.value.number);
+  };
+  const bool fractions = std::ranges::any_of(model.series(), [&](const GraphModel::Series& series) {
+    return std::ranges::any_of(series.points, has_fraction);
+  });
+  return compile_format(fractions ? u"0.00" : u"", type_double);
+}
+
+// All digits count as the widest one, so that few texts need measuring.
+class Ruler {
  public:
-  Crosstab(const GraphElement& e, const GraphModel& model, int32_t width)
-      : e_(e), model_(model), line_(crosstab_line_height(e)) {
-    bold_.weight = 700;
-    values_.format = e.block.text(u"format");
-    const Expression* values = e.block.expression(u"values.from");
-    if (values->type == type_decimal || values->type == type_double || values->type == type_real) choose_places();
-    measure(width);
-  }
+  Ruler(const draw::Font& font, bool for_paper) : font_(font), how_{.for_paper = for_paper} {}
 
-  void paint(draw::Canvas& canvas) const {
-    const draw::Canvas::Clipped restored(canvas, canvas.clip());
-    const Rect seen = canvas.clip();
-    const Color rule = e_.ink.faded(.15);
-    const int32_t top = has_title(e_) ? line_ : 0;
-    if (top)
-      canvas.label(e_.block.text(u"title"), {0, 0, width_, line_}, bold_, e_.ink,
-                   {.ellipsis = true, .for_paper = e_.for_paper});
-    canvas.fill({0, top, edges_.back(), line_}, e_.ink.faded(.06));
-    const int32_t last = std::min(int32_t(model_.categories().size()), (seen.bottom() - top) / line_);
-    for (int32_t line = std::max(0, (seen.y - top) / line_); line <= last; ++line) {
-      const int32_t y = top + line * line_;
-      for (size_t column = 0; column + 1 < edges_.size() && edges_[column] < seen.right(); ++column) {
-        const Rect cell{edges_[column] + padding, y, edges_[column + 1] - edges_[column] - 2 * padding, line_ - 1};
-        canvas.label(text(size_t(line), column), cell, line ? font_ : bold_, e_.ink,
-                     {.align = column ? Align::right : Align::left, .ellipsis = true, .for_paper = e_.for_paper});
-      }
-      canvas.fill({0, y + line_ - 1, edges_.back(), 1}, line ? rule : e_.ink.faded(.4));
-    }
+  int32_t width(std::u16string text, bool figures) {
+    if (figures)
+      for (char16_t& c : text)
+        if (c >= u'0' && c <= u'9') c = u'0';
+    const auto [known, fresh] = widths_.try_emplace(std::move(text));
+    if (fresh) known->second = draw::measure(known->first, font_, how_).width + 1;
+    return known->second;
   }
-
-  GraphHit at(draw::Point p) const {
-    const int32_t line = p.y / line_ - has_title(e_),
-                  column = int32_t(std::ranges::upper_bound(edges_, p.x) - edges_.begin()) - 1;
-    if (line < 0) return {GraphPart::title};
-    if (line > std::ssize(model_.categories()) || column < 0 || column > std::ssize(model_.series())) return {};
-    return {line && column ? GraphPart::data
-            : line         ? GraphPart::category
-            : column       ? GraphPart::series
-                           : GraphPart::itself,
-            column, line};
-  }
-
-  static bool has_title(const GraphElement& e) { return !e.block.text(u"title").empty(); }
 
  private:
-  std::u16string text(size_t line, size_t column) const {
-    if (!line) return column ? TextLook().formatted(model_.series()[column - 1].label) : u"";
-    return column ? values_.formatted(model_.value(column - 1, line - 1), usual_format_)
-                  : TextLook().formatted(model_.categories()[line - 1]);
-  }
-
-  // Without a format, fractions stand under one another all the same.
-  void choose_places() {
-    for (const GraphModel::Series& series : model_.series())
-      for (const GraphModel::Point& point : series.points)
-        if (point.value.type == type_double && point.value.number != std::trunc(point.value.number))
-          return void(usual_format_ = u"0.00");
-  }
-
-  // Each column is as wide as its longest texts. Room that is left is shared; when it lacks, the letters get smaller.
-  void measure(int32_t width) {
-    width_ = width;
-    std::vector<int32_t> widths;
-    int64_t total = 0;
-    for (size_t column = 0; column <= model_.series().size(); ++column) {
-      std::u16string longest;
-      for (size_t line = 1; line <= model_.categories().size(); line += model_.categories().size() / 2000 + 1)
-        if (std::u16string cell = text(line, column); cell.size() > longest.size()) longest = std::move(cell);
-      const draw::Label how{.for_paper = e_.for_paper};
-      const int32_t body = draw::measure(longest, font_, how).width * 11 / 10,
-                    head = draw::measure(text(0, column), bold_, how).width + 1;
-      total += widths.emplace_back(std::min(std::max(body, head), std::max(width / 2, 60)) + 2 * padding);
-    }
-    const double factor = std::max(double(width) / double(total), .4);
-    if (factor < 1) bold_.height = font_.height = float((font_.height > 0 ? font_.height : 12) * factor * .85);
-    for (const int32_t own : widths) edges_.push_back(int32_t(std::min(edges_.back() + own * factor + .5, 1e9)));
-    if (factor > .4) edges_.back() = width;
-  }
-
-  const GraphElement& e_;
-  const GraphModel& model_;
-  const int32_t line_;
-  draw::Font font_ = e_.font, bold_ = e_.font;
-  TextLook values_;
-  Text usual_format_;
-  int32_t width_ = 0;
-  std::vector<int32_t> edges_{0};
+  const draw::Font& font_;
+  const draw::Label how_;
+  std::unordered_map<std::u16string, int32_t> widths_;
 };
+
+TableMeasures measured(const GraphModel& model, const draw::Font& font, const draw::Font& bold, Text format,
+                       bool for_paper) {
+  TableMeasures all{font, std::u16string(format), for_paper, display_of(format, model)};
+  Ruler figures(font, for_paper), names(font, for_paper), headings(bold, for_paper);
+  int32_t& widest = all.widths.emplace_back(least_name);
+  for (const Datum& category : model.categories()) {
+    if (widest >= widest_name) break;
+    widest = std::clamp(names.width(TextLook().formatted(category), false), widest, widest_name);
+  }
+  for (const GraphModel::Series& series : model.series()) {
+    int32_t width = std::min(headings.width(TextLook().formatted(series.label), false), widest_heading);
+    for (const GraphModel::Point& point : series.points)
+      width = std::max(width, figures.width(formatted(all, point.value), true));
+    all.widths.push_back(width);
+  }
+  return all;
+}
+
+draw::Font bold(draw::Font font) {
+  font.weight = 700;
+  return font;
+}
 
 Block* first_crosstab(Block& block) {
   if (block.kind == Kind::crosstab) return &block;
@@ -113,21 +95,118 @@ Block* first_crosstab(Block& block) {
 
 }  // namespace
 
-int32_t crosstab_line_height(const GraphElement& e) { return draw::metrics(e.font).height + 6; }
-
-int32_t crosstab_height(const GraphElement& e) {
-  const DefinitionPtr held = e.store.hold_definition();
-  const int64_t lines = std::ssize(model_of(e)->categories()) + 1 + Crosstab::has_title(e);
-  return int32_t(std::min<int64_t>(lines * crosstab_line_height(e), 100'000'000));
+Crosstab::Crosstab(const GraphElement& e, ModelPtr model, int32_t width, int32_t most)
+    : model_(std::move(model)), title_(e.block.text(u"title")), ink_(e.ink), for_paper_(e.for_paper), font_(e.font),
+      bold_(bold(e.font)), line_(draw::metrics(e.font).height + 6) {
+  const Text format = e.block.text(u"format");
+  measures_ = model_->measures;
+  if (!measures_ || measures_->font != font_ || measures_->format != format || measures_->for_paper != for_paper_)
+    model_->measures = measures_ = std::make_shared<TableMeasures>(measured(*model_, font_, bold_, format, for_paper_));
+  arrange(width, most);
 }
 
-void paint_crosstab(draw::Canvas& canvas, Rect area, const GraphElement& e, const GraphModel& model) {
-  const draw::Canvas::Within within(canvas, area);
-  Crosstab(e, model, area.width).paint(canvas);
+// In one block the room that is left is shared. In several, all columns are alike, so that they stand under each other.
+void Crosstab::arrange(int32_t width, int32_t most) {
+  const std::vector<int32_t>& own = measures_->widths;
+  const size_t count = own.size() - 1;
+  int64_t total = 0, widest = 1;
+  for (const int32_t one : own) total += one + 2 * padding;
+  if (total <= most || count < 2) {
+    across_ = count;
+    const double factor = std::max(double(width) / double(total), 1.);
+    double edge = 0;
+    for (const int32_t one : own) edges_.push_back(int32_t(std::min((edge += (one + 2 * padding) * factor) + .5, 1e8)));
+    return;
+  }
+  for (const int32_t one : std::span(own).subspan(1)) widest = std::max<int64_t>(widest, one + 2 * padding);
+  const int64_t names = std::clamp<int64_t>(most - widest, least_name, own[0] + 2 * padding);
+  const size_t fitting = size_t(std::max<int64_t>((most - names) / widest, 1));
+  blocks_ = (count + fitting - 1) / fitting;
+  across_ = (count + blocks_ - 1) / blocks_;
+  const int64_t column = std::max<int64_t>((most - names) / int64_t(across_), widest);
+  for (size_t i = 0; i <= across_; ++i) edges_.push_back(int32_t(names + int64_t(i) * column));
 }
 
-GraphHit crosstab_hit(draw::Size size, const GraphElement& e, const GraphModel& model, draw::Point p) {
-  return Crosstab(e, model, size.width).at(p);
+std::u16string Crosstab::text(size_t line, size_t column) const {
+  if (!line) return column ? TextLook().formatted(model_->series()[column - 1].label) : u"";
+  return column ? formatted(*measures_, model_->value(column - 1, line - 1))
+                : TextLook().formatted(model_->categories()[line - 1]);
+}
+
+// ---- Heights
+
+int32_t Crosstab::top_of(size_t block) const {
+  const int32_t title = title_.empty() ? 0 : line_;
+  return title + int32_t(block) * (int32_t(lines()) * line_ + block_gap);
+}
+
+size_t Crosstab::block_at(int32_t y) const {
+  const int32_t from_first = std::max(y - top_of(0), 0), step = top_of(1) - top_of(0);
+  return std::min(size_t(from_first / step), blocks_ - 1);
+}
+
+Crosstab::Stretch Crosstab::whole_at(int32_t y, int32_t start, int32_t page) const {
+  const size_t block = block_at(y);
+  const int32_t top = top_of(block), end = end_of(block), first = block ? top : 0;  // with the title
+  if (y >= end) return {y, y};
+  if (first >= start && end - first <= page) return {first, end};
+  if (const int32_t body = top + 2 * line_; y < body && first >= start) return {first, body};
+  const int32_t above = top + (std::max(y - top, 0) / line_) * line_;
+  return {above, above + line_};
+}
+
+Crosstab::Stretch Crosstab::headings_for(int32_t y) const {
+  const size_t block = block_at(y);
+  const int32_t top = top_of(block);
+  return y >= top + line_ && y < end_of(block) ? Stretch{top, top + line_} : Stretch();
+}
+
+// ---- Painting
+
+void Crosstab::paint(draw::Canvas& canvas, Rect area) const {
+  const draw::Canvas::Clipped clipped(canvas, area);
+  const Rect seen = canvas.clip();
+  // On paper a line belongs to one page: readers of the file would find it twice.
+  const auto shows = [&](int32_t y) {
+    const int32_t middle = y + line_ / 2;
+    return for_paper_ ? middle >= seen.y && middle < seen.bottom() : y + line_ > seen.y && y < seen.bottom();
+  };
+  if (!title_.empty() && shows(area.y))
+    canvas.label(title_, {area.x, area.y, area.width, line_}, bold_, ink_, {.ellipsis = true, .for_paper = for_paper_});
+  const size_t last_block = block_at(seen.bottom() - area.y);
+  for (size_t block = block_at(seen.y - area.y); block <= last_block; ++block) {
+    const int32_t top = area.y + top_of(block);
+    const size_t first = size_t(std::max(seen.y - top, 0) / line_);
+    for (size_t line = first; line < lines() && top + int32_t(line) * line_ < seen.bottom(); ++line)
+      if (const int32_t y = top + int32_t(line) * line_; shows(y)) paint_line(canvas, area, block, line, y);
+  }
+}
+
+void Crosstab::paint_line(draw::Canvas& canvas, Rect area, size_t block, size_t line, int32_t y) const {
+  const Rect seen = canvas.clip();
+  const size_t before = block * across_, columns = std::min(across_, model_->series().size() - before);
+  const int32_t right = area.x + edges_[columns + 1];
+  if (!line) canvas.fill({area.x, y, right - area.x, line_}, ink_.faded(.06));
+  for (size_t column = 0; column <= columns; ++column) {
+    const int32_t left = area.x + edges_[column], width = edges_[column + 1] - edges_[column];
+    if (left >= seen.right() || left + width <= seen.x) continue;
+    canvas.label(text(line, column ? before + column : 0), {left + padding, y, width - 2 * padding, line_ - 1},
+                 line ? font_ : bold_, ink_,
+                 {.align = column ? Align::right : Align::left, .ellipsis = true, .for_paper = for_paper_});
+  }
+  canvas.fill({area.x, y + line_ - 1, right - area.x, 1}, ink_.faded(line ? .15 : .4));
+}
+
+GraphHit Crosstab::at(draw::Point p) const {
+  if (p.y < top_of(0)) return {GraphPart::title};
+  const size_t block = block_at(p.y);
+  const int32_t line = (p.y - top_of(block)) / line_,
+                column = int32_t(std::ranges::upper_bound(edges_, p.x) - edges_.begin()) - 1;
+  const int32_t series = column > 0 ? int32_t(block * across_) + column : 0;
+  if (line >= int32_t(lines()) || column < 0 || column > int32_t(across_) || series > std::ssize(model_->series()))
+    return {};
+  if (line) return {series ? GraphPart::data : GraphPart::category, series, line};
+  return {series ? GraphPart::series : GraphPart::itself, series, line};
 }
 
 bool crosstab_dialog(Store& store) {

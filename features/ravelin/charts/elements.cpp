@@ -58,23 +58,25 @@ class ElementPicture final : public GraphPicture {
     if (!spot) return {};
     const GraphElement e = element({spot->first_row, spot->last_row}, false);
     const draw::Size size{spot->width, spot->height};
-    if (block_.kind == Kind::crosstab) return crosstab_hit(size, e, *model_of(e), {spot->x, spot->y});
+    if (block_.kind == Kind::crosstab) return Crosstab(e, model_of(e), size.width, size.width).at({spot->x, spot->y});
     return scene_of(e, *model_of(e), size).at({spot->x + .5, spot->y + .5});
   }
 
   std::vector<uint8_t> png() override {
-    const GraphElement e = element(current_rows_of(*store_, block_), false);
-    const Rect area = area_of(e);
-    return png_of(area.size(), [&](draw::Canvas& canvas) {
-      canvas.fill(area, Color::hex(0xFFFFFF));
-      paint_graph_element(canvas, area, e);
+    std::vector<uint8_t> bytes;
+    with_picture(false, [&](draw::Size size, const auto& paint) {
+      bytes = png_of(size, [&](draw::Canvas& canvas) {
+        canvas.fill({0, 0, size.width, size.height}, Color::hex(0xFFFFFF));
+        paint(canvas);
+      });
     });
+    return bytes;
   }
 
   std::u16string save_pdf(const std::string& path) override {
-    const GraphElement e = element(current_rows_of(*store_, block_), true);
-    const Rect area = area_of(e);
-    return write_pdf(path, area.size(), [&](draw::Canvas& canvas) { paint_graph_element(canvas, area, e); });
+    std::u16string error;
+    with_picture(true, [&](draw::Size size, const auto& paint) { error = write_pdf(path, size, paint); });
+    return error;
   }
 
  private:
@@ -89,13 +91,22 @@ class ElementPicture final : public GraphPicture {
             for_paper};
   }
 
-  Rect area_of(const GraphElement& e) const {
-    const auto side = [&](Text path, int32_t usual) {
-      return block_.number(path) > 0
-                 ? int32_t(std::clamp(block_.number(path) * definition_->pixels_per_unit(), 1., 19'000.))
-                 : usual;
-    };
-    return {0, 0, side(u"width", 400), block_.kind == Kind::crosstab ? crosstab_height(e) : side(u"height", 250)};
+  int32_t side(Text path, int32_t usual) const {
+    const double given = block_.number(path) * definition_->pixels_per_unit();
+    return given > 0 ? int32_t(std::clamp(given, 1., 19'000.)) : usual;
+  }
+
+  void with_picture(bool for_paper, const auto& use) const {
+    const GraphElement e = element(current_rows_of(*store_, block_), for_paper);
+    const int32_t width = side(u"width", 400);
+    if (block_.kind != Kind::crosstab) {
+      const draw::Size size{width, side(u"height", 250)};
+      return use(size, [&](draw::Canvas& canvas) { paint_graph_element(canvas, {0, 0, size.width, size.height}, e); });
+    }
+    const Crosstab table(e, model_of(e), width, block_.number(u"width") > 0 ? width : 4'000);
+    use(table.size(), [&](draw::Canvas& canvas) {
+      table.paint(canvas, {0, 0, table.size().width, table.size().height});
+    });
   }
 
   const StorePtr store_;
@@ -114,7 +125,6 @@ void paint_graph_element(draw::Canvas& canvas, Rect area, const GraphElement& e)
   const DefinitionPtr definition = store->hold_definition();
   const ModelPtr model = model_of(e);
   if (area.empty()) return;
-  if (e.block.kind == Kind::crosstab) return paint_crosstab(canvas, area, e, *model);
   const Scene scene = scene_of(e, *model, area.size());
   const draw::Canvas::Within within(canvas, area);
   scene.paint(canvas);

@@ -14,9 +14,7 @@ struct GraphElement {
   bool for_paper = false;  // then kxm_zqngraphcreate runs at once; on the screen it is posted
 };
 
-void paint_graph_element(draw::Canvas&, draw::Rect, const GraphElement&);
-int32_t crosstab_height(const GraphElement&);       // that shows all its lines
-int32_t crosstab_line_height(const GraphElement&);  // they are all alike
+void paint_graph_element(draw::Canvas&, draw::Rect, const GraphElement&);  // a GRAPH
 
 // Lets the user change the expressions of the first cross table. False without one, or when cancelled.
 bool crosstab_dialog(Store&);

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "features/ravelin/files/tables.h"
+#include "platform/text/code_page.h"
 
 namespace kx::ravelin {
 namespace {
@@ -100,6 +101,21 @@ void Writer::measure(size_t column, DbaseField& field) {
   if (field.width > 254) file_problem(u"%s is too wide for a field of dBASE", heading.name);
 }
 
+// The number that dBASE III and its successors know a code page by; 0: none of them.
+uint8_t mark_of_code_page(Encoding encoding) {
+  constexpr std::pair<std::string_view, uint8_t> marks[] = {
+      {"IBM437", 0x01},       {"IBM850", 0x02},       {"windows-1252", 0x03}, {"IBM852", 0x64},
+      {"IBM866", 0x65},       {"IBM865", 0x66},       {"IBM861", 0x67},       {"IBM737", 0x6A},
+      {"IBM857", 0x6B},       {"Big5", 0x78},         {"EUC-KR", 0x79},       {"KS_C_5601-1987", 0x79},
+      {"GBK", 0x7A},          {"GB2312", 0x7A},       {"Shift_JIS", 0x7B},    {"TIS-620", 0x7C},
+      {"windows-874", 0x7C},  {"windows-1255", 0x7D}, {"windows-1256", 0x7E}, {"windows-1250", 0xC8},
+      {"windows-1251", 0xC9}, {"windows-1254", 0xCA}, {"windows-1253", 0xCB}, {"windows-1257", 0xCC}};
+  if (encoding != Encoding::ansi) return 0;
+  const std::string label = ansi_code_page_label();
+  const auto found = std::ranges::find(marks, label, &std::pair<std::string_view, uint8_t>::first);
+  return found == std::end(marks) ? 0 : found->second;
+}
+
 std::string Writer::head(size_t record_length) const {
   const DateTime today = datetime_now();
   std::string bytes(version_2_ ? whole_head_2 : layout_.head + fields_.size() * layout_.descriptor + 1, '\0');
@@ -113,6 +129,7 @@ std::string Writer::head(size_t record_length) const {
     put_number(bytes, 1, year | month << 8 | day << 16, 3);
     put_number(bytes, 4, uint64_t(table_.rows), 4);
     put_number(bytes, 8, bytes.size() | record_length << 16, 4);
+    put_number(bytes, 29, mark_of_code_page(encoding_), 1);
   }
   size_t at = layout_.head;
   for (const DbaseField& field : fields_) {

@@ -64,7 +64,8 @@ class ShownValues final : public Table {
       const bool visible = field.block->on(u"visible") || field.block->formula(u"visible");
       if (visible && field.type != type_blob && (!field.formula || (formulas && in_detail))) {
         fields_.push_back(index);
-        headings.push_back({definition.effective_text(*field.block, u"label")});
+        const bool numbers = is_numeric(field.type) && field.choices.empty() && !field.block->find(u"lookup.from");
+        headings.push_back({definition.effective_text(*field.block, u"label"), {}, numbers});
       }
       ++index;
     }
@@ -97,8 +98,9 @@ class Import {
         columns_(file_columns(definition_)), one_column_(columns_.size() == 1) {}
   ~Import() { store_.rows().drop(slots_); }
 
-  void is_pasted(Text names) {
+  void is_pasted(Text names, bool has_values) {
     pasted_ = true;
+    has_values_ = has_values;
     if (range_.first_field >= 0 || range_.last_field >= 0 || range_.first_column >= 0) return;
     std::vector<Text> fields;
     for (size_t end = 0; !names.empty(); names.remove_prefix(std::min(end + 1, names.size())))
@@ -170,10 +172,14 @@ class Import {
   bool read(Text text, int index, Value& value) {
     const Field& field = definition_.field(index);
     if (!pasted_) return parse(text, field, value);
+    if (has_values_ && parse(text, field, value)) return true;
     if (const auto labelled = store_.value_labelled(index + 1, text)) return value = kept_ = *labelled, true;
     const auto plain = reader_->read(index, {}, text);
-    if (!plain || field.type == type_string) return plain && parse(text, field, value);
-    return plain->empty() || parse(*plain, field, value);
+    if (!plain) return false;
+    if (field.type != type_string && plain->empty()) return true;
+    if (!parse(*plain, field, value)) return false;
+    value = kept_ = Kept(value);  // a text lies in `plain`
+    return true;
   }
 
   Store& store_;
@@ -185,7 +191,7 @@ class Import {
   size_t passed_over_ = 0;  // columns
   std::vector<RowSlot> slots_;
   int64_t line_ = 0;
-  bool pasted_ = false;
+  bool pasted_ = false, has_values_ = false;
   std::optional<Calculator> reader_;  // of what people write
   std::vector<size_t> order_;         // the field for each column, if they have names
   Kept kept_;
@@ -221,7 +227,11 @@ int32_t import_text(Store& store, Text text, FileType type, const ImportRange& r
 
 int32_t import_pasted(Store& store, Text text, FileType type, const ImportRange& range, Text column_names) {
   Import import(store, type, range);
-  import.is_pasted(column_names);
+  // Behind the names are the values, of which the text may show less.
+  const size_t end = std::min(column_names.find(u"\r\n"), column_names.size());
+  const bool has_values = type == FileType::text && end < column_names.size();
+  import.is_pasted(column_names.substr(0, end), has_values);
+  if (has_values) text = column_names.substr(end + 2);
   return import.run([&](const auto& names, const RecordSink& sink) { read_table_text(text, type, names, sink); });
 }
 

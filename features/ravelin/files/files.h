@@ -20,7 +20,7 @@ int32_t import_text(Store&, Text, FileType, const ImportRange&);
 // The same for what a person has copied: values are as people write them, and lists have their labels. Rows of a grid
 // come with the names of their columns, which then say where each field goes; automatic columns are left to the
 // database.
-constexpr const char* column_names_clip = "text/x-ravelin-columns";  // with tabs between, in UTF-8
+constexpr const char* column_names_clip = "text/x-ravelin-columns";  // and lines of their values, in UTF-8
 int32_t import_pasted(Store&, Text, FileType, const ImportRange&, Text column_names);
 
 // 0 and less leave a bound open.

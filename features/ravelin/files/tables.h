@@ -26,6 +26,7 @@ class Table {
   struct Heading {
     std::u16string name;
     ItemType type;
+    bool shows_numbers = false;  // as texts
   };
   std::vector<Heading> headings;
   int32_t rows = 0;

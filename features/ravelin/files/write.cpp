@@ -7,6 +7,7 @@
 
 #include "features/ravelin/files/tables.h"
 #include "platform/file/safe_update.h"
+#include "platform/text/code_page.h"
 #include "runtime/sysfuncs/files/script_file.h"
 
 namespace kx::ravelin {
@@ -90,8 +91,7 @@ void write_delimited(TextOutput& out, Table& table, const Delimiters& with, bool
 
 std::u16string encoding_name(Encoding encoding) {
   if (encoding != Encoding::ansi) return encoding == Encoding::utf8 ? u"UTF-8" : u"UTF-16";
-  const std::string page = ansi_code_page();
-  return to_utf16(page.empty() ? "UTF-8" : page.find_first_not_of("0123456789") == page.npos ? "cp" + page : page);
+  return to_utf16(ansi_code_page_label());
 }
 
 void write_xml(TextOutput& out, Table& table, Encoding encoding) {
@@ -123,10 +123,13 @@ void write_html(TextOutput& out, Table& table, bool headings, Encoding encoding,
                           table.right_to_left ? u" dir=\"rtl\"" : u"", encoding_name(encoding));
   append_escaped(out.text, title);
   out.text += u"</title></head>\r\n<body>\r\n<table>\r\n";
+  constexpr Text right = u" style=\"text-align:right\"";  // in each cell, so that it stays when cells are copied
   for (int32_t row = headings ? -1 : 0; row < table.rows; ++row) {
     out.text += u"<tr>";
     for (size_t column = 0; const Table::Heading& heading : table.headings) {
-      out.text += row < 0 ? u"<th>" : u"<td>";
+      out.text += row < 0 ? u"<th" : u"<td";
+      if (heading.shows_numbers) out.text += right;
+      out.text += u'>';
       append_escaped(out.text, row < 0 ? heading.name : plain_text(table.at(row, column++), heading.type.type));
       out.text += row < 0 ? u"</th>" : u"</td>";
     }

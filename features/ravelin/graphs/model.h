@@ -38,6 +38,8 @@ struct SeriesStyles {
 };
 using Styles = std::map<std::u16string, SeriesStyles>;
 
+struct TableMeasures;
+
 class GraphModel {
  public:
   using Place = std::optional<size_t>;
@@ -92,6 +94,8 @@ class GraphModel {
   int32_t style(size_t series, Place point, Style::Key) const;
   bool has_own_style(size_t series, size_t point) const;
   Style& own_style(size_t series, Place point);
+
+  std::shared_ptr<const TableMeasures> measures;  // of the cross table that shows it; null before that
 
  private:
   std::optional<Datum> admit_value(const Datum&) const;

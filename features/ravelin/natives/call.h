@@ -4,11 +4,10 @@
 #include <algorithm>
 
 #include "features/ravelin/store/hosts.h"
+#include "platform/text/errors.h"
 #include "runtime/sysfuncs/arguments.h"
 
 namespace kx::ravelin {
-
-constexpr uint32_t err_row_or_column = 20506, err_item_type = 20512;
 
 class Call : public Arguments {
  public:

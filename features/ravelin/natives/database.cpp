@@ -1,6 +1,7 @@
 // Natives that connect a store, fill it from the database and write it back.
 #include "features/ravelin/natives/call.h"
 #include "features/ravelin/sql/link.h"
+#include "platform/text/errors.h"
 #include "runtime/classes/info.h"
 #include "runtime/typedef/ids/transaction.h"
 #include "runtime/typedef/ids/types.h"
@@ -13,7 +14,7 @@ namespace {
 
 // Numbers of all types are one kind.
 uint16_t FN_RetrieveArgKind(uint16_t type) {
-  if (is_numeric(type) || type == type_boolean || type >= 0x4000) return type_double;
+  if (is_numeric(type) || type == type_boolean || type >= first_class_type) return type_double;
   return type == type_character ? uint16_t(type_string) : type;
 }
 
@@ -89,13 +90,12 @@ int32_t fnGetTrans(ObThis* s, uint32_t count) {
 
 // Of a transaction object: (statement, head, ref error)
 int32_t fnzqSyntaxFromSQL(ObThis* s, uint32_t count) {
-  constexpr int not_connected = 25708;
   Arguments arguments(s, count);
   const Text statement = arguments.text(), head = arguments.text();
   RefPackage* const reason = arguments.place();
   if (arguments.null) return arguments.answer_text({});
   db::Connection* const connection = rtdb_connection(s, ot_get_curr_obinst_expr(s));
-  std::u16string error(connection ? Text() : message_text(not_connected));
+  std::u16string error(connection ? Text() : message_text(err_no_transaction));
   const std::u16string text = connection ? syntax_from_sql(s, *connection, statement, head, error) : u"";
   ot_assign_ref_string(s, reason, error);
   return arguments.answer_text(text);

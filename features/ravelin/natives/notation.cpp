@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "features/ravelin/natives/call.h"
+#include "platform/text/errors.h"
 #include "runtime/classes/info.h"
 #include "runtime/engine/engine.h"
 #include "runtime/objmgr/sessions/errors.h"
@@ -17,7 +18,12 @@ using namespace ravelin;
 namespace {
 
 // The messages for functions; those for properties are four further on.
-enum Fault : uint32_t { unknown_name = 20532, wrong_type, wrong_count, other_fault };
+enum Fault : uint32_t {
+  unknown_name = err_ole_function_name,
+  wrong_type = err_ole_function_type,
+  wrong_count = err_ole_function_count,
+  other_fault = err_ole_function
+};
 constexpr uint32_t for_properties = 4;
 struct Failure {
   Fault fault;

@@ -2,6 +2,7 @@
 #include "features/ravelin/sql/link.h"
 
 #include "platform/db/driver.h"
+#include "platform/text/errors.h"
 #include "runtime/typedef/ids/types.h"
 #include "runtime/values/values.h"
 
@@ -17,9 +18,8 @@ std::shared_ptr<Link> Link::borrow(ObThis* s, OB_OBJECT_BASE* transaction) {
 }
 
 db::Connection* Link::connection(db::Outcome& failure) {
-  constexpr int not_connected = 25708;
   if (connection_) return connection_;
-  if (borrowed_) failure = {-1, db::code_closed, 0, std::u16string(message_text(not_connected))};
+  if (borrowed_) failure = {-1, db::code_closed, 0, std::u16string(message_text(err_no_transaction))};
   else own_ = db::connect(settings_, failure);
   return connection_ = own_.get();
 }

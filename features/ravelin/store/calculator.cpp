@@ -248,9 +248,15 @@ DisplayFormat Calculator::look(int index) {
 
 std::optional<std::u16string> Calculator::read(int index, Place place, Text typed) {
   begin(place);
-  const uint16_t type = definition_->field(index).type;
-  if (type == type_string) return std::u16string(typed);
-  return read_typed(typed, look(index), kind_of(type), plain_text(column(index), type));
+  const Field& field = definition_->field(index);
+  if (field.type == type_string) return read_typed_text(typed, look(index));
+  auto plain = read_typed(typed, look(index), kind_of(field.type), plain_text(column(index), field.type));
+  Decimal value, kept;
+  if (plain && field.type == type_decimal && field.places >= 0 && dec_from_string(value, *plain)) {
+    dec_round(kept, value, field.places);
+    if (dec_compare(kept, value) != 0) return {};
+  }
+  return plain;
 }
 
 std::u16string Calculator::text_to_edit(int index, Place place, const Value& value) {

@@ -47,6 +47,8 @@ class Calculator {
   std::span<const Value> variables;                // those of the Scope
   std::optional<std::span<const int32_t>> subset;  // the rows of sums that name no group: a crossing of a graph
   int32_t page = 0;                                // what @page is; 0: that of the row
+  int32_t page_of_sums = 0;                        // the same for sums by page: sheets side by side have one
+  bool begun_before = false;                       // the row stands on an earlier page: see sum()
 
  private:
   void begin(Place);

@@ -181,7 +181,12 @@ bool Store::accept_text() {
     ~Accepting() { on = false; }
   } const accepting{accepting_ = true};
   const DefinitionPtr definition = definition_;
-  const std::u16string text = *pending_;
+  const std::u16string typed = *pending_;
+  std::u16string text = typed;
+  if (by_person_ && definition->field(current_column_ - 1).type == type_string) {
+    Calculator calculator(*this);
+    text = calculator.read(current_column_ - 1, calculator.place(current_row_), typed).value_or(typed);
+  }
   const int32_t id = current_id_;
   const int column = current_column_;
   const uint64_t ids_of = rows_->exchange.sender;  // ids begin anew with a retrieve
@@ -194,7 +199,7 @@ bool Store::accept_text() {
     return fail(u"a script has refused the value");
   const int32_t row = ids_of != rows_->exchange.sender ? 0 : id == current_id_ ? current_row_ : row_of_id(id);
   if (row) rows_->set(rows_->slot(Buffer::primary, row), column - 1, value, row);
-  if (pending_ == text) drop_text();  // else a script has set another
+  if (pending_ == typed) drop_text();  // else a script has set another
   return true;
 }
 

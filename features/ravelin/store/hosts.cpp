@@ -148,6 +148,7 @@ void FN_ZQLoadDataObject(ObThis* s, OB_OBJECT_BASE* object) {
   const Text name = ob_get_string_field(object, fields_of(s, object).data_object);
   host->error.clear();
   const DefinitionPtr definition = name.empty() ? nullptr : load_definition(s, name, host->error);
+  if (!definition && !name.empty()) std::fprintf(stderr, "%s\n", to_utf8(host->error).c_str());
   replace_store(s, *host, definition ? std::make_shared<Store>(s, definition) : nullptr, true);
 }
 

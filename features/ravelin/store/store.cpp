@@ -257,6 +257,7 @@ bool Store::share_with(Store& other) {
   if (!other.may_move_rows()) return fail(u"%s", other.error_);
   other.leave_rows();
   other.use_rows(rows_);
+  other.retrieve_lookups();  // it won't retrieve itself
   other.announce_row();
   return true;
 }

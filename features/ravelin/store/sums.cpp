@@ -76,10 +76,13 @@ std::shared_ptr<const Sums> Calculator::all_sums(const Expression& e) {
   }
   // Those of conditions that were only searched for once would pile up.
   if (store_.sums_.size() > 1000) store_.sums_.clear();
+  if (e.index == per_page && store_.pages() && store_.pages()->is_counting()) return sums;
   if (version == store_.data_version() && !store_.stopped()) store_.sums_.emplace(e.serial, sums);
   return sums;
 }
 
+// For a page's header, what runs counts a row again that has begun before: so `running(amount) - amount` is always what
+// earlier pages have, also where no row begins.
 Value Calculator::sum(const Expression& e) {
   Total total(e);
   if (subset && e.index == 0 && store_.definition_ == definition_) {
@@ -92,9 +95,16 @@ Value Calculator::sum(const Expression& e) {
     ptrdiff_t index = std::ranges::upper_bound(starts, at_.row) - starts.begin() - 1;
     if (e.op == Op::running) index = at_.row - 1;
     else if (e.index == 0) index = 0;
-    else if (e.index == per_page && page) index = page - 1;
+    else if (e.index == per_page && page_of_sums) index = page_of_sums - 1;
     if (index < 0) return {};
-    if (e.op == Op::running || size_t(index) < starts.size()) return keep_value(sums->values.get(RowSlot(index)));
+    const bool again = e.op == Op::running && begun_before;
+    if (!again && (e.op == Op::running || size_t(index) < starts.size()))
+      return keep_value(sums->values.get(RowSlot(index)));
+    if (again) {
+      Calculator inner(store_);
+      total.add(sums->values.get(RowSlot(index)));
+      total.add(share_of(inner, e, at_.row));
+    }
   }
   return keep_value(total.result());
 }

@@ -25,6 +25,7 @@ inline constexpr const char* letters_library = "libkxrtc100.so";  // for a docum
 class Pages : public Listener {
  public:
   virtual int32_t count() = 0;
+  virtual bool is_counting() const { return false; }  // what the others answer until then may still change
   virtual int32_t page_of(int32_t row) = 0;  // where its detail band lies; never less than that of the row before
   virtual int32_t page_of(const Block& element, int32_t row) = 0;  // where the element's band lies for that row
   virtual double measure(const Block&, Text path) = 0;             // x, y, width or height, when it isn't set

@@ -34,6 +34,9 @@ constexpr std::pair<std::string_view, Emphasis> marks[] = {
 constexpr std::pair<std::string_view, draw::Align> alignments[] = {
     {"ql", draw::Align::left}, {"qj", draw::Align::left}, {"qc", draw::Align::center}, {"qr", draw::Align::right}};
 
+constexpr std::pair<std::string_view, draw::TabAlign> tab_alignments[] = {
+    {"tqc", draw::TabAlign::center}, {"tqr", draw::TabAlign::right}, {"tqdec", draw::TabAlign::decimal}};
+
 constexpr std::pair<std::string_view, int32_t PageSetup::*> margins[] = {{"margl", &PageSetup::left},
                                                                          {"margt", &PageSetup::top},
                                                                          {"margr", &PageSetup::right},
@@ -86,6 +89,7 @@ class Reader {
     int32_t substitutes = 1;      // characters behind \u for readers that don't know it
     int32_t line = 0;             // of \sl, in 240ths if it is a multiple, else in twips
     int32_t gap_above = 0;
+    draw::TabAlign next_tab = {};  // of the \tx that follows
     bool is_multiple = false, hidden = false;
     bool opens_field = false, opens_picture = false, opens_band = false;
   };
@@ -279,7 +283,8 @@ bool Reader::paragraph_word(std::string_view name, std::optional<int32_t> number
   else if (name == "sb") g.gap_above = std::max(length, 0);
   else if (name == "sl") g.line = length;
   else if (name == "slmult") g.is_multiple = length != 0;
-  else if (name == "tx") g.format.add_tab_stop(length);
+  else if (const draw::TabAlign* tab = look_up(tab_alignments, name)) g.next_tab = *tab;
+  else if (name == "tx") g.format.add_tab_stop({length, std::exchange(g.next_tab, {})});
   else if (name == "pagebb") g.format.new_page = number != 0;
   else if (name != "par" && name != "row" && name != "nestrow" && name != "sect" && name != "page") return false;
   else if (g.target != Target::text) add_text(u"\r\n");

@@ -65,7 +65,11 @@ void Writer::format(const Format& format) {
   if (format.right) word("ri", format.right);
   if (format.gap) word("sa", format.gap);
   if (format.spacing != 100) word("sl", (format.spacing * 240 + 50) / 100), word("slmult", 1);
-  for (const int32_t stop : format.tab_stops) word("tx", stop);
+  constexpr const char* tabs[] = {"", "\\tqc", "\\tqr", "\\tqdec"};
+  for (const auto& [at, align] : format.tab_stops) {
+    out_ += tabs[int(align)];
+    word("tx", at);
+  }
   if (format.new_page) out_ += "\\pagebb";
 }
 

@@ -39,13 +39,21 @@ draw::TextRun text_run(const Style& style) {
   return run;
 }
 
-// Behind the paragraph's own there is one every half inch; the layout repeats the last distance.
-std::vector<int32_t> tab_stops(const Format& format, int32_t origin) {
+// Behind the paragraph's own there is one every half inch; the layout repeats the last distance. Amounts with two
+// places end at a decimal stop, and so stand below those at a right one; others keep their point below theirs.
+std::vector<int32_t> tab_stops(const Format& format, int32_t origin, const draw::Font& font) {
   Format all = format;
-  if (format.first < 0) all.add_tab_stop(format.left);
+  if (format.first < 0) all.add_tab_stop({format.left});
+  const auto width_of = [&](Text text) { return draw::measure(text, font, {.for_paper = true}).width; };
   std::vector<int32_t> stops;
-  for (const int32_t stop : all.tab_stops) stops.push_back(pixels(stop) - origin);
-  const int32_t next = (std::max(stops.empty() ? 0 : stops.back(), 0) + origin) / usual_tab + 1;
+  int32_t last = 0;
+  for (const auto& [at, align] : all.tab_stops) {
+    last = pixels(at) - origin;
+    const bool decimal = align == draw::TabAlign::decimal;
+    const int32_t places = decimal ? width_of(u".00") - width_of(u".") / 2 : 0;  // its middle stands at the stop
+    stops.push_back(draw::tab_stop(last - places, align));
+  }
+  const int32_t next = (std::max(last, 0) + origin) / usual_tab + 1;
   for (const int32_t n : {next, next + 1}) stops.push_back(n * usual_tab - origin);
   return stops;
 }
@@ -72,8 +80,8 @@ ShapeRef make_shape(const Paragraph& paragraph, const Room& room, const Values& 
     if (run.object) spots.push_back({start, made.start, made.end, run.object, made.object});
   });
 
-  const std::vector<int32_t> stops = tab_stops(format, x);
   const draw::Font font = font_of(paragraph.end_style);
+  const std::vector<int32_t> stops = tab_stops(format, x, runs.empty() ? font : runs.front().font);
   draw::TextLayout layout(shown, font,
                           {.align = format.align,
                            .wrap_width = room.wraps ? width : 0,

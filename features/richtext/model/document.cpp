@@ -10,10 +10,11 @@ void Style::set(Emphasis mark, bool on) {
   marks = uint8_t(on ? marks | 1 << mark : marks & ~(1 << mark));
 }
 
-void Format::add_tab_stop(int32_t stop) {
-  const auto at = std::ranges::lower_bound(tab_stops, stop);
-  if (stop > 0 && stop <= longest_length && tab_stops.size() < most_tab_stops && (at == tab_stops.end() || *at != stop))
-    tab_stops.insert(at, stop);
+void Format::add_tab_stop(TabStop stop) {
+  const auto place = std::ranges::lower_bound(tab_stops, stop.at, {}, &TabStop::at);
+  const bool taken = place != tab_stops.end() && place->at == stop.at;
+  if (stop.at > 0 && stop.at <= longest_length && tab_stops.size() < most_tab_stops && !taken)
+    tab_stops.insert(place, stop);
 }
 
 // ---- Fields and pictures

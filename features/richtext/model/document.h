@@ -7,6 +7,7 @@
 #include <unordered_map>
 
 #include "platform/draw/draw.h"
+#include "platform/draw/tabs.h"
 #include "platform/text/text.h"
 
 namespace kx::richtext {
@@ -60,15 +61,21 @@ struct Run {
   ObjectRef object;
 };
 
+struct TabStop {
+  int32_t at = 0;
+  draw::TabAlign align = draw::TabAlign::left;
+  bool operator==(const TabStop&) const = default;
+};
+
 struct Format {
   draw::Align align = draw::Align::left;
   int32_t spacing = 100;                   // per cent of a line
   int32_t first = 0, left = 0, right = 0;  // `first` counts from `left`
   int32_t gap = 0;                         // below it
-  std::vector<int32_t> tab_stops;          // ascending, from the margin
+  std::vector<TabStop> tab_stops;          // ascending, from the margin
   bool new_page = false;
 
-  void add_tab_stop(int32_t);
+  void add_tab_stop(TabStop);
   bool operator==(const Format&) const = default;
 };
 

@@ -135,30 +135,34 @@ class TabStrip : public Scale {
 
  private:
   bool grab(Point at) override {
-    taken_ = 0;
-    for (const int32_t stop : shown_.format.tab_stops)
-      if (std::abs(at.x - x_of(stop)) <= 4) taken_ = stop;
+    taken_ = {};
+    for (const TabStop& stop : shown_.format.tab_stops)
+      if (std::abs(at.x - x_of(stop.at)) <= 4) taken_ = stop;
     return true;
   }
 
   void move_mark(Format& format, int32_t twips, bool outside) const override {
     std::erase(format.tab_stops, taken_);
-    if (!outside && (moved_ || !taken_)) format.add_tab_stop(twips);
+    if (!outside && (moved_ || !taken_.at)) format.add_tab_stop({twips, taken_.align});
   }
 
   void paint(Canvas& canvas) override {
     const Format now = format();
-    for (const int32_t stop : now.tab_stops) {
-      canvas.fill({x_of(stop), 3, 2, 7}, mark_color());
-      canvas.fill({x_of(stop), 8, 6, 2}, mark_color());
+    for (const auto& [at, align] : now.tab_stops) {
+      const int32_t x = x_of(at), foot = align == draw::TabAlign::left     ? x
+                                         : align == draw::TabAlign::center ? x - 2
+                                                                           : x - 4;
+      canvas.fill({x, 3, 2, 7}, mark_color());
+      canvas.fill({foot, 8, 6, 2}, mark_color());
+      if (align == draw::TabAlign::decimal) canvas.fill({x + 4, 6, 2, 2}, mark_color());
     }
-    const int32_t last = now.tab_stops.empty() ? 0 : now.tab_stops.back();
+    const int32_t last = now.tab_stops.empty() ? 0 : now.tab_stops.back().at;
     for (int32_t stop = (last / 720 + 1) * 720; x_of(stop) < client().width; stop += 720)
       canvas.fill({x_of(stop), 7, 1, 3}, look::shadow);
     look::separator(canvas, {0, client().height - 1, client().width, 1});
   }
 
-  int32_t taken_ = 0;
+  TabStop taken_;
 };
 
 }  // namespace

@@ -43,6 +43,7 @@ class TabRecord final : public CtlData {
   void pages_changed();  // their number, their order, or what their tabs show
   void palette_changed() override { CtlData::palette_changed(), pages_changed(); }
   void restyle();
+  void restyle(ui::TabControl::Style);
   void show_selected();             // the page of the widget's selected tab
   void select_near(int32_t index);  // unless one is selected
   bool select_by_letter(char16_t mnemonic);

@@ -104,12 +104,45 @@ constexpr Notification notifications[] = {
     {within, kxm_tcndragwithin, dragged_over},
 };
 
+// ---- Messages
+
+// All of the style, as the fields that say what tabs look like give it.
+int32_t take_style(CtlData& c, const Message& m) {
+  constexpr std::pair<uint32_t, TabControl::Position> positions[] = {
+      {0x1'0000, TabControl::Position::left},         {0x2'0000, TabControl::Position::right},
+      {0x4'0000, TabControl::Position::bottom},       {0x8'0000, TabControl::Position::left_right},
+      {0x10'0000, TabControl::Position::top_bottom},  {0x1008'0000, TabControl::Position::right_left},
+      {0x1010'0000, TabControl::Position::bottom_top}};
+  const uint32_t bits = uint32_t(m.lparam);
+  const auto position =
+      std::ranges::find(positions, bits & 0x101F'0000, &std::pair<uint32_t, TabControl::Position>::first);
+  draw::Align align = draw::Align::center;
+  if (bits & 0x20) align = draw::Align::left;
+  if (bits & 0x40'0000) align = draw::Align::right;
+  record_of(c).restyle({.position = position == std::end(positions) ? TabControl::Position::top : position->second,
+                        .align = align,
+                        .fixed_width = bool(bits & 0x400),
+                        .multiline = bool(bits & 0x200),
+                        .ragged = bool(bits & 0x800),
+                        .focus_on_press = bool(bits & 0x1000),
+                        .tips = bool(bits & 0x800'0000),
+                        .texts = !(bits & 0x100'0000),
+                        .pictures = !(bits & 0x200'0000),
+                        .bold_selected = bool(bits & 0x20'0000),
+                        .perpendicular = bool(bits & 0x400'0000),
+                        .picture_right = bool(bits & 0x80'0000)});
+  return 0;
+}
+
+constexpr Command commands[] = {{0x1364, take_style}};
+
 }  // namespace
 
 extern const ControlClass tab_control{.make = make_control<TabControl, TabRecord>,
                                       .base = &drag_object,
                                       .fields = fields,
                                       .notifications = notifications,
+                                      .commands = commands,
                                       .drag = {drop, enter, leave, within},
                                       .controls = f::control};
 
@@ -130,18 +163,22 @@ int32_t TabRecord::index_of(const CtlData* page) const {
 
 void TabRecord::restyle() {
   const int32_t position = number(f::tabposition);
-  TabControl::Style style{.position = TabControl::Position(position >= 0 && position < 8 ? position : 0),
-                          .align = draw::Align(choice(f::alignment, 2)),
-                          .fixed_width = flag(f::fixedwidth),
-                          .multiline = flag(f::multiline),
-                          .ragged = flag(f::raggedright),
-                          .focus_on_press = flag(f::focusonbuttondown),
-                          .tips = flag(f::fluxtips),
-                          .texts = flag(f::showtext),
-                          .pictures = flag(f::showpicture),
-                          .bold_selected = flag(f::boldselectedtext),
-                          .perpendicular = flag(f::perpendiculartext),
-                          .picture_right = flag(f::pictureonright)};
+  const TabControl::Style style{.position = TabControl::Position(position >= 0 && position < 8 ? position : 0),
+                                .align = draw::Align(choice(f::alignment, 2)),
+                                .fixed_width = flag(f::fixedwidth),
+                                .multiline = flag(f::multiline),
+                                .ragged = flag(f::raggedright),
+                                .focus_on_press = flag(f::focusonbuttondown),
+                                .tips = flag(f::fluxtips),
+                                .texts = flag(f::showtext),
+                                .pictures = flag(f::showpicture),
+                                .bold_selected = flag(f::boldselectedtext),
+                                .perpendicular = flag(f::perpendiculartext),
+                                .picture_right = flag(f::pictureonright)};
+  restyle(style);
+}
+
+void TabRecord::restyle(TabControl::Style style) {
   for (const Ref<UserObject>& page : pages())
     if (page->picture && !style.picture_size.width) style.picture_size = page->picture->size();
   tabs().set_style(style);

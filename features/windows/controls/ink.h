@@ -13,10 +13,10 @@ class InkRecord : public CtlData {
 // From the fields {inkcolor, inktransparency, inkwidth, inkheight, pentip, inkantialiased, ignorepressure}.
 void set_pen(ui::InkPen&, CtlData&, const Field&);
 
-// These events declare no arguments, so the gesture's number travels in message.wordparm.
+// The gesture's number also stands in message.wordparm.
 template <SystemEvent event>
 int32_t raise_gesture(CtlData& c, const ui::Notice& notice, int32_t) {
-  return c.trigger(event, {}, uint32_t(notice.item)).value_or(0);
+  return c.trigger(event, {node_integer(notice.item)}, uint32_t(notice.item)).value_or(0);
 }
 
 }  // namespace kx

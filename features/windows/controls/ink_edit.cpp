@@ -94,6 +94,7 @@ constexpr Field fields[] = {
      {f::inkcolor, f::inktransparency, f::inkwidth, f::inkheight, f::pentip, f::inkantialiased, f::ignorepressure}},
     {set<&InkEdit::set_mode>, {f::inkmode}},
     {set<&InkEdit::set_turns_into_text>, {f::insertastext}},
+    {[](CtlData& c, const Field&) { c.as<InkEdit>().set_expected(to_utf8(c.text(f::factoid))); }, {f::factoid}},
     {set<&InkEdit::set_delay>, {f::recognitiontimer}},
     {set<&InkEdit::set_mouse_writes>, {f::usemouseforinput}},
 };
@@ -132,7 +133,7 @@ int32_t fnInkEditPosition(ObThis* s, uint32_t) {
 }
 
 int32_t fnInkEditRecognizeText(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [](InkEdit& edit) { return edit.recognize(), 1; });
+  return method<int16_t>(s, [](InkEdit& edit) { return edit.recognize() ? 1 : -1; });
 }
 
 int32_t fnInkEditReplaceText(ObThis* s, uint32_t) {

@@ -30,7 +30,10 @@ class InkPictureRecord : public InkRecord {
 
   int32_t procedure(const Message& m) override {
     const int32_t answer = InkRecord::procedure(m);
-    if (m.message == WM_SIZE && live) trigger(kxm_inkpsizechanged);
+    if (m.message == WM_SIZE && live) {
+      const ui::Rect at = widget->bounds();
+      trigger(kxm_inkpsizechanged, {node_long(at.x), node_long(at.y), node_long(at.right()), node_long(at.bottom())});
+    }
     return answer;
   }
 };

@@ -61,6 +61,7 @@ struct Conversation {
   Names names;
   bool as_server;
   std::vector<std::u16string> links;  // the items of its hot links
+  bool channel = false;               // a script has opened it, and closes it
 
   bool has_link(std::u16string_view item) const;
 };

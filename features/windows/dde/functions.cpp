@@ -88,6 +88,7 @@ int32_t open_channel(Call call) {
   call.take_client();
   bool existed;
   const uint32_t partner = call.null ? 0 : call.talk.initiate(call.window, names, existed);
+  if (Conversation* const opened = call.talk.find(call.window, partner)) opened->channel = true;
   return call.answer(node_long(partner ? int32_t(partner) : no_partner));
 }
 
@@ -148,7 +149,8 @@ int32_t stop_hot_link(Call call) {
   const uint32_t partner = known->partner;
   const bool taken = call.talk.ask(call.window, partner, WM_DDE_UNADVISE, packet) >= Conversations::accepted;
   known = call.talk.find(call.window, partner);
-  const bool hangs = known && known->links.empty() && !call.talk.terminate(call.window, partner);
+  const bool needed = known && (known->channel || !known->links.empty());
+  const bool hangs = known && !needed && !call.talk.terminate(call.window, partner);
   return call.result(!taken ? not_taken : hangs ? not_ended : 1);
 }
 

@@ -76,6 +76,7 @@ ImageRef read_bmp(Bytes, Budget&);
 ImageRef read_icon(Bytes, Budget&);  // and cursors
 ImageRef read_gif(Bytes, Budget&);
 ImageRef read_avi(Bytes, Budget&);
+Bitmap read_pointer(Bytes, int32_t side, Budget&);  // the one drawn for the nearest size
 Bitmap read_with_pixbuf(Bytes, const char* format, Budget&);
 std::optional<Bitmap> render_svg(const std::string& path, Size, double opacity);
 

@@ -211,6 +211,7 @@ void Desktop::State::dismiss_popups(const Widget* pressed) {
   const auto is_open = [](const Ref<Widget>& w) { return w->role() == Role::popup && w->visible(); };
   if (pressed && std::ranges::any_of(all, [&](const Ref<Widget>& w) { return is_open(w) && w->contains(*pressed); }))
     return;
+  if (const Ref<Widget> menu = key_grab.lock(); menu && !(pressed && menu->contains(*pressed))) menu->on_dismiss();
   for (const Ref<Widget>& popup : all) {
     const Ref<Widget> owner = popup->owner();
     const bool own =

@@ -1,13 +1,18 @@
 #include "platform/toolkit/ink/ink_edit.h"
 
+#include <dlfcn.h>
+
 #include <utility>
 
+#include "platform/library/modules.h"
+#include "platform/text/text.h"
 #include "platform/toolkit/desktop.h"
 
 namespace kx::ui {
 namespace {
 
-constexpr uint32_t recognition_timer = 3;
+constexpr uint32_t recognition_timer = 3, gesture_timer = 4;
+constexpr uint32_t gesture_pause = 500;  // milliseconds in which a stroke may still become a letter
 
 Notice notice_of(int32_t code, int32_t item = -1) {
   Notice notice;
@@ -15,6 +20,23 @@ Notice notice_of(int32_t code, int32_t item = -1) {
   notice.item = item;
   return notice;
 }
+
+// Null when its library is missing.
+auto reader() {
+  static void* const library = load_own_library("libkxink.so");
+  return library ? reinterpret_cast<decltype(&kx_read_ink)>(dlsym(library, "kx_read_ink")) : nullptr;
+}
+
+ink::Strokes points_of(const Ink& strokes) {
+  ink::Strokes result;
+  for (const Stroke& stroke : strokes) {
+    ink::Stroke& points = result.emplace_back();
+    for (const InkPoint& p : stroke.points) points.push_back({float(p.at.x), float(p.at.y)});
+  }
+  return result;
+}
+
+bool is_blank(char16_t c) { return c <= u' '; }
 
 }  // namespace
 
@@ -24,27 +46,66 @@ InkEdit::InkEdit() {
 }
 
 InkEdit::Status InkEdit::status() const {
-  return recognizing_ ? Status::recognizing : pen.stroke || !waiting_.empty() ? Status::collecting : Status::idle;
+  if (recognizing_) return Status::recognizing;
+  return pen.stroke || undecided_ || !waiting_.empty() ? Status::collecting : Status::idle;
 }
 
-void InkEdit::recognize() {
+bool InkEdit::recognize() {
   stop_timer(recognition_timer);
-  if (waiting_.empty()) return;
-  if (!into_text_) kept_.insert(kept_.end(), waiting_.begin(), waiting_.end());
-  waiting_.clear();
+  if (undecided_) keep(*std::exchange(undecided_, std::nullopt));
+  if (waiting_.empty()) return true;
+  const auto read = reader();
+  if (!read) return false;
+  const Ink strokes = std::exchange(waiting_, {});
   invalidate();
+  const Ref<Widget> self = ref();
   recognizing_ = true;
-  notify(notice_of(recognized));
+  if (into_text_) insert(read(points_of(strokes), expected_));
+  else kept_.insert(kept_.end(), strokes.begin(), strokes.end());
+  if (!ended()) notify(notice_of(recognized));
   recognizing_ = false;
+  return true;
+}
+
+// Takes the place of the selection. A blank parts it from a word before it, unless only a part of one may be expected.
+void InkEdit::insert(const std::vector<ink::Line>& lines) {
+  std::u16string text;
+  for (const ink::Line& line : lines) {
+    if (!text.empty()) text += u"\r\n";
+    for (const ink::Word& word : line) {
+      if (!text.empty() && !is_blank(text.back())) text += u' ';
+      const std::u16string written = to_utf16(word.text);
+      text += written;
+      Words& others = readings_[written];
+      others.clear();
+      for (const std::string& other : word.others) others.push_back(to_utf16(other));
+    }
+  }
+  if (text.empty()) return;
+  const size_t start = editor_.selection().start;
+  if (start > 0 && !is_blank(editor_.text()[start - 1]) && expected_.empty()) text.insert(0, 1, u' ');
+  replace_selection(text);
+}
+
+// A word is what stands between blanks.
+Edit::Offers InkEdit::offers_at(size_t position) const {
+  const std::u16string& text = editor_.text();
+  Range word{position, position};
+  while (word.start > 0 && !is_blank(text[word.start - 1])) word.start--;
+  while (word.end < text.size() && !is_blank(text[word.end])) word.end++;
+  const auto found = readings_.find(part(word));
+  return found == readings_.end() ? Offers() : Offers{word, found->second};
 }
 
 void InkEdit::on_timer(uint32_t id) {
   if (id == recognition_timer) recognize();
+  else if (id == gesture_timer) decide();
   else Edit::on_timer(id);
 }
 
 void InkEdit::on_text(std::u16string_view text) {
   kept_.clear();
+  readings_.clear();
   invalidate();
   Edit::on_text(text);
 }
@@ -53,7 +114,9 @@ void InkEdit::paint(Canvas& canvas) {
   Edit::paint(canvas);
   for (const Ink* ink : {&kept_, &waiting_})
     for (const Stroke& stroke : *ink) stroke.paint(canvas, stroke.style.color);
-  if (pen.stroke) pen.stroke->paint(canvas, pen.stroke->style.color);
+  for (const std::optional<Stroke>* stroke : {&undecided_, &pen.stroke}) {
+    if (*stroke) (*stroke)->paint(canvas, (*stroke)->style.color);
+  }
 }
 
 void InkEdit::on_mouse(const Mouse& mouse) {
@@ -62,6 +125,7 @@ void InkEdit::on_mouse(const Mouse& mouse) {
   if (mouse.presses()) {
     capture_mouse();
     stop_timer(recognition_timer);
+    stop_timer(gesture_timer);
   }
   if (mouse.presses() || mouse.releases() || mouse.action == Mouse::move) invalidate(pen.draw_to(mouse.at));
   if (!mouse.releases() && mouse.action != Mouse::cancel) return;
@@ -69,19 +133,42 @@ void InkEdit::on_mouse(const Mouse& mouse) {
   invalidate(stroke.bounds());
   release_mouse();
   if (mouse.releases()) finish(std::move(stroke));
-  if (!waiting_.empty() && delay_ > 0) start_timer(recognition_timer, uint32_t(delay_));
+  start_timers();
+}
+
+void InkEdit::start_timers() {
+  if (undecided_) start_timer(gesture_timer, gesture_pause);
+  else if (!waiting_.empty() && delay_ > 0) start_timer(recognition_timer, uint32_t(delay_));
 }
 
 // In the midst of writing, a dot or a dash is a part of it.
 void InkEdit::finish(Stroke stroke) {
+  if (undecided_) keep(*std::exchange(undecided_, std::nullopt));
   const Gesture gesture = waiting_.empty() ? gesture_of(stroke) : Gesture::none;
   if (gesture == Gesture::tap) {
     const size_t position = editor_.position_at(stroke.points[0].at - view().origin());
     return select(position, position);
   }
-  if (gesture != Gesture::none && mode_ == Mode::ink_and_gestures && !notify(notice_of(gestured, int32_t(gesture))))
-    return obey(gesture);
+  if (gesture == Gesture::none || mode_ != Mode::ink_and_gestures) return keep(std::move(stroke));
+  undecided_ = std::move(stroke);
+  invalidate(undecided_->bounds());
+}
+
+void InkEdit::keep(Stroke stroke) {
+  invalidate(stroke.bounds());
   if (!notify(notice_of(stroked))) waiting_.push_back(std::move(stroke));
+}
+
+// No other stroke has followed, so it was a gesture.
+void InkEdit::decide() {
+  stop_timer(gesture_timer);
+  if (!undecided_) return;
+  Stroke stroke = *std::exchange(undecided_, std::nullopt);
+  invalidate(stroke.bounds());
+  const Gesture gesture = gesture_of(stroke);
+  if (!notify(notice_of(gestured, int32_t(gesture)))) return obey(gesture);
+  keep(std::move(stroke));
+  start_timers();
 }
 
 void InkEdit::obey(Gesture gesture) {

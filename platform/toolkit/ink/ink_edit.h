@@ -1,6 +1,9 @@
-// An edit of many lines that can be written on with a pen. Gestures edit the text. Other strokes wait to be recognised,
-// but there is no recogniser: it is always done without a result.
+// An edit of many lines that can be written on with a pen. Gestures edit the text; other strokes wait over it until
+// they are read. The context menu of a word that was written has its other readings.
 #pragma once
+#include <map>
+
+#include "platform/ink/ink.h"
 #include "platform/toolkit/ink/strokes.h"
 #include "platform/toolkit/text/edit.h"
 
@@ -9,6 +12,7 @@ namespace kx::ui {
 class InkEdit : public Edit {
  public:
   // In notices. An answer other than 0 throws a stroke away, and makes a plain stroke of a gesture (`item`).
+  // `recognized` comes when the text is there.
   enum InkCode { gestured = 0x700, stroked, recognized };
   enum class Mode : uint8_t { no_ink, ink, ink_and_gestures };
   enum class Status : uint8_t { idle, collecting, recognizing };
@@ -16,23 +20,33 @@ class InkEdit : public Edit {
   InkEdit();
   InkPen pen;
   void set_mode(Mode mode) { mode_ = mode; }
-  void set_mouse_writes(bool on) { mouse_writes_ = on; }           // else only a pen does
-  void set_turns_into_text(bool on) { into_text_ = on; }           // else strokes stay until the text is set anew
-  void set_delay(int32_t milliseconds) { delay_ = milliseconds; }  // before recognising; 0: only when asked
+  void set_mouse_writes(bool on) { mouse_writes_ = on; }                // else only a pen does
+  void set_turns_into_text(bool on) { into_text_ = on; }                // else strokes stay until the text is set anew
+  void set_delay(int32_t milliseconds) { delay_ = milliseconds; }       // before recognising; 0: only when asked
+  void set_expected(std::string what) { expected_ = std::move(what); }  // what may be written: see ink.h
   Status status() const;
-  void recognize();
+  bool recognize();  // false: the reader is missing
 
  protected:
+  Offers offers_at(size_t) const override;
   void paint(Canvas&) override;
   void on_text(std::u16string_view) override;
   void on_mouse(const Mouse&) override;
   void on_timer(uint32_t) override;
 
  private:
+  using Words = std::vector<std::u16string>;
   void finish(Stroke);
+  void keep(Stroke);
+  void decide();
   void obey(Gesture);
+  void start_timers();
+  void insert(const std::vector<ink::Line>&);
 
   Ink waiting_, kept_;
+  std::optional<Stroke> undecided_;           // looks like a gesture, unless it is the beginning of a letter
+  std::map<std::u16string, Words> readings_;  // of words that were written: what else they may be
+  std::string expected_;
   Mode mode_ = Mode::ink_and_gestures;
   int32_t delay_ = 0;
   bool mouse_writes_ = false, into_text_ = true, recognizing_ = false;

@@ -91,6 +91,7 @@ class ListView : public Widget {
   const Options& options() const { return options_; }
   void set_options(const Options&);
   void set_pictures(PictureKind, ItemPictures);
+  void set_text_back(Color);                          // behind labels; transparent: as the rest
   bool set_overlay(int32_t number, int32_t picture);  // from 1 to 15
 
   // ---- Items
@@ -233,6 +234,7 @@ class ListView : public Widget {
   std::vector<int32_t> shown_order_;  // of the columns
   Options options_;
   ItemPictures pictures_[3];
+  Color text_back_ = draw::transparent;
   std::array<int16_t, 16> overlays_{};
   std::optional<Order> order_;  // the one in which the items are known to be
   uint32_t revision_ = 0;       // counts what changes indexes

@@ -26,6 +26,11 @@ void ListView::paint(Canvas& canvas) {
     canvas.rectangle(seen(press_.covered.moved(shift())), {look::accent}, look::accent.faded(.12));
 }
 
+void ListView::set_text_back(Color color) {
+  text_back_ = color;
+  invalidate();
+}
+
 void ListView::paint_item(Canvas& canvas, int32_t index) const {
   const Item& it = item(index);
   const Parts parts = parts_of(index);
@@ -40,6 +45,7 @@ void ListView::paint_item(Canvas& canvas, int32_t index) const {
   // Pictures are made for a light ground.
   const bool has_pictures = !parts.picture.empty() || !parts.state.empty();
   const bool edited = editor_ && edited_.lock().get() == &it;
+  if (text_back_.alpha && enabled()) canvas.fill(seen(parts.text), text_back_);
   const Color ink = look::row(canvas, mark, edited && !whole ? 0 : state, back, text_color(), whole ? 0 : 2);
   const bool dark = whole && state & look::on && state & look::focused;
   const auto lighten = [&](Rect pictures) {

@@ -34,9 +34,15 @@ void MenuTracker::begin_with_popup(const Ref<MenuItem>& menu, Point at) {
 
 void MenuTracker::take_input() {
   first_pointer_ = last_pointer_ = desktop().pointer();
+  desktop().grab_keys(&levels_[0]->widget());
+}
+
+// Only for open popups: while nothing but the bar is lit, a press elsewhere is meant for whoever is there.
+void MenuTracker::hold_mouse() {
+  if (levels_.empty()) return;
   const Ref<MenuView> first = levels_[0];
-  desktop().grab_keys(&first->widget());
-  first->widget().capture_mouse();
+  if (levels_.size() > 1 || !first->is_bar()) first->widget().capture_mouse();
+  else first->widget().release_mouse();
 }
 
 void MenuTracker::finish(Ref<MenuItem> chosen) {
@@ -70,6 +76,7 @@ void MenuTracker::show_popup(const Ref<MenuItem>& menu, Rect anchor, look::Direc
   levels_.push_back(popup);
   popup->set_right_to_left(owner_->right_to_left());
   popup->open(opener, menu, anchor, side);
+  hold_mouse();
 }
 
 void MenuTracker::close_from(size_t level) {
@@ -81,6 +88,7 @@ void MenuTracker::close_from(size_t level) {
     if (view->is_bar()) view->widget().invalidate();
     else view->widget().end();
   }
+  hold_mouse();
 }
 
 void MenuTracker::open_current(size_t level, bool select_first) {
@@ -138,6 +146,7 @@ void MenuTracker::invoke(const MenuView& view, const Ref<MenuItem>& item) { acti
 void MenuTracker::go_back() {
   if (levels_.size() == 1) return cancel();
   close_from(levels_.size() - 1);
+  if (levels_.back()->is_bar()) armed_ = false;  // the pointer opens nothing before the next press
   // The help line is to speak of this item again.
   const Ref<MenuItem> item = std::exchange(levels_.back()->current_, nullptr);
   select(levels_.size() - 1, item);

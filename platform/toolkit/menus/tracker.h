@@ -26,6 +26,7 @@ class MenuTracker : public std::enable_shared_from_this<MenuTracker> {
  private:
   // Nearly every step runs a script, so they take the number of a level, and look first whether it is still open.
   void take_input();
+  void hold_mouse();
   size_t level_of(const MenuView&) const;
   bool select(size_t level, Ref<MenuItem>, uint16_t flags = 0);  // false: the level is gone
   void step(size_t level, Ref<MenuItem> from, int direction);

@@ -295,19 +295,34 @@ int32_t Edit::on_other(const Message& m) {
     case WM_UNDO: return can_undo() && (undo(), true);
     case WM_CONTEXTMENU: {
       const Rect caret = editor_.caret().moved(view().origin());
-      show_menu(m.lparam == -1 ? to_screen({caret.x, caret.bottom()})
-                               : Point{low_half(uint32_t(m.lparam)), high_half(uint32_t(m.lparam))});
+      if (m.lparam == -1) {
+        show_menu(to_screen({caret.x, caret.bottom()}), editor_.caret_position());
+        return 1;
+      }
+      const Point at{low_half(uint32_t(m.lparam)), high_half(uint32_t(m.lparam))};
+      show_menu(at, editor_.position_at(from_screen(at) - view().origin()));
       return 1;
     }
     default: return Widget::on_other(m);
   }
 }
 
+// A text as it stands, where "&" marks a mnemonic and "-" alone is a line.
+std::u16string menu_text(std::u16string_view text) {
+  if (text == u"-") return u"&-";
+  std::u16string result;
+  for (const char16_t c : text) result.append(c == u'&' ? 2 : 1, c);
+  return result;
+}
+
 // The commands of the items are the messages that they stand for.
-void Edit::show_menu(Point on_screen) {
-  constexpr uint16_t all = 1;
+void Edit::show_menu(Point on_screen, size_t position) {
+  constexpr uint16_t all = 1, first_offer = 0x8000;
   const auto menu = std::make_shared<MenuItem>();
   const bool writable = !read_only();
+  const Offers offers = writable ? offers_at(position) : Offers();
+  for (size_t i = 0; i < offers.texts.size(); i++) menu->add(uint16_t(first_offer + i), menu_text(offers.texts[i]));
+  if (!offers.texts.empty()) menu->add_line();
   menu->add(WM_UNDO, translated(u"&Undo"), can_undo());
   menu->add_line();
   menu->add(WM_CUT, translated(u"Cu&t"), can_copy() && writable);
@@ -318,11 +333,13 @@ void Edit::show_menu(Point on_screen) {
   menu->add(all, translated(u"Select &All"), editor_.selection().size() < editor_.text().size());
   focus();
   if (ended()) return;
-  open_popup(*this, menu, on_screen, [self = weak_from_this()](const Ref<MenuItem>& chosen) {
+  open_popup(*this, menu, on_screen, [self = weak_from_this(), offers](const Ref<MenuItem>& chosen) {
     const auto edit = std::static_pointer_cast<Edit>(self.lock());
     if (!edit || !chosen) return;
-    if (chosen->command == all) edit->select_all();
-    else edit->send(chosen->command);
+    if (chosen->command == all) return edit->select_all();
+    if (chosen->command < first_offer) return void(edit->send(chosen->command));
+    edit->select(offers.replaces.start, offers.replaces.end);
+    edit->replace_selection(offers.texts[chosen->command - first_offer]);
   });
 }
 

@@ -60,6 +60,12 @@ class Edit : public Widget {
   virtual void text_changed() {}                                    // before anybody is told
   virtual Rect view() const;                                        // where the text lies
   virtual bool runs_from_right() const { return right_to_left(); }  // the text; it stands at the right either way
+  // Texts that the context menu offers in place of a part of the text.
+  struct Offers {
+    Range replaces;
+    std::vector<std::u16string> texts;
+  };
+  virtual Offers offers_at(size_t) const { return {}; }
   void show_text(std::u16string_view);
   void settle();  // after any work on the editor: shows what it did and tells of it, which may run a script
   void tell(Code);
@@ -85,7 +91,7 @@ class Edit : public Widget {
   bool shortcut(Key);
   bool can_copy() const;
   void paste();
-  void show_menu(Point on_screen);
+  void show_menu(Point on_screen, size_t position);
 
   TextEditor::Options wanted_;  // as far as the widget's own state doesn't say it
   std::optional<Insets> margins_;

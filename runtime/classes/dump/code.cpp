@@ -8,6 +8,7 @@
 #include "runtime/classes/groups.h"
 #include "runtime/classes/stored/stored.h"
 #include "runtime/engine/opcodes.h"
+#include "runtime/typedef/ids/types.h"
 #include "runtime/values/values.h"
 
 namespace kx {
@@ -227,7 +228,7 @@ class CodeDump {
   }
 
   std::u16string function_class(uint16_t symbol, uint16_t type) const {
-    return type == 0x40C4 ? u"built-in functions" : variable(type_.modules, symbol);
+    return type == ids::type::systemfunctions ? u"built-in functions" : variable(type_.modules, symbol);
   }
 
   std::u16string sql_text(uint32_t reference) const {

@@ -18,7 +18,7 @@ bool is_cursor(uint16_t type) { return type == type_cursor || type == type_dbpro
 bool flags_fit(uint16_t type, uint16_t flags) {
   const int style = (flags & style_mask) >> style_shift;
   if (!simple_or_class(type) || class_kind(type) == ClassKind::none) return false;
-  if (type >= 0x4000) return style == (flags & flag_enumerated ? style_word : style_heap);
+  if (type >= first_class_type) return style == (flags & flag_enumerated ? style_word : style_heap);
   if (type == type_any || type == type_void || type == type_basictype || is_cursor(type)) return true;
   const int usual = (flags_of_type(type) & style_mask) >> style_shift;
   return style == usual || (usual == style_heap && style == style_constant) ||
@@ -113,7 +113,7 @@ bool script_fits(const OB_GROUP_DATA& group, OB_CLASS_ENTRY& type, const OB_PROT
     const Parameter p = get_parameter(group, prototype, int(i));
     const LookupEntry& variable = routine.locals.entries[i];
     const OBDATA& n = variable.node;
-    const bool same = (n.is_class() ? p.type >= 0x4000 : p.type == n.type) && p.is_array() == n.is_array();
+    const bool same = (n.is_class() ? p.type >= first_class_type : p.type == n.type) && p.is_array() == n.is_array();
     if (!same || variable.reference_kind() == 1 || n.is_reference() != (p.mode() == Parameter::by_reference))
       return false;
   }

@@ -246,7 +246,7 @@ namespace {
 std::unique_ptr<OB_CLASS_ENTRY> read_entry(Reader& in, const StoredClass& stored) {
   auto type = std::make_unique<OB_CLASS_ENTRY>();
   const StoredDescriptor& d = stored.descriptor;
-  type->descriptor = {d.flags, d.id, d.inherited_class, d.container_class};
+  type->descriptor = {d.flags, d.id, d.inherited_class, d.container_class, d.face};
   if (stored.kind() == OB_TYPE_DESCRIPT::a_class) type->header = class_header(stored.header);
   if (!stored.has_body()) return type;
   if (stored.kind() == OB_TYPE_DESCRIPT::a_class) ob_read_class_body(in, *type, stored.header);
@@ -343,6 +343,14 @@ void read_faces(Reader& in, OB_GROUP_DATA& group, const EntryHeader& header) {
   require(std::ranges::is_sorted(group.known_faces, {}, &Face::key));
 }
 
+void read_built_in_use(Reader& in, OB_GROUP_DATA& group, const EntryHeader& header) {
+  group.parted = header.flags & entry_is_parted;
+  if (!(header.flags & entry_has_built_in)) return;
+  in.array(group.built_in.classes, in.get<uint16_t>());
+  in.array(group.built_in.functions, in.get<uint16_t>());
+  require(std::ranges::is_sorted(group.built_in.classes, {}, &BuiltInUse::Class::id));
+}
+
 template <class Read>
 GroupResult guarded(Reader in, const Read& read) {
   auto group = std::make_unique<OB_GROUP_DATA>();
@@ -367,6 +375,7 @@ GroupResult read_group(const Reader& reader, SessionMode mode) {
     in.globals = group.globals.size();
     ob_const_read(in, group.constants);
     read_faces(in, group, header);
+    read_built_in_use(in, group, header);
     ob_looksym_read(in, group.shared, TableUse::variables);
     ob_typedef_read(in, group);
     return group_read;
@@ -414,6 +423,20 @@ std::optional<GroupHeader> read_group_header(std::span<const uint8_t> bytes) {
   } catch (const Damaged&) {
     return {};
   }
+}
+
+BuiltInClass ob_describe_built_in(const OB_GROUP_DATA& built_in, uint16_t id) {
+  const OB_TYPEDEF& types = built_in.types;
+  const size_t index = id & 0x3FFF;
+  if (class_kind(id) != ClassKind::system || index >= types.types.entries.size()) return {};
+  const size_t slot = types.types.entries[index].node.u;
+  if (slot >= types.classes.size()) return {};
+  if (types.stored) {
+    const StoredClass& stored = (*static_cast<const std::vector<StoredClass>*>(types.stored.get()))[slot];
+    return {stored.header.image, stored.header.slots, stored.descriptor.face};
+  }
+  const OB_CLASS_ENTRY& type = *types.classes[slot];
+  return {uint16_t(type.image.size()), type.header.slots, type.descriptor.face};
 }
 
 // A class that can't be read is none: the bytes are the program's own, and were checked when it was built.

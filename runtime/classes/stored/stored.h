@@ -10,8 +10,9 @@ struct EntryHeader {
   uint32_t version;
   uint16_t object_type, flags;  // bit 0: the entry is complete; entry_has_faces
 };
-// Behind the constants stand the group's face, a u16 count and the faces that it knows.
-constexpr uint16_t entry_has_faces = 2;
+// Behind the constants stand the group's face, a u16 count and the faces that it knows, then in the same way the
+// built-in classes and the global functions that it uses.
+constexpr uint16_t entry_has_faces = 2, entry_has_built_in = 4, entry_is_parted = 8;
 static_assert(sizeof(EntryHeader) == 8);
 
 // A value from stored bytes, which need not be aligned.
@@ -29,7 +30,7 @@ struct StoredNode {
 static_assert(sizeof(StoredNode) == 8);
 
 // Whether a type exists at all.
-constexpr bool simple_or_class(uint16_t type) { return type < type_code_count || type >= 0x4000; }
+constexpr bool simple_or_class(uint16_t type) { return type < type_code_count || type >= first_class_type; }
 
 // Numbers, offsets and table indexes; live values must have become constants before.
 inline StoredNode store_node(const OBDATA& node) { return {uint32_t(node.u), node.flags, node.type}; }
@@ -87,7 +88,7 @@ constexpr size_t most_routines = 0x7FFF;  // bit 15 of a routine id says: event
 
 struct StoredDescriptor {
   uint16_t flags, id, inherited_class, container_class;  // an enumeration: its number of values
-  uint32_t reserved[2];
+  uint32_t face, reserved;
 };
 static_assert(sizeof(StoredDescriptor) == 16);
 

@@ -138,7 +138,7 @@ void ob_typedef_write(Writer& out, const OB_GROUP_DATA& group, const ValuePool& 
     const OB_TYPE_DESCRIPT& d = type->descriptor;
     const bool is_enum = d.kind() == OB_TYPE_DESCRIPT::an_enum;
     const uint16_t third = is_enum ? count16(type->values.size(), "values of one type", where) : d.inherited_class;
-    descriptors.put(StoredDescriptor{d.flags, d.id, third, d.container_class, {0, 0}});
+    descriptors.put(StoredDescriptor{d.flags, d.id, third, d.container_class, d.face, 0});
     const std::u16string_view name = type_name(group, *type);
     std::vector<CompiledSlot> compiled;
     if (d.kind() == OB_TYPE_DESCRIPT::a_class) {
@@ -173,7 +173,10 @@ std::vector<uint8_t> ob_group_write(const OB_GROUP_DATA& group, const std::vecto
   ob_typedef_write(behind_pool, group, values);
 
   Writer out;
-  out.put(EntryHeader{group.version, group.object_type, uint16_t(group.face ? 1 | entry_has_faces : 1)});
+  const bool uses_built_in = !group.built_in.classes.empty() || !group.built_in.functions.empty();
+  const uint16_t flags = uint16_t(1 | (group.face ? entry_has_faces : 0) | (uses_built_in ? entry_has_built_in : 0) |
+                                  (group.parted ? entry_is_parted : 0));
+  out.put(EntryHeader{group.version, group.object_type, flags});
   out.put(group.name);
   out.put(group.edit_time);
   out.put(group.compile_time);
@@ -190,6 +193,12 @@ std::vector<uint8_t> ob_group_write(const OB_GROUP_DATA& group, const std::vecto
     out.put(group.face);
     out.put(count16(group.known_faces.size(), "objects that it uses", group.group_name()));
     out.array(group.known_faces);
+  }
+  if (uses_built_in) {
+    out.put(count16(group.built_in.classes.size(), "classes that it uses", group.group_name()));
+    out.array(group.built_in.classes);
+    out.put(count16(group.built_in.functions.size(), "functions that it uses", group.group_name()));
+    out.array(group.built_in.functions);
   }
   out.append(behind_pool);
   return std::move(out.out);

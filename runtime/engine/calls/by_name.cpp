@@ -60,7 +60,7 @@ bool is_same_call(const KnownCall& known, const uint16_t* op, const OB_OBJECT_BA
 bool fits(ObThis* s, const OB_GROUP_DATA& group, const Parameter& p, const OBDATA& value) {
   if (p.mode() == Parameter::by_reference || p.mode() == Parameter::open_list) return false;
   if (value.is_array() || p.is_array() || value.type == type_any) return false;
-  if (p.type < 0x4000) return p.type == type_any || p.type == value.type;
+  if (p.type < first_class_type) return p.type == type_any || p.type == value.type;
   const OB_CLASS_HNDL wanted = class_handle(group.id, p.type);
   if (ot_check_types(s, DeclaredType(p.type, group.id), DeclaredType(value)) != 0) return false;
   return !value.is_object() || !value.object || object_is_a(s, value.object, wanted);
@@ -107,7 +107,7 @@ uint16_t declared_type(const Frame& frame, const OBDATA& variable) {
   const std::vector<uint16_t>& slots = frame.routine->frame.variable_slot;
   const auto found = std::ranges::find(slots, reinterpret_cast<const Slot*>(&variable) - frame.base);
   const uint16_t type = frame.routine->source->locals.entries[size_t(found - slots.begin())].node.type;
-  return type < 0x4000 ? type : variable.type;
+  return type < first_class_type ? type : variable.type;
 }
 
 // A routine that may change its arguments gets packages for them.
@@ -130,7 +130,8 @@ KnownEvent describe_event(ObThis* s, const SessionClass& object_type, std::u16st
   if (!script || found.prototype->parameter_count() > int(event.arguments.size())) return event;
   for (; event.count < uint32_t(found.prototype->parameter_count()); ++event.count) {
     const Parameter p = get_parameter(*found.owner.group, *found.prototype, int(event.count));
-    if (p.is_array() || p.type >= 0x4000 || (p.mode() != Parameter::by_value && p.mode() != Parameter::readonly))
+    if (p.is_array() || p.type >= first_class_type ||
+        (p.mode() != Parameter::by_value && p.mode() != Parameter::readonly))
       return event;
     event.arguments[event.count] = node_null(p.type);
   }

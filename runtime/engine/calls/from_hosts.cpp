@@ -62,7 +62,7 @@ bool fit_array(ObThis* s, OBDATA& value, const Parameter& parameter, const OB_GR
       std::equal(array->bounds().begin(), array->bounds().end(), wanted.begin(), wanted.end(),
                  [](ArrayBound a, ArrayBound b) { return a.lower == b.lower && a.upper == b.upper; });
   if (same_shape && array->item_type() == parameter.type) return true;
-  const uint16_t item_group = parameter.type < 0x4000 ? no_group : group.id;
+  const uint16_t item_group = parameter.type < first_class_type ? no_group : group.id;
   ScriptArray* converted = ot_convert_array(s, value, class_handle(item_group, parameter.type), wanted);
   value = node_array(converted, parameter.type, item_group);
   return converted;
@@ -72,11 +72,11 @@ bool fit_value(ObThis* s, OBDATA& value, const Parameter& parameter, const OB_GR
   if (value.is_null() || (parameter.type == type_any && !parameter.is_array())) return true;
   if (parameter.is_array())
     return (value.is_array() || value.type == type_string) && fit_array(s, value, parameter, group);
-  const uint16_t type_group = parameter.type < 0x4000 ? no_group : group.id;
+  const uint16_t type_group = parameter.type < first_class_type ? no_group : group.id;
   if (ot_check_types(s, DeclaredType(parameter.type, type_group), DeclaredType(value)) != 0) return false;
-  if (parameter.type >= 0x4000 && value.is_object() && value.object)
+  if (parameter.type >= first_class_type && value.is_object() && value.object)
     return ot_check_obinst_assign(s, value.object, class_handle(type_group, parameter.type));
-  if (parameter.type >= 0x4000 || value.type == parameter.type) return true;
+  if (parameter.type >= first_class_type || value.type == parameter.type) return true;
   Slot slot;
   slot.set(value);
   if (!ot_convert_value(s, slot, parameter.type)) return false;
@@ -91,7 +91,7 @@ bool match_one(ObThis* s, const OB_GROUP_DATA& group, const Parameter& parameter
     if (!place) return false;
     result = node_borrowed(argument);
     return ot_is_same_type(
-        s, DeclaredType(parameter.type, parameter.type < 0x4000 ? no_group : group.id, parameter.is_array()),
+        s, DeclaredType(parameter.type, parameter.type < first_class_type ? no_group : group.id, parameter.is_array()),
         DeclaredType(argument.ref->type, argument.ref->group, argument.ref->flags & flag_array));
   }
   result = argument_value(s, argument);

@@ -33,8 +33,8 @@ std::optional<Entered> rt_execute_native_routine(ObThis* s, CallTarget& target, 
   } else {
     for (uint32_t k = 0; k < count; ++k) drop_temporary(s, slot0[1 + k], false);
     const uint16_t declared = found.prototype->return_type;
-    result.node =
-        node_null(declared ? declared : uint16_t(type_any), declared >= 0x4000 ? found.owner.group->id : no_group);
+    result.node = node_null(declared ? declared : uint16_t(type_any),
+                            declared >= first_class_type ? found.owner.group->id : no_group);
   }
   replace_object(s, object, slot0, result);
   // Callers from outside see for themselves that it has failed.

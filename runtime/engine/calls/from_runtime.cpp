@@ -263,7 +263,7 @@ void rt_hit_level_0(ObThis* s) {
 CallTarget* function_target(ObThis* s, uint16_t symbol, uint16_t type, uint16_t routine) {
   if (type == ids::type::systemfunctions) {
     CallTarget* target = find_target(*ob_get_runtime_class(s, s->typedef_group, type), routine);
-    return target ? target : (rt_error(s, err_bad_routine), nullptr);
+    return target ? target : (function_missing(s, routine), nullptr);
   }
   const DecodedRoutine& here = *s->engine.frame->routine;
   const uint32_t link = link_number({Link::function, here.group, symbol, routine, here.class_id});

@@ -17,6 +17,7 @@
 #include "runtime/h/extensions.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/objmgr/objects/objects.h"
+#include "runtime/objmgr/objects/search.h"
 #include "runtime/trace/trace.h"
 #include "runtime/typedef/binding.h"
 #include "runtime/typedef/ids/types.h"
@@ -108,7 +109,7 @@ void publish(CallTarget& target, const DecodedRoutine& routine) {
 int32_t damaged(ObThis* s, const Implementation& from, const BadCode& error) {
   ErrorStruct e;
   e.session = s;
-  e.number = int16_t(err_damaged_code - 24999);
+  e.number = int16_t(rt_normalize_error_id(err_damaged_code));
   e.group_name = from.group->group_name();
   e.class_name = type_name(*from.group, *from.type);
   e.routine_name = prototype_name(*from.group, *from.prototype);
@@ -384,7 +385,7 @@ const Ins* enter_call(ObThis* s, const Ins* call) {
   Entered entered = Entered::failed;
   if (target) {
     entered = rt_execute_routine(s, *target, object, slot0, count);
-  } else if (object && (object->isNonLocal() || (type && is_rebound(*type)))) {
+  } else if (object && (call->b == found_by_name || object->isNonLocal() || (type && is_rebound(*type)))) {
     entered = call_without_row(s, op, object, type, slot0);
   } else if (!e.pending_exception) {
     rt_error(s, object || code == ins_CALL_GLOBAL ? err_bad_routine : err_null_object);
@@ -550,6 +551,8 @@ const Ins* leave_last_call(ObThis* s, OB_OBJECT_BASE* object) {
 
 const Ins* look_up(ObThis* s, const Ins* next, bool failed) {
   EngineState& e = s->engine;
+  // Only between two statements the stack tells all that the script still needs.
+  if (e.attention & attention_rings && !failed && e.frame->ip == next) ob_search_rings_in_script(s);
   if (!failed && !e.pending_exception) {
     const uint32_t attention = e.attention.load(std::memory_order_relaxed);
     if (!(attention & (attention_stop | attention_routines))) return next;

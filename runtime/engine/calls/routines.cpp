@@ -230,7 +230,7 @@ std::optional<RT_ROUTINE_INFO> rtRoutineInfo(ObThis* s, const CallReceiver& rece
                           : p.mode() == Parameter::readonly   ? mode_readonly
                                                               : 0;
     const uint16_t flags = uint16_t(mode | (p.is_array() ? flag_array : 0));
-    info.arguments.push_back(make_node(0, flags, p.type, p.type < 0x4000 ? no_group : group.id));
+    info.arguments.push_back(make_node(0, flags, p.type, p.type < first_class_type ? no_group : group.id));
     info.argument_names.emplace_back(names.text(p.name));
     if (p.is_array())
       info.array_bounds.emplace_back(ob_format_array_bounds(get_array_bounds(names, p.bounds).value_or(ArrayBounds{})));

@@ -6,6 +6,7 @@
 #include <mutex>
 
 #include "runtime/classes/classes.h"
+#include "runtime/typedef/ids/types.h"
 #include "runtime/values/values.h"
 
 namespace kx {
@@ -131,7 +132,8 @@ void Decoder::lay_out_constants() {
     // Few instructions that multiply or call a built-in function can carry a number.
     const uint16_t* next = op + 1 + opcode_info(op[0])->operands;
     if (next >= code.data() + code.size()) break;
-    const bool needed = next[0] == SM_MULT_LONG || (next[0] == SM_PUSH_FUNC_CLASS && next[2] == class_systemfunctions);
+    const bool needed =
+        next[0] == SM_MULT_LONG || (next[0] == SM_PUSH_FUNC_CLASS && next[2] == ids::type::systemfunctions);
     if (op[0] == SM_PUSH_CONST_LONG && needed) add(node_long(int32_t(operand32(op))));
     if (op[0] == SM_PUSH_CONST_INT && needed) add(node_integer(int16_t(op[1])));
   }
@@ -224,8 +226,7 @@ uint16_t Decoder::live() const {
   uint16_t slots = uint16_t(first_temp_);
   for (const Operand& o : stack_) {
     if (o.where == Operand::variable) continue;
-    const bool has_slot =
-        o.where == Operand::temporary || o.where == Operand::field || o.where == Operand::to_decimal;
+    const bool has_slot = o.where == Operand::temporary || o.where == Operand::field || o.where == Operand::to_decimal;
     if (!has_slot || o.slot != slots) break;
     ++slots;
   }
@@ -440,9 +441,7 @@ uint16_t Decoder::slot_of(size_t i) {
 
 uint16_t Decoder::low_bits_of(size_t i) { return stack_[i].narrow ? stack_[i].slot : slot_of(i); }
 
-uint16_t Decoder::number_slot(size_t i) {
-  return stack_[i].where == Operand::to_decimal ? stack_[i].slot : slot_of(i);
-}
+uint16_t Decoder::number_slot(size_t i) { return stack_[i].where == Operand::to_decimal ? stack_[i].slot : slot_of(i); }
 
 uint16_t Decoder::object_slot(size_t i) {
   const uint16_t slot = slot_of(i);

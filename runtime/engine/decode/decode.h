@@ -28,18 +28,18 @@ inline OBDATA behind_package(OBDATA declared) {
 
 struct Operand {
   enum Where : uint8_t {
-    temporary,  // in `slot`
-    frame,      // the value of another slot of the frame, not copied yet
-    to_decimal, // a decimal: what `slot` shows, which may lie elsewhere or be another number
-    number,     // `value` itself
-    constant,   // `node`
-    variable,   // the place of the variable in `slot`; alone in taking no temporary
-    link,       // the place of the variable of link `value`
-    field,      // field `value` of the object in `slot`, to be assigned to
-    item,       // item `index` of the array in `slot`, to be assigned to
-    offset,     // of a constant
-    function,   // SM_PUSH_FUNC_CLASS: symbol and class
-    released    // an argument that the call has released
+    temporary,   // in `slot`
+    frame,       // the value of another slot of the frame, not copied yet
+    to_decimal,  // a decimal: what `slot` shows, which may lie elsewhere or be another number
+    number,      // `value` itself
+    constant,    // `node`
+    variable,    // the place of the variable in `slot`; alone in taking no temporary
+    link,        // the place of the variable of link `value`
+    field,       // field `value` of the object in `slot`, to be assigned to
+    item,        // item `index` of the array in `slot`, to be assigned to
+    offset,      // of a constant
+    function,    // SM_PUSH_FUNC_CLASS: symbol and class
+    released     // an argument that the call has released
   };
   Where where = temporary;
   char kind = 'v';
@@ -54,14 +54,14 @@ struct Operand {
   bool foreign = false;      // other routines can change the variable that the value belongs to
   bool lasting = false;      // it belongs to a variable of the frame that none of them can change
   bool plain = false;        // of whatever type, it points to nothing outside its slot
-  bool owns = false;         // its temporary may own something although its type doesn't say so, or have the object alone
-  int32_t call = -1;         // the last word of the call whose result it is, or the LAST_READ
-  int32_t read = -1;         // the instruction that has read it from a field or an argument
-  bool notify = false;       // a field whose assignment a live control is told of
-  bool checked = false;      // a field whose object was there
-  bool of_last = false;      // a field whose object nobody else may have
-  bool wide = false;         // an item whose computed index lies in the temporary behind its own
-  bool narrow = false;       // a long whose slot still has the integer that it comes from
+  bool owns = false;     // its temporary may own something although its type doesn't say so, or have the object alone
+  int32_t call = -1;     // the last word of the call whose result it is, or the LAST_READ
+  int32_t read = -1;     // the instruction that has read it from a field or an argument
+  bool notify = false;   // a field whose assignment a live control is told of
+  bool checked = false;  // a field whose object was there
+  bool of_last = false;  // a field whose object nobody else may have
+  bool wide = false;     // an item whose computed index lies in the temporary behind its own
+  bool narrow = false;   // a long whose slot still has the integer that it comes from
 };
 
 class Decoder {
@@ -261,7 +261,6 @@ class Decoder {
   bool copies_ = false;  // the next assignment stores a copy of a structure
 };
 
-constexpr uint16_t class_systemfunctions = 16580;
 uint16_t signature_number(const std::vector<uint16_t>& types);  // the same for the same types; never 0
 
 }  // namespace kx

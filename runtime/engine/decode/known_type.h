@@ -9,7 +9,7 @@ constexpr uint16_t known_object = 0x4000, known_enumerated = 0x4001, known_array
 inline uint16_t known_type(const OBDATA& declared) {
   if (declared.is_reference()) return known_reference;
   if (declared.is_array()) return known_array;
-  if (declared.type < 0x4000) return declared.type == type_any ? unknown_type : declared.type;
+  if (declared.type < first_class_type) return declared.type == type_any ? unknown_type : declared.type;
   return declared.is_enumerated() ? known_enumerated : known_object;
 }
 // Whether the argument can lie as it is where a routine finds its parameter; it learns whether that is an any.

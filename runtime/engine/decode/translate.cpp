@@ -4,6 +4,7 @@
 #include "runtime/classes/classes.h"
 #include "runtime/engine/decode/decode.h"
 #include "runtime/engine/rebind.h"
+#include "runtime/typedef/ids/types.h"
 #include "runtime/values/values.h"
 
 namespace kx {
@@ -54,21 +55,20 @@ constexpr std::array<NumberForm, opcode_count> make_number_forms() {
   TO(DOUBLE, INT, type_integer)
   TO(INT, UINT, type_uint)
   TO(LONG, UINT, type_uint)
-  TO(ULONG, UINT, type_uint) TO(LONGLONG, UINT, type_uint) TO(FLOAT, UINT, type_uint) TO(DOUBLE, UINT, type_uint)
-      TO(INT, LONG, type_long) TO(UINT, LONG, type_long) TO(ULONG, LONG, type_long) TO(LONGLONG, LONG, type_long)
-          TO(FLOAT, LONG, type_long) TO(DOUBLE, LONG, type_long) TO(INT, ULONG, type_ulong) TO(UINT, ULONG, type_ulong)
-              TO(LONG, ULONG, type_ulong) TO(LONGLONG, ULONG, type_ulong) TO(FLOAT, ULONG, type_ulong)
-                  TO(DOUBLE, ULONG, type_ulong) TO(INT, LONGLONG, type_longlong) TO(UINT, LONGLONG, type_longlong)
-                      TO(LONG, LONGLONG, type_longlong) TO(ULONG, LONGLONG, type_longlong)
-                          TO(FLOAT, LONGLONG, type_longlong) TO(DOUBLE, LONGLONG, type_longlong)
-                              TO(INT, FLOAT, type_real) TO(UINT, FLOAT, type_real) TO(LONG, FLOAT, type_real)
-                                  TO(ULONG, FLOAT, type_real) TO(LONGLONG, FLOAT, type_real)
-                                      TO(DOUBLE, FLOAT, type_real) TO(INT, DOUBLE, type_double)
-                                          TO(UINT, DOUBLE, type_double) TO(LONG, DOUBLE, type_double)
-                                              TO(ULONG, DOUBLE, type_double) TO(LONGLONG, DOUBLE, type_double)
-                                                  TO(FLOAT, DOUBLE, type_double)
+  TO(ULONG, UINT, type_uint)
+  TO(LONGLONG, UINT, type_uint)
+  TO(FLOAT, UINT, type_uint) TO(DOUBLE, UINT, type_uint) TO(INT, LONG, type_long) TO(UINT, LONG, type_long) TO(
+      ULONG, LONG, type_long) TO(LONGLONG, LONG, type_long) TO(FLOAT, LONG, type_long) TO(DOUBLE, LONG, type_long)
+      TO(INT, ULONG, type_ulong) TO(UINT, ULONG, type_ulong) TO(LONG, ULONG, type_ulong) TO(LONGLONG, ULONG, type_ulong)
+          TO(FLOAT, ULONG, type_ulong) TO(DOUBLE, ULONG, type_ulong) TO(INT, LONGLONG, type_longlong)
+              TO(UINT, LONGLONG, type_longlong) TO(LONG, LONGLONG, type_longlong) TO(ULONG, LONGLONG, type_longlong)
+                  TO(FLOAT, LONGLONG, type_longlong) TO(DOUBLE, LONGLONG, type_longlong) TO(INT, FLOAT, type_real)
+                      TO(UINT, FLOAT, type_real) TO(LONG, FLOAT, type_real) TO(ULONG, FLOAT, type_real)
+                          TO(LONGLONG, FLOAT, type_real) TO(DOUBLE, FLOAT, type_real) TO(INT, DOUBLE, type_double)
+                              TO(UINT, DOUBLE, type_double) TO(LONG, DOUBLE, type_double) TO(ULONG, DOUBLE, type_double)
+                                  TO(LONGLONG, DOUBLE, type_double) TO(FLOAT, DOUBLE, type_double)
 #undef TO
-                                                      return f;
+                                      return f;
 }
 constexpr auto number_forms = make_number_forms();
 
@@ -143,7 +143,7 @@ bool Decoder::lends(const uint16_t* copy, size_t index) const {
   const std::string_view name = opcode_info(taker[0])->name;
   if (name.starts_with("SM_DOTFUNCCALL")) return !(taker[4] & (call_posted | call_by_name));
   return name.starts_with("SM_CLASS_CALL") && !(taker[3] & call_posted) && taker[-3] == SM_PUSH_FUNC_CLASS &&
-         taker[-1] != class_systemfunctions;
+         taker[-1] != ids::type::systemfunctions;
 }
 
 // Whether the array with bounds can be shown to a script as one without, instead of a copy of the items. Those with a
@@ -260,7 +260,7 @@ void Decoder::translate(const uint16_t* op) {
       const bool own = class_kind(op[2]) == ClassKind::group;
       return push_constant(node_enumerated(op[1], op[2], own ? group()->id : session_->typedef_group_id));
     }
-    case SM_PUSH_NULL: return push_constant(node_null(op[1], op[1] >= 0x4000 ? group()->id : no_group));
+    case SM_PUSH_NULL: return push_constant(node_null(op[1], op[1] >= first_class_type ? group()->id : no_group));
     case SM_PUSH_CONST_STRING: return push_pooled(op, type_string);
     case SM_PUSH_CONST_DEC: return push_pooled(op, type_decimal);
     case SM_PUSH_CONST_DATE: {                                  // only its copy tells that a constant is a datetime
@@ -698,7 +698,7 @@ void Decoder::jump_on_top(bool when, uint32_t target) {
     return;
   }
   if (const NumberFunction last = just_made(top()) ? last_calculation() : nullptr; last && orders_of(last)) {
-    const Ins compare = code_.code[size_t(movable_)];      // the jump compares by itself
+    const Ins compare = code_.code[size_t(movable_)];  // the jump compares by itself
     code_.code.resize(size_t(movable_));
     code_.at.resize(size_t(movable_));
     pop();
@@ -738,10 +738,10 @@ std::optional<uint32_t> Decoder::test_of_loop(uint32_t head) const {
     if (form == jump_not || form == jump_not + with_number || code == ins_JUMP_FALSE || code == ins_JUMP_NOT ||
         code == ins_JN_DECIMALS)
       return at;
-    constexpr InsCode reads[] = {ins_MOVE,         ins_GET_FIELD,  ins_GET_FIELD_AS, ins_GET_VARIABLE,
-                                 ins_GET_ARGUMENT, ins_GET_ITEM,   ins_GET_ITEM_AS,  ins_GET_OBJECT,
-                                 ins_UPPER_BOUND,  ins_COMPUTE,    ins_LOAD,         ins_GET_FIELD_OBJECT,
-                                 ins_LOAD_CONST,   ins_CALCULATE,  ins_GET_ARGUMENT_OBJECT};
+    constexpr InsCode reads[] = {
+        ins_MOVE,     ins_GET_FIELD,        ins_GET_FIELD_AS, ins_GET_VARIABLE, ins_GET_ARGUMENT,
+        ins_GET_ITEM, ins_GET_ITEM_AS,      ins_GET_OBJECT,   ins_UPPER_BOUND,  ins_COMPUTE,
+        ins_LOAD,     ins_GET_FIELD_OBJECT, ins_LOAD_CONST,   ins_CALCULATE,    ins_GET_ARGUMENT_OBJECT};
     if (!is_sum(code) && !std::ranges::count(reads, code)) break;
     at += words_of(code);
   }

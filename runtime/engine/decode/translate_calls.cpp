@@ -6,6 +6,7 @@
 #include "runtime/engine/decode/decode.h"
 #include "runtime/engine/rebind.h"
 #include "runtime/typedef/ids/fluxobject.h"
+#include "runtime/typedef/ids/types.h"
 
 namespace kx {
 namespace {
@@ -171,14 +172,14 @@ void Decoder::call_function(const uint16_t* op) {
   }
   if (function.where != Operand::function) throw BadCode("a call without its function's class");
   pop();
-  if (uint32_t(function.value) >> 16 == class_systemfunctions) call_native(op);
+  if (uint32_t(function.value) >> 16 == ids::type::systemfunctions) call_native(op);
   else call_global(op, uint32_t(function.value));
 }
 
 // Built-in functions read their arguments where they lie; the call releases them.
 void Decoder::call_native(const uint16_t* op) {
   const size_t arguments = op[2], begin = stack_.size() - arguments;
-  const BuiltIn function = find_built_in(session_, class_systemfunctions, op[1]);
+  const BuiltIn function = find_built_in(session_, ids::type::systemfunctions, op[1]);
   if (arguments == 2 && top().where == Operand::number && kind_ == Decoding::lean)
     if (const Calculation rounding = rounding_of(function.name, top().value); rounding.function) {
       const int places = top().value;

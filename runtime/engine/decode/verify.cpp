@@ -51,7 +51,7 @@ bool frees_argument(uint16_t opcode) {
   return opcode == SM_FREE_NODE_N || opcode == SM_FREE_REF_PAK_N || opcode == SM_FREE_INV_METH_ARGS;
 }
 
-bool is_type(uint16_t type) { return type < type_code_count || (type >= 0x4000 && type < no_class); }
+bool is_type(uint16_t type) { return type < type_code_count || (type >= first_class_type && type < no_class); }
 
 // Single operands that the patterns can't express.
 void check_operands(const uint16_t* op) {
@@ -60,7 +60,7 @@ void check_operands(const uint16_t* op) {
   if ((op[0] == SM_LOWERBOUND || op[0] == SM_UPPERBOUND || op[0] == SM_BLOB) && op[op[0] == SM_BLOB ? 2 : 1] - 1u > 1)
     bad(op, "has an unknown form");
   if (op[0] == SM_CNV_STRING_TO_BOUNDED_CHARARRAY && op[1] < 3) bad(op, "converts its own bounds");
-  if (op[0] == SM_PUSH_CONST_ENUM && (op[2] < 0x4000 || !is_type(op[2]))) bad(op, "names no enumeration");
+  if (op[0] == SM_PUSH_CONST_ENUM && (op[2] < first_class_type || !is_type(op[2]))) bad(op, "names no enumeration");
   const std::string_view name = rt_pcode_name_index(op[0]);
   const bool typed = op[0] == SM_PUSH_NULL || name.starts_with("SM_BUILD_") || name.starts_with("SM_TRANSFORM_");
   if (typed && !is_type(op[1])) bad(op, "names no type");

@@ -145,7 +145,7 @@ int32_t item_package(ObThis* s, Slot* top, const uint16_t*) {
 // ---- Literals
 
 uint16_t item_group(ObThis* s, uint16_t type) {
-  if (type < 0x4000) return no_group;
+  if (type < first_class_type) return no_group;
   return class_kind(type) == ClassKind::system ? s->typedef_group_id : ob_running_group(s)->id;
 }
 

@@ -4,6 +4,8 @@
 #include "runtime/engine/slow.h"
 #include "runtime/h/error.h"
 #include "runtime/objmgr/objects/objects.h"
+#include "runtime/typedef/ids/runtimeerror.h"
+#include "runtime/typedef/ids/types.h"
 #include "runtime/values/values.h"
 
 namespace kx {
@@ -38,9 +40,6 @@ constexpr HandlerEntry control_entries[] = {
 
 // ---- Exceptions
 
-constexpr uint16_t class_runtimeerror = 0x4102;
-enum RuntimeErrorField : uint32_t { field_objectname = 2, field_class = 3, field_routinename = 4, field_line = 5 };
-
 // Gives the exception to the clause's variable if its class is the variable's or one below.
 int32_t catch_exception(ObThis* s, Slot* top, const uint16_t*) {
   Slot& slot = top[-1];
@@ -61,11 +60,11 @@ int32_t throw_exception(ObThis* s, Slot* top, const uint16_t*) {
   if (!exception || thrown.is_null()) return rt_error(s, err_null_object), 1;
   if (const auto place = rt_code_place(s)) {
     s->engine.thrown = {exception, class_handle(place->group->id, place->class_id), place->prototype, place->line};
-    if (object_is_a(s, exception, class_handle(s->typedef_group_id, class_runtimeerror))) {
-      ob_set_string_field(exception, field_objectname, place->group->group_name());
-      ob_set_string_field(exception, field_class, place->class_name());
-      ob_set_string_field(exception, field_routinename, place->routine_name());
-      ob_set_int_field(exception, field_line, int16_t(place->line));
+    if (object_is_a(s, exception, class_handle(s->typedef_group_id, ids::type::runtimeerror))) {
+      ob_set_string_field(exception, ids::runtimeerror::objectname, place->group->group_name());
+      ob_set_string_field(exception, ids::runtimeerror::class_, place->class_name());
+      ob_set_string_field(exception, ids::runtimeerror::routinename, place->routine_name());
+      ob_set_int_field(exception, ids::runtimeerror::line, int16_t(place->line));
     }
   }
   exception->stacked = true;

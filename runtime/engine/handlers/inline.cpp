@@ -168,8 +168,13 @@ int32_t length(ObThis* s, Slot* top, const uint16_t*) {
   return from_text(s, top[-1], type_long, [](auto text) { return node_long(int32_t(text.size())); });
 }
 
-int32_t blob_length(ObThis* s, Slot* top, const uint16_t*) {
+// Of a blob, or of whatever an any holds.
+int32_t blob_length(ObThis* s, Slot* top, const uint16_t* op) {
   OBDATA& n = top[-1].node;
+  if (!n.is_null() && !is_single(n, type_blob)) {
+    const int32_t go_on = ot_convert_any(s, top[-1], class_handle(no_group, type_string));
+    return length(s, top, op) && go_on;
+  }
   const bool null = n.is_null() || n.type != type_blob || n.is_array();
   const OBDATA result = null ? node_null(type_long) : node_long(int32_t(bytes_of(n).size()));
   drop_temporary(s, top[-1], false);

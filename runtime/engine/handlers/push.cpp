@@ -45,7 +45,7 @@ int32_t push_argument_package(ObThis* s, Slot* top, const uint16_t* op) {
 int32_t push_package(ObThis* s, Slot* top, OBDATA* place, uint16_t declared_type) {
   if (!place) return without_result(s, top);
   // A class has its number in the group of the variable, which needn't be the one that runs.
-  RefPackage* ref = ot_build_simple_refpak(s, *place, declared_type >= 0x4000 ? place->type : declared_type);
+  RefPackage* ref = ot_build_simple_refpak(s, *place, declared_type >= first_class_type ? place->type : declared_type);
   top->node = node_reference(ref, ref->flags, ref->type, ref->group);
   return 1;
 }

@@ -1,5 +1,5 @@
 // Machine code made from decoded code. A generated function works on the interpreter's own frames, so either can go on
-// where the other has stopped, and a routine that has none is interpreted. docs/machine-code.md tells the rest.
+// where the other has stopped, and a routine that has none is interpreted. docs/inside/machine-code.md tells the rest.
 #pragma once
 #include "runtime/engine/code.h"
 #include "runtime/engine/machine/fingerprint.h"

@@ -14,8 +14,6 @@
 namespace kx {
 namespace {
 
-constexpr uint32_t err_missing_ancestor = 25002, err_missing_ancestor_in = 25003, err_conflicting_ancestor = 25004;
-constexpr uint32_t err_conflicting_function = 20544;
 constexpr uint32_t missing_ancestor = 8, conflicting_ancestor = 9;  // values of last_error
 constexpr int deepest_line = 1000;
 
@@ -96,7 +94,8 @@ namespace {
 const OB_PROTOTYPE* parted_script(ObThis* s, const ClassPlace& type) {
   const ClassPlace ancestor = ob_get_parent_class(s, type);
   for (const OB_PROTOTYPE& p : type.entry->prototypes) {
-    if (p.state & state_local || !ancestor || p.slot < ancestor.entry->vtable.size()) continue;
+    if (p.state & (state_local | state_beside_built_in) || !ancestor || p.slot < ancestor.entry->vtable.size())
+      continue;
     std::vector<Parameter> parameters;
     for (int i = 0; i < p.parameter_count(); ++i) parameters.push_back(get_parameter(*type.group, p, i));
     const RoutineFilter filter = p.is_event() ? RoutineFilter::events : RoutineFilter::functions;
@@ -136,9 +135,11 @@ bool must_be_compiled(ObThis* s, const ClassPlace& type, std::u16string_view scr
 bool ob_fits_changed_ancestors(ObThis* s, const OB_RUNTIME_CLASS& type) {
   for (const OB_RUNTIME_CLASS* c = &type; c && c->group != s->typedef_group; c = c->parent) {
     const ClassPlace place{c->group, c->entry};
-    if (!ob_is_ancestor_group_newer(s, place)) continue;
-    if (const OB_PROTOTYPE* p = parted_script(s, place))
-      return must_be_compiled(s, place, prototype_name(*c->group, *p));
+    const bool newer = ob_is_ancestor_group_newer(s, place);
+    if (newer || c->group->parted)
+      if (const OB_PROTOTYPE* p = parted_script(s, place))
+        return must_be_compiled(s, place, prototype_name(*c->group, *p));
+    if (!newer) continue;
     if (!runs_once(s, type, u"+constructor", u"+create")) return must_be_compiled(s, place, u"constructor");
     if (!runs_once(s, type, u"+destructor", u"+destroy")) return must_be_compiled(s, place, u"destructor");
   }

@@ -6,6 +6,7 @@
 #include <unordered_map>
 
 #include "runtime/classes/internal.h"
+#include "runtime/engine/outgrown.h"
 #include "runtime/h/error.h"
 #include "runtime/objmgr/groups/group_loader.h"
 #include "runtime/objmgr/groups/loader.h"
@@ -13,7 +14,6 @@
 namespace kx {
 namespace {
 
-constexpr uint32_t err_missing_ancestor_in = 25003;
 constexpr int deepest_line = 1000;  // damaged libraries can make circles
 
 // Everybody relies on the class that the group is named after.
@@ -39,8 +39,8 @@ bool ob_group_resolve_inherited(ObThis* s, OB_GROUP_DATA& group) {
 // What a class has stored of its ancestor counts while that is the one it was compiled with. A class within the group
 // may have lost its ancestor, as long as no application wants to run it.
 bool make_tables(ObThis* s, const ClassPlace& type, const ClassPlace& ancestor) {
-  const StoredTables stored =
-      ob_is_ancestor_group_newer(s, type) ? StoredTables::of_other_ancestor : ob_check_stored_tables(s, type, ancestor);
+  const bool changed = type.group->outgrown || ob_is_ancestor_group_newer(s, type);
+  const StoredTables stored = changed ? StoredTables::of_other_ancestor : ob_check_stored_tables(s, type, ancestor);
   if (stored == StoredTables::damaged) return false;
   if (stored == StoredTables::usable) {
     ob_build_class_vtab(s, *type.group, *type.entry);
@@ -99,6 +99,7 @@ bool Completion::add(OB_GROUP_DATA& group) {
   by_group_.emplace(&group, &member);
   const bool built_in = &group == s_->typedef_group;
   const bool fits = ob_check_group(group, built_in);
+  if (fits && !built_in) ob_follow_built_in(s_, group);
   if (fits && (built_in || (ob_group_resolve_inherited(s_, group) && has_main_class(s_, group)))) return true;
   member.state = failed;
   ob_remove_group(s_, group.id);

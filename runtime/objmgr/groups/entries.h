@@ -5,16 +5,21 @@
 #include <vector>
 
 #include "runtime/h/session.h"
+#include "runtime/typedef/ids/types.h"
 
 namespace kx {
 
 // The built-in classes from which the kinds of objects descend.
-// clang-format off
 enum ObjectKind : uint16_t {
-  kind_function = 16494, kind_structure = 16495, kind_user_object = 16502, kind_application = 16503,
-  kind_data_object = 16509, kind_window = 16511, kind_menu = 16547, kind_proxy = 16585
+  kind_function = ids::type::function_object,
+  kind_structure = ids::type::structure,
+  kind_user_object = ids::type::userobject,
+  kind_application = ids::type::application,
+  kind_data_object = ids::type::ravelin,
+  kind_window = ids::type::window,
+  kind_menu = ids::type::menu,
+  kind_proxy = ids::type::remoteobject
 };
-// clang-format on
 
 std::u16string ob_get_qualified_name(std::u16string_view name, uint16_t kind);  // "w_main.win"
 std::u16string ob_src_entry_name(std::u16string_view entry);                    // "w_main.srw"

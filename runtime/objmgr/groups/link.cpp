@@ -18,10 +18,6 @@ namespace kx {
 namespace {
 
 constexpr uint16_t resolution_bits = 0x60, resolved = 0x20;
-constexpr uint32_t unresolved_function_object = 25901, unresolved_class = 25903, unresolved_function = 25904,
-                   unresolved_variable = 25905, referenced_from = 25800, first_general_message = 25951;
-constexpr uint32_t err_unresolved = 20507, err_outdated_file = 20511, err_no_application = 25000,
-                   err_no_library = 25001;
 
 bool outdated(const ObThis* s) { return s->last_error == group_too_old || s->last_error == group_not_for_mode; }
 
@@ -46,7 +42,7 @@ bool ob_link_report_unresolved(ObThis* s, uint32_t message, const OB_GROUP_DATA*
   }
   if (linking || s->mode == SessionMode::appl_report || s->mode == SessionMode::object_report) return true;
   std::u16string text = format_message(int(message), name);
-  if (from && message < first_general_message) text += format_message(referenced_from, from->entry_name);
+  if (from && message < err_no_executable) text += format_message(err_referenced_from, from->entry_name);
   library_list(s).link_errors.push_back(std::move(text));
   return true;
 }
@@ -58,17 +54,17 @@ bool ob_resolve_indirect_ref(ObThis* s, const OB_GROUP_DATA& group, GlobalSymbol
   switch (reference.kind()) {
     case GlobalSymbol::variable:
       found = ob_global_decl_search(s, name);
-      message = unresolved_variable;
+      message = err_unresolved_variable;
       break;
     case GlobalSymbol::type: {
       const OB_CLASS_HNDL type = ob_find_class_in_liblist(s, name);
       if (handle_class(type) != no_class) found = {handle_group(type), reference.a, handle_class(type)};
-      message = unresolved_class;
+      message = err_unresolved_class;
       break;
     }
     case GlobalSymbol::function:
       found = ob_global_func_decl_search(s, name);
-      message = unresolved_function;
+      message = err_unresolved_function;
       break;
     default: return false;
   }
@@ -138,7 +134,7 @@ bool ob_link_group_refs(ObThis* s, uint16_t group) { return GroupLinker(s).link(
 
 bool ob_link_function_ref(ObThis* s, std::u16string_view name, const OB_GROUP_DATA& from) {
   const uint16_t group = ob_group_reference(s, {}, name, kind_function);
-  return group == no_group ? ob_link_report_unresolved(s, unresolved_function_object, &from, name)
+  return group == no_group ? ob_link_report_unresolved(s, err_unresolved_data_object, &from, name)
                            : ob_link_group_refs(s, group);
 }
 

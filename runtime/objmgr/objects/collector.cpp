@@ -1,6 +1,9 @@
 // Objects that only refer to each other, and groups that nobody needs any more. What scripts, variables, requests and
 // places outside refer to is marked; the rest goes. Marking works from a list, so chains may be of any length.
+#include <unistd.h>
+
 #include <algorithm>
+#include <cstdio>
 
 #include "runtime/classes/classes.h"
 #include "runtime/distrib/distrib.h"
@@ -39,7 +42,7 @@ class Marker {
     if (n.is_reference()) {
       if (n.ref->kind == RefPackage::a_node || n.ref->kind == RefPackage::an_item) value(*n.ref->target.place);
     } else if (n.is_array()) {
-      if (n.array->item_type() >= 0x4000 || n.array->item_type() == type_any) arrays_.push_back(n.array);
+      if (n.array->item_type() >= first_class_type || n.array->item_type() == type_any) arrays_.push_back(n.array);
     } else if (n.is_object()) {
       object(n.object);
     }
@@ -227,7 +230,32 @@ void end_unreachable_objects(ObThis* s) {
   search.left = count_instances(s);
 }
 
+size_t resident_memory() {
+  size_t pages = 0;
+  if (std::FILE* const file = std::fopen("/proc/self/statm", "re")) {
+    if (std::fscanf(file, "%*u %zu", &pages) != 1) pages = 0;
+    std::fclose(file);
+  }
+  return pages * size_t(sysconf(_SC_PAGESIZE));
+}
+
 }  // namespace
+
+// Small programs end before that, and large ones that only build something are searched a few times at most.
+void ob_consider_ring_search(ObThis* s) {
+  constexpr size_t plenty = 256 << 20;
+  if (s->engine.attention & attention_rings || !rt_nesting_level(s)) return;
+  if (count_instances(s) / 2 >= state_of<RingSearch>(s).left && resident_memory() >= plenty)
+    s->engine.request(attention_rings);
+}
+
+void ob_search_rings_in_script(ObThis* s) {
+  s->engine.attention &= ~uint32_t(attention_rings);
+  if (!s->running || s->objects.gc_running) return;
+  s->objects.gc_running = true;
+  end_unreachable_objects(s);
+  s->objects.gc_running = false;
+}
 
 int32_t ob_run_garbage_collection(ObThis* s, bool force) {
   ObjectState& o = s->objects;

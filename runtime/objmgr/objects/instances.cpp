@@ -2,6 +2,7 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
+#include "platform/text/errors.h"
 #include "runtime/classes/classes.h"
 #include "runtime/classes/info.h"
 #include "runtime/distrib/distrib.h"
@@ -17,15 +18,12 @@
 #include "runtime/objmgr/sessions/run.h"
 #include "runtime/objmgr/sessions/sessions.h"
 #include "runtime/trace/trace.h"
+#include "runtime/typedef/ids/menu.h"
 #include "runtime/typedef/ids/types.h"
 #include "runtime/values/values.h"
 
 namespace kx {
 namespace {
-
-constexpr uint16_t constructor_slot = 0, destructor_slot = 1;
-constexpr uint16_t menu_class = 0x40A3;
-constexpr uint32_t err_no_instance = 20558;
 
 // Whether a field begins with a value of its own instead of a bit copy of the image.
 bool needs_own_value(const OBDATA& field) {
@@ -46,8 +44,8 @@ bool is_silent(const SessionClass& type) {
   const OB_CLASS_ENTRY& entry = *type.shared->entry;
   for (const OB_RUNTIME_CLASS* c = type.shared; c; c = c->parent)
     if (c->id == ids::type::dragobject) return false;  // a control may be given a parent later
-  return !type.menu && entry.header.enclosing == no_class && !has_script(entry, constructor_slot) &&
-         !has_script(entry, destructor_slot);
+  return !type.menu && entry.header.enclosing == no_class && !has_script(entry, ids::fluxobject::event::create) &&
+         !has_script(entry, ids::fluxobject::event::destroy);
 }
 
 // Whether there is nothing to do for an instance but to copy its first values and to release them.
@@ -96,7 +94,7 @@ SessionClass* ob_session_class(ObThis* s, OB_GROUP_DATA* group, uint16_t class_i
   type.fields = shared->field_count();
   check_binding(s, type);
   type.structure = shared->entry->descriptor.autoinstantiate();
-  for (const OB_RUNTIME_CLASS* c = shared; c && !type.menu; c = c->parent) type.menu = c->id == menu_class;
+  for (const OB_RUNTIME_CLASS* c = shared; c && !type.menu; c = c->parent) type.menu = c->id == ids::type::menu;
   review(s, type);
   const OBDATA reference = make_node(0, flags_heap, shared->id, shared->group->id);
   std::memcpy(&type.object_meta, &reference.flags, sizeof type.object_meta);
@@ -115,6 +113,7 @@ static void take_pages(std::byte* memory, size_t size) {
 }
 
 void add_slab(ObThis* s, SessionClass& type) {
+  if (type.slabs.size() > 4) ob_consider_ring_search(s);
   const size_t size = sizeof(OB_OBJECT_LOCAL) + type.shared->field_count() * sizeof(OBDATA);
   type.instance_size = uint32_t(size);
   const uint32_t count = slab_instances(type.slabs.size());
@@ -217,16 +216,16 @@ void set_parent(OB_OBJECT_LOCAL* o, OB_OBJECT_BASE* parent) {
 
 // A menu that a script makes belongs to the window in which the script runs.
 void set_menu_owner(ObThis* s, OB_OBJECT_LOCAL* menu) {
-  constexpr uint32_t owner_field = 9;
   OB_OBJECT_BASE* from = ob_current_instance(s);
   OB_OBJECT_BASE* owner = nullptr;
   if (from && from->type->menu) {
-    owner = ob_get_inst_field(from, owner_field);
+    owner = ob_get_inst_field(from, ids::menu::parentwindow);
   } else {
     for (owner = from; owner && owner->getParent();) owner = owner->getParent();
     if (owner && ob_get_obinst_system_class(s, owner) != ids::type::window) owner = nullptr;
   }
-  if (owner_field < menu->getNumFields()) ot_assign_lvalue_obinst(s, menu->fields()[owner_field], owner);
+  if (ids::menu::parentwindow < menu->getNumFields())
+    ot_assign_lvalue_obinst(s, menu->fields()[ids::menu::parentwindow], owner);
 }
 
 // A pending exception would end the script at once, so it waits.
@@ -252,9 +251,9 @@ bool complete(ObThis* s, OB_OBJECT_LOCAL* o, OB_OBJECT_BASE* parent) {
   if (!init_fields(s, o)) return o->destroy(true), false;
   if (type.menu && s->running) set_menu_owner(s, o);
   o->no_destructor = false;
-  if (s->engine.halt_flag() || !has_script(*type.shared->entry, constructor_slot)) return true;
+  if (s->engine.halt_flag() || !has_script(*type.shared->entry, ids::fluxobject::event::create)) return true;
   const KeptValue kept(s, o);
-  const int32_t status = run_life_event(o, constructor_slot);
+  const int32_t status = run_life_event(o, ids::fluxobject::event::create);
   if (!kept.value.object) {  // it has destroyed itself
     if (!s->engine.pending_exception) rt_error(s, err_no_instance);
     return false;
@@ -369,12 +368,12 @@ int32_t OB_OBJECT_LOCAL::destroy(bool) {
     const RtLevelGuard level(s);
     const TraceSpan traced(Activity::destroy, *this);
     live = false;
-    if (!no_destructor && has_script(*type->shared->entry, destructor_slot)) {
+    if (!no_destructor && has_script(*type->shared->entry, ids::fluxobject::event::destroy)) {
       // The script runs although the application is ending, and a stop that it asks for stays.
       const bool halted = s->engine.halt_flag(), suspended = FN_RtSuspended(s);
       s->engine.set_halt_flag(false);
       FN_RtSuspend(s, false);
-      status = run_life_event(this, destructor_slot);
+      status = run_life_event(this, ids::fluxobject::event::destroy);
       if (suspended) FN_RtSuspend(s, true);
       if (halted) s->engine.set_halt_flag(true);
     }

@@ -12,6 +12,11 @@ struct RingSearch : FeatureState {
   bool needed = true;
 };
 
+// Memory has run short of what a script's rings may hold: it looks for them at its next backward jump.
+constexpr auto attention_rings = Attention(16);
+void ob_consider_ring_search(ObThis*);  // when objects are about to take more memory
+void ob_search_rings_in_script(ObThis*);
+
 inline void need_ring_search(ObThis* s) {
   if (RingSearch* search = find_state<RingSearch>(s)) search->needed = true;
 }

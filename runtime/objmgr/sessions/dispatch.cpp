@@ -116,7 +116,7 @@ Pass executeOneRequest(ObThis* s, ObRequestQueue::Mode mode, bool allow_pump, bo
     if (handler && handler->pumpOneMessage(got_message, pass.exit) >= 0 && !pass.exit && !got_message)
       handler->onIdle();
     if (!got_message) {
-      if (handler) pass.result = queue_idle;
+      pass.result = queue_idle;
       pass.more = false;
     }
   }
@@ -171,14 +171,20 @@ class Sleepers {
   void add(ObRequestQueue& queue, pthread_t from) {
     std::lock_guard lock(mutex_);
     const Sleeper* const first = &(all_[::pthread_self()] = {&queue, from});
-    const Sleeper *at = first, *loser = nullptr;
+    const Sleeper *at = first, *loser = nullptr, *asked = nullptr;
     for (size_t steps = 0; steps < all_.size(); ++steps) {
       const auto next = all_.find(at->from);
       if (next == all_.end() || !at->queue->isStuck()) return;
       // Whoever carries out a request has its sender's id.
-      if (!loser && next->second.queue->getId() != at->queue->getId()) loser = at;
+      if (!loser && next->second.queue->getId() != at->queue->getId()) {
+        loser = at;
+        asked = &next->second;
+      }
       at = &next->second;
-      if (at == first) return (loser ? loser : first)->queue->abortLastWait();
+      if (at != first) continue;
+      // A worker, say, that tells its listener something while that one's session is calling the worker.
+      if (steps == 1 && loser && asked->queue->letIn(loser->queue->getId())) return;
+      return (loser ? loser : first)->queue->abortLastWait();
     }
   }
   void remove() {

@@ -11,6 +11,9 @@
 #include "runtime/objmgr/sessions/process.h"
 #include "runtime/objmgr/sessions/run.h"
 #include "runtime/trace/trace.h"
+#include "runtime/typedef/ids/application.h"
+#include "runtime/typedef/ids/error.h"
+#include "runtime/typedef/ids/runtimeerror.h"
 #include "runtime/typedef/ids/types.h"
 #include "runtime/values/values.h"
 #include "runtime/events/dialogs.h"
@@ -20,22 +23,7 @@
 namespace kx {
 namespace {
 
-constexpr uint32_t first_internal = 25000, not_handled = 20596;
-constexpr uint16_t systemerror_event = 22;
 constexpr int most_being_made = 20;
-
-enum ErrorClass : uint16_t {
-  class_runtimeerror = 0x4102,
-  class_nullobjecterror = 0x4103,
-  class_dividebyzeroerror = 0x4104,
-  class_zqruntimeerror = 0x4125
-};
-// clang-format off
-enum ExceptionField : uint32_t {
-  exception_text = 1, exception_group, exception_class, exception_routine, exception_line, exception_number
-};
-// clang-format on
-enum ErrorObjectField : uint32_t { error_number = 1, error_text, error_group, error_class, error_routine, error_line };
 
 // ---- The error
 
@@ -47,16 +35,27 @@ void fill_place(ObThis* s, ErrorStruct& e, const std::optional<CodePlace>& place
   e.routine_name = place && place->type ? place->routine_name() : u"<no rout>";
 }
 
+struct ErrorClass {
+  uint32_t error;
+  uint16_t type;
+};
+constexpr ErrorClass error_classes[] = {
+#define ERROR(number, name, exception, text) {number, ids::type::exception},
+#include "platform/text/errors.def"
+#undef ERROR
+};
+
+uint16_t class_of_error(int32_t number) {
+  const auto found = std::ranges::find(error_classes, uint32_t(number) + first_error, &ErrorClass::error);
+  return found == std::end(error_classes) ? ids::type::runtimeerror : found->type;
+}
+
 // An error in the scripts of the new object must not hide the one that it is made for: then it comes without them.
 OB_OBJECT_BASE* create_object(ObThis* s, const ErrorStruct& e, std::u16string_view class_name) {
-  const uint16_t type = e.number == 1    ? class_dividebyzeroerror
-                        : e.number == 2  ? class_nullobjecterror
-                        : e.number == 69 ? class_zqruntimeerror
-                                         : class_runtimeerror;
   EngineState& engine = s->engine;
   engine.error_quiet = true;
   OB_OBJECT_BASE* object = class_name.empty() ? nullptr : rt_create_obinst(s, class_name);
-  const OB_CLASS_HNDL own = class_handle(s->typedef_group_id, type);
+  const OB_CLASS_HNDL own = class_handle(s->typedef_group_id, class_of_error(e.number));
   if (!object && s->typedef_group) object = ob_create_object(s, own);
   if (!object && s->typedef_group) {
     engine.set_halt_flag(true);  // keeps constructors from running
@@ -70,12 +69,12 @@ OB_OBJECT_BASE* create_object(ObThis* s, const ErrorStruct& e, std::u16string_vi
 OB_OBJECT_BASE* create_exception(ObThis* s, const ErrorStruct& e, std::u16string_view class_name) {
   OB_OBJECT_BASE* const object = create_object(s, e, class_name);
   if (!object) return nullptr;
-  ob_set_string_field(object, exception_group, e.group_name);
-  ob_set_string_field(object, exception_class, e.class_name);
-  ob_set_string_field(object, exception_routine, e.routine_name);
-  ob_set_string_field(object, exception_text, e.text);
-  ob_set_int_field(object, exception_line, int16_t(e.line));
-  ob_set_int_field(object, exception_number, int16_t(e.number));
+  ob_set_string_field(object, ids::runtimeerror::objectname, e.group_name);
+  ob_set_string_field(object, ids::runtimeerror::class_, e.class_name);
+  ob_set_string_field(object, ids::runtimeerror::routinename, e.routine_name);
+  ob_set_string_field(object, ids::runtimeerror::text, e.text);
+  ob_set_int_field(object, ids::runtimeerror::line, int16_t(e.line));
+  ob_set_int_field(object, ids::runtimeerror::number, int16_t(e.number));
   return object;
 }
 
@@ -83,7 +82,7 @@ OB_OBJECT_BASE* create_exception(ObThis* s, const ErrorStruct& e, std::u16string
 
 std::atomic<HostLog> host_log = nullptr;
 
-bool is_fatal(const ErrorStruct& e) { return e.number >= int32_t(first_internal); }
+bool is_fatal(const ErrorStruct& e) { return e.number >= int32_t(first_internal_error); }
 
 void rt_show_error_message(ObThis* s, const ErrorStruct& e) {
   s->debug_trace.write(0, u"%s", e.text);
@@ -128,7 +127,6 @@ static std::u16string with_place(std::u16string_view text, const std::optional<C
   const std::u16string_view group = place->group->group_name(), type = place->class_name();
   result += place->is_event ? format_message(20104, int(line), place->routine_name())
                             : format_message(20105, int(line), place->routine_name());
-  if (place->type->header.ancestor == ids::type::function_object) return result;  // a global function
   result += same_name(type, group) ? format_message(20107, type) : format_message(20106, type, group);
   return result;
 }
@@ -151,7 +149,7 @@ ErrorStruct rt_fill_error_struct(ObThis* s, uint32_t id, std::u16string_view tex
     e.text = text;
   } else {
     e.number = int16_t(rt_normalize_error_id(id));
-    e.text = id < first_internal ? rt_build_error_context_text(s, text, e.line) : std::u16string(text);
+    e.text = id < first_internal_error ? rt_build_error_context_text(s, text, e.line) : std::u16string(text);
   }
   return e;
 }
@@ -195,7 +193,8 @@ namespace {
 
 bool is_runtime_error(ObThis* s, const OB_OBJECT_BASE& exception) {
   const OB_RUNTIME_CLASS* type = exception.getClassInfo();
-  return type && ob_find_type_ancestor(s, class_handle(s->typedef_group_id, class_runtimeerror), type->handle()) == 1;
+  return type &&
+         ob_find_type_ancestor(s, class_handle(s->typedef_group_id, ids::type::runtimeerror), type->handle()) == 1;
 }
 
 std::optional<CodePlace> place_of_throw(ObThis* s, const OB_OBJECT_BASE* exception) {
@@ -209,10 +208,10 @@ std::optional<CodePlace> place_of_throw(ObThis* s, const OB_OBJECT_BASE* excepti
 
 // The text is the same for all exceptions of the application's own; people get the class, message and place with it.
 ErrorStruct describe_own_exception(ObThis* s, OB_OBJECT_BASE* exception) {
-  ErrorStruct e = rt_fill_error_struct(s, not_handled, message_text(not_handled));
+  ErrorStruct e = rt_fill_error_struct(s, err_not_handled, message_text(err_not_handled));
   if (!exception) return e;
   std::u16string what(exception->getClassName());
-  if (const std::u16string_view text = ob_get_string_field(exception, exception_text); !text.empty())
+  if (const std::u16string_view text = ob_get_string_field(exception, ids::runtimeerror::text); !text.empty())
     what.append(u": ").append(text);
   const std::optional<CodePlace> thrown = place_of_throw(s, exception);
   if (thrown) fill_place(s, e, thrown);
@@ -224,12 +223,12 @@ ErrorStruct read_exception(ObThis* s, OB_OBJECT_BASE* exception) {
   if (!exception || !is_runtime_error(s, *exception)) return describe_own_exception(s, exception);
   ErrorStruct e;
   e.session = s;
-  e.text = ob_get_string_field(exception, exception_text);
-  e.number = int16_t(ob_get_long_field(exception, exception_number));
-  e.line = uint16_t(ob_get_long_field(exception, exception_line));
-  e.group_name = ob_get_string_field(exception, exception_group);
-  e.class_name = ob_get_string_field(exception, exception_class);
-  e.routine_name = ob_get_string_field(exception, exception_routine);
+  e.text = ob_get_string_field(exception, ids::runtimeerror::text);
+  e.number = int16_t(ob_get_long_field(exception, ids::runtimeerror::number));
+  e.line = uint16_t(ob_get_long_field(exception, ids::runtimeerror::line));
+  e.group_name = ob_get_string_field(exception, ids::runtimeerror::objectname);
+  e.class_name = ob_get_string_field(exception, ids::runtimeerror::class_);
+  e.routine_name = ob_get_string_field(exception, ids::runtimeerror::routinename);
   return e;
 }
 
@@ -238,12 +237,14 @@ bool has_application(const ObThis* s) { return handle_class(s->appl_class) != no
 bool has_systemerror_script(ObThis* s) {
   if (!has_application(s)) return false;
   const std::vector<VtableSlot>& table = s->appl_object.object->getClassInfo()->entry->vtable;
-  return systemerror_event < table.size() && table[systemerror_event].routine != 0xFFFF;
+  return ids::application::event::systemerror < table.size() &&
+         table[ids::application::event::systemerror].routine != 0xFFFF;
 }
 
 bool run_systemerror(ObThis* s) {
   const CallOptions event{.is_event = true};
-  const uint32_t status = rtRoutineExec(s, {s->appl_object.object, {}}, systemerror_event, {}, event);
+  const uint32_t status =
+      rtRoutineExec(s, {s->appl_object.object, {}}, ids::application::event::systemerror, {}, event);
   rtReturnValFree(s);
   return status == call_ran;
 }
@@ -251,12 +252,12 @@ bool run_systemerror(ObThis* s) {
 void fill_global_error(ObThis* s, const ErrorStruct& e) {
   OB_OBJECT_BASE* error = has_application(s) ? ob_get_global_object(s, u"error") : nullptr;
   if (!error) return;
-  ob_set_int_field(error, error_number, int16_t(e.number));
-  ob_set_string_field(error, error_text, e.text);
-  ob_set_string_field(error, error_group, e.group_name);
-  ob_set_string_field(error, error_class, e.class_name);
-  ob_set_string_field(error, error_routine, e.routine_name);
-  ob_set_int_field(error, error_line, int16_t(e.line));
+  ob_set_int_field(error, ids::error::number, int16_t(e.number));
+  ob_set_string_field(error, ids::error::text, e.text);
+  ob_set_string_field(error, ids::error::windowmenu, e.group_name);
+  ob_set_string_field(error, ids::error::object, e.class_name);
+  ob_set_string_field(error, ids::error::objectevent, e.routine_name);
+  ob_set_int_field(error, ids::error::line, int16_t(e.line));
 }
 
 struct EndingError : FeatureState {
@@ -344,15 +345,15 @@ bool rt_user_error(ObThis* s, int32_t number, std::u16string_view text, bool run
 
 std::optional<ErrorStruct> _rt_get_current_error_struct(ObThis* s) {
   OB_OBJECT_BASE* error = has_application(s) ? ob_get_global_object(s, u"error") : nullptr;
-  if (!error || !ob_get_long_field(error, error_number)) return {};
+  if (!error || !ob_get_long_field(error, ids::error::number)) return {};
   ErrorStruct e;
   e.session = s;
-  e.number = int16_t(ob_get_long_field(error, error_number));
-  e.line = uint16_t(ob_get_long_field(error, error_line));
-  e.text = ob_get_string_field(error, error_text);
-  e.group_name = ob_get_string_field(error, error_group);
-  e.class_name = ob_get_string_field(error, error_class);
-  e.routine_name = ob_get_string_field(error, error_routine);
+  e.number = int16_t(ob_get_long_field(error, ids::error::number));
+  e.line = uint16_t(ob_get_long_field(error, ids::error::line));
+  e.text = ob_get_string_field(error, ids::error::text);
+  e.group_name = ob_get_string_field(error, ids::error::windowmenu);
+  e.class_name = ob_get_string_field(error, ids::error::object);
+  e.routine_name = ob_get_string_field(error, ids::error::objectevent);
   return e;
 }
 

@@ -8,7 +8,6 @@
 
 namespace kx {
 
-inline uint32_t rt_normalize_error_id(uint32_t id) { return id < 25000 ? id - 20500 : id - 24999; }
 // The error with that message id and text, raised where the running script stands.
 ErrorStruct rt_fill_error_struct(ObThis*, uint32_t message_id, std::u16string_view text);
 template <class... Values>

@@ -4,6 +4,7 @@
 #include <sys/eventfd.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 
 #include "runtime/objmgr/sessions/sessions.h"
@@ -250,6 +251,17 @@ void ObRequestQueue::abortLastWait() {
   std::lock_guard lock(mutex_);
   if (!waits_.empty() && !waits_.back().reply) waits_.back().aborted = true;
   signal();
+}
+
+bool ObRequestQueue::letIn(const RequestId& caller) {
+  std::lock_guard lock(mutex_);
+  const auto others =
+      std::stable_partition(sync_.begin(), sync_.end(), [&](const RequestPtr& r) { return r->id != caller; });
+  if (others == sync_.end()) return false;
+  nested_.insert(nested_.end(), others, sync_.end());
+  sync_.erase(others, sync_.end());
+  signal();
+  return true;
 }
 
 bool ObRequestQueue::isStuck() const {

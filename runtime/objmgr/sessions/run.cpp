@@ -15,6 +15,8 @@
 #include "runtime/objmgr/sessions/process.h"
 #include "runtime/objmgr/sessions/sessions.h"
 #include "runtime/h/feature.h"
+#include "runtime/typedef/ids/application.h"
+#include "runtime/typedef/ids/message.h"
 #include "runtime/typedef/ids/types.h"
 #include "runtime/typedef/ids/window.h"
 #include "runtime/values/values.h"
@@ -23,9 +25,6 @@
 namespace kx {
 namespace {
 
-constexpr uint16_t application_type = 16503;
-constexpr uint16_t close_event = 19, open_event = 21;
-constexpr uint32_t message_long_field = 4;
 constexpr std::u16string_view default_application = u"__kx_default_application";
 
 }  // namespace
@@ -56,7 +55,7 @@ void rt_init() {
 namespace {
 
 bool open_application(ObThis* s, std::u16string_view library, std::u16string_view name, OB_CLASS_HNDL& type) {
-  const uint16_t group = ob_group_reference(s, library, name, application_type);
+  const uint16_t group = ob_group_reference(s, library, name, ids::type::application);
   OB_GROUP_DATA* data = group == no_group ? nullptr : ob_group_data_srch(s, group);
   if (!data || !ob_link_project(s, group)) return false;
   type = class_handle(group, ob_type_reference(*data, name));
@@ -179,6 +178,7 @@ bool FN_CreateApplicationObject(ObThis* s, OB_CLASS_HNDL type) {
     const RtLevelGuard level(s);
     end_previous(s, type);
     if (app.restart) forget_last_start(s);
+    s->engine.set_halt_flag(false);  // else an error that a destructor has left would go without a word
   }
   ob_mgr_restart(s);  // whatever the end of the old one has left
   app.active = true;
@@ -209,7 +209,8 @@ bool FN_StartApplication(ObThis* s, OB_CLASS_HNDL type) {
   ObDispatchHandler* const outer = ob_set_windows_dispatch_handler(s, &handler);
   OBDATA command_line = node_string(s, s->app_info->commandLine);
   const CallOptions event{.is_event = true};
-  const uint32_t status = rtRoutineExec(s, {FN_GetApplicationObInst(s), {}}, open_event, {&command_line, 1}, event);
+  const uint32_t status =
+      rtRoutineExec(s, {FN_GetApplicationObInst(s), {}}, ids::application::event::open, {&command_line, 1}, event);
   rtReturnValFree(s);
   if (status == call_not_run) ot_free_out_node(s, command_line);
   ob_set_windows_dispatch_handler(s, outer);
@@ -221,11 +222,11 @@ int32_t FN_CloseApplication(ObThis* s, bool fire_close_event) {
   int32_t exit_value = 0;
   if (fire_close_event) {
     if (!s->engine.skip_close_event) {
-      rtRoutineExec(s, {FN_GetApplicationObInst(s), {}}, close_event, {}, {.is_event = true});
+      rtRoutineExec(s, {FN_GetApplicationObInst(s), {}}, ids::application::event::close, {}, {.is_event = true});
       rtReturnValFree(s);
     }
     if (OB_OBJECT_BASE* message = s->app_info->messageObject.object)
-      exit_value = ob_get_long_field(message, message_long_field);
+      exit_value = ob_get_long_field(message, ids::message::longparm);
   }
   if (any_window_open(s) && !FN_RtSuspended(s)) FN_CloseAllWindows(s, true);
   release(s, s->app_info->messageObject);
@@ -295,8 +296,10 @@ bool begin_hosted_run(ObThis* s, const ApplicationRun& run, OB_CLASS_HNDL& type)
   return true;
 }
 
+// The host's own calls run events again, also when an error has ended the application.
 void end_hosted_run(ObThis* s) {
   ob_destroy_process_mgr(s);
+  FN_RtSuspend(s, false);
   if (AppInfo* const app = s->app_info.get(); app && app->hostClass) {
     rt_set_class_handle(s, *std::exchange(app->hostClass, {}), app->hostObject.object);
     release(s, app->hostObject);
@@ -353,7 +356,6 @@ int32_t FN_RunWindow(ObThis* s, const ApplicationRun& run, std::u16string_view w
       run_until_idle_or_closed(s);
     } while (s->app_info->restart);
     FN_CloseApplication(s, false);
-    s->app_info->suspended = false;
   }
   end_hosted_run(s);
   return result;

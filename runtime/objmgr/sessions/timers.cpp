@@ -3,14 +3,12 @@
 #include "runtime/objmgr/sessions/events.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/sessions.h"
+#include "runtime/typedef/ids/timing.h"
 #include "runtime/values/values.h"
 #include "platform/message/queue.h"
 
 namespace kx {
 namespace {
-
-constexpr uint32_t running_field = 1, interval_field = 2;
-constexpr uint16_t timer_event = 24;
 
 // A session may move to another thread, which can stop its timers: they then end at their next tick.
 class TimerObjects {
@@ -69,17 +67,18 @@ void obTimerProc(uint32_t, uint32_t id, uint32_t) {
   ObThis *const s = object->session, *const outer = rt_get_current_this();  // a thread may serve several
   rt_add_task(s);
   OBDATA result;
-  object->invokeStatic(nullptr, timer_event, 0, nullptr, result);
+  object->invokeStatic(nullptr, ids::timing::event::timer, 0, nullptr, result);
   ot_free_out_node(s, result);
   rt_add_task(outer);
 }
 
 bool start(ObThis* s, OB_OBJECT_BASE* object, double seconds) {
   const double milliseconds = seconds * 1000;
-  if (!object || !(seconds > 0) || milliseconds > UINT32_MAX || ob_get_field(object, running_field).u) return false;
+  if (!object || !(seconds > 0) || milliseconds > UINT32_MAX || ob_get_field(object, ids::timing::running).u)
+    return false;
   ob_get_timer_object_mgr().add(s, object, uint32_t(milliseconds), obTimerProc);
-  if (ob_set_field(object, interval_field, node_double(seconds)) < 0) return false;
-  return ob_set_field(object, running_field, node_boolean(true)) >= 0;
+  if (ob_set_field(object, ids::timing::interval, node_double(seconds)) < 0) return false;
+  return ob_set_field(object, ids::timing::running, node_boolean(true)) >= 0;
 }
 
 }  // namespace
@@ -96,9 +95,9 @@ int32_t timer_Start(ObThis* s, uint32_t) {
 
 int32_t timer_Stop(ObThis* s, uint32_t) {
   OB_OBJECT_BASE* const object = ot_get_curr_obinst_expr(s);
-  const bool running = object && ob_get_field(object, running_field).u;
+  const bool running = object && ob_get_field(object, ids::timing::running).u;
   if (running) ob_get_timer_object_mgr().remove(s, object);
-  const bool stopped = running && ob_set_field(object, running_field, node_boolean(false)) >= 0;
+  const bool stopped = running && ob_set_field(object, ids::timing::running, node_boolean(false)) >= 0;
   ot_set_return_val(s, node_integer(stopped ? 1 : -1));
   return 1;
 }

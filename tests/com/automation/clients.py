@@ -57,7 +57,7 @@ run(kx, "compile", "-o", f"{folder}/user.kxl", here / "user.kxs")
 user = ("run", f"{folder}/user.kxl", "user")
 run(kx, "register")
 *codes, last = run(kx, *user, folder)
-same(codes + [last[:8]], ["-4", "0", "0", "number 1"])
+same(codes + [last[:8]], ["-4", "-18", "0", "0", "number 1"])
 clsid = last[9:]
 run(kx, "register", f"{folder}/c.reg", sample)
 assert {"long add(long by, REF long before)", "long[] grid"} <= set(run(kx, "members", "Shop.Counter"))

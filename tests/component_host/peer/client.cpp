@@ -70,7 +70,7 @@ void check(const Calc& calc) {
   same("a private function", thrown<CORBA::SystemException>([&] { calc->of_hidden(); }, name_of), "BAD_OPERATION");
 
   demo::s_part part;
-  part.name = "bolt";
+  part.name = "bølt €";
   part.sizes.length(1);
   part.sizes[0] = 1;
   part.price.length(4);
@@ -82,7 +82,7 @@ void check(const Calc& calc) {
   same("a structure",
        std::string(back->name) + std::to_string(back->sizes.length()) + std::to_string(back->sizes[2]) +
            std::string(reinterpret_cast<char*>(back->price.get_buffer()), back->price.length()),
-       "BOLT331.25");
+       "BØLT €331.25");
 }
 
 struct Skeleton : POA_demo::n_calc {
@@ -116,7 +116,8 @@ void measure(const std::vector<Calc>& objects) {
 
 int main(int count, char** words) try {
   const std::string what = words[1];
-  const char* options[][2] = {{"giopMaxMsgSize", "8000000"},
+  const char* options[][2] = {{"nativeCharCodeSet", "UTF-8"},
+                              {"giopMaxMsgSize", "8000000"},
                               {"maxGIOPConnectionPerServer", "64"},
                               {"endPoint", what == "skeleton" ? words[2] : "giop:tcp:127.0.0.1:"},
                               {nullptr, nullptr}};

@@ -213,7 +213,13 @@ bool Viewer::take_mnemonic(char16_t letter) {
   return false;
 }
 
-// The selected rows, else the current one, as they are shown.
+static std::u16string in_quotes(std::u16string text) {
+  for (size_t at = 0; (at = text.find(u'"', at)) != text.npos; at += 2) text.insert(at, 1, u'"');
+  return u'"' + text + u'"';
+}
+
+// The selected rows, else the current one, as they are shown; for grids also the values, of which a format may show
+// less.
 void Viewer::copy_rows() {
   const StorePtr store = store_;
   const LayoutPtr layout = scene_.layout;
@@ -223,7 +229,8 @@ void Viewer::copy_rows() {
     if (item.field >= 0 && !item.caption) items.push_back(&item);
   std::ranges::stable_sort(items, {}, [](const Item* item) { return std::pair(item->line, item->bounds.x); });
   Calculator calculator(*store);
-  std::u16string all, names;
+  const auto controls = [](char16_t c) { return c < u' '; };
+  std::u16string all, names, values;
   for (const Item* item : items) {
     if (item != items.front()) names += u'\t';
     names += layout->definition->field(item->field).name;
@@ -234,16 +241,43 @@ void Viewer::copy_rows() {
       const Place place = calculator.place(row);
       const bool hidden = item->computed && calculator.number(*item->block, u"visible", place) == 0;
       std::u16string text = hidden ? u"" : calculator.shown(item->field, place);
-      std::ranges::replace_if(
-          text, [](char16_t c) { return c < u' '; }, u' ');
-      if (text.starts_with(u'"')) {
-        for (size_t at = 0; (at = text.find(u'"', at)) != text.npos; at += 2) text.insert(at, 1, u'"');
-        text = u'"' + text + u'"';
-      }
-      all.append(text).append(item == items.back() ? u"\r\n" : u"\t");
+      std::ranges::replace_if(text, controls, u' ');
+      all += text.starts_with(u'"') ? in_quotes(text) : text;
+      const Value value = hidden ? Value() : calculator.field(item->field, place);
+      text = plain_text(value, layout->definition->field(item->field).type);
+      const bool plain = is_null(value) || !(text.empty() || text[0] == u'"' || std::ranges::any_of(text, controls));
+      values += plain ? text : in_quotes(text);
+      const Text end = item == items.back() ? u"\r\n" : u"\t";
+      all += end;
+      values += end;
     }
   }
-  ui::set_clipboard({{display::plain_text, to_utf8(all)}, {column_names_clip, to_utf8(names)}});
+  ui::set_clipboard({{display::plain_text, to_utf8(all)}, {column_names_clip, to_utf8(names + u"\r\n" + values)}});
+}
+
+// Rows copied from a grid become new ones behind the others of a grid that has such columns. A single value is one for
+// the editor.
+bool Viewer::paste_rows() {
+  const StorePtr store = store_;
+  if (!shows(store) || !scene_.layout || scene_.layout->form || scene_.locked) return false;
+  const auto copied = ui::clipboard(column_names_clip), rows = ui::clipboard(display::plain_text);
+  if (!copied || !rows) return false;
+  const std::u16string fields = to_utf16(*copied), names = fields.substr(0, fields.find(u'\r'));
+  if (names.find(u'\t') == names.npos && rows->find('\n') + 1 >= rows->size()) return false;
+  const std::u16string all = u'\t' + names + u'\t';
+  const auto is_among = [&](const Field& field) {
+    return !field.automatic && !field.formula && all.find(u'\t' + std::u16string(field.name) + u'\t') != Text::npos;
+  };
+  const DefinitionPtr definition = store->hold_definition();
+  if (std::ranges::none_of(definition->fields(), is_among)) return false;
+  const int32_t before = store->row_count();
+  if (!store->accept_text()) return true;
+  if (import_pasted(*store, to_utf16(*rows), FileType::text, {}, fields) < 0) {
+    if (!store->stopped()) store->complain(std::u16string(store->error()));
+  } else if (shows(store) && store->row_count() > before) {
+    move_to(before + 1, store->current_column());
+  }
+  return true;
 }
 
 // ---- Keys
@@ -304,6 +338,7 @@ bool Viewer::use_key(Key key) {
     case ui::key_insert:
       if (!control || (editor_ && !store->next_selected(store->next_selected(0)))) return false;
       return editor_ ? copy_rows() : void(send(WM_COPY)), true;
+    case 'V': return control && !editor_ && paste_rows();
     case 'A':
       return control && !editor_ && store->definition().root().on(u"selected.mouse") && store->select_row(0, true);
     default: return false;

@@ -81,6 +81,9 @@ void Viewer::press(const Mouse& mouse) {
   const int32_t id = store ? store->row_id(found.row) : 0;
   if (raise_for_mouse(mouse.action == Mouse::down ? kxm_zqnlbuttonclk : kxm_zqnlbuttondblclk, mouse.at)) return;
   if (!shows(store) || !found.band || (id && !(found.row = store->row_of_id(id)))) return;
+  // A script that sorts changes the definition, and the heading that is dragged afterwards must be of the new one.
+  if (found.caption && found.layout->definition != store->hold_definition()) found = at(mouse.at);
+  if (!shows(store) || !found.band) return;
 
   const int column = store->can_be_current(found.column()) ? found.column() : store->current_column();
   const bool was_current = found.row == store->current_row() && column == store->current_column();

@@ -87,8 +87,11 @@ void Viewer::reveal_current(Composer& composer, Viewport& port) {
     int32_t& left = panes_[active_pane_].left;
     left = std::min(std::max(left, box.right() - pane_area(active_pane_).width), box.x < 16 ? 0 : box.x);
   }
+}
+
+void Viewer::limit_scrolling(int32_t width) {
   for (int pane = 0; pane < panes(); ++pane) {
-    const int32_t most = std::max(layout.width - pane_area(pane).width, pane ? pane_area(0).width : 0);
+    const int32_t most = std::max(width - pane_area(pane).width, pane ? pane_area(0).width : 0);
     panes_[pane].left = std::clamp(panes_[pane].left, 0, most);
   }
 }
@@ -96,7 +99,7 @@ void Viewer::reveal_current(Composer& composer, Viewport& port) {
 // ---- Bars
 
 void Viewer::set_bars() {
-  const int32_t width = scene_.layout ? scene_.layout->width : 0;
+  const int32_t width = scene_.width;
   const auto across = [&](int pane) {
     const int32_t room = pane_area(pane).width;
     ui::ScrollRange range{std::max(width, pane ? pane_area(0).width + room : 0), room, panes_[pane].left, step_across};

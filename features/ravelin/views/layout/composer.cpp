@@ -6,7 +6,7 @@
 
 #include <cmath>
 
-#include "features/ravelin/charts/elements.h"
+#include "features/ravelin/charts/crosstab.h"
 #include "platform/library/modules.h"
 
 namespace kx::ravelin {
@@ -143,7 +143,9 @@ Stripe Composer::make(const Band& band, int32_t row, bool measuring) {
     Piece& piece = stripe.pieces.emplace_back(Piece{item, item.bounds, item.look});
     if (item.stretches) {
       const bool leftward = item.look.align == draw::Align::left && item.block->kind != Kind::line;
-      piece.box.width = std::max(piece.box.width, std::max(layout_->width, leftward ? room_ : 0) - piece.box.x);
+      const bool divided = medium_ == Medium::paper && room_ < layout_->width && piece.box.x < room_;
+      const int32_t right = divided ? room_ : std::max(layout_->width, leftward ? room_ : 0);
+      piece.box.width = std::max(piece.box.width, right - piece.box.x);
     }
     if (own && item.cell && item.bounds.bottom() == placed.height) piece.box.height = std::max(*own - piece.box.y, 0);
     piece.first_height = piece.box.height;
@@ -156,7 +158,7 @@ Stripe Composer::make(const Band& band, int32_t row, bool measuring) {
     if (right_to_left_ && !piece.number && !above_number)
       piece.look.align = draw::Align(int(draw::Align::right) - int(piece.look.align));
     fill(piece, item, band, place);
-    if (item.block->kind >= Kind::graph && !measuring) add_drawing(piece, band, row);
+    if (item.block->kind == Kind::graph && !measuring) add_drawing(piece, band, row);
     if (own) piece.box.height = piece.first_height;
     grown |= piece.box.height > piece.first_height;
   }
@@ -172,10 +174,7 @@ void Composer::fill(Piece& piece, const Item& item, const Band& band, Place plac
   else if (item.field >= 0) fill_field(piece, item, place);
   else piece.text = item.text;
 
-  if (block.kind == Kind::crosstab && item.grows && store_.hold_definition() == layout_->definition) {
-    const auto [first, last] = flow_.rows_of(band, place.row);
-    piece.box.height = std::max(piece.box.height, crosstab_height({store_, block, first, last, piece.look.font}));
-  }
+  if (block.kind == Kind::crosstab) add_table(piece, band, place.row);
   if (piece.text.empty() || block.kind == Kind::button) return;
   const bool has_lines =
       piece.text.find(u'\n') != Text::npos && piece.box.height >= 2 * draw::metrics(piece.look.font).height;
@@ -236,8 +235,6 @@ void Composer::add_drawing(Piece& piece, const Band& band, int32_t row) {
     if (store.hold_definition() == layout->definition)
       paint_graph_element(canvas, box, {store, *block, rows.first, rows.second, look.font, look.ink, paper});
   };
-  if (piece.block->kind == Kind::crosstab)
-    piece.line_height = crosstab_line_height({store_, *piece.block, 0, 0, piece.look.font});
   if (medium_ == Medium::paper) return void(piece.drawing = draw);
   const cairo_rectangle_t extent{0, 0, double(piece.box.width), double(piece.box.height)};
   const std::shared_ptr<cairo_surface_t> recording(cairo_recording_surface_create(CAIRO_CONTENT_COLOR_ALPHA, &extent),
@@ -251,26 +248,22 @@ void Composer::add_drawing(Piece& piece, const Band& band, int32_t row) {
   };
 }
 
-// ---- Cutting
-
-int32_t cut_between_lines(const Stripe& stripe, int32_t from, int32_t limit) {
-  std::vector<Rect> whole;
-  for (const Piece& piece : stripe.pieces) {
-    if (piece.lines) {
-      for (const draw::TextLine& line : piece.lines->lines()) whole.push_back(line.bounds.moved(0, piece.lines_top()));
-    } else if (piece.line_height) {
-      for (int32_t y = piece.box.y; y < std::min(piece.box.bottom(), limit); y += piece.line_height)
-        whole.push_back({0, y, 0, piece.line_height});
-    } else if (piece.drawing || piece.image) {
-      whole.push_back(piece.box);
-    } else if (!piece.text.empty() || !piece.options.empty()) {
-      whole.push_back({0, piece.lines_top(), 0, draw::metrics(piece.look.font).height});
-    }
-  }
-  std::ranges::sort(whole, std::greater(), &Rect::y);
-  for (const Rect one : whole)
-    if (one.y < limit && one.bottom() > limit) limit = one.y;
-  return std::max(limit, from);
+// On the screen it is as wide as its figures need, and the window scrolls. A page ends, and so may its own `width`.
+void Composer::add_table(Piece& piece, const Band& band, int32_t row) {
+  if (store_.hold_definition() != layout_->definition) return;  // a global function has changed it
+  const Block& block = *piece.block;
+  const bool paper = medium_ == Medium::paper;
+  int32_t most = paper ? std::max(room_ - piece.box.x, 1) : INT32_MAX;
+  if (block.find(u"width") || block.formula(u"width")) most = std::min(most, piece.box.width);
+  const auto [first, last] = flow_.rows_of(band, row);
+  const GraphElement element{store_, block, first, last, piece.look.font, piece.look.ink, paper};
+  const auto table =
+      std::make_shared<const Crosstab>(element, model_of(element), std::min(piece.box.width, most), most);
+  piece.box.width = table->size().width;
+  if (!block.find(u"height") && !block.formula(u"height"))
+    piece.box.height = std::max(piece.box.height, table->size().height);
+  piece.table = table;
+  piece.drawing = [table](Canvas& canvas, Rect box) { table->paint(canvas, box); };
 }
 
 }  // namespace kx::ravelin

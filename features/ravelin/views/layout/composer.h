@@ -8,6 +8,8 @@
 
 namespace kx::ravelin {
 
+class Crosstab;
+
 // One of a column's marks: its check box, or a radio button.
 struct Option {
   Rect bounds;  // from the corner of its piece
@@ -25,10 +27,10 @@ struct Piece : Role {
   std::vector<Option> options;
   draw::ImageRef image;
   std::function<void(Canvas&, Rect)> drawing;
-  int32_t line_height = 0;               // of a drawing that may be cut: a cross table
-  bool number = false;                   // it is never cut short, and reads from the left in any language
-  bool arrow = false, inactive = false;  // on the screen: it has a list; nobody can type in it
-  bool right_to_left = false;            // its marks, and what it leaves at the edge
+  std::shared_ptr<const Crosstab> table;  // then the drawing is its
+  bool number = false;                    // it is never cut short, and reads from the left in any language
+  bool arrow = false, inactive = false;   // on the screen: it has a list; nobody can type in it
+  bool right_to_left = false;             // its marks, and what it leaves at the edge
 
   Rect inner() const;  // where its text lies
   int32_t lines_top() const;
@@ -66,6 +68,7 @@ class Composer {
   void fill_field(Piece&, const Item&, Place);
   void add_options(Piece&, const Value&) const;
   void add_drawing(Piece&, const Band&, int32_t row);
+  void add_table(Piece&, const Band&, int32_t row);
 
   Store& store_;
   Calculator calculator_;
@@ -95,7 +98,14 @@ struct Manner {
 // `area` is where the band lies among its pieces, as wide as its ground shall be.
 void paint_stripe(Canvas&, const Layout&, const Stripe&, Rect area, const Manner&);
 
-// The lowest height within (from, limit] that cuts no line or picture; `from` when there is none.
-int32_t cut_between_lines(const Stripe&, int32_t from, int32_t limit);
+// ---- Pages that end within a band (cutting.cpp)
+
+// The lowest height within (from, limit] that cuts no line or picture; `from` when there is none. `page` is the height
+// of a whole one: what fits there isn't begun here.
+int32_t cut_between_lines(const Stripe&, int32_t from, int32_t limit, int32_t page);
+// The least height that a page can begin the band with.
+int32_t beginning_of(const Stripe&, int32_t page);
+// What a page repeats when it goes on within the band: the headings of cross tables.
+Stripe repeated_at(const Stripe&, int32_t offset);
 
 }  // namespace kx::ravelin

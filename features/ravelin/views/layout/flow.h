@@ -33,7 +33,10 @@ class Flow {
   Spot prior(Spot) const;  // not before the first
 
   const Band& band(Spot) const;
-  bool is_group_header(Spot spot) const { return spot.step < levels_; }
+  // No page shall part them: headers of groups and the first row, the last row and footers or totals.
+  bool belong_together(Spot spot, Spot next) const {
+    return next != end() && (spot.step < levels_ || next.step > levels_);
+  }
   bool begins_page(Spot) const;                                         // it is the first of a group with `ownpage`
   Spot spot_of(const Band&, int32_t row) const;                         // where that band stands for the row
   std::pair<int32_t, int32_t> rows_of(const Band&, int32_t row) const;  // of its group; else all

@@ -83,6 +83,7 @@ class Layout {
   Band placed(const Band&, const Attributes&) const;  // anew, for a row
   const Band* band_of(const Block&) const;            // that is the block, or holds it
   const Item* item_of(const Block&) const;            // null when it is hidden
+  std::vector<const Band*> bands() const;
 
   ObThis* const session;
   const DefinitionPtr definition;
@@ -97,7 +98,6 @@ class Layout {
  private:
   Band band(const Block&, std::u16string name, int level = 0);
   void add_headings();
-  std::vector<const Band*> bands() const;
 };
 using LayoutPtr = std::shared_ptr<const Layout>;
 

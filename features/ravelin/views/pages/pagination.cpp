@@ -9,29 +9,64 @@ namespace {
 constexpr int32_t least_body = 40;  // even if margins, header and footer leave less
 constexpr int32_t footer_gap = 8;
 
+// Bands that belong together, from a mark on.
+struct Unit {
+  Unit(Composer& composer, Mark from) : offset(from.offset) {
+    const Flow& flow = composer.flow();
+    for (Spot spot = from.spot;; spot = next) {
+      bands.emplace_back(spot, composer.height(spot) - (bands.empty() ? offset : 0));
+      height += bands.back().second;
+      next = flow.next(spot);
+      if (!flow.belong_together(spot, next)) break;
+    }
+  }
+  int32_t offset_of(size_t index) const { return index ? 0 : offset; }
+
+  std::vector<std::pair<Spot, int32_t>> bands;  // with their heights
+  const int32_t offset;                         // into the first
+  int64_t height = 0;
+  Spot next;
+};
+
+// What must be on a page that begins a unit which no page can hold: all up to the band that goes on, and the beginning
+// of that.
+int32_t least_height(Composer& composer, const Unit& unit, int32_t page) {
+  int32_t least = 0;
+  for (const auto& [spot, height] : unit.bands) {
+    if (least + height > page)
+      return least + std::max(std::min(height, least_body), beginning_of(composer.compose(spot), page));
+    least += height;
+  }
+  return least;
+}
+
+// Where a page ends that has `left` for the unit's band. One that would begin the next page alone takes the last lines
+// of the band before it along, if that has several.
+Mark cut(Composer& composer, const Unit& unit, size_t index, int32_t left, int32_t page, bool empty) {
+  const auto [spot, height] = unit.bands[index];
+  const int32_t from = unit.offset_of(index);
+  const int32_t end = cut_between_lines(composer.compose(spot), from, from + left, page);
+  if (end > from) return {spot, end};
+  if (!index) return {spot, empty ? from + left : from};
+  const auto [before, its_height] = unit.bands[index - 1];
+  const int32_t its_from = unit.offset_of(index - 1);
+  const int32_t its_end = cut_between_lines(composer.compose(before), its_from, its_from + its_height - 1, page);
+  return its_end > its_from && before.step == composer.flow().detail_of(0).step ? Mark{before, its_end} : Mark{spot};
+}
+
 // Sets bands on a page with that much room, and answers where the next one begins.
-Mark fill_page(Composer& composer, Mark at, int32_t room) {
+Mark fill_page(Composer& composer, Mark at, int32_t room, int32_t page) {
   const Flow& flow = composer.flow();
-  bool after_header = false;
-  for (int32_t used = 0; at.spot != flow.end();) {
-    if (used && flow.begins_page(at.spot)) break;
-    const bool header = flow.is_group_header(at.spot);
-    const int32_t height = composer.height(at.spot) - at.offset, left = room - used;
-    int32_t needed = height, least = height;  // with the first row of its group, and with the beginning of that
-    for (Spot spot = at.spot; flow.is_group_header(spot) && spot != flow.end();) {
-      spot = flow.next(spot);
-      const int32_t more = spot == flow.end() ? 0 : composer.height(spot);
-      needed += more;
-      least += std::min(more, least_body);
+  for (int32_t left = room; at.spot != flow.end();) {
+    const bool empty = left == room;
+    if (!empty && flow.begins_page(at.spot)) break;
+    const Unit unit(composer, at);
+    if (unit.height > left && !empty && (unit.height <= page || least_height(composer, unit, page) > left)) break;
+    for (size_t i = 0; i < unit.bands.size(); ++i) {
+      if (unit.bands[i].second > left) return cut(composer, unit, i, left, page, empty);
+      left -= unit.bands[i].second;
     }
-    if (used && !after_header && needed > left && (needed <= room || (header && least > left))) break;
-    if (height > left) {
-      const int32_t cut = cut_between_lines(composer.compose(at.spot), at.offset, at.offset + left);
-      return {at.spot, cut > at.offset || used ? cut : at.offset + left};
-    }
-    used += height;
-    after_header = header;
-    at = {flow.next(at.spot)};
+    at = {unit.next};
   }
   return at;
 }
@@ -45,8 +80,9 @@ void set_room(Pagination& pages, const Layout& layout) {
   pages.top = margin(u"margin.top");
   const double width = std::max<double>(pages.paper.width - pages.left - margin(u"margin.right"), least_body);
   const double height = std::max<double>(pages.paper.height - pages.top - margin(u"margin.bottom"), least_body);
-  pages.scale = std::min(1., width / std::max(layout.width, 1));
-  pages.room = {int32_t(std::lround(width / pages.scale)), int32_t(height / pages.scale)};
+  pages.sheets = sheets_for(layout, int32_t(width));
+  const double scale = pages.sheets.scale;
+  pages.room = {int32_t(std::lround(width / scale)), int32_t(height / scale)};
 }
 
 int32_t page_at(const Pagination& pages, Spot spot) {
@@ -96,20 +132,37 @@ std::shared_ptr<const Pagination> Report::pagination() {
   const Flow& flow = composer.flow();
   pages->detail_step = flow.detail_of(0).step;
   for (Mark at = pages->starts[0] = {flow.first()}; !store_.stopped(); pages->starts.push_back(at)) {
-    composer.calculator().page = int32_t(pages->starts.size());
+    composer.calculator().page = composer.calculator().page_of_sums = int32_t(pages->starts.size());
     const int32_t row = std::min(at.spot.row, flow.rows());
     const int32_t footer = composer.height(composer.layout().footer, row);
-    const int32_t edges = composer.height(composer.layout().header, row) + (footer ? footer + footer_gap : 0);
-    at = fill_page(composer, at, std::max(pages->room.height - edges, least_body));
+    const int32_t header = composer.height(composer.layout().header, HeaderRow(composer, at).row);
+    const int32_t edges = header + (footer ? footer + footer_gap : 0);
+    const int32_t page = std::max(pages->room.height - edges, least_body);
+    const int32_t repeated = at.offset ? repeated_at(composer.compose(at.spot), at.offset).height : 0;
+    at = fill_page(composer, at, std::max(page - repeated, least_body), page);
     if (at.spot == flow.end()) break;
   }
+  add_further_sheets(flow, *pages);
   if (version == store_.data_version() && !store_.stopped()) pagination_ = pages;
   return pages;
 }
 
+// Pages without anything of their own on a further sheet, such as those with only totals, don't have it.
+void Report::add_further_sheets(const Flow& flow, Pagination& pages) const {
+  const auto has_sheet = [&](size_t page, size_t sheet) {
+    const Mark end = page + 1 < pages.starts.size() ? pages.starts[page + 1] : Mark{flow.end()};
+    for (Spot spot = pages.starts[page].spot; Mark{spot} < end; spot = flow.next(spot))
+      if (pages.sheets.has(flow.band(spot), sheet)) return true;
+    return false;
+  };
+  for (size_t sheet = 1; sheet < pages.sheets.ends.size(); ++sheet)
+    for (size_t page = 0; page < pages.starts.size(); ++page)
+      if (has_sheet(page, sheet)) pages.further.push_back({page, sheet});
+}
+
 int32_t Report::count() {
   if (!printing_ && !in_the_making_) use_paper(printing::settings(store_.session));
-  return int32_t(pagination()->starts.size());
+  return int32_t(pagination()->count());
 }
 
 int32_t Report::page_of(int32_t row) {

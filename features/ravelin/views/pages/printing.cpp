@@ -29,10 +29,10 @@ std::u16string title_of(const Store& store) {
   return std::u16string(name.empty() ? u"Report" : name);
 }
 
-// The part of a band from one height to another, with its top at `y`.
+// The part of a band from one height to another, with its top at `y`. `ground` is as wide as its columns.
 void paint_part(Canvas& canvas, const Layout& layout, Stripe stripe, int32_t y, int32_t from, int32_t to, int32_t room,
-                bool right_to_left) {
-  Rect area{0, 0, layout.width, stripe.height};
+                int32_t ground, bool right_to_left) {
+  Rect area{0, 0, std::min(ground, room), stripe.height};
   if (right_to_left) {
     area = mirrored(area, room);
     for (Piece& piece : stripe.pieces) piece.box = mirrored(piece.box, room);
@@ -49,32 +49,40 @@ void paint_part(Canvas& canvas, const Layout& layout, Stripe stripe, int32_t y, 
 }  // namespace
 
 // Scripts may change the store between two pages, so each is composed from what there is then.
-void Report::paint_page(print::Job& job, int32_t page) {
+void Report::paint_page(print::Job& job, int32_t number) {
   const auto pages = pagination();
-  if (size_t(page) > pages->starts.size()) return;
+  if (size_t(number) > pages->count()) return;
+  const auto [index, sheet] = pages->page(size_t(number - 1));
   Composer composer(store_, layout_, Medium::paper, pages->room.width);
-  composer.calculator().page = page;
+  composer.calculator().page = number;
+  composer.calculator().page_of_sums = int32_t(index + 1);
   const Layout& layout = composer.layout();
   const Flow& flow = composer.flow();
-  const Mark from = pages->starts[size_t(page - 1)];
+  const Mark from = pages->starts[index];
   const Mark to =
-      std::min(size_t(page) < pages->starts.size() ? pages->starts[size_t(page)] : Mark{flow.end()}, Mark{flow.end()});
+      std::min(index + 1 < pages->starts.size() ? pages->starts[index + 1] : Mark{flow.end()}, Mark{flow.end()});
 
   Canvas& canvas = job.begin_page(pages->paper);
-  const Canvas::Clipped sheet(canvas, canvas.clip());
+  const Canvas::Clipped around(canvas, canvas.clip());
   canvas.translate(pages->left, pages->top);
-  canvas.scale(pages->scale);
+  canvas.scale(pages->sheets.scale);
   const auto paint = [&](const Stripe& stripe, int32_t y, int32_t top, int32_t bottom) {
     if (bottom > top && job.has_page())
-      paint_part(canvas, layout, stripe, y, top, bottom, pages->room.width, store_.right_to_left());
+      paint_part(canvas, layout, pages->sheets.part(stripe, sheet, pages->room.width), y, top, bottom,
+                 pages->room.width, pages->sheets.width(sheet), store_.right_to_left());
     return y + std::max(bottom - top, 0);
   };
   int32_t row = std::min(from.spot.row, flow.rows());
-  const Stripe header = composer.compose(layout.header, row);
+  const Stripe header = composer.compose(layout.header, HeaderRow(composer, from).row);
   int32_t y = paint(header, 0, 0, header.height);
   for (Spot spot = flow.settled(from.spot); Mark{spot} < to; spot = flow.next(spot)) {
     const Stripe stripe = composer.compose(spot);
-    y = paint(stripe, y, spot == from.spot ? from.offset : 0, spot == to.spot ? to.offset : stripe.height);
+    const int32_t top = spot == from.spot ? from.offset : 0;
+    if (top) {
+      const Stripe repeated = repeated_at(stripe, top);
+      y = paint(repeated, y, 0, repeated.height);
+    }
+    y = paint(stripe, y, top, spot == to.spot ? to.offset : stripe.height);
     row = spot.row;
   }
   const Stripe footer = composer.compose(layout.footer, row);

@@ -5,13 +5,52 @@
 
 namespace kx::ravelin {
 
-// Lengths within the margins are those of the layout, which is scaled down if it is too wide.
+// How the width of a layout lies on paper: scaled down a little, or on several sheets side by side.
+struct Sheets {
+  double scale = 1;
+  int32_t repeated = 0;       // the width of the columns that each sheet has
+  std::vector<int32_t> ends;  // of the columns on each; never empty
+
+  int32_t start(size_t sheet) const { return sheet ? ends[sheet - 1] : 0; }
+  int32_t width(size_t sheet) const { return ends[sheet] - start(sheet) + (sheet ? repeated : 0); }
+  bool has(const Band&, size_t sheet) const;
+  Stripe part(Stripe, size_t sheet, int32_t room) const;
+};
+Sheets sheets_for(const Layout&, int32_t paper);
+
+// Lengths within the margins are those of the layout.
 struct Pagination {
+  // Pages follow each other down through the rows, then across.
+  struct Page {
+    size_t start = 0, sheet = 0;
+  };
+
   print::Paper paper;
-  double left = 0, top = 0, scale = 1;
+  double left = 0, top = 0;
+  Sheets sheets;
   Size room;
   int detail_step = 0;
-  std::vector<Mark> starts;  // of each page; never empty
+  std::vector<Mark> starts;   // of the pages with the first sheet; never empty
+  std::vector<Page> further;  // those with the other sheets
+
+  size_t count() const { return starts.size() + further.size(); }
+  Page page(size_t index) const { return index < starts.size() ? Page{index} : further[index - starts.size()]; }
+};
+
+// While it lives, the header of a page that begins there can be composed. It sees the page's first row.
+class HeaderRow {
+ public:
+  HeaderRow(Composer& composer, Mark page)
+      : row(std::min(page.spot.row, composer.flow().rows())), calculator_(composer.calculator()) {
+    calculator_.begun_before = Mark{composer.flow().detail_of(row)} < page;
+  }
+  ~HeaderRow() { calculator_.begun_before = false; }
+  HeaderRow(const HeaderRow&) = delete;
+
+  const int32_t row;
+
+ private:
+  Calculator& calculator_;
 };
 
 class Report final : public Pages {
@@ -21,6 +60,7 @@ class Report final : public Pages {
   // pagination.cpp
   void changed(const Change&) override;
   int32_t count() override;
+  bool is_counting() const override { return in_the_making_ != nullptr; }
   int32_t page_of(int32_t row) override;
   int32_t page_of(const Block& element, int32_t row) override;
   double measure(const Block&, Text path) override;
@@ -35,6 +75,7 @@ class Report final : public Pages {
   class Printing;
   std::shared_ptr<const Pagination> pagination();
   void use_paper(const print::Settings&);
+  void add_further_sheets(const Flow&, Pagination&) const;
   void paint_page(print::Job&, int32_t page);
 
   Store& store_;

@@ -34,7 +34,7 @@ void complete(std::u16string& text) {
   text += u";CHARSET=utf8mb4;OPTION=" + longlong_text(options | found_rows);
 }
 
-class MariaDb final : public OdbcConnection {
+class MariaDb final : public OdbcConnection, public PatientServer {
  public:
   MariaDb(const Settings& settings, std::unique_ptr<Link> link) : OdbcConnection(settings, std::move(link)) {
     manners_.keeps_results = manners_.hides_begin = manners_.takes_zeros = true;
@@ -62,6 +62,12 @@ class MariaDb final : public OdbcConnection {
     if (!characters || text.find(u'\\') == text.npos) return text;
     const std::string bytes = to_utf8(*characters);  // these mean the same whatever `sql_mode` says about backslashes
     return u"_utf8mb4 " + Connection::literal(Bytes(reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()));
+  }
+
+  // By itself it waits a day for a table that a transaction has read.
+  void limit_waits(bool on) override {
+    execute(on ? u"set @kx_lock_wait = @@lock_wait_timeout, lock_wait_timeout = least(@@lock_wait_timeout, 30)"
+               : u"set lock_wait_timeout = ifnull(@kx_lock_wait, @@lock_wait_timeout)");
   }
 
   std::u16string stored_name(std::u16string_view name) override { return std::u16string(name); }

@@ -25,7 +25,7 @@ const std::vector<TypeEntry> type_list = {{u"varchar", SQL_VARCHAR, Type::text, 
                                           {u"bytea", SQL_LONGVARBINARY, Type::blob, false, false},
                                           {u"bool", SQL_BIT, Type::boolean, false, false}};
 
-class Postgres final : public OdbcConnection {
+class Postgres final : public OdbcConnection, public PatientServer {
  public:
   Postgres(const Settings& settings, std::unique_ptr<Link> link) : OdbcConnection(settings, std::move(link)) {
     manners_.rereads = manners_.keeps_columns = true;
@@ -56,6 +56,17 @@ class Postgres final : public OdbcConnection {
     std::u16string escaped = u"E";
     for (const char16_t c : text) escaped.append(c == u'\\' ? 2 : 1, c);
     return escaped;
+  }
+
+  // Within a transaction the limit goes with it.
+  void limit_waits(bool on) override {
+    const bool local = in_transaction_;
+    if (!on && std::exchange(limited_, false)) execute(u"reset lock_timeout");
+    StatementPtr found;
+    if (on) execute(u"select current_setting('lock_timeout')", {}, &found);
+    if (!found || !found->fetch().ok() || text_at(*found, 0) != u"0") return;  // the user's own limit stays
+    found = nullptr;
+    limited_ = execute(local ? u"set local lock_timeout = '30s'" : u"set lock_timeout = '30s'").ok() && !local;
   }
 
   const std::vector<TypeEntry>& types() override { return type_list; }
@@ -152,6 +163,7 @@ class Postgres final : public OdbcConnection {
 
   std::map<std::u16string, bool> is_procedure_;
   SQLINTEGER server_cursors_ = 0;
+  bool limited_ = false;  // how long a statement waits for locks, outside transactions
 };
 
 }  // namespace

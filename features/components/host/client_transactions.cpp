@@ -1,0 +1,54 @@
+#include "features/components/host/client_transactions.h"
+
+namespace kx::components {
+
+std::shared_ptr<Transaction> ClientTransactions::find(uint32_t number) const {
+  const std::lock_guard lock(mutex_);
+  const auto found = all_.find(number);
+  return found == all_.end() ? nullptr : found->second;
+}
+
+void ClientTransactions::serve(orb::Stream& stream, std::string_view operation) {
+  const uint32_t given = stream.get<uint32_t>();
+  if (stream.status) return;
+  if (operation == "begin") {
+    constexpr size_t most = 1000;
+    const std::lock_guard lock(mutex_);
+    if (closed_ || all_.size() >= most) return stream.fail(orb::no_resources);
+    while (!++last_ || all_.contains(last_)) {}
+    all_[last_] = std::make_shared<Transaction>(nullptr, std::chrono::seconds(given));
+    return stream.put(last_);
+  }
+  const std::shared_ptr<Transaction> one = find(given);
+  if (!one) return stream.fail(orb::invalid_transaction);
+  if (operation == "get_transaction_name") return stream.put(one->name);
+  if (operation == "rollback_only") one->mark_rollback();
+  if (operation == "rollback_only" || operation == "get_status") return stream.put(int16_t(one->status()));
+  if (operation != "commit" && operation != "rollback") return stream.fail(orb::bad_operation);
+  const Transaction::Outcome outcome = operation == "commit" ? one->commit() : one->rollback();
+  const std::lock_guard lock(mutex_);
+  all_.erase(given);
+  stream.put(int16_t(outcome));
+}
+
+void ClientTransactions::end_late() {
+  std::map<uint32_t, std::shared_ptr<Transaction>> all;
+  {
+    const std::lock_guard lock(mutex_);
+    all = all_;
+  }
+  for (const auto& [number, one] : all)
+    if (one->is_late()) one->rollback();
+}
+
+void ClientTransactions::end_all() {
+  std::map<uint32_t, std::shared_ptr<Transaction>> all;
+  {
+    const std::lock_guard lock(mutex_);
+    closed_ = true;
+    all.swap(all_);
+  }
+  for (const auto& [number, one] : all) one->rollback();
+}
+
+}  // namespace kx::components

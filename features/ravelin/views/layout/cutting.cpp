@@ -1,0 +1,77 @@
+// Where a band that is too high for its page may be cut.
+#include "features/ravelin/charts/crosstab.h"
+#include "features/ravelin/views/layout/composer.h"
+
+namespace kx::ravelin {
+namespace {
+
+constexpr int32_t room_beside_table = 60;  // a cross table that fills the page would push its neighbours off
+
+// What must stay whole, but for cross tables.
+std::vector<Rect> whole_parts(const Stripe& stripe) {
+  std::vector<Rect> whole;
+  for (const Piece& piece : stripe.pieces) {
+    if (piece.table) continue;
+    if (piece.lines) {
+      for (const draw::TextLine& line : piece.lines->lines()) whole.push_back(line.bounds.moved(0, piece.lines_top()));
+    } else if (piece.drawing || piece.image) {
+      whole.push_back(piece.box);
+    } else if (!piece.text.empty() || !piece.options.empty()) {
+      whole.push_back({0, piece.lines_top(), 0, draw::metrics(piece.look.font).height});
+    }
+  }
+  std::ranges::sort(whole, std::greater(), &Rect::y);
+  return whole;
+}
+
+}  // namespace
+
+int32_t cut_between_lines(const Stripe& stripe, int32_t from, int32_t limit, int32_t page) {
+  const std::vector<Rect> whole = whole_parts(stripe);
+  for (int32_t before = limit + 1; limit < before && limit > from;) {
+    before = limit;
+    for (const Rect one : whole)
+      if (one.y < limit && one.bottom() > limit) limit = one.y;
+    for (const Piece& piece : stripe.pieces) {
+      const int32_t top = piece.box.y;
+      if (!piece.table || limit <= top || limit >= piece.box.bottom()) continue;
+      const Crosstab::Stretch one = piece.table->whole_at(limit - top, from - top, page - room_beside_table);
+      if (one.to > limit - top) limit = top + one.from;
+    }
+  }
+  const auto is_above = [&](Rect one) { return one.y >= from && one.bottom() <= limit; };
+  const auto has_lines = [&](const Piece& piece) {
+    return piece.table && piece.box.y < limit && piece.box.bottom() > from;
+  };
+  const bool any = std::ranges::any_of(whole, is_above) || std::ranges::any_of(stripe.pieces, has_lines);
+  return any ? limit : from;  // an empty strip is no beginning
+}
+
+int32_t beginning_of(const Stripe& stripe, int32_t page) {
+  int32_t end = 0;
+  std::vector<Rect> parts = whole_parts(stripe);
+  for (const Piece& piece : stripe.pieces)
+    if (piece.table) {
+      const Crosstab::Stretch first = piece.table->whole_at(0, 0, page - room_beside_table);
+      parts.push_back({0, piece.box.y, 0, first.to});
+    }
+  std::ranges::sort(parts, {}, &Rect::y);
+  for (const Rect one : parts)
+    if (!end || one.y < end) end = std::max(end, one.bottom());
+  return std::min(end ? end : stripe.height, stripe.height);
+}
+
+Stripe repeated_at(const Stripe& stripe, int32_t offset) {
+  Stripe repeated{stripe.band, stripe.row};
+  for (const Piece& piece : stripe.pieces) {
+    if (!piece.table || offset <= piece.box.y || offset >= piece.box.bottom()) continue;
+    const Crosstab::Stretch headings = piece.table->headings_for(offset - piece.box.y);
+    if (headings.to <= headings.from) continue;
+    repeated.height = std::max(repeated.height, headings.to - headings.from);
+    repeated.pieces.push_back(piece);
+    repeated.pieces.back().box.y = -headings.from;
+  }
+  return repeated;
+}
+
+}  // namespace kx::ravelin

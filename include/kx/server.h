@@ -1,0 +1,38 @@
+/* Servers of your own: what `kx serve` and `kx host` do, within your program. The rules are in run.h; docs/servers.md and
+ * docs/components.md have the addresses and settings. Components need no runtime. */
+#ifndef KX_SERVER_H
+#define KX_SERVER_H
+#include <stddef.h>
+#include <stdint.h>
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+typedef struct FNRuntime FNRuntime;
+typedef struct KXServer KXServer; /* used by any thread, one at a time */
+
+/* Lets clients in: each gets a session of the runtime's application, on a thread of its own. What clients post to the
+ * runtime itself waits until that runs a loop (run.h). Port 0 takes a free one. */
+KXServer* KX_Listen(FNRuntime*, const char* address, const char* settings);
+/* Serves the components of a folder. One at a time, and the program can't begin another one after its end. */
+KXServer* KX_HostComponents(const char* address, const char* folder, const char* settings);
+
+const char* KX_GetServerAddress(KXServer*); /* "127.0.0.1:4711" */
+
+typedef struct KXServerCounters {
+  uint32_t connections; /* now */
+  uint32_t connections_opened, messages_received, messages_sent;
+  uint64_t bytes_received, bytes_sent;
+  int stop_asked; /* an administrator wants the server to end */
+} KXServerCounters;
+/* Of a host of components only `connections` is counted. */
+int KX_GetServerCounters(KXServer*, KXServerCounters*);
+
+/* Clients and their sessions end in order. A listener ends before its runtime. */
+int KX_EndServer(KXServer*);
+
+#ifdef __cplusplus
+}
+#endif
+#endif

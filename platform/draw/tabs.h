@@ -1,0 +1,16 @@
+// How a text stands at a tab stop. The stops of a TextStyle are places; one made here carries this, too.
+#pragma once
+#include <cstdint>
+
+namespace kx::draw {
+
+enum class TabAlign : uint8_t { left, center, right, decimal };  // the last: its decimal point stands there
+
+constexpr int32_t place_bits = 28;
+constexpr int32_t tab_stop(int32_t place, TabAlign align) {
+  return place > 0 && place < 1 << place_bits ? place | int32_t(align) << place_bits : place;
+}
+constexpr int32_t place_of_tab(int32_t stop) { return stop > 0 ? stop & ((1 << place_bits) - 1) : stop; }
+constexpr TabAlign align_of_tab(int32_t stop) { return stop > 0 ? TabAlign(stop >> place_bits & 3) : TabAlign::left; }
+
+}  // namespace kx::draw

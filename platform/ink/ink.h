@@ -1,0 +1,28 @@
+// Reads handwriting: printed Latin letters, digits and common signs, in any number of lines.
+// docs/ink.md says how well, docs/inside/ink.md how it works.
+#pragma once
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace kx::ink {
+
+struct Point {
+  float x, y;  // y grows downwards; any unit
+};
+using Stroke = std::vector<Point>;  // from pen down to pen up
+using Strokes = std::vector<Stroke>;
+
+struct Word {
+  std::string text;
+  std::vector<std::string> others;  // what else it may be, the likeliest first
+};
+using Line = std::vector<Word>;
+
+// The lines from the top down. `expected` narrows what may come (expected_texts in page.cpp); an unknown one doesn't.
+std::vector<Line> read(const Strokes&, std::string_view expected);
+
+}  // namespace kx::ink
+
+// For whoever loads the library when it is needed.
+extern "C" std::vector<kx::ink::Line> kx_read_ink(const kx::ink::Strokes&, std::string_view expected);

@@ -1,0 +1,338 @@
+// How a line is read: neighbouring strokes, one to five, are looked at as if they were a character. The likeliest way
+// through these groups by shape alone tells where the baseline runs and how tall an x is. Then a second search also
+// asks how each character sits on that line, how far apart they stand, and which letters follow each other.
+#include "platform/ink/line.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+namespace kx::ink {
+namespace {
+
+// How much each witness counts, found by trial on lines in the fonts that taught the model.
+constexpr float shape_weight = 0.5f, place_weight = 0.35f, language_weight = 0.6f, per_character = -1.35f;
+constexpr float overlap_cut = 0.08f, cut_blur = 0.06f;  // strokes that overlap by more than this belong together
+constexpr float word_gap = 0.4f, gap_blur = 0.07f;      // beyond the usual free space between letters
+constexpr float hopeless = 9;                           // a reading this far behind the best is dropped
+constexpr size_t most_strokes = 5, most_kept = 40, most_readings = 10;
+
+float logistic(float x) { return -std::log1p(std::exp(-std::max(x, -30.f))); }  // the logarithm of a probability
+
+template <class T>
+T& middle_of(std::vector<T>& values, size_t place) {
+  std::ranges::nth_element(values, values.begin() + ptrdiff_t(place));
+  return values[place];
+}
+
+struct Ruler {
+  float unit, base, slope;  // the height of an x, the baseline at x = 0 and its fall
+};
+
+struct Group {  // neighbouring strokes that may be one character
+  Box box;
+  Scores shape;
+};
+
+struct Place {
+  size_t first, more;  // the group of the strokes from `first` to `first + more`
+};
+
+struct Path {
+  std::string text;
+  float score = 0;
+  std::vector<Place> characters;  // only of the first search
+  std::vector<size_t> words;      // the strokes with which words begin, but for the first
+};
+
+bool by_score(const Path& a, const Path& b) { return a.score > b.score; }
+
+class LineReader {
+ public:
+  LineReader(const Model& model, const Strokes& strokes, const Allowed& allowed) : model_(model), allowed_(allowed) {
+    for (const Stroke& stroke : strokes) {
+      if (!stroke.empty()) strokes_.push_back(stroke);
+    }
+    std::ranges::stable_sort(strokes_, {}, [](const Stroke& stroke) { return box_of(stroke).middle().x; });
+    for (const Stroke& stroke : strokes_) boxes_.push_back(box_of(stroke));
+    measure_gaps();
+  }
+
+  size_t size() const { return strokes_.size(); }
+
+  void find_ruler() {
+    std::vector<float> heights;
+    for (const Box& box : boxes_) heights.push_back(std::max(box.height(), box.width() / 2));
+    const float unit = std::max(middle_of(heights, heights.size() * 6 / 10) * 0.8f, 1e-3f);
+    group(unit);
+    const Path rough = search(unit);
+    ruler_ = settle(rough, unit);
+    std::vector<float> gaps{0.1f * ruler_.unit, 0.2f * ruler_.unit, 0.3f * ruler_.unit};  // short lines lean on these
+    for (const Place place : rough.characters) {
+      if (place.first) gaps.push_back(gaps_[place.first]);
+    }
+    usual_gap_ = std::clamp(middle_of(gaps, gaps.size() / 2), 0.f, ruler_.unit);
+    group(ruler_.unit);
+  }
+
+  // Readings of the strokes between two places, the likeliest first.
+  std::vector<Path> read(size_t from, size_t to, bool blanks) const {
+    Steps steps(to + 1);
+    steps[from].paths.push_back({});
+    for (size_t i = from; i < to; i++) {
+      keep_the_best(steps[i]);
+      extend(steps, from, i, to, blanks);
+    }
+    std::vector<Path> result;
+    std::ranges::sort(steps[to].paths, by_score);
+    for (Path& path : steps[to].paths) {
+      const auto same = [&](const Path& other) { return other.text == path.text; };
+      if (result.size() < most_readings && std::ranges::none_of(result, same)) result.push_back(std::move(path));
+    }
+    return result;
+  }
+
+ private:
+  struct Step {
+    std::vector<Path> paths;  // that end before this stroke
+    float best = -1e30f;
+  };
+  using Steps = std::vector<Step>;
+
+  // The free space left of each stroke, negative where ink overlaps.
+  void measure_gaps() {
+    std::vector<float> left(boxes_.size() + 1, 1e9f);  // of this stroke and all behind it
+    for (size_t i = boxes_.size(); i-- > 0;) left[i] = std::min(left[i + 1], boxes_[i].left);
+    float right = -1e9f;
+    for (size_t i = 0; i < boxes_.size(); i++) {
+      gaps_.push_back(left[i] - right);
+      right = std::max(right, boxes_[i].right);
+    }
+  }
+
+  void group(float unit) {
+    groups_.assign(size(), {});
+    for (size_t i = 0; i < size(); i++) {
+      Box box;
+      for (size_t count = 1; count <= most_strokes && i + count <= size(); count++) {
+        box.add(boxes_[i + count - 1]);
+        if (count > 1 && box.width() > 3 * unit) break;
+        groups_[i].push_back({box, model_.judge(shape_of(std::span(strokes_).subspan(i, count), unit * 0.5f))});
+      }
+    }
+  }
+
+  // How well a character sits there on the line.
+  float fit(const Group& group, size_t character, const Ruler& ruler) const {
+    const Model::Place& place = model_.places[character];
+    const float base = ruler.base + ruler.slope * group.box.middle().x;
+    const float top = (base - group.box.top) / ruler.unit - place.top;
+    const float bottom = (base - group.box.bottom) / ruler.unit - place.bottom;
+    const float off = place_weight * (top * top + bottom * bottom) / (place.spread * place.spread);
+    return std::max(-off - 0.85f * std::log(place.spread), -5.f);
+  }
+
+  float joined(size_t stroke, float unit) const { return logistic(-(gaps_[stroke] / unit + overlap_cut) / cut_blur); }
+  float parted(size_t stroke, float unit) const { return logistic((gaps_[stroke] / unit + overlap_cut) / cut_blur); }
+
+  // The likeliest way by shape alone.
+  Path search(float unit) const {
+    std::vector<Path> best(size() + 1, Path{.text = {}, .score = -1e30f, .characters = {}, .words = {}});
+    best[0].score = 0;
+    for (size_t i = 0; i < size(); i++) {
+      const float cut = i ? parted(i, unit) : 0;
+      float inside = 0;
+      for (size_t more = 0; more < groups_[i].size(); more++) {
+        if (more) inside += joined(i + more, unit);
+        float shape = -1e9f;
+        for (size_t c = 0; c < no_character; c++) {
+          if (allowed_[c]) shape = std::max(shape, groups_[i][more].shape[c]);
+        }
+        const float score = best[i].score + cut + inside + per_character + shape_weight * shape;
+        Path& next = best[i + more + 1];
+        if (score <= next.score) continue;
+        next = best[i];
+        next.score = score;
+        next.characters.push_back({i, more});
+      }
+    }
+    return best.back();
+  }
+
+  float agreement(const Path& path, const Ruler& ruler) const {
+    float score = 0;
+    for (const Place place : path.characters) {
+      const Group& group = groups_[place.first][place.more];
+      float sum = 1e-6f;
+      for (size_t c = 0; c < no_character; c++) {
+        if (allowed_[c] && group.shape[c] > -5) sum += std::exp(group.shape[c] + fit(group, c, ruler));
+      }
+      score += std::log(sum);
+    }
+    return score;
+  }
+
+  // The line on which these shapes would most likely stand: first from a raster, then in ever smaller steps.
+  Ruler settle(const Path& path, float unit) const {
+    Box all;
+    for (const Box& box : boxes_) all.add(box);
+    Ruler best{unit, all.bottom, 0};
+    float best_score = -1e30f;
+    const auto attempt = [&](const Ruler& ruler) {
+      const float score = agreement(path, ruler);
+      if (score <= best_score) return;
+      best_score = score;
+      best = ruler;
+    };
+    const float height = std::max(all.height(), 1e-3f);
+    for (float part = 0.2f; part <= 1.01f; part *= 1.12f) {
+      for (float raised = 0; raised <= 0.6f; raised += 0.05f) attempt({part * height, all.bottom - raised * height, 0});
+    }
+    const float length = std::max(all.width(), 4 * height);
+    for (const float step : {0.5f, 0.25f, 0.12f}) {
+      const Ruler from = best;
+      for (const float taller : {-0.2f, 0.f, 0.2f}) {
+        for (const float lower : {-0.3f, 0.f, 0.3f}) {
+          for (const float steeper : {-1.f, -0.5f, 0.f, 0.5f, 1.f}) {
+            const float slope = steeper * step * from.unit / length;
+            attempt({from.unit * (1 + taller * step), from.base + lower * step * from.unit - slope * all.middle().x,
+                     from.slope + slope});
+          }
+        }
+      }
+    }
+    return best;
+  }
+
+  // What ends alike can only go on alike, so the best of each ending is enough.
+  static void keep_the_best(Step& step) {
+    const auto tail = [](const Path& path) {
+      return std::string_view(path.text).substr(path.text.size() - std::min<size_t>(3, path.text.size()));
+    };
+    std::ranges::sort(step.paths, by_score);
+    std::vector<Path> kept;
+    for (Path& path : step.paths) {
+      if (kept.size() == most_kept || path.score < step.paths.front().score - hopeless) break;
+      if (std::ranges::none_of(kept, [&](const Path& other) { return tail(other) == tail(path); }))
+        kept.push_back(path);
+    }
+    step.paths = std::move(kept);
+  }
+
+  // The characters that a group most likely is, by shape and place.
+  std::vector<std::pair<float, char>> candidates(const Group& group) const {
+    std::vector<std::pair<float, char>> result;
+    for (size_t c = 0; c < no_character; c++) {
+      if (!allowed_[c]) continue;
+      result.emplace_back(per_character + shape_weight * group.shape[c] + fit(group, c, ruler_), characters[c]);
+    }
+    const size_t few = std::min<size_t>(8, result.size());
+    std::ranges::partial_sort(result, result.begin() + ptrdiff_t(few), std::greater<>());
+    result.resize(few);
+    return result;
+  }
+
+  // Goes on from what ends before stroke `i` by each character that may begin there, with and without a blank.
+  void extend(Steps& steps, size_t from, size_t i, size_t to, bool blanks) const {
+    const bool inner = i > from;
+    const float cut = inner ? parted(i, ruler_.unit) : 0;
+    const float wide = ((gaps_[i] - usual_gap_) / ruler_.unit - word_gap) / gap_blur;
+    const bool may_part = blanks && inner && wide >= -5;
+    float inside = 0;
+    for (size_t more = 0; more < groups_[i].size() && i + more < to; more++) {
+      if (more) inside += joined(i + more, ruler_.unit);
+      Step& next = steps[i + more + 1];
+      for (const auto& [likely, character] : candidates(groups_[i][more])) {
+        for (const Path& path : steps[i].paths) {
+          const float score = path.score + cut + inside + likely;
+          const float together = inner && blanks ? logistic(-wide) : 0;
+          add(next, path, character, score + together + language_weight * model_.language(path.text, character));
+          if (!may_part) continue;
+          const float apart = model_.language(path.text, ' ') + model_.language(" ", character);
+          add(next, path, character, score + logistic(wide) + language_weight * apart, i);
+        }
+      }
+    }
+  }
+
+  // `word`: the stroke with which the character begins a new one.
+  static void add(Step& step, const Path& path, char character, float score, size_t word = 0) {
+    if (score < step.best - hopeless) return;
+    step.best = std::max(step.best, score);
+    Path next = path;
+    next.score = score;
+    if (word) {
+      next.text += ' ';
+      next.words.push_back(word);
+    }
+    next.text += character;
+    step.paths.push_back(std::move(next));
+  }
+
+  const Model& model_;
+  const Allowed allowed_;
+  Strokes strokes_;  // from left to right
+  std::vector<Box> boxes_;
+  std::vector<float> gaps_;
+  std::vector<std::vector<Group>> groups_;  // groups_[i][n]: the strokes from i to i + n
+  Ruler ruler_{};
+  float usual_gap_ = 0;
+};
+
+// Each word is read once more by itself, so that its own other readings come to light.
+Line words_of(const LineReader& reader, const Path& path) {
+  Line line;
+  size_t from = 0, at = 0;
+  for (size_t i = 0; i <= path.words.size(); i++) {
+    const size_t to = i < path.words.size() ? path.words[i] : reader.size();
+    const size_t end = std::min(path.text.find(' ', at), path.text.size());
+    Word word{path.text.substr(at, end - at), {}};
+    for (const Path& other : reader.read(from, to, false)) {
+      if (other.text != word.text) word.others.push_back(other.text);
+    }
+    line.push_back(std::move(word));
+    from = to;
+    at = end + 1;
+  }
+  return line;
+}
+
+}  // namespace
+
+std::vector<Guess> read_character(const Model& model, const Strokes& strokes, const Allowed& allowed,
+                                  float height_of_x) {
+  if (std::ranges::all_of(strokes, &Stroke::empty)) return {};
+  const Scores scores = model.judge(shape_of(strokes, height_of_x * 0.5f));
+  std::vector<Guess> guesses;
+  for (size_t c = 0; c < no_character; c++) {
+    if (!allowed[c]) continue;
+    guesses.push_back({std::string(1, characters[c]), scores[c] + model.language("", characters[c])});
+  }
+  std::ranges::stable_sort(guesses, std::greater<>(), &Guess::score);
+  return guesses;
+}
+
+Line read_line(const Model& model, const Strokes& strokes, const Expected& expected) {
+  LineReader reader(model, strokes, expected.characters);
+  if (!reader.size() || expected.characters.none()) return {};
+  reader.find_ruler();
+  const std::vector<Path> readings = reader.read(0, reader.size(), expected.blanks);
+  if (readings.empty()) return {};
+  auto chosen = readings.begin();
+  if (expected.fits) {
+    const auto fitting = std::ranges::find_if(readings, expected.fits, &Path::text);
+    if (fitting != readings.end()) chosen = fitting;
+  }
+  return words_of(reader, *chosen);
+}
+
+std::string text_of(const Line& line) {
+  std::string text;
+  for (const Word& word : line) {
+    if (!text.empty()) text += ' ';
+    text += word.text;
+  }
+  return text;
+}
+
+}  // namespace kx::ink

@@ -1,0 +1,179 @@
+// Parts a page of writing into its lines, turns them level, and knows what may be expected in a field.
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+#include <numeric>
+
+#include "platform/ink/line.h"
+
+namespace kx::ink {
+namespace {
+
+// ---- Lines
+
+Strokes turned(const Strokes& strokes, float angle) {
+  const float across = std::cos(angle), down = std::sin(angle);
+  Strokes result = strokes;
+  for (Stroke& stroke : result) {
+    for (Point& p : stroke) p = {p.x * across + p.y * down, p.y * across - p.x * down};
+  }
+  return result;
+}
+
+// Of the strokes that aren't dots, commas or dashes.
+float usual_height(const std::vector<Box>& boxes) {
+  std::vector<float> heights;
+  for (const Box& box : boxes) heights.push_back(box.height());
+  std::ranges::sort(heights);
+  return std::max(heights[heights.size() * 6 / 10], 1e-3f);
+}
+
+// Level writing gathers its ink in few rows, with free ones between the lines.
+float gathering(const Strokes& strokes, float row) {
+  std::vector<float> rows;
+  Box all;
+  for (const Stroke& stroke : strokes) all.add(box_of(stroke));
+  rows.resize(size_t(std::min(all.height() / row, 1e4f)) + 1);
+  for (const Stroke& stroke : strokes) {
+    for (size_t i = 1; i < stroke.size(); i++) {
+      const Point from = stroke[i - 1], to = stroke[i];
+      const auto at = size_t(std::max(((from.y + to.y) / 2 - all.top) / row, 0.f));
+      rows[std::min(at, rows.size() - 1)] += std::hypot(to.x - from.x, to.y - from.y);
+    }
+  }
+  float sum = 0;
+  for (const float ink : rows) sum += ink * ink;
+  return sum;
+}
+
+// Writing that falls or climbs by more than a few degrees is turned. A word or two are too short to tell.
+Strokes levelled(const Strokes& strokes, const std::vector<Box>& boxes) {
+  Box all;
+  for (const Box& box : boxes) all.add(box);
+  const float height = usual_height(boxes);
+  if (all.width() < 6 * height) return strokes;
+  constexpr int steepest = 30;
+  constexpr float degree = std::numbers::pi_v<float> / 180;
+  int best = 0;
+  float most = gathering(strokes, height / 4) * 1.1f;
+  for (int angle = -steepest; angle <= steepest; angle += 2) {
+    const float found = gathering(turned(strokes, float(angle) * degree), height / 4);
+    if (found <= most) continue;
+    most = found;
+    best = angle;
+  }
+  return best ? turned(strokes, float(best) * degree) : strokes;
+}
+
+// The middles of a line's letters lie close together, those of two lines don't. Small strokes go to the nearest line.
+std::vector<Strokes> lines_of(const Strokes& strokes) {
+  std::vector<Box> boxes;
+  for (const Stroke& stroke : strokes) boxes.push_back(box_of(stroke));
+  const float height = usual_height(boxes);
+  std::vector<size_t> order(strokes.size());
+  std::iota(order.begin(), order.end(), size_t(0));
+  std::ranges::stable_sort(order, {}, [&](size_t i) { return boxes[i].middle().y; });
+  const auto is_small = [&](size_t i) { return boxes[i].height() < 0.4f * height; };
+
+  std::vector<Strokes> lines;
+  std::vector<Box> extents;
+  float last = 0;
+  for (const size_t i : order) {
+    if (is_small(i)) continue;
+    const float middle = boxes[i].middle().y;
+    if (lines.empty() || middle - last > 0.6f * height) {
+      lines.emplace_back();
+      extents.emplace_back();
+    }
+    last = middle;
+    lines.back().push_back(strokes[i]);
+    extents.back().add(boxes[i]);
+  }
+  if (lines.empty()) return {strokes};
+  for (const size_t i : order) {
+    if (!is_small(i)) continue;
+    const Point at = boxes[i].middle();
+    const auto distance = [&](const Box& line) { return std::max({line.top - at.y, at.y - line.bottom, 0.f}); };
+    lines[size_t(std::ranges::min_element(extents, {}, distance) - extents.begin())].push_back(strokes[i]);
+  }
+  return lines;
+}
+
+// ---- What may be expected
+
+constexpr std::string_view digits = "0123456789", small = "abcdefghijklmnopqrstuvwxyz",
+                           capitals = "ABCDEFGHIJKLMNOPQRSTUVWXYZ";
+
+bool is_address(std::string_view text) {
+  const size_t at = text.find('@'), dot = text.rfind('.');
+  return at != text.npos && at > 0 && text.find('@', at + 1) == text.npos && dot != text.npos && dot > at + 1 &&
+         dot + 1 < text.size();
+}
+
+// Groups of digits, as many as told, with one of the signs between them.
+bool has_groups(std::string_view text, std::string_view signs, size_t fewest, size_t most) {
+  size_t groups = 1, length = 0;
+  for (const char c : text) {
+    if (signs.find(c) == signs.npos) {
+      length++;
+      continue;
+    }
+    if (!length) return false;
+    groups++;
+    length = 0;
+  }
+  return length && groups >= fewest && groups <= most;
+}
+bool is_date(std::string_view text) { return has_groups(text, "./-", 3, 3); }
+bool is_time(std::string_view text) { return has_groups(text, ":", 2, 3); }
+
+struct Named {
+  std::string_view name, characters, signs;
+  bool blanks;
+  bool (*fits)(std::string_view);
+};
+// clang-format off
+constexpr Named expected_texts[] = {
+    {"digits",    digits,             "",             false, nullptr},
+    {"number",    digits,             ".,-+",         false, nullptr},
+    {"amount",    digits,             ".,-$",         false, nullptr},
+    {"date",      digits,             "./-",          false, is_date},
+    {"time",      digits,             ":",            false, is_time},
+    {"telephone", digits,             "+-/()",        true,  nullptr},
+    {"mail",      small,              "0123456789.-@", false, is_address},
+    {"web",       small,              "0123456789.-/:?=&%#", false, nullptr},
+    {"capitals",  capitals,           ".,-'",         true,  nullptr},
+    {"letters",   small,              "ABCDEFGHIJKLMNOPQRSTUVWXYZ.,-'", true, nullptr},
+};
+// clang-format on
+
+Expected expected_by(std::string_view name) {
+  const auto* const found = std::ranges::find(expected_texts, name, &Named::name);
+  if (found == std::end(expected_texts)) return {};
+  return {allow(found->characters) | allow(found->signs), found->blanks, found->fits};
+}
+
+}  // namespace
+
+std::vector<Line> read(const Strokes& ink, std::string_view expected) {
+  Strokes strokes;
+  std::vector<Box> boxes;
+  for (const Stroke& stroke : ink) {
+    if (stroke.empty()) continue;
+    strokes.push_back(stroke);
+    boxes.push_back(box_of(stroke));
+  }
+  if (strokes.empty()) return {};
+  const Expected narrowed = expected_by(expected);
+  std::vector<Line> result;
+  for (const Strokes& line : lines_of(levelled(strokes, boxes))) {
+    if (Line words = read_line(Model::own(), line, narrowed); !words.empty()) result.push_back(std::move(words));
+  }
+  return result;
+}
+
+}  // namespace kx::ink
+
+std::vector<kx::ink::Line> kx_read_ink(const kx::ink::Strokes& strokes, std::string_view expected) {
+  return kx::ink::read(strokes, expected);
+}

@@ -1,0 +1,19 @@
+// The numbers of runtime errors by name. Their texts are those of message_text.
+#pragma once
+#include <cstdint>
+
+namespace kx {
+
+enum ErrorNumber : uint32_t {
+#define ERROR(number, name, type, text) name = number,
+#include "platform/text/errors.def"
+#undef ERROR
+};
+
+// The number that scripts see.
+constexpr uint32_t first_error = 20500, first_internal_error = 25000;
+constexpr uint32_t rt_normalize_error_id(uint32_t id) {
+  return id < first_internal_error ? id - first_error : id + 1 - first_internal_error;
+}
+
+}  // namespace kx

@@ -1,0 +1,93 @@
+// include/kx/server.h
+#include "kx/server.h"
+
+#include <set>
+
+#include "platform/library/modules.h"
+#include "runtime/api/api.h"
+#include "runtime/h/servers.h"
+
+using namespace kx;
+using namespace kx::api;
+
+struct KXServer {
+  std::unique_ptr<HostedServer> server;
+  FNRuntime* runtime;  // null: it needs none
+};
+
+namespace {
+
+struct Servers {
+  std::mutex mutex;
+  std::set<KXServer*> all;
+};
+Servers& servers() {
+  static auto* const all = new Servers;  // hosts may end theirs at exit
+  return *all;
+}
+
+template <class Make>
+Make& maker(std::u16string_view library, const char* function) {
+  void* const found = lasting_function(library, function);
+  need(found, to_utf8(missing_library(library)) + " can't be loaded");
+  return *reinterpret_cast<Make*>(found);
+}
+
+KXServer* add(HostedServer* made, FNRuntime* runtime) {
+  std::unique_ptr<HostedServer> server(made);
+  const std::lock_guard lock(servers().mutex);
+  return *servers().all.insert(new KXServer{std::move(server), runtime}).first;
+}
+
+HostedServer& find(KXServer* server) {
+  const std::lock_guard lock(servers().mutex);
+  need(servers().all.contains(server), "there is no such server");
+  return *server->server;
+}
+
+const char* text(const char* given) { return given ? given : ""; }
+
+}  // namespace
+
+bool kx::api::has_listener(const FNRuntime* runtime) {
+  const std::lock_guard lock(servers().mutex);
+  return std::ranges::any_of(servers().all, [&](const KXServer* one) { return one->runtime == runtime; });
+}
+
+KXServer* KX_Listen(FNRuntime* runtime, const char* address, const char* settings) {
+  return with(runtime, [&](ObThis* s) {
+    need(s->app_info != nullptr, "this runtime can't run applications");
+    auto& make = maker<MakeListener>(u"libkxnetwork.so", "kx_make_listener");
+    return add(make(s, text(address), text(settings)), runtime);
+  });
+}
+
+KXServer* KX_HostComponents(const char* address, const char* folder, const char* settings) {
+  return guarded([&] {
+    auto& make = maker<MakeComponentHost>(u"libkxcomponents.so", "kx_make_component_host");
+    return add(make(text(address), text(folder), text(settings)), nullptr);
+  });
+}
+
+const char* KX_GetServerAddress(KXServer* server) {
+  return guarded([&] { return answer_text(to_utf16(find(server).address())); });
+}
+
+int KX_GetServerCounters(KXServer* server, KXServerCounters* counters) {
+  return guarded([&] {
+    const ServerCounters c = find(server).counters();
+    given(counters) = {c.connections,    c.connections_opened, c.messages_received, c.messages_sent,
+                       c.bytes_received, c.bytes_sent,         c.stop_asked};
+    return 1;
+  });
+}
+
+int KX_EndServer(KXServer* server) {
+  return guarded([&] {
+    need(find(server).end(), "a call hangs outside of scripts");
+    const std::lock_guard lock(servers().mutex);
+    servers().all.erase(server);
+    delete server;
+    return 1;
+  });
+}

@@ -1,0 +1,241 @@
+#include "runtime/engine/outgrown.h"
+
+#include <algorithm>
+#include <cstring>
+#include <set>
+
+#include "runtime/classes/classes.h"
+#include "runtime/classes/faces.h"
+#include "runtime/classes/internal.h"
+#include "runtime/engine/opcodes.h"
+#include "runtime/engine/rebind.h"
+#include "runtime/typedef/ids/types.h"
+
+namespace kx {
+namespace {
+
+// ---- The instructions that name members
+
+enum class Member : uint8_t { none, field, routine, function };  // function: one without an object
+
+Member member_of(const uint16_t* op) {
+  switch (op[0]) {
+    case SM_PUSH_CONST_REF: return Member::field;
+    case SM_DOTFUNCCALL:
+    case SM_DOTFUNCCALL_DOUBLE:
+    case SM_DOTFUNCCALL_LONGLONG:
+    case SM_DOTFUNCCALL_DEC:
+    case SM_DOTFUNCCALL_ANY: return op[4] & call_by_name ? Member::none : Member::routine;
+    case SM_CLASS_CALL:
+    case SM_CLASS_CALL_DOUBLE:
+    case SM_CLASS_CALL_LONGLONG:
+    case SM_CLASS_CALL_DEC:
+    case SM_CLASS_CALL_ANY: return Member::function;
+    default: return Member::none;
+  }
+}
+
+// The class of a function without an object stands in the instruction before.
+uint16_t& function_class(uint16_t* op) { return op[-1]; }
+
+template <class Use>
+void for_each_member(OB_GROUP_DATA& group, const Use& use) {
+  for (const ClassSlot& type : group.types.classes)
+    for (Routine& routine : type->routines) {
+      std::vector<uint16_t>& code = routine.code.code;
+      for (size_t at = 0, next; at < code.size(); at = next) {
+        next = at + 1 + rt_semfun_args_index(code[at]);
+        if (next > code.size()) break;
+        const Member member = member_of(&code[at]);
+        if (member == Member::none) continue;
+        if (member == Member::function && (at < 3 || code[at - 3] != SM_PUSH_FUNC_CLASS)) continue;
+        use(member, &code[at], routine);
+      }
+    }
+}
+
+// What an instruction says of its member, in the pool of its routine or of the group.
+template <class Record>
+class RecordPlace {
+ public:
+  RecordPlace(OB_GROUP_DATA& group, Routine& routine, const uint16_t* op)
+      : reference_(op[1] | uint32_t(op[2]) << 16),
+        pool_(reference_ & pool_of_group ? group.constants : routine.constants),
+        found_(pool_.at(reference_, sizeof record)) {
+    if (found_) std::memcpy(&record, place(), sizeof record);
+  }
+  explicit operator bool() const { return found_; }
+  uint8_t* place() const { return pool_.data.data() + ConstPool::offset(reference_); }
+  std::u16string_view text(uint32_t reference) const { return pool_.text(reference); }
+  void store() const { std::memcpy(place(), &record, sizeof record); }
+
+  Record record{};
+
+ private:
+  const uint32_t reference_;
+  ConstPool& pool_;
+  const bool found_;
+};
+
+// ---- What a group has to remember
+
+class BuiltInNotes {
+ public:
+  BuiltInNotes(ObThis* s, OB_GROUP_DATA& group) : s_(s), group_(group) {}
+
+  void make() {
+    for (const ClassSlot& type : group_.types.classes)
+      if (type->descriptor.in_use() && type->descriptor.kind() == OB_TYPE_DESCRIPT::a_class)
+        classes_.insert(type->descriptor.id);
+    for_each_member(group_, [this](Member member, uint16_t* op, Routine& routine) { add(member, op, routine); });
+    group_.built_in = {};
+    for (const uint16_t type : classes_) note_class(type);
+    for (const uint16_t slot : functions_) note_function(slot);
+  }
+
+ private:
+  void add(Member member, uint16_t* op, Routine& routine) {
+    if (member == Member::field) classes_.insert(RecordPlace<FieldBinding>(group_, routine, op).record.asked_class);
+    if (member == Member::routine) classes_.insert(RecordPlace<CallBinding>(group_, routine, op).record.asked_class);
+    if (member != Member::function) return;
+    classes_.insert(function_class(op));
+    if (function_class(op) == ids::type::systemfunctions) functions_.insert(op[1]);
+  }
+  void note_class(uint16_t type) {
+    const uint16_t system = ob_get_ancestor_system_class(s_, ob_find_class(s_, &group_, type)).id();
+    const BuiltInClass today = ob_describe_built_in(*s_->typedef_group, system);
+    if (today.face) group_.built_in.classes.push_back({type, system, today.fields, today.slots, today.face});
+  }
+  void note_function(uint16_t slot) {
+    const ClassPlace all = ob_find_class(s_, s_->typedef_group, ids::type::systemfunctions);
+    const PrototypePlace one = ob_type_vtable_module_srch(s_, all, slot);
+    if (!one) return;
+    const OB_TYPEDEF& types = s_->typedef_group->types;
+    const uint32_t name = add_text(group_.constants, types.names.text(one.prototype->name));
+    const uint32_t signature = add_text(group_.constants, types.arguments.text(one.prototype->signature));
+    group_.built_in.functions.push_back({name, signature, slot});
+  }
+
+  ObThis* const s_;
+  OB_GROUP_DATA& group_;
+  std::set<uint16_t> classes_, functions_;
+};
+
+// ---- New numbers
+
+// The slot of a global function that is gone leads back to its name; no class has so many.
+constexpr uint16_t first_missing_function = 0x8000;
+
+class Renumbering {
+ public:
+  Renumbering(ObThis* s, OB_GROUP_DATA& group) : s_(s), group_(group), then_(group.built_in) {}
+
+  void run() {
+    for (const ClassSlot& type : group_.types.classes)
+      if (type->descriptor.in_use()) mark_own_routines(*type);
+    renumber_built_in_functions();
+    for_each_member(group_, [this](Member member, uint16_t* op, Routine& routine) {
+      if (member == Member::field) renumber(RecordPlace<FieldBinding>(group_, routine, op));
+      if (member == Member::routine) renumber(RecordPlace<CallBinding>(group_, routine, op), op[4] & call_event);
+      if (member == Member::function) op[1] = renumbered_function(function_class(op), op[1]);
+    });
+    for (BuiltInUse::Class& type : group_.built_in.classes) {
+      const BuiltInClass now = today(type);
+      type.fields = now.fields, type.slots = now.slots, type.face = now.face;
+    }
+    group_.outgrown = true;
+  }
+
+ private:
+  BuiltInClass today(const BuiltInUse::Class& type) const {
+    return ob_describe_built_in(*s_->typedef_group, type.system_class);
+  }
+  const BuiltInUse::Class* find(uint16_t type) const {
+    const auto found = std::ranges::lower_bound(then_.classes, type, {}, &BuiltInUse::Class::id);
+    return found != then_.classes.end() && found->id == type ? &*found : nullptr;
+  }
+  ClassPlace system_class(const BuiltInUse::Class& type) const {
+    return ob_find_class(s_, s_->typedef_group, type.system_class);
+  }
+
+  // `search` looks for a member of the built-in class itself.
+  template <class Search>
+  uint16_t renumbered(uint16_t type, uint16_t number, uint16_t BuiltInUse::Class::*had, uint16_t BuiltInClass::*has,
+                      const Search& search) const {
+    const BuiltInUse::Class* const then = find(type);
+    if (!then || number == found_by_name) return found_by_name;
+    const BuiltInClass now = today(*then);
+    if (now.face == then->face) return number;
+    if (number >= then->*had) return uint16_t(number - then->*had + now.*has);
+    return search(system_class(*then)).value_or(found_by_name);
+  }
+
+  // Whatever didn't replace a built-in routine then doesn't replace one now.
+  void mark_own_routines(OB_CLASS_ENTRY& type) {
+    const BuiltInUse::Class* const then = find(type.descriptor.id);
+    for (OB_PROTOTYPE& p : type.prototypes)
+      if (then && p.slot >= then->slots) p.state |= state_beside_built_in;
+  }
+
+  void renumber(RecordPlace<FieldBinding> place) {
+    if (!place || !done_.insert(place.place()).second) return;
+    FieldBinding& field = place.record;
+    const auto search = [&](const ClassPlace& type) -> std::optional<uint16_t> {
+      const FieldPlace found = ob_type_field_ref(s_, type, place.text(field.name));
+      if (!found || ob_shape_of(*found.owner.group, found.owner.entry->fields, *found.entry) != field.shape) return {};
+      return found.slot;
+    };
+    field.index = renumbered(field.asked_class, field.index, &BuiltInUse::Class::fields, &BuiltInClass::fields, search);
+    place.store();
+  }
+
+  void renumber(RecordPlace<CallBinding> place, bool event) {
+    if (!place || !done_.insert(place.place()).second) return;
+    CallBinding& call = place.record;
+    const auto search = [&](const ClassPlace& type) {
+      return slot_by_signature(s_, type, place.text(call.call.name), place.text(call.signature), event);
+    };
+    call.call.slot =
+        renumbered(call.asked_class, call.call.slot, &BuiltInUse::Class::slots, &BuiltInClass::slots, search);
+    place.store();
+  }
+
+  // Of a global function. That of an application is found by the symbol of its caller if need be.
+  uint16_t renumbered_function(uint16_t type, uint16_t slot) const {
+    if (type != ids::type::systemfunctions)
+      return renumbered(type, slot, &BuiltInUse::Class::slots, &BuiltInClass::slots,
+                        [](const ClassPlace&) { return std::optional<uint16_t>(); });
+    const auto found = std::ranges::find(then_.functions, slot, &BuiltInUse::Function::slot);
+    return found == then_.functions.end() ? slot
+                                          : group_.built_in.functions[size_t(found - then_.functions.begin())].slot;
+  }
+
+  void renumber_built_in_functions() {
+    const ClassPlace all = ob_find_class(s_, s_->typedef_group, ids::type::systemfunctions);
+    uint16_t missing = first_missing_function;
+    for (BuiltInUse::Function& f : group_.built_in.functions) {
+      const ConstPool& texts = group_.constants;
+      const auto slot = slot_by_signature(s_, all, texts.text(f.name), texts.text(f.signature), false);
+      f.slot = slot ? *slot : missing++;
+    }
+  }
+
+  ObThis* const s_;
+  OB_GROUP_DATA& group_;
+  const BuiltInUse then_;
+  std::set<const uint8_t*> done_;  // several instructions can share a record
+};
+
+}  // namespace
+
+void ob_note_built_in(ObThis* s, OB_GROUP_DATA& group) { BuiltInNotes(s, group).make(); }
+
+void ob_follow_built_in(ObThis* s, OB_GROUP_DATA& group) {
+  if (!s->typedef_group) return;
+  const auto is_current = [s](const BuiltInUse::Class& type) {
+    return ob_describe_built_in(*s->typedef_group, type.system_class).face == type.face;
+  };
+  if (!std::ranges::all_of(group.built_in.classes, is_current)) Renumbering(s, group).run();
+}
+
+}  // namespace kx

@@ -1,0 +1,19 @@
+// Applications that were compiled before the built-in classes have grown.
+//
+// Compiled code names members by number: a field by its place in the object, a function or event by its slot. A new
+// member of a built-in class moves all that stand behind it, also in the classes of applications that descend from it.
+// So each group notes which built-in classes it uses, with a hash of their declarations and how many members they had.
+// When another machine reads it and a hash differs, the group gets the new numbers, before anybody sees it: what
+// belongs to a built-in class is found by name, and all else moves by as much as the built-in ancestor has grown. From
+// then on it costs no more than code that was compiled today.
+#pragma once
+#include "runtime/h/group.h"
+
+namespace kx {
+
+// When a group has been compiled.
+void ob_note_built_in(ObThis*, OB_GROUP_DATA&);
+// When it has been read, before its classes get their tables.
+void ob_follow_built_in(ObThis*, OB_GROUP_DATA&);
+
+}  // namespace kx

@@ -1,0 +1,31 @@
+// Servers within a host program (include/kx/server.h): the features network and components have them.
+#pragma once
+#include <cstdint>
+#include <string>
+
+namespace kx {
+
+struct ObThis;
+
+struct ServerCounters {
+  uint32_t connections = 0, connections_opened = 0, messages_received = 0, messages_sent = 0;
+  uint64_t bytes_received = 0, bytes_sent = 0;
+  bool stop_asked = false;  // by an administrator
+};
+
+class HostedServer {
+ public:
+  virtual ~HostedServer() = default;
+  virtual std::string address() const = 0;
+  virtual ServerCounters counters() const = 0;
+  // Ends its clients and their sessions in order. False: a call hangs outside of scripts, and the server has to stay.
+  virtual bool end() = 0;
+};
+
+// Made with new. These throw what is wrong.
+using MakeListener = HostedServer*(ObThis*, const char* address, const char* settings);
+using MakeComponentHost = HostedServer*(const char* address, const char* folder, const char* settings);
+extern "C" MakeListener kx_make_listener;             // libkxnetwork
+extern "C" MakeComponentHost kx_make_component_host;  // libkxcomponents
+
+}  // namespace kx

@@ -1,0 +1,176 @@
+// Tells how well a model reads fonts that taught it nothing: measure MODEL FONT...
+// With SHOW set, prints each line as it was read.
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <fstream>
+#include <iterator>
+#include <numeric>
+
+#include "platform/ink/line.h"
+#include "tools/ink/glyphs.h"
+
+namespace kx::ink {
+namespace {
+
+constexpr std::string_view lines[] = {"The quick brown fox jumps over the lazy dog",
+                                      "Please call me back before noon",
+                                      "Meeting moved to Thursday, 14:30",
+                                      "Invoice 20461 paid in full",
+                                      "12 Station Road, Oxford",
+                                      "milk, bread, 6 eggs and butter",
+                                      "Dr. Helen Marsh",
+                                      "Total: 1,385.70",
+                                      "Is the door locked?",
+                                      "He said: wait for the next train!",
+                                      "0171 496 0825",
+                                      "Room 5B (second floor)",
+                                      "size 42, colour blue",
+                                      "k.novak@example.org",
+                                      "Order 3 boxes of A4 paper",
+                                      "Thank you for your help",
+                                      "Peter and Zoe will arrive on 28/11",
+                                      "The pump was replaced in June",
+                                      "Serial XJ7-90Q",
+                                      "water level ok, valve closed"};
+constexpr std::string_view numbers[] = {"0171 496 0825", "20461", "1,385.70", "28.11.2026",
+                                        "5907",          "-12.5", "60 34 18", "9,99"};
+constexpr std::string_view digits = "0123456789";
+
+// Characters to change, add or take away.
+int faults(std::string_view wanted, std::string_view found) {
+  std::vector<int> row(found.size() + 1);
+  std::iota(row.begin(), row.end(), 0);
+  for (const char c : wanted) {
+    int corner = row[0]++;
+    for (size_t k = 1; k < row.size(); k++) {
+      const int cost = std::min({row[k] + 1, row[k - 1] + 1, corner + (c != found[k - 1])});
+      corner = std::exchange(row[k], cost);
+    }
+  }
+  return row.back();
+}
+
+struct Share {
+  long part = 0, all = 0;
+  void add(long more, long of) {
+    part += more;
+    all += of;
+  }
+  double percent() const { return 100. * double(part) / double(std::max(all, 1L)); }
+};
+
+struct Figures {
+  Share kinds[5], narrowed;  // right characters, alone: by their kind; digits where only digits may come
+  Share wrong, numbers, narrowed_numbers, whole;
+  double seconds = 0;
+};
+
+class Writer {
+ public:
+  explicit Writer(const std::string& font) : glyphs_(read_outlines(font)) {}
+
+  const std::vector<Glyph>& glyphs() const { return glyphs_; }
+
+  Strokes write(std::string_view text, std::mt19937& random) const {
+    constexpr float size = 20;
+    std::normal_distribution<float> normal;
+    const Hand hand(random, 0.7f);
+    const float fall = normal(random) * 0.02f;
+    Strokes ink;
+    float x = 0;
+    for (const char c : text) {
+      const auto glyph = std::ranges::find(glyphs_, c, &Glyph::character);
+      if (glyph == glyphs_.end()) {
+        x += 0.9f + 0.1f * normal(random);
+        continue;
+      }
+      const float lower = x * fall + normal(random) * 0.05f;
+      for (Stroke& stroke : hand.shake(glyph->strokes, random)) {
+        for (Point& p : stroke) p = {(p.x + x) * size, (p.y + lower) * size};
+        ink.push_back(std::move(stroke));
+      }
+      x += glyph->advance * hand.width + 0.12f + 0.05f * normal(random);
+    }
+    return ink;
+  }
+
+ private:
+  std::vector<Glyph> glyphs_;
+};
+
+void read_characters(Figures& figures, const Model& model, const Writer& writer, std::mt19937& random) {
+  for (int round = 0; round < 10; round++) {
+    const Hand hand(random, 0.7f);
+    for (const Glyph& glyph : writer.glyphs()) {
+      const Strokes ink = hand.shake(glyph.strokes, random);
+      const size_t kind = kind_number(glyph.character);
+      const auto right = [&](const Allowed& allowed) {
+        return read_character(model, ink, allowed, 1).front().text[0] == glyph.character;
+      };
+      figures.kinds[kind].add(right(Allowed().set()), 1);
+      if (kind == 3) figures.narrowed.add(right(allow(digits)), 1);
+    }
+  }
+}
+
+void read_lines(Figures& figures, const Model& model, const Writer& writer, std::mt19937& random) {
+  for (const std::string_view text : lines) {
+    for (int round = 0; round < 2; round++) {
+      const Strokes ink = writer.write(text, random);
+      const auto start = std::chrono::steady_clock::now();
+      const std::string found = text_of(read_line(model, ink, {}));
+      figures.seconds += std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+      const int wrong = faults(text, found);
+      figures.wrong.add(wrong, long(text.size()));
+      figures.whole.add(!wrong, 1);
+      if (std::getenv("SHOW") && round == 0) std::printf("    %-45s %s\n", std::string(text).c_str(), found.c_str());
+    }
+  }
+  const Expected narrow{allow("0123456789-.,"), true, {}};
+  for (const std::string_view text : numbers) {
+    for (int round = 0; round < 4; round++) {
+      const Strokes ink = writer.write(text, random);
+      figures.numbers.add(faults(text, text_of(read_line(model, ink, {}))), long(text.size()));
+      figures.narrowed_numbers.add(faults(text, text_of(read_line(model, ink, narrow))), long(text.size()));
+    }
+  }
+}
+
+int run(int count, char** words) {
+  if (count < 3) {
+    std::fprintf(stderr, "measure MODEL FONT...\n");
+    return 2;
+  }
+  std::ifstream in(words[1], std::ios::binary);
+  const std::string bytes{std::istreambuf_iterator<char>(in), {}};
+  const Model model = Model::parse(std::as_bytes(std::span(bytes)));
+  std::mt19937 random(7);
+  Figures figures;
+  for (int i = 2; i < count; i++) {
+    const Writer writer(words[i]);
+    const Share before = figures.wrong;
+    read_characters(figures, model, writer, random);
+    read_lines(figures, model, writer, random);
+    const Share here{figures.wrong.part - before.part, figures.wrong.all - before.all};
+    std::printf("%s: %.1f %% of the characters in lines wrong\n", words[i], here.percent());
+  }
+  std::printf(
+      "alone, right: small letters %.1f %%, capitals %.1f %%, digits %.1f %% (narrowed %.1f %%), signs %.1f %%\n",
+      figures.kinds[1].percent(), figures.kinds[2].percent(), figures.kinds[3].percent(), figures.narrowed.percent(),
+      figures.kinds[4].percent());
+  std::printf("lines: %.1f %% of the characters wrong, %.0f %% without a fault, %.1f ms a line\n",
+              figures.wrong.percent(), figures.whole.percent(), 1000 * figures.seconds / double(figures.whole.all));
+  std::printf("numbers: %.1f %% of the characters wrong, narrowed %.1f %%\n", figures.numbers.percent(),
+              figures.narrowed_numbers.percent());
+  return 0;
+}
+
+}  // namespace
+}  // namespace kx::ink
+
+int main(int count, char** words) try { return kx::ink::run(count, words); } catch (const std::exception& e) {
+  std::fprintf(stderr, "%s\n", e.what());
+  return 1;
+}

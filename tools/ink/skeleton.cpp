@@ -1,0 +1,207 @@
+// From the shape of a letter to the strokes that a pen would make.
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "tools/ink/glyphs.h"
+
+namespace kx::ink {
+namespace {
+
+struct Dot {
+  int x, y;
+  Point point() const { return {float(x), float(y)}; }
+};
+constexpr Dot around[8] = {{0, -1}, {1, -1}, {1, 0}, {1, 1}, {0, 1}, {-1, 1}, {-1, 0}, {-1, -1}};
+
+std::vector<std::vector<Dot>> pieces_of(Bitmap shape) {
+  std::vector<std::vector<Dot>> pieces;
+  for (int y = 1; y + 1 < shape.height; y++) {
+    for (int x = 1; x + 1 < shape.width; x++) {
+      if (!std::exchange(shape.at(x, y), 0)) continue;
+      std::vector<Dot> piece{{x, y}};
+      for (size_t i = 0; i < piece.size(); i++) {
+        for (const Dot d : around) {
+          const Dot next{piece[i].x + d.x, piece[i].y + d.y};
+          if (std::exchange(shape.at(next.x, next.y), 0)) piece.push_back(next);
+        }
+      }
+      pieces.push_back(std::move(piece));
+    }
+  }
+  return pieces;
+}
+
+bool is_edge(Bitmap& shape, int x, int y, bool second_pass) {
+  int p[9], sum = 0, edges = 0;
+  for (int k = 0; k < 8; k++) {
+    p[k] = shape.at(x + around[k].x, y + around[k].y);
+    sum += p[k];
+  }
+  p[8] = p[0];
+  for (int k = 0; k < 8; k++) edges += !p[k] && p[k + 1];
+  if (sum < 2 || sum > 6 || edges != 1) return false;
+  if (second_pass) return !(p[0] && p[2] && p[6]) && !(p[0] && p[4] && p[6]);
+  return !(p[0] && p[2] && p[4]) && !(p[2] && p[4] && p[6]);
+}
+
+// Zhang and Suen's thinning peels the edge off until one dot's width is left. It peels small spots, like the dot of an
+// i, away altogether, so each piece that is lost leaves its middle.
+void thin(Bitmap& shape) {
+  const std::vector<std::vector<Dot>> pieces = pieces_of(shape);
+  for (bool changed = true; changed;) {
+    changed = false;
+    for (const bool second : {false, true}) {
+      std::vector<Dot> gone;
+      for (int y = 1; y + 1 < shape.height; y++) {
+        for (int x = 1; x + 1 < shape.width; x++) {
+          if (shape.at(x, y) && is_edge(shape, x, y, second)) gone.push_back({x, y});
+        }
+      }
+      for (const Dot d : gone) shape.at(d.x, d.y) = 0;
+      changed |= !gone.empty();
+    }
+  }
+  for (const std::vector<Dot>& piece : pieces) {
+    if (piece.size() < 5 || std::ranges::any_of(piece, [&](Dot d) { return shape.at(d.x, d.y); })) continue;
+    long x = 0, y = 0;
+    for (const Dot d : piece) {
+      x += d.x;
+      y += d.y;
+    }
+    shape.at(int(x / long(piece.size())), int(y / long(piece.size()))) = 1;
+  }
+}
+
+float distance(Point a, Point b) { return std::hypot(a.x - b.x, a.y - b.y); }
+
+float turn_between(float x, float y, float u, float v) { return std::abs(std::atan2(x * v - y * u, x * u + y * v)); }
+float turn_at(Point a, Point b, Point c) { return turn_between(b.x - a.x, b.y - a.y, c.x - b.x, c.y - b.y); }
+
+float length_of(const Stroke& stroke) {
+  float length = 0;
+  for (size_t i = 1; i < stroke.size(); i++) length += distance(stroke[i - 1], stroke[i]);
+  return length;
+}
+
+std::vector<Dot> neighbours(Bitmap& lines, Dot at) {
+  std::vector<Dot> result;
+  for (const int k : {0, 2, 4, 6, 1, 3, 5, 7}) {  // straight ones first
+    const Dot next{at.x + around[k].x, at.y + around[k].y};
+    if (lines.at(next.x, next.y)) result.push_back(next);
+  }
+  return result;
+}
+
+// Follows a thinned line, straight on where lines cross, and takes it out of `left`.
+Stroke follow(Bitmap& lines, Bitmap& left, Dot at) {
+  Stroke stroke;
+  const std::vector<Dot> before = neighbours(lines, at);
+  const auto drawn = std::ranges::find_if(before, [&](Dot d) { return !left.at(d.x, d.y); });
+  if (drawn != before.end()) stroke.push_back(drawn->point());  // stays joined to what was drawn
+  for (;;) {
+    left.at(at.x, at.y) = 0;
+    stroke.push_back(at.point());
+    const std::vector<Dot> next = neighbours(left, at);
+    if (next.empty()) break;
+    at = next.front();
+    if (stroke.size() <= 3) continue;
+    const Point from = stroke[stroke.size() > 8 ? stroke.size() - 8 : 0], here = stroke.back();
+    at = *std::ranges::min_element(next, {}, [&](Dot d) { return turn_at(from, here, d.point()); });
+  }
+  if (stroke.size() <= 5) return stroke;
+  const Point third = stroke[stroke.size() - 3];  // closes a ring, or ends on a line
+  for (const Dot d : neighbours(lines, at)) {
+    if (distance(d.point(), third) <= 2.5f) continue;
+    stroke.push_back(d.point());
+    break;
+  }
+  return stroke;
+}
+
+// One stroke, where the second goes on smoothly from the first.
+bool join(Stroke& first, Stroke second, float pen) {
+  const auto part = [&](const Stroke& stroke) { return std::min(stroke.size(), size_t(pen) + 8); };
+  const size_t back = part(first), on = part(second);
+  if (back < 6 || on < 6 || distance(first.back(), second.front()) > pen * 0.7f + 2) return false;
+  const Point a = first[first.size() - back], b = first[first.size() - back / 2];
+  const Point c = second[on / 2], d = second[on - 1];
+  if (turn_between(b.x - a.x, b.y - a.y, d.x - c.x, d.y - c.y) > 0.6f) return false;
+  first.insert(first.end(), second.begin(), second.end());
+  return true;
+}
+
+bool join_any_way(Stroke& first, const Stroke& second, float pen) {
+  for (const bool turn_second : {false, true}) {
+    for (const bool turn_first : {false, true}) {
+      Stroke a = first, b = second;
+      if (turn_first) std::ranges::reverse(a);
+      if (turn_second) std::ranges::reverse(b);
+      if (!join(a, std::move(b), pen)) continue;
+      first = std::move(a);
+      return true;
+    }
+  }
+  return false;
+}
+
+bool join_two(Strokes& strokes, float pen) {
+  for (size_t i = 0; i < strokes.size(); i++) {
+    for (size_t k = i + 1; k < strokes.size(); k++) {
+      if (!join_any_way(strokes[i], strokes[k], pen)) continue;
+      strokes.erase(strokes.begin() + ptrdiff_t(k));
+      return true;
+    }
+  }
+  return false;
+}
+
+// Short strokes that hang on another one come from the thinning.
+void remove_spurs(Strokes& strokes, float pen) {
+  if (strokes.size() < 2) return;
+  std::erase_if(strokes, [&](const Stroke& spur) {
+    const auto touches = [&](Point end) {
+      return std::ranges::any_of(strokes, [&](const Stroke& other) {
+        return &other != &spur && other.size() > spur.size() &&
+               std::ranges::any_of(other, [&](Point p) { return distance(p, end) < 3; });
+      });
+    };
+    return length_of(spur) < pen * 1.3f + 3 && (touches(spur.front()) || touches(spur.back()));
+  });
+}
+
+// As a hand goes: downwards, or to the right; the left and upper strokes first.
+void put_in_order(Strokes& strokes) {
+  for (Stroke& stroke : strokes) {
+    const Point a = stroke.front(), z = stroke.back();
+    if ((z.y - a.y) * 1.2f + (z.x - a.x) < 0) std::ranges::reverse(stroke);
+  }
+  std::ranges::stable_sort(strokes, {}, [](const Stroke& s) { return s.front().x + s.front().y * 0.5f; });
+}
+
+}  // namespace
+
+Strokes skeleton_of(Bitmap shape) {
+  const auto count = [&] { return std::accumulate(shape.dots.begin(), shape.dots.end(), 0); };
+  const int full = count();
+  thin(shape);
+  const float pen = float(full) / float(std::max(count(), 1));  // how wide its lines were
+  Bitmap left = shape;
+  Strokes strokes;
+  for (const bool from_ends : {true, false}) {
+    for (int y = 1; y + 1 < shape.height; y++) {
+      for (int x = 1; x + 1 < shape.width; x++) {
+        const Dot at{x, y};
+        if (left.at(x, y) && (!from_ends || neighbours(shape, at).size() <= 1))
+          strokes.push_back(follow(shape, left, at));
+      }
+    }
+  }
+  while (join_two(strokes, pen)) continue;
+  remove_spurs(strokes, pen);  // the halves of a bar are none, so they were joined first
+  while (join_two(strokes, pen)) continue;
+  put_in_order(strokes);
+  return strokes;
+}
+
+}  // namespace kx::ink
