@@ -7,7 +7,7 @@ type st_sign from statictext within u_ink
 end type
 
 type ip_signature from inkpicture within u_ink
-   x = 64; y = 136; width = 1248; height = 360; inkcolor = 13921066
+   x = 64; y = 136; width = 1248; height = 296; inkcolor = 13921066
 end type
 
 type cb_wipe from commandbutton within u_ink
@@ -18,7 +18,10 @@ event clicked
    ip_signature.resetink()
 end event
 
+type st_write from statictext within u_ink
+   x = 64; y = 448; width = 1248; height = 64; text = "Write here; a stroke to the left erases a letter"; backcolor = 16777215
+end type
+
 type ie_note from inkedit within u_ink
-   x = 64; y = 528; width = 1248; height = 232; taborder = 20; usemouseforinput = true; accessiblename = "Note"
-   text = "A stroke to the left erases a letter"
+   x = 64; y = 520; width = 1248; height = 240; taborder = 20; usemouseforinput = true; accessiblename = "Note"
 end type

@@ -21,9 +21,9 @@ struct DisplayFormat::Picture {
   struct Item {
     Is is;
     uint8_t count = 1;  // letters of a part of a date or time; the fewest digits of an exponent
-    bool option =
-        false;           // an exponent shows its plus sign; AM and PM are cut to a letter; a month has no day beside it
-    bool small = false;  // am instead of AM
+    // An exponent shows its plus sign; AM and PM are cut to a letter; a month has no day beside it.
+    bool option = false;
+    bool small = false;   // am instead of AM
     std::u16string text;  // the text; the letter of an exponent
   };
   struct Section {

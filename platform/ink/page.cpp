@@ -65,8 +65,31 @@ Strokes levelled(const Strokes& strokes, const std::vector<Box>& boxes) {
   return best ? turned(strokes, float(best) * degree) : strokes;
 }
 
+struct WrittenLine {
+  Strokes strokes;
+  Box box;
+  void add(const Stroke& stroke) {
+    strokes.push_back(stroke);
+    box.add(box_of(stroke));
+  }
+};
+
+// A few low or high strokes have been taken for a line of their own when they stand within another one.
+void join_overlapping(std::vector<WrittenLine>& lines) {
+  for (size_t i = 1; i < lines.size();) {
+    const Box &above = lines[i - 1].box, &below = lines[i].box;
+    const float common = std::min(above.bottom, below.bottom) - std::max(above.top, below.top);
+    if (common < std::min(above.height(), below.height()) / 2) {
+      i++;
+      continue;
+    }
+    for (const Stroke& stroke : lines[i].strokes) lines[i - 1].add(stroke);
+    lines.erase(lines.begin() + ptrdiff_t(i));
+  }
+}
+
 // The middles of a line's letters lie close together, those of two lines don't. Small strokes go to the nearest line.
-std::vector<Strokes> lines_of(const Strokes& strokes) {
+std::vector<WrittenLine> lines_of(const Strokes& strokes) {
   std::vector<Box> boxes;
   for (const Stroke& stroke : strokes) boxes.push_back(box_of(stroke));
   const float height = usual_height(boxes);
@@ -75,26 +98,24 @@ std::vector<Strokes> lines_of(const Strokes& strokes) {
   std::ranges::stable_sort(order, {}, [&](size_t i) { return boxes[i].middle().y; });
   const auto is_small = [&](size_t i) { return boxes[i].height() < 0.4f * height; };
 
-  std::vector<Strokes> lines;
-  std::vector<Box> extents;
+  std::vector<WrittenLine> lines;
   float last = 0;
   for (const size_t i : order) {
     if (is_small(i)) continue;
     const float middle = boxes[i].middle().y;
-    if (lines.empty() || middle - last > 0.6f * height) {
-      lines.emplace_back();
-      extents.emplace_back();
-    }
+    if (lines.empty() || middle - last > 0.6f * height) lines.emplace_back();
     last = middle;
-    lines.back().push_back(strokes[i]);
-    extents.back().add(boxes[i]);
+    lines.back().add(strokes[i]);
   }
-  if (lines.empty()) return {strokes};
+  if (lines.empty()) return {{strokes, {}}};
+  join_overlapping(lines);
   for (const size_t i : order) {
     if (!is_small(i)) continue;
     const Point at = boxes[i].middle();
-    const auto distance = [&](const Box& line) { return std::max({line.top - at.y, at.y - line.bottom, 0.f}); };
-    lines[size_t(std::ranges::min_element(extents, {}, distance) - extents.begin())].push_back(strokes[i]);
+    const auto distance = [&](const WrittenLine& line) {
+      return std::max({line.box.top - at.y, at.y - line.box.bottom, 0.f});
+    };
+    std::ranges::min_element(lines, {}, distance)->strokes.push_back(strokes[i]);
   }
   return lines;
 }
@@ -166,8 +187,9 @@ std::vector<Line> read(const Strokes& ink, std::string_view expected) {
   if (strokes.empty()) return {};
   const Expected narrowed = expected_by(expected);
   std::vector<Line> result;
-  for (const Strokes& line : lines_of(levelled(strokes, boxes))) {
-    if (Line words = read_line(Model::own(), line, narrowed); !words.empty()) result.push_back(std::move(words));
+  for (const WrittenLine& line : lines_of(levelled(strokes, boxes))) {
+    if (Line words = read_line(Model::own(), line.strokes, narrowed); !words.empty())
+      result.push_back(std::move(words));
   }
   return result;
 }

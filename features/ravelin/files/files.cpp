@@ -114,6 +114,8 @@ class Import {
     if (std::ranges::any_of(order, [&](size_t field) { return field < fields.size(); })) order_ = std::move(order);
   }
 
+  bool by_person = false;  // no script has asked for it
+
   template <class Read>
   int32_t run(Read&& read) {
     if (!store_.may_move_rows()) return -1;
@@ -155,8 +157,22 @@ class Import {
       const RowSlot slot = slots_.emplace_back(store_.rows().make(Status::new_changed));
       for (size_t i = std::max(first, wanted); i < end; ++i)
         if (cells[i]) fill(slot, columns_[i - first], *cells[i], i);
+      if (by_person) check(slot);
     }
     return range_.last_line < 0 || line_ < range_.last_line;
+  }
+
+  // What couldn't be typed can't be pasted.
+  void check(RowSlot slot) {
+    for (const int index : columns_) {
+      const Block& block = *definition_.field(index).block;
+      const Expression* const rule = block.expression(u"check");
+      const Value passed = rule ? (*reader_)(*rule, {slot}) : Value();
+      if (is_null(passed) || is_true(passed)) continue;
+      const Text complaint = block.text(u"complaint");
+      if (!complaint.empty()) file_problem(u"line %lld: %s", line_, complaint);
+      file_problem(u"line %lld: the value of %s isn't allowed", line_, definition_.field(index).name);
+    }
   }
 
   void fill(RowSlot slot, int index, Text text, size_t field_index) {
@@ -225,8 +241,10 @@ int32_t import_text(Store& store, Text text, FileType type, const ImportRange& r
   });
 }
 
-int32_t import_pasted(Store& store, Text text, FileType type, const ImportRange& range, Text column_names) {
+int32_t import_pasted(Store& store, Text text, FileType type, const ImportRange& range, Text column_names,
+                      bool by_person) {
   Import import(store, type, range);
+  import.by_person = by_person;
   // Behind the names are the values, of which the text may show less.
   const size_t end = std::min(column_names.find(u"\r\n"), column_names.size());
   const bool has_values = type == FileType::text && end < column_names.size();

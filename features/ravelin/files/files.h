@@ -21,7 +21,8 @@ int32_t import_text(Store&, Text, FileType, const ImportRange&);
 // come with the names of their columns, which then say where each field goes; automatic columns are left to the
 // database.
 constexpr const char* column_names_clip = "text/x-ravelin-columns";  // and lines of their values, in UTF-8
-int32_t import_pasted(Store&, Text, FileType, const ImportRange&, Text column_names);
+// When a person pastes them without a script, the columns' checks are made.
+int32_t import_pasted(Store&, Text, FileType, const ImportRange&, Text column_names, bool by_person = false);
 
 // 0 and less leave a bound open.
 struct FormRange {

@@ -272,7 +272,7 @@ bool Viewer::paste_rows() {
   if (std::ranges::none_of(definition->fields(), is_among)) return false;
   const int32_t before = store->row_count();
   if (!store->accept_text()) return true;
-  if (import_pasted(*store, to_utf16(*rows), FileType::text, {}, fields) < 0) {
+  if (import_pasted(*store, to_utf16(*rows), FileType::text, {}, fields, true) < 0) {
     if (!store->stopped()) store->complain(std::u16string(store->error()));
   } else if (shows(store) && store->row_count() > before) {
     move_to(before + 1, store->current_column());
