@@ -1,5 +1,5 @@
 global type u_borders from userobject
-   backcolor = 16777215
+   backcolor = 1073741824
 end type
 
 type st_box from statictext within u_borders

@@ -1,9 +1,9 @@
 global type u_ink from userobject
-   backcolor = 16777215
+   backcolor = 1073741824
 end type
 
 type st_sign from statictext within u_ink
-   x = 64; y = 48; width = 640; height = 64; text = "Sign here"; backcolor = 16777215
+   x = 64; y = 48; width = 640; height = 64; text = "Sign here"; backcolor = 1073741824
 end type
 
 type ip_signature from inkpicture within u_ink

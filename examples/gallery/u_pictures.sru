@@ -1,5 +1,5 @@
 global type u_pictures from userobject
-   backcolor = 16777215
+   backcolor = 1073741824
 end type
 
 type p_stock from picture within u_pictures

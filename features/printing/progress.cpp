@@ -6,6 +6,7 @@
 #include "platform/toolkit/controls/button.h"
 #include "platform/toolkit/desktop.h"
 #include "platform/toolkit/frames/window.h"
+#include "platform/toolkit/services.h"
 #include "runtime/objmgr/sessions/queue.h"
 
 namespace kx::printing {
@@ -31,7 +32,7 @@ class ProgressWindow final : public ui::Window {
     const ui::Rect over = owner ? owner->bounds() : ui::desktop().work_area();
     set_bounds(over.middle(300 + around.left + around.right, 112 + around.top + around.bottom));
     const auto button = std::make_shared<ui::PushButton>();
-    button->set_text(u"Cancel");
+    button->set_text(ui::translated(u"Cancel"));
     button->set_bounds({209, 74, 75, 23});
     button->begin(this);
     button->set_visible(true);

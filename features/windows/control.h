@@ -143,6 +143,7 @@ class CtlData : public ui::Filter, public ui::FileTarget, public std::enable_sha
   int32_t procedure(const Message&) override;
   int32_t dispatch(const Message&);  // runs the event, then the class's command or the widget
   void ended() override;             // lets go of the object
+  void palette_changed() override;   // runs the rows that have asked for a colour again
 
   // Before the rows run. False, after an error: it can't be made, and its window doesn't open.
   virtual bool begin() { return true; }
@@ -181,7 +182,10 @@ class CtlData : public ui::Filter, public ui::FileTarget, public std::enable_sha
   virtual std::optional<int16_t> drag_content(int16_t /*mode*/) { return {}; }  // in place of the function `drag`
 
  private:
+  friend bool FN_FillRecord(CtlData&, OB_OBJECT_BASE*);
   OBDATA object_;  // a holder
+  std::vector<const Field*> colored_;
+  mutable bool asked_for_color_ = false;
 };
 
 template <class W, class Record = CtlData>

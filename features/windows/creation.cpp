@@ -112,7 +112,10 @@ bool FN_FillRecord(CtlData& c, OB_OBJECT_BASE* object) {
   c.bind(object);
   if (!c.begin()) return false;
   each_row(*c.type, [&](const Field& row) {
-    if (row.apply && row.when != Field::when_assigned) row.apply(c, row);
+    if (!row.apply || row.when == Field::when_assigned) return;
+    c.asked_for_color_ = false;
+    row.apply(c, row);
+    if (c.asked_for_color_) c.colored_.push_back(&row);
   });
   return c.create_children() && !c.widget->ended();
 }
@@ -169,6 +172,11 @@ void CtlData::trigger_on_controls(SystemEvent event) {
 
 void CtlData::drop_items() {
   for (const Ref<CtlData>& child : std::vector(children)) child->drop_items();
+}
+
+void CtlData::palette_changed() {
+  for (const Field* row : colored_)
+    if (obj()) row->apply(*this, *row);
 }
 
 void CtlData::field_assigned(uint16_t field) {

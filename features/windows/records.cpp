@@ -98,7 +98,10 @@ std::vector<OB_OBJECT_BASE*> CtlData::objects(uint16_t field) const {
   return items_of(obj(), field, [](const OBDATA& item) { return item.object; });
 }
 
-ui::Color CtlData::color(uint16_t field) const { return FN_ResolveColor(number(field)); }
+ui::Color CtlData::color(uint16_t field) const {
+  asked_for_color_ = true;
+  return FN_ResolveColor(number(field));
+}
 
 ui::Font CtlData::font(uint16_t first) const {
   enum { textsize, weight, charset, pitch, family, facename, italic, underline };

@@ -88,10 +88,10 @@ ImageRef FN_ResCreateBitmap(ObThis* s, std::u16string_view name) {
 }
 
 ImageRef map_3d_colors(const ImageRef& picture) {
-  constexpr std::pair<Color, Color> greys[] = {{Color::hex(0x000000), look::ink},
-                                               {Color::hex(0x808080), look::shadow},
-                                               {Color::hex(0xC0C0C0), look::face},
-                                               {Color::hex(0xDFDFDF), look::light}};
+  const std::pair<Color, Color> greys[] = {{Color::hex(0x000000), look::ink},
+                                           {Color::hex(0x808080), look::shadow},
+                                           {Color::hex(0xC0C0C0), look::face},
+                                           {Color::hex(0xDFDFDF), look::light}};
   return picture ? picture->recolored(greys) : nullptr;
 }
 

@@ -26,7 +26,7 @@ void keeping_focus(CtlData& c, bool gives_up, const Change& change) {
 constexpr std::string_view roles[] = {
     "", "title bar", "menu bar", "scroll bar", "filler", "audio", "image", "image", "alert", "window",
     "panel", "popup menu", "menu item", "tool tip", "application", "document frame", "panel", "chart", "dialog",
-    "filler", "grouping", "separator", "tool bar", "status bar", "table", "column header", "row header",
+    "filler", "grouping", "separator", "tool bar", "statusbar", "table", "column header", "row header",
     "section", "table row", "table cell", "link", "tool tip", "animation", "list", "list item", "tree",
     "tree item", "page tab", "panel", "level bar", "image", "label", "text", "push button",
     "check box", "radio button", "combo box", "combo box", "progress bar", "dial", "entry", "slider",

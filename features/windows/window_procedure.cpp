@@ -8,6 +8,7 @@
 #include "features/windows/scrolling.h"
 #include "features/windows/sheets.h"
 #include "platform/file/program.h"
+#include "platform/format/format.h"
 #include "platform/settings/settings.h"
 #include "platform/toolkit/desktop.h"
 #include "platform/toolkit/frames/mdi_client.h"
@@ -21,8 +22,6 @@ namespace kx {
 namespace {
 
 namespace f = ids::window;
-
-constexpr uint32_t setting_changed = 0x1A;
 
 // ---- Activation
 
@@ -181,7 +180,11 @@ int32_t WindowRecord::procedure(const Message& m) {
     case WM_SYSCOLORCHANGE:
       for (const Ref<ui::Widget>& child : std::vector(widget->children())) child->send(m.message, m.wparam, m.lparam);
       break;
-    case setting_changed: FN_RtBroadcast(runtime, ids::type::editmask, m.message, m.wparam, m.lparam); break;
+    case WM_SETTINGCHANGE:
+      read_display_settings();
+      FN_RtBroadcast(runtime, ids::type::editmask, m.message, m.wparam, m.lparam);
+      widget->set_redraw(true);
+      break;
 
     case WM_INITMENUPOPUP:
       if (high_half(uint32_t(m.lparam))) break;

@@ -23,7 +23,13 @@ Answer await(int seconds, std::function<void(std::function<void(Answer)>)> ask) 
   return future.get();
 }
 
-Rect all_of(const Pixels& pixels) { return {0, 0, pixels.width / pixels.scale, pixels.height / pixels.scale}; }
+Rect all_of(const Pixels& pixels) { return {0, 0, pixels.width, pixels.height}; }
+
+// The device pixels that a part touches.
+Rect on_device(Rect part, double scale) {
+  const auto x = int32_t(std::floor(part.x * scale)), y = int32_t(std::floor(part.y * scale));
+  return {x, y, int32_t(std::ceil(part.right() * scale)) - x, int32_t(std::ceil(part.bottom() * scale)) - y};
+}
 
 void use_cursor(Window& window, GdkCursor* cursor) {
   gdk_window_set_cursor(gtk_widget_get_window(window.canvas), cursor);
@@ -36,7 +42,7 @@ struct Outbox {
   std::mutex lock;
   std::vector<Patch> patches;
   Size size;  // in device pixels; this and the scale are the session's alone
-  int32_t scale = 0;
+  double scale = 0;
 };
 
 class Connection final : public Display {
@@ -62,7 +68,7 @@ class Connection final : public Display {
       Window* w = find_window(id);
       GdkMonitor* monitor =
           w ? gdk_display_get_monitor_at_window(gdk_display_get_default(), gtk_widget_get_window(w->top)) : nullptr;
-      done(monitor ? std::optional(read_monitor(monitor, main_corner())) : std::nullopt);
+      done(monitor ? std::optional(read_monitor(monitor, main_corner(), current_screen().text_size)) : std::nullopt);
     });
     return found ? *found : current_screen().monitors[0];
   }
@@ -93,12 +99,13 @@ class Connection final : public Display {
     std::lock_guard guard(outbox->lock);
     const bool posted = !outbox->patches.empty();
     if (outbox->size != Size{pixels.width, pixels.height} || outbox->scale != pixels.scale ||
-        outbox->patches.size() >= most_patches || std::ranges::find(damage, all) != damage.end())
+        outbox->patches.size() >= most_patches)
       outbox->patches.clear(), damage = {&all, 1};
     outbox->size = {pixels.width, pixels.height}, outbox->scale = pixels.scale;
     for (Rect part : damage)
-      if (part = part.intersection(all); !part.empty())
-        outbox->patches.push_back({copy_of(pixels, part), part, all.size()});
+      if (part = on_device(part, pixels.scale).intersection(all); part == all)
+        outbox->patches = {{copy_of(pixels, all), all, all.size(), pixels.scale}};
+      else if (!part.empty()) outbox->patches.push_back({copy_of(pixels, part), part, all.size(), pixels.scale});
     if (posted) return;
     post([client = client_, id, outbox] {
       std::unique_lock guard(outbox->lock);
@@ -109,7 +116,6 @@ class Connection final : public Display {
   }
 
   void set_icon(WindowId id, Pixels pixels) override {
-    pixels.scale = 1;
     with_window(id, [image = copy_of(pixels, all_of(pixels)), size = all_of(pixels).size()](Window& w) {
       g_autoptr(GdkPixbuf) icon = gdk_pixbuf_get_from_surface(image.get(), 0, 0, size.width, size.height);
       gtk_window_set_icon(GTK_WINDOW(w.top), icon);
@@ -131,7 +137,9 @@ class Connection final : public Display {
   }
 
   void set_caret(WindowId id, Rect caret) override {
-    with_window(id, [area = GdkRectangle{caret.x, caret.y, caret.width, caret.height}](Window& w) {
+    with_window(id, [caret](Window& w) {
+      const Rect place = to_gtk(caret);
+      const GdkRectangle area{place.x, place.y, place.width, place.height};
       gtk_im_context_set_cursor_location(w.input, &area);
     });
   }

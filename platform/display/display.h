@@ -16,10 +16,12 @@ namespace kx::display {
 using draw::Color, draw::Point, draw::Rect, draw::Size;
 using WindowId = uint32_t;  // the caller's, not 0, and unique in the process
 
-// Premultiplied ARGB. Width and height count device pixels, `scale` of them to a pixel. Read during the call only.
+// Premultiplied ARGB. Width and height count device pixels, `scale` of them to a pixel, perhaps 1.25. Read during the
+// call only.
 struct Pixels {
   const uint8_t* data = nullptr;
-  int32_t width = 0, height = 0, stride = 0, scale = 1;
+  int32_t width = 0, height = 0, stride = 0;
+  double scale = 1;
 };
 
 enum class Role : uint8_t { window, dialog, tool, menu, tip };  // menu: also drop-down lists
@@ -62,7 +64,9 @@ struct AccessNode {
   bool focused = false;
   uint32_t flags = 0;
   std::optional<std::string> text;  // what an edit holds
-  int32_t caret = 0;                // in characters
+  // In characters. The anchor is the other end of the selection; without one it is where the caret is.
+  int32_t caret = 0, anchor = 0;
+  std::vector<Rect> characters;  // where each of them is, in the window's content; empty for those out of sight
   struct Value {
     double now = 0, least = 0, most = 0;
     bool operator==(const Value&) const = default;
@@ -100,17 +104,19 @@ struct Event {
     dismiss,        // the open menus must close
     invoke,         // code: id of the AccessNode to press
     answered,       // a dialog has ended. code: its request; choice: the answer
-    rescaled,       // code: the window's new scale
+    rescaled,       // scale: the window's new one
     files_over,     // dragged here from another program. at: in the window; welcome_files answers
     files_out,      // they have left it
     files_dropped,  // at; text: their URIs, one a line
     may_end,        // the desktop's session is to end. code: 1 when the user logs out; answer_end answers
     ends,           // everybody has agreed: no window may stay. code as above
+    settings,       // the desktop's, or the screen, are others
     lost,           // the desktop is gone for good
   } kind = lost;
   WindowId window = 0;
   Rect at;
   int32_t code = 0;
+  double scale = 1;
   uint32_t modifiers = 0;  // before the event
   std::string text;
   struct Choice {
@@ -125,12 +131,25 @@ struct Event {
 
 struct Monitor {
   Rect bounds, work_area;
-  int32_t scale = 1;
+  double scale = 1;  // device pixels to a pixel
+  bool operator==(const Monitor&) const = default;
+};
+
+// The colours of the desktop's theme.
+struct Theme {
+  Color window = Color::hex(0xFFFFFF), ink = Color::hex(0);  // of fields and lists, and their text
+  Color face = Color::hex(0xF3F4F6);                         // of windows
+  Color accent = Color::hex(0x2A6BD4), selected_text = Color::hex(0xFFFFFF);
+  bool high_contrast = false;
+  bool operator==(const Theme&) const = default;
 };
 
 struct Screen {
   std::vector<Monitor> monitors;  // at least one. The first is the main one, whose corner is at 0, 0
-  bool has_positions = true;      // false: the desktop places windows and doesn't tell where
+  double text_size = 1;  // the desktop's; everything grows with it, since a form with only larger letters would burst
+  bool has_positions = true;  // false: the desktop places windows and doesn't tell where
+  Theme theme;
+  bool operator==(const Screen&) const = default;
 };
 
 struct FileRequest {

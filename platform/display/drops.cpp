@@ -17,7 +17,9 @@ Event about_files(Event::Kind kind, const Window& w, int x, int y) {
     gdk_window_get_device_position(gtk_widget_get_window(w.canvas), gdk_seat_get_pointer(seat()), nullptr, nullptr,
                                    &held);
   const bool link = gdk_drag_context_get_suggested_action(current) == GDK_ACTION_LINK;
-  return {.kind = kind, .at = {x, y, 0, 0}, .modifiers = (held & (shift | control)) | (link ? shift | control : 0)};
+  return {.kind = kind,
+          .at = {from_gtk(x), from_gtk(y), 0, 0},
+          .modifiers = (held & (shift | control)) | (link ? shift | control : 0)};
 }
 
 void remember(GdkDragContext* context, guint time) {

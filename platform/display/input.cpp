@@ -145,7 +145,8 @@ gboolean on_pointer(GtkWidget*, GdkEvent* event, Window* w) {
   gdk_event_get_coords(event, &x, &y);
   gdk_event_get_state(event, &held);
   auto send = [&](Event::Kind kind, int32_t code = 0, uint32_t more = 0) {
-    Rect at{int32_t(std::floor(x)), int32_t(std::floor(y)), 0, 0};
+    const double text_size = current_screen().text_size;
+    Rect at{int32_t(std::floor(x / text_size)), int32_t(std::floor(y / text_size)), 0, 0};
     w->send(with_device({.kind = kind, .at = at, .code = code, .modifiers = modifiers_of(held) | more}, event));
   };
   switch (event->type) {

@@ -74,17 +74,21 @@ void stop_at_exit() {
   done.wait_for(std::chrono::seconds(1));
 }
 
+// In pixels of ours.
 bool read_screen() {
   GdkDisplay* display = gdk_display_get_default();
   GdkMonitor* main = gdk_display_get_primary_monitor(display);
   if (!main && !(main = gdk_display_get_monitor(display, 0))) return false;
   GdkRectangle first;
   gdk_monitor_get_geometry(main, &first);
-  Screen screen{.monitors = {read_monitor(main, {first.x, first.y})},
-                .has_positions = !GDK_IS_WAYLAND_DISPLAY(display)};
+  const double text_size = read_text_size();
+  Screen screen{.monitors = {read_monitor(main, {first.x, first.y}, text_size)},
+                .text_size = text_size,
+                .has_positions = !GDK_IS_WAYLAND_DISPLAY(display),
+                .theme = read_theme()};
   for (int i = 0; i < gdk_display_get_n_monitors(display); ++i)
     if (GdkMonitor* other = gdk_display_get_monitor(display, i); other && other != main)
-      screen.monitors.push_back(read_monitor(other, {first.x, first.y}));
+      screen.monitors.push_back(read_monitor(other, {first.x, first.y}, text_size));
   std::lock_guard guard(shared().lock);
   shared().screen = std::move(screen);
   shared().corner = {first.x, first.y};
@@ -95,11 +99,21 @@ void on_monitors_changed() {
   if (read_screen()) report_places();
 }
 
+void on_settings() {
+  const Screen before = current_screen();
+  if (!read_screen() || current_screen() == before) return;
+  if (current_screen().text_size != before.text_size) resize_windows();
+  for (const ClientRef& client : clients()) client->send({Event::settings});
+}
+
 bool start_gtk() {
   if (!g_get_prgname()) g_set_prgname(program_invocation_short_name);
   gtk_disable_setlocale();  // or printf and strtod of the whole process would follow the user's language
+  // GTK's own texts and the dates of files are in the user's language: the thread has a locale of its own for them.
+  if (const locale_t language = newlocale(LC_MESSAGES_MASK | LC_TIME_MASK, "", nullptr)) uselocale(language);
   if (!gtk_init_check(nullptr, nullptr) || !read_screen()) return false;
   g_signal_connect(gdk_screen_get_default(), "monitors-changed", G_CALLBACK(on_monitors_changed), nullptr);
+  listen_to_settings(on_settings);
   if (has_positions()) XSetIOErrorHandler(lose_desktop);
   else g_main_context_set_poll_func(nullptr, poll_wayland);
   shared().accessible = atk_bridge_adaptor_init(nullptr, nullptr) == 0;  // GTK has tried, but doesn't tell
@@ -164,13 +178,15 @@ Point main_corner() {
 
 bool has_positions() { return !GDK_IS_WAYLAND_DISPLAY(gdk_display_get_default()); }
 
-Monitor read_monitor(GdkMonitor* monitor, Point corner) {
+Monitor read_monitor(GdkMonitor* monitor, Point corner, double text_size) {
   GdkRectangle all, work;
   gdk_monitor_get_geometry(monitor, &all);
   gdk_monitor_get_workarea(monitor, &work);
-  return {{all.x - corner.x, all.y - corner.y, all.width, all.height},
-          {work.x - corner.x, work.y - corner.y, work.width, work.height},
-          gdk_monitor_get_scale_factor(monitor)};
+  const auto ours = [&](const GdkRectangle& r) {
+    return Rect{int32_t((r.x - corner.x) / text_size), int32_t((r.y - corner.y) / text_size),
+                int32_t(r.width / text_size), int32_t(r.height / text_size)};
+  };
+  return {ours(all), ours(work), gdk_monitor_get_scale_factor(monitor) * text_size};
 }
 
 // Not g_main_context_invoke: that may run the work on the caller's thread.

@@ -1,4 +1,4 @@
-// Shapes on a canvas. Edges that run along the pixels cover whole pixels, so they are sharp at every whole scale.
+// Shapes on a canvas. Edges that run along the pixels cover whole pixels of the device, so they are sharp at any scale.
 #include <cmath>
 
 #include "platform/draw/draw.h"
@@ -16,19 +16,44 @@ Rect tamed(Rect r) {
   return {x, y, std::max(0, edge(int64_t(r.x) + r.width) - x), std::max(0, edge(int64_t(r.y) + r.height) - y)};
 }
 
+// How lengths become pixels of the device where that isn't a matter of course: at a scale such as 1.25.
+class Grid {
+ public:
+  explicit Grid(cairo_t* cr) {
+    cairo_surface_t* const surface = cairo_get_group_target(cr);
+    if (cairo_surface_get_type(surface) != CAIRO_SURFACE_TYPE_IMAGE) return;  // paper
+    cairo_matrix_t m;
+    cairo_get_matrix(cr, &m);
+    double across = 1, down = 1;
+    cairo_surface_get_device_scale(surface, &across, &down);
+    const double scale = m.xx * across;
+    if (m.xy != 0 || m.yx != 0 || scale < .1 || scale != m.yy * down || scale == std::round(scale)) return;
+    scale_ = scale, left_ = m.x0 * across, top_ = m.y0 * down;
+  }
+  double x(double at) const { return scale_ ? (std::round(at * scale_ + left_) - left_) / scale_ : at; }
+  double y(double at) const { return scale_ ? (std::round(at * scale_ + top_) - top_) / scale_ : at; }
+  double width(double pen) const { return scale_ ? std::max(std::round(pen * scale_), 1.) / scale_ : pen; }
+
+ private:
+  double scale_ = 0, left_ = 0, top_ = 0;
+};
+
 void trace(cairo_t* cr, Rect r, double inset = 0, double across = 0, double down = 0) {
   r = tamed(r);
-  trace_box(cr, r.x + inset, r.y + inset, r.width - 2 * inset, r.height - 2 * inset, across - inset, down - inset);
+  const Grid grid(cr);
+  const double x = grid.x(r.x) + inset, y = grid.y(r.y) + inset;
+  trace_box(cr, x, y, grid.x(r.right()) - inset - x, grid.y(r.bottom()) - inset - y, across - inset, down - inset);
 }
 
 bool draws(const Pen& pen) { return pen.width > 0 && pen.color.alpha; }
 
 void stroke(cairo_t* cr, const Pen& pen, double dash_offset = 0) {
+  const double width = Grid(cr).width(pen.width);
   static const std::vector<double> patterns[] = {{}, {6, 3}, {1, 2}, {6, 2, 1, 2}, {6, 2, 1, 2, 1, 2}};
   std::vector<double> dashes = patterns[size_t(pen.dashes) < std::size(patterns) ? size_t(pen.dashes) : 0];
-  for (double& length : dashes) length *= pen.width;
+  for (double& length : dashes) length *= width;
   use_color(cr, pen.color);
-  cairo_set_line_width(cr, pen.width);
+  cairo_set_line_width(cr, width);
   cairo_set_dash(cr, dashes.data(), int(dashes.size()), dash_offset);
   cairo_stroke(cr);
   cairo_set_dash(cr, nullptr, 0, 0);
@@ -72,8 +97,9 @@ void box(cairo_t* cr, Rect r, const Pen& pen, const Fill& fill, double across, d
   trace(cr, r, draws(pen) && across > 0 ? .5 : 0, across, down);
   fill_path(cr, fill);
   if (!draws(pen)) return;
-  trace(cr, r, pen.width / 2., across, down);
-  stroke(cr, pen, pen.width / 2.);
+  const double half = Grid(cr).width(pen.width) / 2;
+  trace(cr, r, half, across, down);
+  stroke(cr, pen, half);
 }
 
 // Through the centres of pixels when the pen's width is odd.
@@ -138,10 +164,14 @@ void Canvas::line(Point from, Point to, const Pen& pen) {
     trace_points(cairo_, ends, pen);
     return stroke(cairo_, pen);
   }
-  double half = pen.width % 2 ? .5 : 0;
-  double dx = from.x == to.x ? half : from.x > to.x, dy = from.y == to.y ? half : from.y > to.y;
-  for (Point p : {from, to})
-    cairo_line_to(cairo_, std::clamp(p.x, -reach, reach) + dx, std::clamp(p.y, -reach, reach) + dy);
+  const Grid grid(cairo_);
+  const double half = grid.width(pen.width) / 2;
+  const auto tamed = [](int32_t at) { return std::clamp(at, -reach, reach); };
+  for (Point p : {from, to}) {
+    const int32_t x = tamed(p.x), y = tamed(p.y), before = pen.width / 2;
+    cairo_line_to(cairo_, from.x == to.x ? grid.x(x - before) + half : grid.x(x + (from.x > to.x)),
+                  from.y == to.y ? grid.y(y - before) + half : grid.y(y + (from.y > to.y)));
+  }
   stroke(cairo_, pen);
 }
 

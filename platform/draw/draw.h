@@ -218,12 +218,13 @@ class Canvas {
 // Pixels in memory, transparent at first.
 class Surface {
  public:
-  explicit Surface(Size, int32_t scale = 1);  // sides are cut to 1 ... 16384 device pixels
+  explicit Surface(Size, double scale = 1);  // sides are cut to 1 ... 16384 device pixels
   Surface(const Surface&) = delete;
   ~Surface();
 
   Size size() const { return size_; }
-  int32_t scale() const { return scale_; }  // device pixels to a pixel
+  double scale() const { return scale_; }  // device pixels to a pixel
+  Size device_size() const { return device_size_; }
   Canvas canvas() { return Canvas(surface_); }
   const uint8_t* data() const;  // premultiplied ARGB
   int32_t stride() const;
@@ -232,8 +233,8 @@ class Surface {
   bool write_png(const std::string& path) const;
 
  private:
-  Size size_;
-  int32_t scale_;
+  Size size_, device_size_;
+  double scale_;
   _cairo_surface* surface_;
 };
 

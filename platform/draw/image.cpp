@@ -5,6 +5,7 @@
 
 #include "platform/draw/paths.h"
 #include "platform/draw/pixels.h"
+#include "platform/draw/stock.h"
 
 namespace kx::draw {
 namespace {
@@ -59,9 +60,10 @@ std::shared_ptr<const Bitmap> Image::Pixels::bitmap(size_t frame, Size wanted) {
   wanted = {std::clamp(wanted.width, 1, 512), std::clamp(wanted.height, 1, 512)};
   std::lock_guard guard(lock);
   for (const auto& kept : rendered)
-    if (kept->size == wanted) return kept;
+    if (kept.bitmap->size == wanted && kept.on_dark == on_dark_ground()) return kept.bitmap;
   if (rendered.size() >= 4) rendered.erase(rendered.begin());
-  return rendered.emplace_back(std::make_shared<Bitmap>(render(wanted)));
+  rendered.push_back({std::make_shared<Bitmap>(render(wanted)), on_dark_ground()});
+  return rendered.back().bitmap;
 }
 
 ImageRef image_of(std::vector<Bitmap> frames, uint32_t plays, Point hot_spot) {
@@ -171,9 +173,12 @@ void Canvas::faded_image(const Image& image, Rect area, double opacity, size_t f
   cairo_surface_finish(source.get());  // a document that still needs the pixels copies them now
 }
 
-Surface::Surface(Size size, int32_t scale) : scale_(std::clamp(scale, 1, 8)) {
-  size_ = {std::clamp(size.width, 1, 16384 / scale_), std::clamp(size.height, 1, 16384 / scale_)};
-  surface_ = cairo_image_surface_create(CAIRO_FORMAT_ARGB32, size_.width * scale_, size_.height * scale_);
+Surface::Surface(Size size, double scale) : scale_(std::clamp(scale, 1., 8.)) {
+  const int32_t longest = int32_t(16384 / scale_);
+  const auto on_device = [&](int32_t side) { return int32_t(std::lround(side * scale_)); };
+  size_ = {std::clamp(size.width, 1, longest), std::clamp(size.height, 1, longest)};
+  device_size_ = {on_device(size_.width), on_device(size_.height)};
+  surface_ = cairo_image_surface_create(CAIRO_FORMAT_ARGB32, device_size_.width, device_size_.height);
   if (cairo_surface_status(surface_)) throw std::bad_alloc();
   cairo_surface_set_device_scale(surface_, scale_, scale_);
 }
@@ -190,13 +195,13 @@ int32_t Surface::stride() const { return cairo_image_surface_get_stride(surface_
 Color Surface::pixel(Point at) const {
   if (!Rect{0, 0, size_.width, size_.height}.contains(at)) return transparent;
   uint32_t value;
-  std::memcpy(&value, data() + (ptrdiff_t(at.y) * stride() + at.x * 4) * scale_, 4);
+  std::memcpy(&value, data() + ptrdiff_t(at.y * scale_) * stride() + ptrdiff_t(at.x * scale_) * 4, 4);
   return color_of(value);
 }
 
 ImageRef Surface::image() const {
   std::unique_ptr<Image::Pixels> copy(new Image::Pixels{size_});
-  Bitmap& bitmap = copy->frames.emplace_back(Size{size_.width * scale_, size_.height * scale_});
+  Bitmap& bitmap = copy->frames.emplace_back(device_size_);
   for (int32_t y = 0; y < bitmap.size.height; ++y)
     std::memcpy(&bitmap.at(0, y), data() + ptrdiff_t(y) * stride(), size_t(bitmap.size.width) * 4);
   return std::make_shared<Image>(std::move(copy));

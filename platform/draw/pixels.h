@@ -36,7 +36,11 @@ struct Image::Pixels {
   // In place of frames: makes the picture with so many pixels.
   std::function<Bitmap(Size)> render;
   std::mutex lock;
-  std::vector<std::shared_ptr<const Bitmap>> rendered;
+  struct Rendered {
+    std::shared_ptr<const Bitmap> bitmap;
+    bool on_dark;
+  };
+  std::vector<Rendered> rendered;
 
   const uint64_t serial = next_serial();
 

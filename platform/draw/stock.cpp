@@ -131,11 +131,19 @@ ImageRef shared_icon(std::string_view icon, int32_t side) {
 
 }  // namespace
 
+static thread_local bool dark_ground = false;
+void use_dark_ground(bool on) { dark_ground = on; }
+bool on_dark_ground() { return dark_ground; }
+
 ImageRef Image::themed(std::string_view icon, int32_t side) {
   std::string path = theme_file(icon, side);
   if (path.empty() || side < 1) return nullptr;
-  return scalable_image({side, side}, [path](Size size) {
-    std::optional<Bitmap> bitmap = render_svg(path, size, .88);  // a little lighter than text
+  std::string for_dark = path;
+  for_dark.replace(for_dark.find("/breeze/"), 8, "/breeze-dark/");
+  return scalable_image({side, side}, [path, for_dark](Size size) {
+    // A little lighter than text.
+    std::optional<Bitmap> bitmap = on_dark_ground() ? render_svg(for_dark, size, .88) : std::nullopt;
+    if (!bitmap) bitmap = render_svg(path, size, .88);
     return bitmap ? std::move(*bitmap) : empty_square(size);
   });
 }

@@ -12,6 +12,10 @@ ImageRef stock_icon(std::u16string_view name, int32_t side = 32);
 std::string_view stock_cursor(std::u16string_view name);
 ImageRef stock_pointer(std::u16string_view name, int32_t side = 32);  // the same as a picture
 
+// Whether the thread paints on a dark ground, for which all these pictures have light lines.
+void use_dark_ground(bool);
+bool on_dark_ground();
+
 // In their fixed order, for tools that offer them.
 std::span<const std::u16string> stock_picture_names();
 std::span<const std::u16string> stock_icon_names();

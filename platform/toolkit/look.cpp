@@ -3,7 +3,9 @@
 
 #include <cmath>
 
+#include "platform/display/display.h"
 #include "platform/draw/paths.h"
+#include "platform/draw/stock.h"
 
 namespace kx::ui::look {
 namespace {
@@ -69,7 +71,66 @@ Color arrow_color(unsigned state, Color usual) {
 constexpr draw::Label tip_label{.wrap = true};
 constexpr int32_t widest_tip = 400;
 
+// ---- Palettes
+
+thread_local Palette current;
+
+// As people see it, from 0 to 1.
+double luminance(Color c) {
+  const auto part = [](uint8_t value) {
+    const double v = value / 255.;
+    return v <= .04045 ? v / 12.92 : std::pow((v + .055) / 1.055, 2.4);
+  };
+  return .2126 * part(c.red) + .7152 * part(c.green) + .0722 * part(c.blue);
+}
+
+double contrast(Color a, Color b) {
+  const auto [darker, lighter] = std::minmax({luminance(a), luminance(b)});
+  return (lighter + .05) / (darker + .05);
+}
+
+// The colour, moved towards `to` until it stands out from all the others.
+Color standing_out(Color color, Color to, double ratio, std::initializer_list<Color> from) {
+  Color result = color;
+  for (int step = 1; step <= 50; ++step) {
+    if (std::ranges::all_of(from, [&](Color other) { return contrast(result, other) >= ratio; })) break;
+    result = mix(color, to, step / 50.);
+  }
+  return result;
+}
+
 }  // namespace
+
+const Palette& palette() { return current; }
+void use_palette(const Palette& palette) {
+  current = palette;
+  draw::use_dark_ground(luminance(palette.window) < .4);
+}
+
+OnPaper::OnPaper() : before_(current) { use_palette({}); }
+OnPaper::~OnPaper() { use_palette(before_); }
+
+Palette palette_of(const display::Theme& theme) {
+  Palette p;
+  p.window = theme.window, p.ink = theme.ink, p.face = theme.face, p.selected_text = theme.selected_text;
+  const auto shade = [&](double part) {
+    return mix(theme.window, theme.ink, theme.high_contrast ? (part + 1) / 2 : part);
+  };
+  const bool light_text = luminance(theme.selected_text) > .5;
+  // It is a ground for selected text, and a line or a link on the window's.
+  p.accent = standing_out(theme.accent, theme.ink, 3, {theme.window});
+  p.accent = standing_out(p.accent, Color::hex(light_text ? 0 : 0xFFFFFF), 4.5, {theme.selected_text});
+  p.light = mix(theme.face, theme.ink, theme.high_contrast ? .5 : .1);
+  p.shadow = shade(.38), p.dark_shadow = shade(.57), p.frame = shade(.65), p.grey_text = shade(.5);
+  p.workspace = mix(theme.face, theme.ink, .12);
+  p.active_caption = mix(theme.face, p.accent, .25);
+  p.inactive_caption = mix(theme.face, theme.ink, .05);
+  p.tip_face = mix(theme.window, theme.ink, .03);
+  p.outline = mix(theme.face, p.shadow, .7);
+  p.field_line = standing_out(p.shadow, theme.ink, theme.high_contrast ? 7 : 3.2, {theme.window, theme.face});
+  p.branch_line = theme.ink.faded(.12);
+  return p;
+}
 
 Color system_color(uint32_t index) {
   switch (index) {
@@ -165,6 +226,12 @@ Rect inside(Rect r, Border kind) {
   }
 }
 
+static Color line_of_field(unsigned state) {
+  if (state & focused) return accent;
+  if (state & disabled) return light;
+  return state & hot ? frame : field_line;
+}
+
 Rect border(Canvas& canvas, Rect r, Border kind, Color back, unsigned state, Color box_color) {
   Rect client = inside(r, kind);
   back = field_back(state, back);
@@ -181,7 +248,7 @@ Rect border(Canvas& canvas, Rect r, Border kind, Color back, unsigned state, Col
       break;
     case Border::lowered:
       canvas.ring(r.inset(1), state & focused ? mix(back.alpha ? back : face, accent, .25) : back);
-      canvas.ring(r, state & focused ? accent : state & disabled ? light : state & hot ? dark_shadow : outline, 2);
+      canvas.ring(r, line_of_field(state), 2);
       break;
     case Border::raised:
       canvas.ring(r.inset(1), back);
@@ -215,19 +282,19 @@ Color button(Canvas& canvas, Rect r, unsigned state) {
   bool filled = state & preferred && !(state & flat);
   Color back = mix(filled ? accent : window, filled ? ink : accent, state & pressed ? .2 : state & hot ? .07 : 0);
   plate(canvas, r, back, filled ? back : state & (hot | pressed | focused) ? accent : outline, 3);
-  if (state & focused) canvas.ring(r.inset(1), filled ? window : mix(back, accent, .35), 2);
-  return filled ? window : ink;
+  if (state & focused) canvas.ring(r.inset(1), filled ? selected_text : mix(back, accent, .35), 2);
+  return filled ? selected_text : ink;
 }
 
 void check_mark(Canvas& canvas, Rect r, unsigned state) {
   Rect mark = choice_mark(canvas, r, state, 2.5);
-  if (state & mixed) blob(canvas, mark.x + 3, mark.y + 5.5, 7, 2, window, 1);
-  else if (state & on) tick(canvas, mark, window);
+  if (state & mixed) blob(canvas, mark.x + 3, mark.y + 5.5, 7, 2, selected_text, 1);
+  else if (state & on) tick(canvas, mark, selected_text);
 }
 
 void radio_mark(Canvas& canvas, Rect r, unsigned state) {
   Rect mark = choice_mark(canvas, r, state, 6.5);
-  if (state & on) canvas.rounded(mark.inset(4), window, 2.5);
+  if (state & on) canvas.rounded(mark.inset(4), selected_text, 2.5);
 }
 
 void group_box(Canvas& canvas, Rect r, Rect title, Border kind) {

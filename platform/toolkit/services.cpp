@@ -1,6 +1,9 @@
 // The clipboard, the beep and the desktop's own dialogs.
 #include "platform/toolkit/services.h"
 
+#include <libintl.h>
+#include <locale.h>
+
 #include "platform/message/clipboard.h"
 #include "platform/text/text.h"
 #include "platform/toolkit/core/inside.h"
@@ -36,6 +39,28 @@ void set_clipboard_text(std::u16string_view text) { set_clipboard({{display::pla
 
 void beep() {
   if (display::Display* display = desktop().display()) display->beep();
+}
+
+std::u16string translated(std::u16string_view label) {
+  // Only this thread's locale, and only for its messages. None: it isn't installed.
+  static const locale_t language = ::newlocale(LC_MESSAGES_MASK, "", nullptr);
+  static const char* const catalog = (::bind_textdomain_codeset("gtk30", "UTF-8"), "gtk30");
+  if (!language) return std::u16string(label);
+  std::string name = to_utf8(label);
+  std::ranges::replace(name, '&', '_');
+  const bool has_letter = name.find('_') != name.npos;
+  if (!has_letter) name = "_" + name;
+  const locale_t before = ::uselocale(language);
+  std::u16string text;
+  for (const char* context : {"Stock label\4", ""}) {
+    const std::string key = context + name;
+    if (const char* found = ::dgettext(catalog, key.c_str()); text.empty() && found != key) text = to_utf16(found);
+  }
+  ::uselocale(before);
+  if (text.empty()) return std::u16string(label);
+  if (has_letter) std::ranges::replace(text, u'_', u'&');
+  else std::erase(text, u'_');
+  return text;
 }
 
 std::optional<display::Event::Choice> ask_desktop(const DialogStart& start) {

@@ -45,6 +45,12 @@ def check_letter(file):
     assert len(re.findall(r"\d image ", output("pdfimages", "-list", file))) == 4
 
 
+def check_right_to_left(file):
+    boxes = re.findall(r'xMin="(\S+)" yMin="\S+" xMax="(\S+)".*>(\w+)</word', output("pdftotext", "-bbox", file, "-"))
+    right = {word: float(end) for _, end, word in boxes}
+    assert 500 < right["first"] and right["3"] < right["second"] < right["first"] - 50, right
+
+
 with tempfile.TemporaryDirectory() as scratch:
     root, folder = Path(scratch), Path(sys.argv[2] if len(sys.argv) > 2 else scratch) / "printed"
     folder.mkdir()
@@ -61,6 +67,7 @@ with tempfile.TemporaryDirectory() as scratch:
     finally:
         server.terminate()
         server.wait()
-    assert sorted(os.listdir(folder)) == ["Letter-2.pdf", "Letter-2.prn", "Letter.pdf", "Letter.prn"], os.listdir(folder)
+    assert sorted(os.listdir(folder)) == ["Letter-2.pdf", "Letter-2.prn", "Letter.pdf", "Letter.prn", "right.pdf"], os.listdir(folder)
     assert (folder / "Letter.prn").read_bytes() == b"RAW\x001"
     check_letter(folder / "Letter.pdf")
+    check_right_to_left(folder / "right.pdf")

@@ -95,9 +95,12 @@ class Toolkit : public testing::Test {
     const uint8_t keys[] = {key_escape, key_down, key_f6, key_space, key_end};
     const int32_t code = kind == Input::wheel ? -wheel_notch : kind == Input::key_down ? keys[below(5)] : 1;
     const uint32_t with = held * display::left_button | (code == key_f6) * display::control;
-    if (kind != Input::key_down) desk.inbox->put({Input::pointer_move, frame->handle(), at, 0, with});
-    if (kind != Input::pointer_move) desk.inbox->put({kind, frame->handle(), at, code, with});
-    if (kind == Input::key_down) desk.inbox->put({Input::key_up, frame->handle(), {}, code, with});
+    if (kind != Input::key_down)
+      desk.inbox->put({.kind = Input::pointer_move, .window = frame->handle(), .at = at, .modifiers = with});
+    if (kind != Input::pointer_move)
+      desk.inbox->put({.kind = kind, .window = frame->handle(), .at = at, .code = code, .modifiers = with});
+    if (kind == Input::key_down)
+      desk.inbox->put({.kind = Input::key_up, .window = frame->handle(), .code = code, .modifiers = with});
     if (kind == Input::pointer_down || kind == Input::pointer_up) held = !held;
     desk.queue->advance_clock(milliseconds(below(300)));
   }

@@ -34,7 +34,7 @@ class ObjectView final : public ui::Button {
  public:
   ObjectView() { repaints_when_hot = false, tells_double_clicks = true; }
   void describe(ui::Accessible& about) const override {
-    about.role = "embedded component";
+    about.role = "embedded";
     if (const OleRecord* record = owner(); record && about.name.empty())
       about.name = record->control->UserClassName(USERCLASSTYPE_FULL);
   }

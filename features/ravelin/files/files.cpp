@@ -70,6 +70,7 @@ class ShownValues final : public Table {
       ++index;
     }
     rows = store.row_count();
+    right_to_left = store.right_to_left();
   }
   Value at(int32_t row, size_t column) override {
     const Block& block = *calculator_.definition().field(fields_[column]).block;

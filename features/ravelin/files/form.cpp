@@ -125,8 +125,9 @@ void FormWriter::add_buttons(const Block& parent, std::u16string& html) {
 // A grid has a line for each row, a form one for each item.
 std::u16string FormWriter::form(Text action) {
   const bool grid = definition_.root().choice<Processing>(u"processing") != Processing::form;
-  std::u16string html = format_text(
-      u"<form class=\"ravelin\" method=\"post\" accept-charset=\"UTF-8\" action=\"%s\">\n<table>\n", escaped(action));
+  std::u16string html =
+      format_text(u"<form class=\"ravelin\"%s method=\"post\" accept-charset=\"UTF-8\" action=\"%s\">\n<table>\n",
+                  store_.right_to_left() ? u" dir=\"rtl\"" : u"", escaped(action));
   if (grid) {
     html += u"<tr>";
     for (const int column : columns_) html += format_text(u"<th>%s</th>", label(column));

@@ -30,6 +30,7 @@ class Table {
   };
   std::vector<Heading> headings;
   int32_t rows = 0;
+  bool right_to_left = false;                        // a web page of it says so
   virtual Value at(int32_t row, size_t column) = 0;  // both from 0; a text lives until the next call
 
  protected:

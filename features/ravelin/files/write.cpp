@@ -119,7 +119,8 @@ void write_xml(TextOutput& out, Table& table, Encoding encoding) {
 }
 
 void write_html(TextOutput& out, Table& table, bool headings, Encoding encoding, Text title) {
-  out.text += format_text(u"<!DOCTYPE html>\r\n<html>\r\n<head><meta charset=\"%s\"><title>", encoding_name(encoding));
+  out.text += format_text(u"<!DOCTYPE html>\r\n<html%s>\r\n<head><meta charset=\"%s\"><title>",
+                          table.right_to_left ? u" dir=\"rtl\"" : u"", encoding_name(encoding));
   append_escaped(out.text, title);
   out.text += u"</title></head>\r\n<body>\r\n<table>\r\n";
   constexpr Text right = u" style=\"text-align:right\"";  // in each cell, so that it stays when cells are copied

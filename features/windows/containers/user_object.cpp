@@ -31,7 +31,7 @@ void set_scrolling(CtlData& c, const Field&) {
 
 void set_look(CtlData& c, const Field& row) {
   const bool custom = record_of(c).custom();
-  c.widget->set_back_color(custom ? c.color(f::backcolor) : ui::look::window);
+  c.widget->set_back_color(custom ? ui::look::Tint(c.color(f::backcolor)) : ui::look::window);
   if (custom) FN_FieldSetBorder(c, {row.apply, {f::border, f::borderstyle}});
   else c.widget->set_border(ui::Border::box);
 }

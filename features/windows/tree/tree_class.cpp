@@ -128,7 +128,7 @@ constexpr Notification notifications[] = {
     {within, kxm_tvndragwithin, dragged_over},
 };
 
-template <void (ui::Widget::*setter)(ui::Color)>
+template <void (ui::Widget::*setter)(ui::look::Tint)>
 int32_t set_color(CtlData& c, const Message& m) {
   return ((*c.widget).*setter)(ui::Color::from_number(uint32_t(m.lparam))), 0;
 }

@@ -47,7 +47,12 @@ class Describer {
                                    {a.multiline, multiline},
                                    {a.is_default, is_default}})
       if (on) node.flags |= flag;
-    if (a.editable || !a.value.empty()) node.text = to_utf8(a.value), node.caret = a.caret;
+    if (a.editable || !a.value.empty()) {
+      node.text = to_utf8(a.value), node.caret = a.caret, node.anchor = a.anchor;
+      const Point corner = const_cast<Widget&>(w).to_screen({});
+      for (const Rect& place : a.characters)
+        node.characters.push_back(place.empty() ? Rect() : place.moved(corner.x - origin_.x, corner.y - origin_.y));
+    }
     if (a.least != a.most) node.value = {a.now, a.least, a.most};
     nodes.push_back(std::move(node));
     return int32_t(nodes.size() - 1);

@@ -80,6 +80,19 @@ void lose_display() {
   end_all(true);
 }
 
+// Windows hear of it, and tell their controls.
+void settings_changed() {
+  Desktop::State& s = state();
+  if (!s.display) return;
+  const look::Palette before = look::palette();
+  s.take_screen();
+  const bool recolored = before != look::palette();
+  for (const Ref<Widget>& window : desktop().windows()) {
+    if (recolored) window->send(WM_SYSCOLORCHANGE);
+    window->send(WM_SETTINGCHANGE);
+  }
+}
+
 }  // namespace
 
 void Desktop::State::Inbox::put(Event event) {
@@ -139,6 +152,7 @@ void Desktop::State::handle(const Event& event) {
                                                  : display::Display::Farewell::refused);
     case Event::ends: return end_all(event.code);
     case Event::lost: return lose_display();
+    case Event::settings: return settings_changed();
     case Event::answered:
       if (dialogs.contains(event.code)) dialogs[event.code] = event.choice;
       return;
@@ -165,7 +179,7 @@ void Desktop::State::handle(const Event& event) {
     case Event::files_out:
     case Event::files_dropped: return drag_files(window, event);
     case Event::rescaled:
-      Inside::pane(*window).scale = std::max(event.code, 1);
+      Inside::pane(*window).scale = event.scale;
       damaged = true;
       return;
     default: return;

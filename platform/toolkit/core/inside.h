@@ -21,8 +21,8 @@ struct Pane {
   std::vector<Rect> damage;                // in the content
   std::function<void(Canvas&)> overlay;
   std::weak_ptr<Widget> last_focus;
-  Rect beside;        // of a popup, on the screen: what it must not cover
-  int32_t scale = 0;  // 0: the screen's
+  Rect beside;       // of a popup, on the screen: what it must not cover
+  double scale = 0;  // 0: the screen's
 
   // What the display has been told
   std::optional<display::WindowSpec> shown;
@@ -154,6 +154,7 @@ struct Desktop::State final : MessageSource {
   std::function<bool()> test_user;  // the display is a test's, which wants no pixels. True: it has more to do
   uint32_t to_activate = 0;
   display::Display* open_display();
+  void take_screen();  // with the desktop's colours
   void present();
   void take_off_screen(Widget& top_level);
   void show_cursor();
@@ -171,6 +172,9 @@ struct Inside {
   static const std::vector<Ref<Widget>>& children(const Widget& w) { return w.children_; }
   static std::vector<Ref<Widget>>& siblings(Widget&);
   static void compose(Widget& w, std::u16string_view text, size_t caret) { w.on_composition(text, caret); }
+
+  // ---- presenting.cpp
+  static void repaint_with_palette(Widget&);
 
   // ---- widget.cpp
   static void start(Widget&);

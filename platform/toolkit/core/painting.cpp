@@ -178,7 +178,7 @@ void Inside::paint_client(Widget& w, Canvas& canvas) {
   const auto cover = std::ranges::find_if(w.children_, [&](const Ref<Widget>& child) { return hides(*child, area); });
   const bool covered = cover != w.children_.end();
   if (!covered) {
-    if (w.opaque) canvas.fill(area, w.back_color_);
+    if (w.opaque) canvas.fill(area, w.back_color());
     w.paint(canvas);
     for (size_t i = w.children_.size(); i-- > 0;)
       if (Widget& child = *w.children_[i]; child.backdrop) render_child(child, canvas);
@@ -186,7 +186,7 @@ void Inside::paint_client(Widget& w, Canvas& canvas) {
   for (size_t i = covered ? cover - w.children_.begin() + 1 : w.children_.size(); i-- > 0;)
     if (Widget& child = *w.children_[i]; !child.backdrop && !child.outside_client) render_child(child, canvas);
   w.paint_over(canvas);
-  if (w.extras_ && w.extras_->caret && state().caret_lit && w.focused()) canvas.fill(*w.extras_->caret, w.text_color_);
+  if (w.extras_ && w.extras_->caret && state().caret_lit && w.focused()) canvas.fill(*w.extras_->caret, w.text_color());
 }
 
 void Widget::render(Canvas& canvas) {
@@ -207,7 +207,7 @@ draw::Surface& Desktop::State::pixels(Widget& top, std::vector<Rect>* repainted)
   Pane& pane = Inside::pane(top);
   const Rect content = Inside::content(top);
   const Size size{std::max(content.width, 1), std::max(content.height, 1)};
-  const int32_t scale = pane.scale ? pane.scale : screen ? screen->monitors[0].scale : 1;
+  const double scale = pane.scale ? pane.scale : screen ? screen->monitors[0].scale : 1;
   if (!pane.surface || pane.surface->size() != size || pane.surface->scale() != scale) {
     pane.surface = std::make_unique<draw::Surface>(size, scale);
     pane.damage = {{0, 0, size.width, size.height}};
@@ -217,7 +217,7 @@ draw::Surface& Desktop::State::pixels(Widget& top, std::vector<Rect>* repainted)
   for (const Rect rect : rects) {
     const Canvas::Clipped clipped(canvas, rect);
     canvas.translate(top.bounds_.x - content.x, top.bounds_.y - content.y);
-    if (!top.opaque || top.back_color_.alpha != 255) canvas.fill(canvas.clip(), look::face);
+    if (!top.opaque || top.back_color().alpha != 255) canvas.fill(canvas.clip(), look::face);
     top.render(canvas);
     if (!pane.overlay) continue;
     canvas.translate(-top.bounds_.x, -top.bounds_.y);

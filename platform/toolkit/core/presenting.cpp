@@ -19,7 +19,7 @@ bool is_set(const char* variable) {
 }
 
 display::Pixels pixels_of(const draw::Surface& s) {
-  return {s.data(), s.size().width * s.scale(), s.size().height * s.scale(), s.stride(), s.scale()};
+  return {s.data(), s.device_size().width, s.device_size().height, s.stride(), s.scale()};
 }
 
 template <class Use>
@@ -74,8 +74,24 @@ display::Display* Desktop::State::open_display() {
   void* const library = load_own_library("libkxdisplay.so");
   const auto open = library ? reinterpret_cast<decltype(&kx_open_display)>(dlsym(library, "kx_open_display")) : nullptr;
   if (open) display.reset(open([inbox = inbox](display::Event event) { inbox->put(std::move(event)); }));
-  if (display) screen = display->screen();
+  if (display) take_screen();
   return display.get();
+}
+
+void Desktop::State::take_screen() {
+  screen = display->screen();
+  const look::Palette palette = look::palette_of(screen->theme);
+  if (test_user || palette == look::palette()) return;
+  look::use_palette(palette);
+  for (const Ref<Widget>& window : desktop.windows()) Inside::repaint_with_palette(*window);
+}
+
+// From the inside: a tab has its page's colour.
+void Inside::repaint_with_palette(Widget& w) {
+  for (const Ref<Widget>& child : w.children()) repaint_with_palette(*child);
+  w.on_palette();
+  if (w.filter_) w.filter_->palette_changed();
+  w.invalidate();
 }
 
 void Desktop::State::present() {

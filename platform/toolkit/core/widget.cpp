@@ -14,7 +14,7 @@ void end_owned_windows(const Widget& root) {
 
 }  // namespace
 
-Widget::Widget() : text_color_(look::ink), back_color_(look::face) {}
+Widget::Widget() = default;
 Widget::~Widget() {
   for (const Ref<Widget>& child : children_) child->parent_ = nullptr;  // only when the thread ends
 }
@@ -210,11 +210,11 @@ void Widget::set_font(const Font& font) {
   reframe();
 }
 
-void Widget::set_text_color(Color color) {
+void Widget::set_text_color(look::Tint color) {
   if (std::exchange(text_color_, color) != color) invalidate();
 }
 
-void Widget::set_back_color(Color color) {
+void Widget::set_back_color(look::Tint color) {
   if (std::exchange(back_color_, color) != color) invalidate();
 }
 

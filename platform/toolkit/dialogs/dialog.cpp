@@ -168,7 +168,7 @@ int32_t Dialog::run(const std::vector<std::u16string>& buttons, int32_t preferre
   const Ref<Widget> keep = ref(), owner = desktop().active(), focus_before = desktop().focus();
   cancel_ = cancel == last ? int32_t(buttons.size()) - 1 : cancel;
   for (int32_t i = 0; i < int32_t(buttons.size()); ++i) {
-    add_button(buttons[size_t(i)], [this, i] { finish(i); });
+    add_button(translated(buttons[size_t(i)]), [this, i] { finish(i); });
     if (i == preferred) (preferred_ = actions_.back().button)->set_default(true);
   }
   desktop().cancel_modes();

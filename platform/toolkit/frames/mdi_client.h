@@ -31,7 +31,7 @@ class MdiClient : public Widget {
   void refresh_frame();
   void fit_bars();  // to the sheets that reach beyond the client area
 
-  void describe(Accessible& about) const override { about.role = "desktop pane"; }
+  void describe(Accessible& about) const override { about.role = "desktop frame"; }
 
  protected:
   void on_begin() override;

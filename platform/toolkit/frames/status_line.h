@@ -11,7 +11,7 @@ class StatusLine final : public Widget {
   Hit hit_test(Point) const override { return Hit::nothing; }
 
   void describe(Accessible& about) const override {
-    about.role = "status bar";
+    about.role = "statusbar";
     about.name = text();
   }
 

@@ -123,7 +123,19 @@ void Edit::describe(Accessible& self) const {
                start = caret / reach > 1 ? (caret / reach - 1) * reach : 0;
   self.value = text().substr(start, 3 * reach);
   if (password) self.value.assign(self.value.size(), u'\u2022');
-  for (size_t i = 0; i < caret - start; ++i) self.caret += (self.value[i] & 0xFC00) != 0xDC00;
+  const auto characters_before = [&](size_t position) {
+    const std::u16string_view before(self.value.data(),
+                                     position > start ? std::min(position - start, self.value.size()) : 0);
+    return int32_t(std::ranges::count_if(before, [](char16_t c) { return (c & 0xFC00) != 0xDC00; }));
+  };
+  const Range selected = editor_.selection();
+  self.caret = characters_before(caret);
+  self.anchor = characters_before(selected.start == caret ? selected.end : selected.start);
+  const std::vector<Rect> places = editor_.places({start, start + self.value.size()});
+  const Point corner = view().origin();
+  for (size_t i = 0; i < places.size(); ++i)
+    if ((self.value[i] & 0xFC00) != 0xDC00)
+      self.characters.push_back(places[i].empty() ? Rect() : places[i].moved(corner));
 }
 
 // ---- The text
@@ -311,14 +323,14 @@ void Edit::show_menu(Point on_screen, size_t position) {
   const Offers offers = writable ? offers_at(position) : Offers();
   for (size_t i = 0; i < offers.texts.size(); i++) menu->add(uint16_t(first_offer + i), menu_text(offers.texts[i]));
   if (!offers.texts.empty()) menu->add_line();
-  menu->add(WM_UNDO, u"&Undo", can_undo());
+  menu->add(WM_UNDO, translated(u"&Undo"), can_undo());
   menu->add_line();
-  menu->add(WM_CUT, u"Cu&t", can_copy() && writable);
-  menu->add(WM_COPY, u"&Copy", can_copy());
-  menu->add(WM_PASTE, u"&Paste", writable && clipboard_text());
-  menu->add(WM_CLEAR, u"&Delete", writable && !editor_.selection().empty());
+  menu->add(WM_CUT, translated(u"Cu&t"), can_copy() && writable);
+  menu->add(WM_COPY, translated(u"&Copy"), can_copy());
+  menu->add(WM_PASTE, translated(u"&Paste"), writable && clipboard_text());
+  menu->add(WM_CLEAR, translated(u"&Delete"), writable && !editor_.selection().empty());
   menu->add_line();
-  menu->add(all, u"Select &All", editor_.selection().size() < editor_.text().size());
+  menu->add(all, translated(u"Select &All"), editor_.selection().size() < editor_.text().size());
   focus();
   if (ended()) return;
   open_popup(*this, menu, on_screen, [self = weak_from_this(), offers](const Ref<MenuItem>& chosen) {

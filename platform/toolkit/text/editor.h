@@ -43,7 +43,7 @@ class TextEditor {
   // ---- The text
 
   const std::u16string& text() const { return text_; }
-  void set_text(std::u16string_view);  // forgets undo and the modified mark; the caret goes to the start
+  void set_text(std::u16string_view);              // forgets undo and the modified mark; the caret goes to the start
   uint64_t revision() const { return revision_; }  // grows with every change
   bool modified = false;
 
@@ -94,6 +94,7 @@ class TextEditor {
 
   Rect caret() const;  // empty when it is scrolled away
   std::vector<Rect> covering(Range) const;
+  std::vector<Rect> places(Range) const;  // of each unit; empty for those out of sight
   void paint(Canvas&, const Colors&) const;
   Rect take_damage();  // what looks different since the last call
   void forget_damage() { painted_.clear(); }

@@ -77,7 +77,8 @@ bool TextEditor::key(Key key) {
   }
   const std::optional<size_t> target = destination(key);
   if (!target) return false;
-  const bool vertical = key.code == key_up || key.code == key_down || key.code == key_page_up || key.code == key_page_down;
+  const bool vertical =
+      key.code == key_up || key.code == key_down || key.code == key_page_up || key.code == key_page_down;
   const std::optional<int32_t> column = vertical ? column_ : std::nullopt;
   select(key.with.shift ? anchor_ : *target, *target);
   column_ = column;

@@ -264,6 +264,27 @@ std::vector<Rect> TextEditor::covering(Range range) const {
   return all;
 }
 
+std::vector<Rect> TextEditor::places(Range range) const {
+  std::vector<Rect> all(range.size());
+  const Rect view{0, 0, options_.view.width, options_.view.height};
+  for (const Row& row : rows()) {
+    const size_t first = paragraphs_[row.paragraph].start;
+    for (const draw::TextLine& line : row.layout->lines()) {
+      const Rect bounds = line.bounds.moved(row.corner);
+      if (!bounds.intersects(view)) continue;
+      // Only what the view shows of a long line: finding a place takes as long as the line is.
+      const auto [from, to] = std::minmax({row.layout->position_at({-row.corner.x, line.bounds.y}),
+                                           row.layout->position_at({view.width - row.corner.x, line.bounds.y})});
+      for (size_t at = std::max(from, line.start); at < std::min(to + 1, line.end); ++at) {
+        if (first + at < range.start || first + at >= range.end) continue;
+        const std::vector<Rect> parts = row.layout->covering(at, at + 1);
+        if (!parts.empty()) all[first + at - range.start] = parts[0].moved(row.corner).intersection(view);
+      }
+    }
+  }
+  return all;
+}
+
 void TextEditor::paint(Canvas& canvas, const Colors& colors) const {
   const Rect clip = canvas.clip();
   for (const Row& row : rows())

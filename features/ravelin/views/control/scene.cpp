@@ -114,11 +114,6 @@ void Viewer::add_strips(Scene& scene, const Stripe& stripe, int32_t y, Rect clip
     for (Piece piece : stripe.pieces) {
       piece.box = mirrored(piece.box.moved(x, y));
       if (!piece.box.intersects(strip.area)) continue;
-      // Numbers stay at the right, and so does what stands above them.
-      const bool heading = piece.caption && piece.cell && piece.editor < Editor::check &&
-                           is_numeric(scene.layout->definition->field(piece.field).type);
-      if (right_to_left() && !piece.number && !heading)
-        piece.look.align = draw::Align(int(draw::Align::right) - int(piece.look.align));
       strip.stripe.pieces.push_back(std::move(piece));
     }
     scene.strips.push_back(std::move(strip));
@@ -177,7 +172,7 @@ void Viewer::paint(Canvas& canvas) {
   for (const Strip& strip : scene_.strips) {
     if (strip.clip.empty() || !canvas.shows(strip.clip)) continue;
     const Canvas::Clipped clipped(canvas, strip.clip);
-    Manner manner{.right_to_left = right_to_left()};
+    Manner manner;
     // The one row that fills a form may be selected in a list that shares the rows.
     if (layout.form) manner.tint = draw::transparent;
     else if (strip.selected) manner.tint = look::accent.faded(.32);

@@ -39,9 +39,7 @@ void Viewer::set_across_bar(bool on) {
   make_stale();
 }
 
-Rect Viewer::mirrored(Rect r) const {
-  return right_to_left() ? Rect{client().width - r.right(), r.y, r.width, r.height} : r;
-}
+Rect Viewer::mirrored(Rect r) const { return right_to_left() ? ravelin::mirrored(r, client().width) : r; }
 
 Rect Viewer::pane_area(int pane) const {
   Rect rest = client();

@@ -8,7 +8,6 @@
 
 #include "features/ravelin/charts/crosstab.h"
 #include "platform/library/modules.h"
-#include "platform/toolkit/look.h"
 
 namespace kx::ravelin {
 namespace {
@@ -47,7 +46,8 @@ void wrap(Piece& piece) {
   const int32_t room = std::max(piece.inner().width, 1);
   if (surely_fits(piece.text, piece.look.font, room)) return;
   // As for paper also on the screen, so that lines break alike.
-  const draw::TextStyle style{.align = piece.look.align, .wrap_width = room, .for_paper = true};
+  const draw::TextStyle style{
+      .align = piece.look.align, .wrap_width = room, .right_to_left = piece.right_to_left, .for_paper = true};
   piece.lines = std::make_shared<draw::TextLayout>(piece.text, piece.look.font, style);
 }
 
@@ -82,7 +82,7 @@ int32_t push_down(std::vector<Piece>& pieces) {
 
 Rect Piece::inner() const {
   Rect all = box.inset(text_margin + (look.rim != Rim::none && look.rim != Rim::underlined), 0);
-  if (arrow) all.cut_right(ui::look::arrow_width - 2);
+  if (arrow) right_to_left ? all.cut_left(ui::look::arrow_width - 2) : all.cut_right(ui::look::arrow_width - 2);
   return all;
 }
 
@@ -107,8 +107,9 @@ bool is_checked(const Field& field, const Value& value) {
 }
 
 Composer::Composer(Store& store, LayoutPtr& layout, Medium medium, int32_t room)
-    : store_(store), calculator_(store), layout_(current_layout(store, layout)),
-      flow_(store, *layout_, store.row_count()), medium_(medium), room_(room) {}
+    : on_paper_(medium == Medium::paper ? new ui::look::OnPaper : nullptr), store_(store), calculator_(store),
+      layout_(current_layout(store, layout)), flow_(store, *layout_, store.row_count()), medium_(medium), room_(room),
+      right_to_left_(store.right_to_left()) {}
 
 std::optional<int32_t> Composer::own_height(const Band& band, int32_t row) const {
   const std::optional<int32_t> units = &band == &layout_->detail ? store_.height_of(row) : std::nullopt;
@@ -119,6 +120,10 @@ std::optional<int32_t> Composer::own_height(const Band& band, int32_t row) const
 int32_t Composer::height(const Band& band, int32_t row) {
   if (const auto own = own_height(band, row)) return *own;
   return band.grows ? make(band, row, true).height : band.height;
+}
+
+bool Composer::is_number(const Item& item) const {
+  return item.editor < Editor::check && is_numeric(layout_->definition->field(item.field).type);
 }
 
 Stripe Composer::make(const Band& band, int32_t row, bool measuring) {
@@ -147,6 +152,11 @@ Stripe Composer::make(const Band& band, int32_t row, bool measuring) {
     if (hidden) piece.look = {}, piece.inactive = true;
     if (hidden || (measuring && !item.grows)) continue;
     if (item.computed && !item.caption) get.restyle(piece.look, *item.block);
+    const bool above_number = heading && item.field >= 0 && is_number(item);
+    piece.number = !item.caption && item.field >= 0 && is_number(item);
+    piece.right_to_left = right_to_left_;
+    if (right_to_left_ && !piece.number && !above_number)
+      piece.look.align = draw::Align(int(draw::Align::right) - int(piece.look.align));
     fill(piece, item, band, place);
     if (item.block->kind == Kind::graph && !measuring) add_drawing(piece, band, row);
     if (own) piece.box.height = piece.first_height;
@@ -179,8 +189,6 @@ void Composer::fill(Piece& piece, const Item& item, const Band& band, Place plac
 }
 
 void Composer::fill_field(Piece& piece, const Item& item, Place place) {
-  const Field& field = layout_->definition->field(item.field);
-  piece.number = item.editor < Editor::check && is_numeric(field.type);
   if (medium_ == Medium::screen && item.column()) {
     const bool current = place.row == store_.current_row() && item.column() == store_.current_column();
     const bool listed = item.editor == Editor::list || item.editor == Editor::lookup;
@@ -216,6 +224,8 @@ void Composer::add_options(Piece& piece, const Value& value) const {
     piece.options.push_back({{at.x, at.y, size.width, size.height}, std::u16string(label), same(choice, value)});
     at = at + (stacked ? Point{0, line} : Point{size.width + 12, 0});
   }
+  if (right_to_left_)
+    for (Option& option : piece.options) option.bounds = mirrored(option.bounds, piece.box.width);
 }
 
 // Graphs calculate while they are painted, so for the screen that is done now, and recorded.

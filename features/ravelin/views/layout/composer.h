@@ -4,6 +4,7 @@
 #include <functional>
 
 #include "features/ravelin/views/layout/flow.h"
+#include "platform/toolkit/look.h"
 
 namespace kx::ravelin {
 
@@ -29,6 +30,7 @@ struct Piece : Role {
   std::shared_ptr<const Crosstab> table;  // then the drawing is its
   bool number = false;                    // it is never cut short, and reads from the left in any language
   bool arrow = false, inactive = false;   // on the screen: it has a list; nobody can type in it
+  bool right_to_left = false;             // its marks, and what it leaves at the edge
 
   Rect inner() const;  // where its text lies
   int32_t lines_top() const;
@@ -58,8 +60,10 @@ class Composer {
   int32_t height(Spot spot) { return height(flow_.band(spot), spot.row); }
 
  private:
+  const std::unique_ptr<ui::look::OnPaper> on_paper_;  // before all that takes colours
   Stripe make(const Band&, int32_t row, bool measuring);
   std::optional<int32_t> own_height(const Band&, int32_t row) const;
+  bool is_number(const Item&) const;  // of a column or formula
   void fill(Piece&, const Item&, const Band&, Place);
   void fill_field(Piece&, const Item&, Place);
   void add_options(Piece&, const Value&) const;
@@ -72,7 +76,11 @@ class Composer {
   const Flow flow_;
   const Medium medium_;
   const int32_t room_;
+  const bool right_to_left_;
 };
+
+// For who reads from the right. Numbers stay at the right of their columns, and so does what stands above them.
+constexpr Rect mirrored(Rect r, int32_t width) { return {width - r.right(), r.y, r.width, r.height}; }
 
 // What a check box stands for when it is on, or off.
 Value check_value(const Field&, bool on);
@@ -82,7 +90,6 @@ bool is_checked(const Field&, const Value&);
 
 struct Manner {
   Medium medium = Medium::screen;
-  bool right_to_left = false;
   Color tint = draw::transparent;            // of a row that is current or selected
   const Block* pressed = nullptr;            // a button
   const Piece* edited = nullptr;             // an editor shows its text

@@ -82,7 +82,7 @@ void Painter::paint_back(const Piece& piece) {
   Rect rest = piece.box;
   const Color color = piece.caption ? look::light : draw::mix(layout_.ground, look::shadow, .22);
   canvas_.fill(rest.cut_bottom(1), color);
-  canvas_.fill((manner_.right_to_left ? rest.cut_left(1) : rest.cut_right(1)).inset(0, piece.caption ? 4 : 0), color);
+  canvas_.fill((piece.right_to_left ? rest.cut_left(1) : rest.cut_right(1)).inset(0, piece.caption ? 4 : 0), color);
 }
 
 void Painter::paint_rim(const Piece& piece) {
@@ -116,7 +116,8 @@ void Painter::paint_content(const Piece& piece) {
   }
   if (piece.drawing && piece.box.bottom() > manner_.from && piece.box.y < manner_.to) piece.drawing(canvas_, piece.box);
   if (piece.arrow) {
-    const Rect place{piece.box.right() - look::arrow_width - 2, piece.box.y, look::arrow_width, piece.first_height};
+    const int32_t x = piece.right_to_left ? piece.box.x + 2 : piece.box.right() - look::arrow_width - 2;
+    const Rect place{x, piece.box.y, look::arrow_width, piece.first_height};
     look::drop_arrow(canvas_, place, look::normal);
   }
   paint_options(piece);
@@ -148,7 +149,7 @@ void Painter::paint_text(const Piece& piece) {
                 {.align = piece.look.align,
                  .mnemonic = mnemonic && !paper_,
                  .ellipsis = true,
-                 .right_to_left = manner_.right_to_left && !piece.number,
+                 .right_to_left = piece.right_to_left && !piece.number,
                  .for_paper = paper_});
 }
 
@@ -157,7 +158,8 @@ void Painter::paint_options(const Piece& piece) {
   const Canvas::Within within(canvas_, piece.box);
   for (const Option& option : piece.options) {
     Rect rest = option.bounds;
-    const Rect mark = rest.cut_left(look::mark_size).middle(look::mark_size, look::mark_size);
+    const auto cut = [&](int32_t width) { return piece.right_to_left ? rest.cut_right(width) : rest.cut_left(width); };
+    const Rect mark = cut(look::mark_size).middle(look::mark_size, look::mark_size);
     const bool check = piece.editor == Editor::check;
     if (paper_) {
       canvas_.ring(mark, look::frame, check ? 2 : look::mark_size / 2.);
@@ -166,8 +168,11 @@ void Painter::paint_options(const Piece& piece) {
       const unsigned state = look::when(option.on, look::on) | look::when(piece.inactive, look::disabled);
       (check ? look::check_mark : look::radio_mark)(canvas_, mark, state);
     }
-    rest.cut_left(look::mark_gap);
-    canvas_.label(option.label, rest, piece.look.font, ink_of(piece), {.for_paper = paper_});
+    cut(look::mark_gap);
+    canvas_.label(option.label, rest, piece.look.font, ink_of(piece),
+                  {.align = piece.right_to_left ? draw::Align::right : draw::Align::left,
+                   .right_to_left = piece.right_to_left,
+                   .for_paper = paper_});
   }
 }
 

@@ -179,6 +179,7 @@ int32_t Report::page_of(const Block& element, int32_t row) {
 
 // In the definition's units.
 double Report::measure(const Block& block, Text path) {
+  const ui::look::OnPaper colors;
   if (!layout_ || layout_->definition != store_.hold_definition())
     layout_ = std::make_shared<Layout>(store_.session, store_.hold_definition());
   const Band* const band = layout_->band_of(block);

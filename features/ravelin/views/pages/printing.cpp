@@ -30,15 +30,19 @@ std::u16string title_of(const Store& store) {
 }
 
 // The part of a band from one height to another, with its top at `y`. `ground` is as wide as its columns.
-void paint_part(Canvas& canvas, const Layout& layout, const Stripe& stripe, int32_t y, int32_t from, int32_t to,
-                int32_t room, int32_t ground) {
+void paint_part(Canvas& canvas, const Layout& layout, Stripe stripe, int32_t y, int32_t from, int32_t to, int32_t room,
+                int32_t ground, bool right_to_left) {
+  Rect area{0, 0, std::min(ground, room), stripe.height};
+  if (right_to_left) {
+    area = mirrored(area, room);
+    for (Piece& piece : stripe.pieces) piece.box = mirrored(piece.box, room);
+  }
   const auto sticks_out = [&](const Piece& piece) { return piece.box.y < from || piece.box.bottom() > to; };
   std::optional<Canvas::Clipped> clipped;
   if (to - from < stripe.height || std::ranges::any_of(stripe.pieces, sticks_out))
     clipped.emplace(canvas, Rect{0, y, room, to - from});
   canvas.translate(0, y - from);
-  paint_stripe(canvas, layout, stripe, {0, 0, std::min(ground, room), stripe.height},
-               {.medium = Medium::paper, .from = from, .to = to});
+  paint_stripe(canvas, layout, stripe, area, {.medium = Medium::paper, .from = from, .to = to});
   canvas.translate(0, from - y);
 }
 
@@ -65,7 +69,7 @@ void Report::paint_page(print::Job& job, int32_t number) {
   const auto paint = [&](const Stripe& stripe, int32_t y, int32_t top, int32_t bottom) {
     if (bottom > top && job.has_page())
       paint_part(canvas, layout, pages->sheets.part(stripe, sheet, pages->room.width), y, top, bottom,
-                 pages->room.width, pages->sheets.width(sheet));
+                 pages->room.width, pages->sheets.width(sheet), store_.right_to_left());
     return y + std::max(bottom - top, 0);
   };
   int32_t row = std::min(from.spot.row, flow.rows());

@@ -1,0 +1,74 @@
+// What the desktop says of colours and of the size of texts, also when the user changes it.
+#include <algorithm>
+
+#include "platform/display/inside.h"
+
+namespace kx::display {
+namespace {
+
+constexpr const char* dark_setting = "gtk-application-prefer-dark-theme";
+
+// GNOME's own switch, which GTK 3 doesn't know. Null on other desktops.
+GSettings* desktop_interface() {
+  static GSettings* const settings = []() -> GSettings* {
+    constexpr const char* name = "org.gnome.desktop.interface";
+    GSettingsSchemaSource* const source = g_settings_schema_source_get_default();
+    g_autoptr(GSettingsSchema) schema = source ? g_settings_schema_source_lookup(source, name, true) : nullptr;
+    return schema && g_settings_schema_has_key(schema, "color-scheme") ? g_settings_new(name) : nullptr;
+  }();
+  return settings;
+}
+
+void follow_color_scheme() {
+  GSettings* const interface = desktop_interface();
+  if (!interface) return;
+  g_autofree char* scheme = g_settings_get_string(interface, "color-scheme");
+  if (g_str_equal(scheme, "default")) return gtk_settings_reset_property(gtk_settings_get_default(), dark_setting);
+  g_object_set(gtk_settings_get_default(), dark_setting, g_str_equal(scheme, "prefer-dark"), nullptr);
+}
+
+}  // namespace
+
+Theme read_theme() {
+  g_autofree char* name = g_strdup(g_getenv("GTK_THEME"));  // goes before the settings
+  if (!name) g_object_get(gtk_settings_get_default(), "gtk-theme-name", &name, nullptr);
+  GtkWidgetPath* const path = gtk_widget_path_new();
+  gtk_widget_path_append_type(path, GTK_TYPE_WINDOW);
+  g_autoptr(GtkStyleContext) style = gtk_style_context_new();
+  gtk_style_context_set_path(style, path);
+  gtk_widget_path_free(path);
+
+  // Every theme has these names, for its own use.
+  const auto color = [&](const char* of, uint32_t usual) {
+    GdkRGBA found;
+    if (!gtk_style_context_lookup_color(style, of, &found)) return Color::hex(usual);
+    const auto part = [](double value) { return uint8_t(std::lround(std::clamp(value, 0., 1.) * 255)); };
+    return Color{part(found.red), part(found.green), part(found.blue)};
+  };
+  return {.window = color("theme_base_color", 0xFFFFFF),
+          .ink = color("theme_text_color", 0x1F242B),
+          .face = color("theme_bg_color", 0xF3F4F6),
+          .accent = color("theme_selected_bg_color", 0x2A6BD4),
+          .selected_text = color("theme_selected_fg_color", 0xFFFFFF),
+          .high_contrast = name && g_strrstr(name, "ontrast")};
+}
+
+// The screen's own resolution is none of it: that has a whole scale.
+double read_text_size() {
+  int dpi = 0;  // in 1024ths
+  g_object_get(gtk_settings_get_default(), "gtk-xft-dpi", &dpi, nullptr);
+  const double size = dpi / 1024. / 96;
+  return size < 1.04 ? 1 : std::min(size, 3.);
+}
+
+void listen_to_settings(void (*changed)()) {
+  follow_color_scheme();
+  GtkSettings* const settings = gtk_settings_get_default();
+  for (const char* signal :
+       {"notify::gtk-theme-name", "notify::gtk-application-prefer-dark-theme", "notify::gtk-xft-dpi"})
+    g_signal_connect(settings, signal, G_CALLBACK(changed), nullptr);
+  if (desktop_interface())
+    g_signal_connect(desktop_interface(), "changed::color-scheme", G_CALLBACK(follow_color_scheme), nullptr);
+}
+
+}  // namespace kx::display
