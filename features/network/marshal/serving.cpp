@@ -204,7 +204,7 @@ bool CallReader::field(bool to_write) {
   if (!served) return fail(smi_error(smi_bad_format, uint32_t(call_failed)));
   call.number = place.slot;
   const DeclaredType type_of_field(handle_class(place.type), handle_group(place.type), place.is_array());
-  if (type_of_field.type >= 0x4000) declared = ob_class_name(s_, place.type);
+  if (type_of_field.type >= first_class_type) declared = ob_class_name(s_, place.type);
   if (to_write) {
     OBDATA& value = arguments.emplace_back();
     if (!reader_.read(value)) return fail(reader_.error);
