@@ -30,8 +30,10 @@ gboolean on_failed(GtkWidget*, GdkDragContext*, GtkDragResult why, Window*) {
   return true;  // without letting the picture fly back
 }
 
-void on_end(GtkWidget*, GdkDragContext*, Window* w) {
+void on_end(GtkWidget*, GdkDragContext* context, Window* w) {
   if (!std::exchange(ours.context, nullptr)) return;  // it was given up
+  // Wayland only has both sides agree on what they do.
+  if (!has_positions() && gdk_drag_context_get_selected_action(context) == GDK_ACTION_MOVE) ours.moved = ours.whole;
   const Drop outcome = ours.moved ? Drop::move : ours.taken ? Drop::copy : Drop::none;
   w->send({.kind = Event::drag_ended, .code = ours.cancelled ? -1 : int32_t(outcome)});
 }
