@@ -62,7 +62,10 @@ void copy_into(const std::string& path, int from, int old = -1) {
 void write_to_folder(std::u16string_view name, std::string_view raw, int pdf) {
   for (int attempt = 1;; ++attempt) try {
       const std::string stem = free_stem(name);
-      if (pdf >= 0) copy_into(stem + ".pdf", pdf), pdf = -1;
+      if (pdf >= 0) {
+        copy_into(stem + ".pdf", pdf);
+        pdf = -1;
+      }
       if (raw.empty()) return;
       FileReplacement file(stem + ".prn");
       write_at(file.fd(), std::as_bytes(std::span(raw)), 0);
@@ -89,7 +92,10 @@ struct Job::Inside {
   ~Inside() {
     open = false;
     canvas.reset();
-    if (surface) cairo_surface_finish(surface), cairo_surface_destroy(surface);
+    if (surface) {
+      cairo_surface_finish(surface);
+      cairo_surface_destroy(surface);
+    }
     if (file) std::fclose(file);
   }
 
