@@ -3,9 +3,11 @@
 
 #include "platform/file/program.h"
 #include "platform/library/library.h"
+#include "platform/memory/reserve.h"
 #include "runtime/objmgr/sessions/run.h"
 
 int main(int count, char** words) {
+  kx::keep_freed_memory();
   try {
     if (!kx::Library(kx::program_path()).find(u"ob.exe")) throw kx::LibraryError(kx::LibraryStatus::missing, "");
   } catch (const kx::LibraryError&) {
