@@ -163,7 +163,7 @@ bool Letters::print(bool cancel_dialog, bool print_dialog) {
   job_.reset();
   const int32_t printed = job->pages();
   if (!made) return store_.fail(u"printing was cancelled");
-  if (!job->close()) return store_.fail(u"%s", job->error());
+  if (!printing::close(s, *job)) return store_.fail(u"%s", job->error());
   store_.raise(kxm_zqnprintend, {node_long(printed)});
   return true;
 }

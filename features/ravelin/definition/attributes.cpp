@@ -87,7 +87,9 @@ void Table::add_head() {
   add(u"split", length);
   begin(of(Kind::ravelin), read_only);
   add(u"definition names error", text);
-  add(u"columns pages toprow", whole);
+  add(u"columns pages", whole);
+  begin(of(Kind::ravelin), of_window);
+  add(u"toprow", whole);
 }
 
 void Table::add_source() {

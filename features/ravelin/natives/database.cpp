@@ -54,7 +54,7 @@ int32_t fnSetTransObject(ObThis* s, uint32_t count) {
   Call call(s, count);
   OB_OBJECT_BASE* const transaction = transaction_argument(call);
   const std::shared_ptr<Link> link = transaction ? Link::borrow(s, transaction) : nullptr;
-  if (call.ready() && link) call->link = link;
+  if (call.ready() && link) call->use_link(link);
   return call.status(call.ready() && (link || call->fail(u"the transaction object isn't connected")));
 }
 
@@ -63,7 +63,7 @@ int32_t fnSetTrans(ObThis* s, uint32_t count) {
   Call call(s, count);
   OB_OBJECT_BASE* const transaction = transaction_argument(call);
   if (!call.ready() || !transaction) return call.status(false);
-  call->link = std::make_shared<Link>(rtdb_settings(transaction));
+  call->use_link(std::make_shared<Link>(rtdb_settings(transaction)));
   return call.status(true);
 }
 

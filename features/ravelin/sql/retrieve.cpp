@@ -153,6 +153,12 @@ int32_t Store::retrieve(std::vector<Argument> arguments) {
   return stopped() ? -1 : rows;
 }
 
+// With another's rows it won't retrieve itself, so its lookups must come now.
+void Store::use_link(std::shared_ptr<Link> wanted) {
+  link = std::move(wanted);
+  if (rows_->users.front() != this) retrieve_lookups();
+}
+
 void Store::retrieve_lookups() {
   for (int column = 1; link && column <= definition_->column_count(); ++column) {
     const StorePtr inner = child(column);

@@ -54,7 +54,7 @@ bool print_text(RichRecord& c, const print::Settings& settings, Text pages, bool
     return progress.page(page.in_job, page.row ? 0 : page.count) && allowed_by(c, RichRecord::print_header, {}, page) &&
            allowed_by(c, RichRecord::print_footer, {}, page);
   };
-  return t.print(*job, *range, before_page) && job->pages() > 0 && job->close();
+  return t.print(*job, *range, before_page) && job->pages() > 0 && printing::close(c.runtime, *job);
 }
 
 }  // namespace

@@ -238,6 +238,12 @@ int32_t Viewer::top_row() {
   return scene_.first_row;
 }
 
+void Viewer::show_from(int32_t row) {
+  top_ = {{row}};
+  reveal_ = Reveal::no;  // the current row may lie elsewhere
+  make_stale();
+}
+
 Found Viewer::at(Point point) {
   refresh();
   return target_at(point);
