@@ -93,8 +93,12 @@ int FN_RunWindow(FNRuntime*, const char* application, const char* window_class, 
 /* The application of a program that `kx build` has made, in a runtime of its own: its exit status. */
 int32_t FN_RunExecutable(const char* path, const char* command_line);
 
-/* Runs what scripts have posted, until nothing waits. */
+/* Does what waits: posts of scripts, timers that are due, and what has happened to windows. */
 int ob_run_dispatch_loop(FNRuntime*);
+/* For a host with a loop of its own: a file descriptor that can be read as soon as the function above has something to
+ * do. Give it to poll, or to what your loop has for that; don't read or close it. It serves all runtimes of the thread
+ * that ask for it, and lasts as long as the thread. -1: a failure. */
+int ob_set_external_message_loop(FNRuntime*);
 /* Serves windows, timers and posts until the last window is closed. */
 int FN_RunMessageLoop(FNRuntime*);
 

@@ -179,7 +179,17 @@ int32_t FN_RunExecutable(const char* path, const char* command_line) {
 }
 
 int ob_run_dispatch_loop(FNRuntime* runtime) {
-  return run(runtime, [](ObThis* s) { return kx::ob_run_dispatch_loop(s, false, true), ""; });
+  return run(runtime, [](ObThis* s) { return FN_DoWaitingMessages(s), ""; });
+}
+
+int ob_set_external_message_loop(FNRuntime* runtime) {
+  const auto work = [](ObThis* s) {
+    const int descriptor = MessageQueue::of_thread()->descriptor();
+    need(descriptor >= 0, "there are too many open files");
+    kx::ob_set_external_message_loop(s, true);
+    return descriptor;
+  };
+  return with(runtime, work, -1);
 }
 
 int FN_RunMessageLoop(FNRuntime* runtime) {

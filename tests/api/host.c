@@ -2,6 +2,7 @@
 #include <kx/classes.h>
 #include <kx/debug.h>
 #include <kx/values.h>
+#include <poll.h>
 #include <string.h>
 
 #include "check.h"
@@ -32,6 +33,8 @@ static const OBSource sources[] = {
      " return f.numberofactivities\nend function\n"},
     {"app.kxl", "n_bell.sru",
      "global type n_bell from nonvisualobject\n long rung\nend type\nevent ring ()\n rung++\nend event\n"},
+    {"app.kxl", "n_clock.sru",
+     "global type n_clock from timing\nend type\nevent timer\n g_log += 'tick '\n stop()\nend event\n"},
     {"app.kxl", "f_ring.srf",
      "global function long f_ring ()\n n_bell bell\n bell = create n_bell\n bell.triggerevent('ring')\n"
      " return bell.rung\nend function\n"},
@@ -203,6 +206,26 @@ static void traces(void) {
   SAME(text(rtRoutineExecByName(rt, NULL, "f_activities", &value, 1, 0)), "7"); /* two calls, the mark, and the ends */
 }
 
+static int work_waits(int descriptor, int milliseconds) {
+  return poll(&(struct pollfd){.fd = descriptor, .events = POLLIN}, 1, milliseconds);
+}
+
+static void in_the_loop_of_a_host(void) {
+  rt = FN_RuntimeCreate(&shop);
+  OBValue *order = rt_create_obinst(rt, "n_order"), *clock = rt_create_obinst(rt, "n_clock");
+  OBValue *word = rt_value_of_string(rt, "posted "), *seconds = rt_value_of_double(rt, 0.05);
+  const int descriptor = ob_set_external_message_loop(rt);
+  CHECK(ob_run_dispatch_loop(rt) && !work_waits(descriptor, 0));
+  rtRoutineExecByName(rt, order, "logged", &word, 1, RT_EVENT | RT_POST);
+  CHECK(work_waits(descriptor, 0) && ob_run_dispatch_loop(rt) && !work_waits(descriptor, 0));
+  rtRoutineExecByName(rt, clock, "start", &seconds, 1, 0);
+  CHECK(ob_run_dispatch_loop(rt));
+  SAME(global_log(), "posted ");
+  CHECK(work_waits(descriptor, 10000) && ob_run_dispatch_loop(rt) && !work_waits(descriptor, 0));
+  SAME(global_log(), "posted tick ");
+  CHECK(FN_RuntimeDestroy(rt));
+}
+
 static void beside_the_host(void) {
   OBValue *order = NULL, *word;
   FAILS(FN_PluginStart(&(FNPluginOptions){.runtime = shop, .object_class = "n_none"}, &order), "n_none");
@@ -231,6 +254,7 @@ int main(void) {
   traces();
   field(rt_create_obinst(rt, "n_order"), "next"); /* both outlast the runtime */
   CHECK(FN_RuntimeDestroy(rt));
+  in_the_loop_of_a_host();
   beside_the_host();
   return end();
 }
