@@ -244,15 +244,19 @@ FNRuntime* FN_PluginStart(const FNPluginOptions* given_options, OBValue** object
     const Options options(o.runtime);
     const ThreadBinding keep(rt_get_current_this());
     auto plugin = std::make_unique<Plugin>();
-    const PluginStatus status = kx::FN_PluginStart(
-        {options.get(), wide(o.command_line), wide(o.object_class), bool(o.create_window), o.parent, o.width, o.height},
-        *plugin);
+    const auto prepare = [&](ObThis* s) {
+      adopt(s);
+      set_services(s, o.services);
+    };
+    const PluginStatus status = kx::FN_PluginStart({options.get(), wide(o.command_line), wide(o.object_class),
+                                                    bool(o.create_window), o.parent, o.width, o.height, prepare},
+                                                   *plugin);
     ObThis* const s = plugin->runtime;
     if (!s) options.fail_to_start();
     if (object && status == plugin_started && !s->ended_by_error && plugin->object.object)
       *object = new_value(s, plugin->object);
     host(s).plugin = std::move(plugin);
-    FNRuntime* const runtime = adopt(s);
+    FNRuntime* const runtime = handle_of(s);
     if (status == plugin_started && !s->ended_by_error) return runtime;
     const char* const what = status == plugin_no_window ? " can't be opened" : " can't be created";
     const ErrorStruct why =
