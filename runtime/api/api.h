@@ -127,6 +127,8 @@ class Scripts {
   const RtLevelGuard level_;
 };
 
+void set_services(ObThis*, const FNServices*);
+
 // ---- Arguments
 
 inline std::u16string wide(const char* text) { return to_utf16(text ? text : ""); }

@@ -180,9 +180,19 @@ int32_t FN_RunExecutable(const char* path, const char* command_line) {
 
 int ob_run_dispatch_loop(FNRuntime* runtime) {
   return run(runtime, [](ObThis* s) {
-    kx::ob_run_dispatch_loop(s, false, true);
+    FN_DoWaitingMessages(s);
     return "";
   });
+}
+
+int ob_set_external_message_loop(FNRuntime* runtime) {
+  const auto work = [](ObThis* s) {
+    const int descriptor = MessageQueue::of_thread()->descriptor();
+    need(descriptor >= 0, "there are too many open files");
+    kx::ob_set_external_message_loop(s, true);
+    return descriptor;
+  };
+  return with(runtime, work, -1);
 }
 
 int FN_RunMessageLoop(FNRuntime* runtime) {
@@ -251,15 +261,19 @@ FNRuntime* FN_PluginStart(const FNPluginOptions* given_options, OBValue** object
     const Options options(o.runtime);
     const ThreadBinding keep(rt_get_current_this());
     auto plugin = std::make_unique<Plugin>();
-    const PluginStatus status = kx::FN_PluginStart(
-        {options.get(), wide(o.command_line), wide(o.object_class), bool(o.create_window), o.parent, o.width, o.height},
-        *plugin);
+    const auto prepare = [&](ObThis* s) {
+      adopt(s);
+      set_services(s, o.services);
+    };
+    const PluginStatus status = kx::FN_PluginStart({options.get(), wide(o.command_line), wide(o.object_class),
+                                                    bool(o.create_window), o.parent, o.width, o.height, prepare},
+                                                   *plugin);
     ObThis* const s = plugin->runtime;
     if (!s) options.fail_to_start();
     if (object && status == plugin_started && !s->ended_by_error && plugin->object.object)
       *object = new_value(s, plugin->object);
     host(s).plugin = std::move(plugin);
-    FNRuntime* const runtime = adopt(s);
+    FNRuntime* const runtime = handle_of(s);
     if (status == plugin_started && !s->ended_by_error) return runtime;
     const char* const what = status == plugin_no_window ? " can't be opened" : " can't be created";
     const ErrorStruct why =

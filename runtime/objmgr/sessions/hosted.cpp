@@ -88,6 +88,7 @@ PluginStatus FN_PluginStart(const PluginOptions& options, Plugin& plugin) {
   s->owner_thread = ::pthread_self();
   ob_set_external_message_loop(s, true);
   s->app_info->commandLine = options.command_line;
+  if (options.prepare) options.prepare(s);
   const OBDATA nothing = node_empty(type_string);
   rtRoutineExec(s, {FN_GetApplicationObInst(s), {}}, ids::application::event::open, {&nothing, 1}, as_event);
   rtReturnValFree(s);

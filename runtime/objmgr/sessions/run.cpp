@@ -252,15 +252,32 @@ void FN_FreeAppInfo(ObThis* s) {
 
 // ---- Running
 
-void FN_DoMessageLoop(ObThis* s, std::function<bool()> done) {
+namespace {
+
+// Takes window messages, too, while `loop` runs.
+template <class Loop>
+void with_messages(ObThis* s, FN_DispatchHandler handler, const Loop& loop) {
   AppInfo* const app = s->app_info.get();
   const ReentryMark mark(s);
   if (app) ++app->loopDepth;
-  FN_DispatchHandler handler(std::move(done));
   ObDispatchHandler* const outer = ob_set_windows_dispatch_handler(s, &handler);
-  ob_run_dispatch_loop(s, false, false);
+  loop();
   ob_set_windows_dispatch_handler(s, outer);
   if (app) --app->loopDepth;
+}
+
+}  // namespace
+
+void FN_DoMessageLoop(ObThis* s, std::function<bool()> done) {
+  with_messages(s, FN_DispatchHandler(std::move(done)), [s] { ob_run_dispatch_loop(s, false, false); });
+}
+
+void FN_DoWaitingMessages(ObThis* s) {
+  with_messages(s, FN_DispatchHandler(), [s] {
+    Message next;
+    do ob_run_dispatch_loop(s, false, true);  // one message at most
+    while (MessageQueue::of_thread()->peek(next, false));
+  });
 }
 
 namespace {

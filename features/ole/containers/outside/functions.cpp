@@ -9,6 +9,7 @@
 #include "platform/settings/settings.h"
 #include "runtime/classes/classes.h"
 #include "runtime/engine/engine.h"
+#include "runtime/events/dialogs.h"
 #include "runtime/objmgr/sessions/errors.h"
 #include "runtime/objmgr/sessions/sessions.h"
 #include "runtime/typedef/ids/enums.h"
@@ -250,6 +251,63 @@ int32_t FNX_RteSetCurrentBand(uint32_t window, int32_t band) {
                           {node_long(1), node_long(1), node_long(0), node_long(0), t.choice(value, ids::type::band)}));
 }
 
+// ---- Components
+
+namespace {
+
+Asked component(uint32_t window) { return {window, ids::type::olecontrol}; }
+
+int32_t ask_component(uint32_t window, std::u16string_view function, std::vector<OBDATA> arguments = {}) {
+  return component(window).number(function, std::move(arguments), not_shown);
+}
+int32_t ask_component(uint32_t window, std::u16string_view function, const char16_t* text) {
+  const Asked c = component(window);
+  return c ? c.number(function, {c.text(text)}, not_shown) : not_shown;
+}
+
+}  // namespace
+
+int32_t KXROI_ControlInsertClass(uint32_t window, const char16_t* name) {
+  return ask_component(window, u"insertclass", name);
+}
+int32_t KXROI_ControlInsert(uint32_t window, const char16_t* file, int32_t linked) {
+  return ask_component(window, linked ? u"linkto" : u"insertfile", file);
+}
+int32_t KXROI_ControlOpen(uint32_t window, const char16_t* file) { return ask_component(window, u"open", file); }
+int32_t KXROI_ControlSave(uint32_t window) { return ask_component(window, u"save"); }
+int32_t KXROI_ControlSaveAs(uint32_t window, const char16_t* file) { return ask_component(window, u"saveas", file); }
+int32_t KXROI_ControlClear(uint32_t window) { return ask_component(window, u"clear"); }
+int32_t KXROI_ControlActivate(uint32_t window, int32_t in_place) {
+  using namespace ids::omactivationtype;
+  const Asked c = component(window);
+  return c ? c.number(u"activate", {c.choice(in_place ? inplace : offsite, ids::type::omactivationtype)}, not_shown)
+           : not_shown;
+}
+int32_t KXROI_ControlDoVerb(uint32_t window, int16_t verb) {
+  return ask_component(window, u"doverb", {node_integer(verb)});
+}
+int32_t KXROI_ControlClipboardCopy(uint32_t window) { return ask_component(window, u"copy"); }
+int32_t KXROI_ControlClipboardCut(uint32_t window) { return ask_component(window, u"cut"); }
+int32_t KXROI_ControlClipboardPaste(uint32_t window) { return ask_component(window, u"paste"); }
+
+int32_t KXROI_ControlGetBinary(uint32_t window, void* buffer, int32_t size) {
+  const Asked c = component(window);
+  if (!c) return not_shown;
+  const std::shared_ptr<KXOLEIP> control = dynamic_cast<OleRecord&>(c.record()).control;
+  const ThreadBinding binding(c.session());
+  const std::vector<uint8_t> bytes = control->GetBinary();
+  if (buffer && size >= 0 && bytes.size() <= size_t(size)) std::ranges::copy(bytes, static_cast<uint8_t*>(buffer));
+  return int32_t(bytes.size());
+}
+int32_t KXROI_ControlSetBinary(uint32_t window, const void* bytes, int32_t size) {
+  const Asked c = component(window);
+  if (!c) return not_shown;
+  const std::shared_ptr<KXOLEIP> control = dynamic_cast<OleRecord&>(c.record()).control;
+  const ThreadBinding binding(c.session());
+  const auto* const first = static_cast<const uint8_t*>(bytes);
+  return control->SetBinary({first, first ? size_t(std::max(size, 0)) : 0}) ? 0 : -1;
+}
+
 // ---- Lists of components and their members
 
 namespace {
@@ -277,6 +335,21 @@ int32_t KXOLE_EnumTypeInfoToListBox(uint32_t window, const GUID* component, int3
   if (const int32_t code = KXOLE_EnumTypeInfoOfCLSID(component, kind, add, &lines)) return code;
   fill(list, lines);
   return 0;
+}
+
+// A component that works for a server has nobody to show it to.
+int32_t KXROI_ErrorMessage(uint32_t window, int32_t code) {
+  const std::shared_ptr<CtlData> record = Endpoint::is_own(window) ? FN_GetWindowRecord(window) : nullptr;
+  const auto high = int16_t(code >> 16), low = int16_t(code);
+  const bool packed = high != 0 && high != -1;
+  const int32_t shown = packed ? high : low, number = packed ? low : 0;
+  if (record && code && !record->runtime->server_component) {
+    const ThreadBinding binding(record->runtime);
+    const std::u16string_view format = message_text(code > 0 ? 8021 : 8022);
+    FN_MessageBox(record->runtime, u"KX Remote Object", format_text(format, -shown, KXROI_ErrorText(shown), number),
+                  box_ok);
+  }
+  return code < 0;
 }
 
 int32_t KXROI_DispatcherClassNameListBox(uint32_t window) {
