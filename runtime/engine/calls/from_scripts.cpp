@@ -583,20 +583,26 @@ const Ins* raise(ObThis* s, const Ins* at, uint32_t message) {
   return look_up(s, at, true);
 }
 
-// A temporary that is out of use owns nothing, so all can be looked at, whatever the instruction was doing.
+// A temporary that is out of use owns nothing, so all can be looked at, whatever the instruction was doing. But only
+// one in use has an object for certain; the last that has it ends it, unless somebody holds it.
 void cut_stack(ObThis* s, uint32_t from) {
   EngineState& e = s->engine;
   Slot* const base = e.frame->base;
   Slot* const end = base + e.frame->routine->frame.bytes / sizeof(Slot);
-  e.expr_stack_top = base + from;
+  Slot* const in_use = stack_top(e);
+  e.expr_stack_top = std::max(in_use, base + from);
   for (Slot* slot = base + from; slot < end; ++slot) {
     const OBDATA& value = slot->node;
     if (value.mark == mark_held) {
       release_value(slot->node);
       drop_temporary(s, *slot, true);
-    } else if (value.mark == mark_owned && value.u && (value.is_reference() || ot_type_loc(value)))
+    } else if (value.is_object() && value.mark != mark_place) {
+      if (slot < in_use) drop_temporary(s, *slot, true);
+    } else if (value.mark == mark_owned && value.u && (value.is_reference() || ot_type_loc(value))) {
       drop_temporary(s, *slot, false);
+    }
   }
+  e.expr_stack_top = base + from;
 }
 
 namespace {
