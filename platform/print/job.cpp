@@ -95,7 +95,10 @@ struct Job::Inside {
   ~Inside() {
     open = false;
     canvas.reset();
-    if (surface) cairo_surface_finish(surface), cairo_surface_destroy(surface);
+    if (surface) {
+      cairo_surface_finish(surface);
+      cairo_surface_destroy(surface);
+    }
     if (file) std::fclose(file);
   }
 

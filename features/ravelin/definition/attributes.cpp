@@ -38,7 +38,9 @@ class Table {
   using enum Attribute::Flag;
 
   void begin(uint32_t kinds, uint8_t flags = 0, std::u16string prefix = {}) {
-    kinds_ = kinds, flags_ = flags, prefix_ = std::move(prefix);
+    kinds_ = kinds;
+    flags_ = flags;
+    prefix_ = std::move(prefix);
   }
   // Several paths with blanks between.
   void add(Text paths, Attribute::Form form, Text standard = {}, Text words = {}) {

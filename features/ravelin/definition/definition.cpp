@@ -10,7 +10,10 @@ namespace {
 // A copy is compiled anew, and its places in the old text mean nothing in the next one.
 void forget_source(Block& block) {
   block.at = nowhere;
-  for (Setting& setting : block.settings) setting.at = nowhere, setting.expression = nullptr;
+  for (Setting& setting : block.settings) {
+    setting.at = nowhere;
+    setting.expression = nullptr;
+  }
   for (Block& child : block.children) forget_source(child);
 }
 

@@ -115,8 +115,10 @@ int32_t fnRetrieve(ObThis* s, uint32_t count) {
     if (i == 0 && is_presentation(s, node)) store = FN_ZQGetEngineObject(s, node.object);
     else if (std::optional<Argument> argument = FN_RetrieveArgFromValue(node))
       arguments.push_back(std::move(*argument));
-    else if (store)
-      return store->fail(u"argument %d is an object, or an array of several kinds", i + 1), call.long_result(-1);
+    else if (store) {
+      store->fail(u"argument %d is an object, or an array of several kinds", i + 1);
+      return call.long_result(-1);
+    }
   }
   return call.long_result(store ? store->retrieve(std::move(arguments)) : -1);
 }

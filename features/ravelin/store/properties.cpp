@@ -64,7 +64,10 @@ void Store::adopt(DefinitionPtr definition) {
     double lowest = 0;
     for (int column = 1; column <= definition_->column_count(); ++column) {
       const double order = definition_->effective_number(*definition_->field(column - 1).block, u"taborder");
-      if (can_be_current(column) && (!current_column_ || order < lowest)) current_column_ = column, lowest = order;
+      if (can_be_current(column) && (!current_column_ || order < lowest)) {
+        current_column_ = column;
+        lowest = order;
+      }
     }
   }
   tell({Change::definition});

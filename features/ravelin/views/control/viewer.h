@@ -110,7 +110,10 @@ class Viewer final : public ui::Window, public View {
   std::u16string tip_at(Point) const override;
   void describe(ui::Accessible&) const override;
   void on_invoke(uint16_t part) override;
-  void on_palette() override { layout_ = nullptr, make_stale(); }
+  void on_palette() override {
+    layout_ = nullptr;
+    make_stale();
+  }
 
  private:
   enum class Reveal : uint8_t { no, item, row };
