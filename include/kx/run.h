@@ -138,7 +138,8 @@ typedef struct FNFetch {
 
 typedef struct FNServices {
   void* context; /* for all of them */
-  /* A new object for a name that the runtime doesn't know or is to know otherwise. Its class descends from `service`. */
+  /* A new object for a name that the runtime doesn't know or is to know otherwise. Its class descends from `service`.
+   */
   OBValue* (*service)(FNRuntime*, const char* name, void* context);
   OBValue* (*information)(FNRuntime*, int which, void* context);    /* for "ContextInformation" */
   OBValue* (*keyword)(FNRuntime*, const char* name, void* context); /* for "Keyword": a text, or an array of them */

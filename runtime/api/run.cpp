@@ -179,7 +179,10 @@ int32_t FN_RunExecutable(const char* path, const char* command_line) {
 }
 
 int ob_run_dispatch_loop(FNRuntime* runtime) {
-  return run(runtime, [](ObThis* s) { return FN_DoWaitingMessages(s), ""; });
+  return run(runtime, [](ObThis* s) {
+    FN_DoWaitingMessages(s);
+    return "";
+  });
 }
 
 int ob_set_external_message_loop(FNRuntime* runtime) {
@@ -193,7 +196,10 @@ int ob_set_external_message_loop(FNRuntime* runtime) {
 }
 
 int FN_RunMessageLoop(FNRuntime* runtime) {
-  return run(runtime, [](ObThis* s) { return FN_DoMessageLoop(s, [s] { return !any_window_open(s); }), ""; });
+  return run(runtime, [](ObThis* s) {
+    FN_DoMessageLoop(s, [s] { return !any_window_open(s); });
+    return "";
+  });
 }
 
 // ---- The state of a run
@@ -204,7 +210,11 @@ int32_t FN_RtRespCnt(FNRuntime* runtime) { return with(runtime, kx::FN_RtRespCnt
 uint32_t FN_RtActiveWnd(FNRuntime* runtime) { return with(runtime, kx::FN_RtActiveWnd); }
 
 int FN_RtSuspend(FNRuntime* runtime, int on) {
-  return with(runtime, [&](ObThis* s) { return need_application(s), kx::FN_RtSuspend(s, on), 1; });
+  return with(runtime, [&](ObThis* s) {
+    need_application(s);
+    kx::FN_RtSuspend(s, on);
+    return 1;
+  });
 }
 
 int FN_RtHandle(FNRuntime* runtime, uint32_t window) {
@@ -212,7 +222,11 @@ int FN_RtHandle(FNRuntime* runtime, uint32_t window) {
 }
 
 int FN_RtTerminate(FNRuntime* runtime) {
-  return with(runtime, [](ObThis* s) { return need_application(s), kx::FN_RtTerminate(s, true), 1; });
+  return with(runtime, [](ObThis* s) {
+    need_application(s);
+    kx::FN_RtTerminate(s, true);
+    return 1;
+  });
 }
 
 OBValue* FN_GetApplicationObInst(FNRuntime* runtime) {
@@ -234,7 +248,10 @@ int FN_RunHelperApp(const FNOptions* given_options, const char* command_line) {
 }
 
 void FN_TerminateHelperApps(void) {
-  guarded([] { return kx::FN_TerminateHelperApps(), 1; });
+  guarded([] {
+    kx::FN_TerminateHelperApps();
+    return 1;
+  });
 }
 
 FNRuntime* FN_PluginStart(const FNPluginOptions* given_options, OBValue** object) {
@@ -267,11 +284,17 @@ FNRuntime* FN_PluginStart(const FNPluginOptions* given_options, OBValue** object
 }
 
 int FN_PluginPollLoop(FNRuntime* runtime) {
-  return run(runtime, [](ObThis* s) { return kx::FN_PluginPollLoop(s), ""; });
+  return run(runtime, [](ObThis* s) {
+    kx::FN_PluginPollLoop(s);
+    return "";
+  });
 }
 
 int FN_PluginLeavePollLoop(FNRuntime* runtime) {
-  return guarded([&] { return queue_of(runtime)->post({.message = leave_poll_loop}), 1; });
+  return guarded([&] {
+    queue_of(runtime)->post({.message = leave_poll_loop});
+    return 1;
+  });
 }
 
 int FN_PluginStop(FNRuntime* runtime) { return FN_RuntimeDestroy(runtime); }

@@ -33,13 +33,15 @@ class ServicesOfHost final : public HostContext,
     std::optional<OBDATA> answer = take(s, ask(s, host_.information, FN_NAME + int(which)));
     if (!answer) return service_absent;
     text = value_text(s, *answer);
-    return ot_free_out_node(s, *answer), 0;
+    ot_free_out_node(s, *answer);
+    return 0;
   }
   int32_t getVersion(ObThis* s, Version which, int16_t& number) override {
     std::optional<OBDATA> answer = take(s, ask(s, host_.information, FN_MAJOR_VERSION + int(which)));
     if (!answer) return service_absent;
     number = int16_t(ot_get_longlong_value(*answer));
-    return ot_free_out_node(s, *answer), 0;
+    ot_free_out_node(s, *answer);
+    return 0;
   }
   int32_t getHostObject(ObThis* s, OB_OBJECT_BASE*& object) override {
     object = take_object(s, ask(s, host_.information, int(FN_HOST_OBJECT)));
@@ -52,7 +54,8 @@ class ServicesOfHost final : public HostContext,
     if (!answer->is_array()) values.push_back(value_text(s, *answer));
     for (uint32_t i = 0; answer->is_array() && answer->array && i < answer->array->count; ++i)
       values.push_back(value_text(s, *answer->array->at(i)));
-    return ot_free_out_node(s, *answer), 0;
+    ot_free_out_node(s, *answer);
+    return 0;
   }
 
   int32_t getUrl(ObThis* s, std::u16string_view url, OB_OBJECT_BASE* result) override {
@@ -111,5 +114,8 @@ void kx::api::set_services(ObThis* s, const FNServices* services) {
 }
 
 int ob_set_session_icontext(FNRuntime* runtime, const FNServices* services) {
-  return with(runtime, [&](ObThis* s) { return set_services(s, services), 1; });
+  return with(runtime, [&](ObThis* s) {
+    set_services(s, services);
+    return 1;
+  });
 }

@@ -87,7 +87,8 @@ class HostInformation final : public HostService {
         {u"Quarvelstone MTS Component", u"KXMTS"},        {u"Quarvelstone EJB Component", u"KXEJB"},
         {u"Quarvelstone NORMAL APP Component", u"KXAPP"}, {u"Quarvelstone NORMAL SERVER Component", u"KXSVR"}};
     if (which != name && which != short_name) return service_absent;
-    return text = which == name ? names[kind_].full : names[kind_].brief, 0;
+    text = which == name ? names[kind_].full : names[kind_].brief;
+    return 0;
   }
   int32_t getHostObject(ObThis*, OB_OBJECT_BASE*&) override { return int32_t(0x80004005); }
 

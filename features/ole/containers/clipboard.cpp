@@ -15,7 +15,11 @@ namespace {
 class Clipboard final : public com::Object<IDataObject> {
  public:
   HRESULT GetFormat(uint32_t index, BSTR* type) override {
-    return index < types_.size() ? *type = com::new_text(to_utf16(types_[index])), S_OK : S_FALSE;
+    if (index < types_.size()) {
+      *type = com::new_text(to_utf16(types_[index]));
+      return S_OK;
+    }
+    return S_FALSE;
   }
   HRESULT GetData(const OLECHAR* type, SAFEARRAY** out) override {
     const std::optional<std::string> bytes = ui::clipboard(to_utf8(type));
@@ -46,7 +50,8 @@ int16_t ClipboardCopy(OleRecord& c) {
     const std::vector<uint8_t> png = picture->png();
     clips.push_back({"image/png", std::string(png.begin(), png.end())});
   }
-  return ui::set_clipboard(std::move(clips)), 0;
+  ui::set_clipboard(std::move(clips));
+  return 0;
 }
 
 int16_t paste(OleRecord& c, bool link) {

@@ -42,18 +42,27 @@ class Drag {
     ui::desktop().force_cursor({});
     if (source_->widget->has_mouse()) ui::desktop().set_capture(nullptr);
     const std::shared_ptr<OleRecord> target = target_.lock();
-    if (!dropped_ || !willing_) return tell(target, kxm_omndragleave), dropped_ ? 0 : 1;
+    if (!dropped_ || !willing_) {
+      tell(target, kxm_omndragleave);
+      return dropped_ ? 0 : 1;
+    }
     if (!target || FAILED(put_in(*target->control, data_.get(), effect_ == Effect::link))) return 0;
     tell(target, kxm_omndragdrop);
-    return effect_ == Effect::move ? source_->control->Clear(), 2 : 0;
+    if (effect_ == Effect::move) {
+      source_->control->Clear();
+      return 2;
+    }
+    return 0;
   }
 
  private:
   bool take(const Message& m) {
     if (over_) return false;
     if (m.message == WM_KEYDOWN && m.wparam == ui::key_escape) over_ = true;
-    else if (m.message == WM_LBUTTONUP) over_ = dropped_ = true, effect_ = effect_of_keys();
-    else if (m.message == WM_MOUSEMOVE) move();
+    else if (m.message == WM_LBUTTONUP) {
+      over_ = dropped_ = true;
+      effect_ = effect_of_keys();
+    } else if (m.message == WM_MOUSEMOVE) move();
     else if (m.message == WM_KEYDOWN || m.message == WM_KEYUP) show();
     return true;
   }

@@ -28,7 +28,8 @@ class Factory final : public com::Object<IClassFactory> {
   }
   HRESULT LockServer(int32_t lock) override {
     int32_t& locks = thread_counts().locks;
-    return locks = std::max(0, locks + (lock ? 1 : -1)), S_OK;
+    locks = std::max(0, locks + (lock ? 1 : -1));
+    return S_OK;
   }
 
   const CLSID id;

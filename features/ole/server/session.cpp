@@ -71,7 +71,8 @@ struct ServerContext final : HostContext, ComponentHost {
 
 // For errors that come past `run`, as those of posted events do. Nobody is there to look at a message box.
 int32_t on_error(ObThis* s, const ErrorStruct* error, int32_t& show, int32_t& action) {
-  show = 0, action = 1;
+  show = 0;
+  action = 1;
   if (Session* session = session_of(s))
     session->report(error ? *error : ErrorStruct{s, std::u16string(message_text(8086)), 1});
   return 0;
@@ -132,7 +133,10 @@ HRESULT Session::run(const std::function<HRESULT()>& work) {
   const Ref keep(this);
   const ThreadBinding binding(runtime_);
   const HRESULT outer = std::exchange(script_error_, S_OK);
-  if (!rt_nesting_level(runtime_)) runtime_->engine.set_halt_flag(false), FN_RtSuspend(runtime_, false);
+  if (!rt_nesting_level(runtime_)) {
+    runtime_->engine.set_halt_flag(false);
+    FN_RtSuspend(runtime_, false);
+  }
   HRESULT result;
   {
     const RtLevelGuard level(runtime_);
@@ -225,7 +229,8 @@ HRESULT Session::call_function(DISPID id, Call& c, std::span<const Variant> argu
       return c.answer(Variant::boolean(machine_code_));
     case create_object: return c.answer(Variant(CreateObjectInstance(com::text_of(arguments[0].bstrVal), IID_NULL)));
     case generate_guid:
-      return c.result = Variant(0), com::store_through(c.place(0), Variant(com::text_of(com::new_id())));
+      c.result = Variant(0);
+      return com::store_through(c.place(0), Variant(com::text_of(com::new_id())));
     case generate_reg_file: return c.answer(Variant(GenerateRegFile(arguments)));
     case generate_type_lib: return c.answer(Variant(GenerateTypeLib(arguments)));
     case get_version: return com::store_through(c.place(0), Variant(10.2));

@@ -189,7 +189,10 @@ void FN_ToolItemMenuFieldChanged(const Ref<MenuItemData>& item, uint16_t field) 
   switch (field) {
     case f::toolbaritemname:
     case f::toolbaritemdownname: load_pictures(w->runtime, *tool); return set->repaint();
-    case f::currentitem: link_choices(*group), write_fields(*tool); return set->repaint();
+    case f::currentitem:
+      link_choices(*group);
+      write_fields(*tool);
+      return set->repaint();
     case f::toolbaritembarindex: move_to_bar(*w, *set, *group, tool); return FN_ToolBarArrange(*w, *set);
     case f::toolbaritemvisible:
     case f::toolbaritemorder:

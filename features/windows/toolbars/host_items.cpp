@@ -94,7 +94,8 @@ int FN_ToolItemReplace(uint32_t window, uint16_t command, const FNToolItem* want
   }
   if (item->kind == ToolItem::drop_down) item->current = old.item->current;
   std::ranges::replace(old.group->items, old.item, item);
-  return bars.arrange(), 1;
+  bars.arrange();
+  return 1;
 }
 
 int FN_ToolGroupRemove(uint32_t window, int bar) {
@@ -103,7 +104,8 @@ int FN_ToolGroupRemove(uint32_t window, int bar) {
   if (!group) return 0;
   bars.set().close_drop_down();
   std::erase_if(group->items, [](const Ref<ToolItem>& item) { return item->path.empty(); });
-  return bars.arrange(), 1;
+  bars.arrange();
+  return 1;
 }
 
 int FN_ToolItemGetState(uint32_t window, uint16_t command) {
@@ -119,13 +121,15 @@ int FN_ToolItemSetState(uint32_t window, uint16_t command, int state) {
   if (!found) return 0;
   found.item->enabled = !(state & FN_TOOL_DISABLED);
   found.item->checked = state & FN_TOOL_CHECKED;
-  return bars.set().set_down(*found.group, *found.item, state & FN_TOOL_DOWN), 1;
+  bars.set().set_down(*found.group, *found.item, state & FN_TOOL_DOWN);
+  return 1;
 }
 
 int FN_ToolItemGetColor(uint32_t window, uint16_t command, int32_t* color) {
   const Bars::Found found = Bars(window).find(command);
   if (!found || !color) return 0;
-  return *color = found.item->color_value, 1;
+  *color = found.item->color_value;
+  return 1;
 }
 
 int FN_ToolItemSetColor(uint32_t window, uint16_t command, int32_t color) {
@@ -133,7 +137,8 @@ int FN_ToolItemSetColor(uint32_t window, uint16_t command, int32_t color) {
   const Bars::Found found = bars.find(command);
   if (!found) return 0;
   found.item->color_value = color;
-  return bars.set().repaint(), 1;
+  bars.set().repaint();
+  return 1;
 }
 
 int FN_ToolItemSetItem(uint32_t window, uint16_t command, uint16_t choice) {
@@ -141,5 +146,6 @@ int FN_ToolItemSetItem(uint32_t window, uint16_t command, uint16_t choice) {
   const Bars::Found found = bars.find(command), wanted = bars.find(choice);
   if (!found || !wanted || !is_choice_of(*wanted.item, found.item)) return 0;
   found.item->current = wanted.item;
-  return bars.set().repaint(), 1;
+  bars.set().repaint();
+  return 1;
 }

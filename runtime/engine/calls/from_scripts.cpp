@@ -158,7 +158,8 @@ bool result_fits(ObThis* s, const Frame& caller, const Ins* next, Slot& result) 
   if (!owns_something(result.node) || !caller.routine || !caller.routine->code_of(next).where(next - 1).wants_number)
     return true;
   drop_temporary(s, result, false);
-  return rt_error(s, err_damaged_code), false;
+  rt_error(s, err_damaged_code);
+  return false;
 }
 
 OBDATA reference_to(const OB_OBJECT_BASE* object) {
@@ -249,7 +250,10 @@ Entered call_without_row(ObThis* s, const uint16_t* op, OB_OBJECT_BASE* object, 
     return s->engine.pending_exception || s->engine.halt_flag() ? Entered::failed : Entered::done;  // an event is gone
   }
   if (object->isNonLocal()) return call_foreign(s, object, *slot, slot0, count);
-  if (*slot >= type->shared->targets.size()) return rt_error(s, err_bad_routine), Entered::failed;
+  if (*slot >= type->shared->targets.size()) {
+    rt_error(s, err_bad_routine);
+    return Entered::failed;
+  }
   return rt_execute_routine(s, type->targets[*slot], object, slot0, count);
 }
 
@@ -344,7 +348,10 @@ Entered rt_execute_routine(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object
       return Entered::failed;
     }
   }
-  if (!is_own_object(object, target.routine->type)) return rt_error(s, err_bad_routine), Entered::failed;
+  if (!is_own_object(object, target.routine->type)) {
+    rt_error(s, err_bad_routine);
+    return Entered::failed;
+  }
   if (!match_arguments(s, *target.routine, slot0, count)) return Entered::failed;
   const Entered entered = push_frame(s, *target.routine, object, slot0);
   if (s->engine.attention & attention_routines && entered == Entered::frame) [[unlikely]]
@@ -421,7 +428,10 @@ void replace_object(ObThis* s, const OB_OBJECT_BASE* object, Slot* slot0, Slot& 
 bool check_native_call(ObThis* s, const OB_GROUP_DATA& group, const OB_CLASS_ENTRY& type, const OB_PROTOTYPE& prototype,
                        OB_OBJECT_BASE* object, std::span<const Slot> arguments) {
   const bool needs_object = &group == s->typedef_group && type.descriptor.id != ids::type::systemfunctions;
-  if (object ? !is_own_object(object, &type) : needs_object) return rt_error(s, err_bad_routine), false;
+  if (object ? !is_own_object(object, &type) : needs_object) {
+    rt_error(s, err_bad_routine);
+    return false;
+  }
   return check_native_arguments(s, group, prototype, arguments);
 }
 
@@ -489,7 +499,10 @@ void release_frame(ObThis* s, OB_OBJECT_BASE* object) {
     for (uint16_t slot : routine.frame.release) ot_free_out_node(s, frame.base[slot].node);
     object = kept.value.object;
   }
-  while (!e.tries.empty() && e.tries.back().frame == &frame) e.tries.pop_back(), e.last_exception = nullptr;
+  while (!e.tries.empty() && e.tries.back().frame == &frame) {
+    e.tries.pop_back();
+    e.last_exception = nullptr;
+  }
   while (!e.gosubs.empty() && e.gosubs.back().frame == &frame) e.gosubs.pop_back();
   e.expr_stack_top = frame.base + 1;
   if (object && !--object->holder_count) ob_let_go(s, object);
@@ -532,7 +545,10 @@ const Ins* leave_routine(ObThis* s, const Ins* ip) {
   }
   const bool simple = ip->c && !e.attention && release_simply(frame.routine->frame, frame.base);
   if (!simple) release_frame(s, object);
-  else if (object && !--object->holder_count) e.expr_stack_top = frame.base + 1, ob_let_go(s, object);
+  else if (object && !--object->holder_count) {
+    e.expr_stack_top = frame.base + 1;
+    ob_let_go(s, object);
+  }
   if (too_large) {
     --e.frame;
     const bool go_on = rt_error(s, err_overflow);
@@ -623,7 +639,10 @@ const Ins* rt_dispatch_exception(ObThis* s, const Ins* next) {
     } else if (e.gosubs.size() > block.gosubs) {
       Gosub& part = e.gosubs[block.gosubs];
       e.pending_exception->stacked = true;
-      if (next) return part.exception = std::exchange(e.pending_exception, nullptr), next;
+      if (next) {
+        part.exception = std::exchange(e.pending_exception, nullptr);
+        return next;
+      }
       to = part.back;
     } else {
       continue;

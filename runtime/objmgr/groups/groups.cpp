@@ -186,7 +186,10 @@ void ob_remove_group(ObThis* s, uint16_t group) {
   slot.data = nullptr;
   slot.validated = false;
   if (!slot.linked) slot.globals.clear();
-  if (s->liblist) s->liblist->making.erase(group), s->liblist->belongings.erase(group);
+  if (s->liblist) {
+    s->liblist->making.erase(group);
+    s->liblist->belongings.erase(group);
+  }
   slot.share.reset();
 }
 

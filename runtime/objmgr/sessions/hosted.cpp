@@ -61,7 +61,11 @@ ObThis* FN_RunHelperApp(const RuntimeOptions& options, std::u16string_view comma
   std::unique_lock lock(helpers_guard);
   const bool known = helpers().size() < most_helpers;
   std::jthread thread;
-  if (ob_activate_session(s, known ? &thread : nullptr) < 0) return lock.unlock(), FN_RuntimeDestroy(s), nullptr;
+  if (ob_activate_session(s, known ? &thread : nullptr) < 0) {
+    lock.unlock();
+    FN_RuntimeDestroy(s);
+    return nullptr;
+  }
   if (known) helpers().push_back({std::u16string(options.application), s, std::move(thread)});
   return s;
 }

@@ -106,8 +106,10 @@ ObThis* ob_mgr_create_child(ObThis* parent) {
   s->module_path = parent->module_path;
   s->restrictions = parent->restrictions;
   FN_Init(s, true);
-  if (ob_set_liblist(s, ob_get_liblist(parent), ob_common_loader(parent)) && ob_share_typedef_group(s, parent))
-    return rt_start_run(s), s;
+  if (ob_set_liblist(s, ob_get_liblist(parent), ob_common_loader(parent)) && ob_share_typedef_group(s, parent)) {
+    rt_start_run(s);
+    return s;
+  }
   ob_mgr_terminate(s);
   return nullptr;
 }

@@ -50,7 +50,8 @@ class Asked {
     if (failed) rt_take_exception(s);
     const bool good = ran && !failed && !value.is_null();
     if (good) read(value);
-    return drop(s, value), good;
+    drop(s, value);
+    return good;
   }
   int32_t number(std::u16string_view name, std::vector<OBDATA> arguments = {}, int32_t failed = -1) const {
     call(name, std::move(arguments), [&](const OBDATA& value) { failed = whole_value(value); });
@@ -102,7 +103,8 @@ auto in_line(const Asked& t, int32_t line, const Read& read) -> decltype(read())
   const Selection before = selection_of(t);
   if (line < 1 || select(t, {line, 1, 0, 0}) < 0) return {};
   auto answer = read();
-  return select(t, before), answer;
+  select(t, before);
+  return answer;
 }
 
 }  // namespace
@@ -123,7 +125,8 @@ int32_t FNX_ObjectIUnknown(uint32_t window, IUnknown** out) {
   const auto record =
       std::dynamic_pointer_cast<OleRecord>(Endpoint::is_own(window) ? FN_GetWindowRecord(window) : nullptr);
   if (!out || !record) return -1;
-  return *out = com::Ref<IUnknown>(record->control->object().get()).take(), 1;
+  *out = com::Ref<IUnknown>(record->control->object().get()).take();
+  return 1;
 }
 
 // ---- Grids
@@ -154,7 +157,8 @@ int32_t FNX_RavelinGetItemString(uint32_t window, int32_t row, int16_t column, c
   std::u16string text;
   const auto read = [&](const OBDATA& value) { text = ot_get_string_value(value); };
   if (!g.call(u"getitemstring", {node_long(row), node_integer(column)}, read)) return -1;
-  return give(text, buffer, size), 1;
+  give(text, buffer, size);
+  return 1;
 }
 int32_t FNX_RavelinGetItemNumber(uint32_t window, int32_t row, int16_t column, double* out) {
   const Asked g = grid(window);
@@ -214,8 +218,10 @@ int32_t FNX_RteGetSelection(uint32_t window, int32_t* from_line, int32_t* from_c
   const Asked t = rich_text(window);
   if (!t || !from_line || !from_character || !to_line || !to_character) return -1;
   const Selection now = selection_of(t);
-  *from_line = now.from_line, *from_character = now.from_character;
-  *to_line = now.to_line, *to_character = now.to_character;
+  *from_line = now.from_line;
+  *from_character = now.from_character;
+  *to_line = now.to_line;
+  *to_character = now.to_character;
   return 1;
 }
 int32_t FNX_RteSetSelection(uint32_t window, int32_t from_line, int32_t from_character, int32_t to_line,
@@ -327,7 +333,8 @@ int32_t KXOLE_EnumTypeInfoToListBox(uint32_t window, const GUID* component, int3
   const auto add = [](const char16_t* line, void* to) { static_cast<decltype(&lines)>(to)->emplace_back(line); };
   if (!list) return no_window;
   if (const int32_t code = KXOLE_EnumTypeInfoOfCLSID(component, kind, add, &lines)) return code;
-  return fill(list, lines), 0;
+  fill(list, lines);
+  return 0;
 }
 
 // A component that works for a server has nobody to show it to.
@@ -351,7 +358,8 @@ int32_t KXROI_DispatcherClassNameListBox(uint32_t window) {
   std::vector<std::u16string> names;
   for (const std::u16string& key : registry().keys(u"HKEY_CLASSES_ROOT").value_or(std::vector<std::u16string>()))
     if (com::class_value(key + u"\\CLSID")) names.push_back(key);
-  return fill(list, names), 0;
+  fill(list, names);
+  return 0;
 }
 
 int32_t KXOLE_ShowObjectBrowser(char16_t* buffer, int32_t size) { return give(browse_classes(), buffer, size); }

@@ -34,7 +34,10 @@ template <class Read>
 Variant text_from(const Read& read) {
   std::u16string text(256, u'\0');
   const int32_t length = read(text.data(), int32_t(text.size()));
-  if (length >= int32_t(text.size())) text.assign(size_t(length) + 1, u'\0'), read(text.data(), int32_t(text.size()));
+  if (length >= int32_t(text.size())) {
+    text.assign(size_t(length) + 1, u'\0');
+    read(text.data(), int32_t(text.size()));
+  }
   return length > 0 ? Variant(std::u16string_view(text.c_str())) : Variant::of_type(VT_NULL);
 }
 
@@ -85,9 +88,9 @@ class FNX_RavelinObject final : public Outside {
         return c.answer(Variant::boolean(window_));
       }
       case get_current_column: return c.answer(Variant(column()));
-      case set_current_column: return FNX_RavelinSetCurrentColumn(w, int16_t(given.number(0))), S_OK;
+      case set_current_column: FNX_RavelinSetCurrentColumn(w, int16_t(given.number(0))); return S_OK;
       case get_current_row: return c.answer(Variant(row()));
-      case set_current_row: return FNX_RavelinSetCurrentRow(w, given.number(0)), S_OK;
+      case set_current_row: FNX_RavelinSetCurrentRow(w, given.number(0)); return S_OK;
       case get_row_count: return c.answer(Variant(FNX_RavelinGetRowCount(w)));
       case get_band_at_pointer:
         return c.answer(

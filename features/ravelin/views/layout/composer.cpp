@@ -149,7 +149,10 @@ Stripe Composer::make(const Band& band, int32_t row, bool measuring) {
     }
     if (own && item.cell && item.bounds.bottom() == placed.height) piece.box.height = std::max(*own - piece.box.y, 0);
     piece.first_height = piece.box.height;
-    if (hidden) piece.look = {}, piece.inactive = true;
+    if (hidden) {
+      piece.look = {};
+      piece.inactive = true;
+    }
     if (hidden || (measuring && !item.grows)) continue;
     if (item.computed && !item.caption) get.restyle(piece.look, *item.block);
     const bool above_number = heading && item.field >= 0 && is_number(item);
