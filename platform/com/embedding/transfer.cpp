@@ -36,15 +36,27 @@ std::optional<std::string> only_file(IDataObject* data) {
   return path_of_uri(std::string_view(list).substr(0, end));
 }
 
-HRESULT make(const CLSID& id, Ref<IOleObject>& out) {
-  if (id == CLSID_EmbeddedFile) {
+// A class may name the one that has taken its place, which also reads what it has saved.
+CLSID newest(CLSID id) {
+  constexpr int most_steps = 10;  // they may form a ring
+  CLSID next;
+  for (int step = 0; step < most_steps; ++step, id = next) {
+    const std::u16string name = class_value(class_key(id) + u"\\AutoConvertTo").value_or(u"");
+    if (FAILED(CLSIDFromString(name.c_str(), &next)) || !class_value(class_key(next) + u"\\InProcServer32")) break;
+  }
+  return id;
+}
+
+HRESULT make(const CLSID& wanted, Ref<IOleObject>& out) {
+  if (wanted == CLSID_EmbeddedFile) {
     out = new_file_object();
     return S_OK;
   }
-  if (id == CLSID_Link) {
+  if (wanted == CLSID_Link) {
     out = new_link(nullptr);
     return S_OK;
   }
+  const CLSID id = newest(wanted);
   const HRESULT made = CoCreateInstance(&id, CLSCTX_INPROC_SERVER, &IOleObject::iid, out.out_any());
   return FAILED(made) || out ? made : E_NOINTERFACE;
 }

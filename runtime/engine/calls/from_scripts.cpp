@@ -685,7 +685,16 @@ const Ins* unwind(ObThis* s, const Ins* next) {
   }
 }
 
-// ---- Try statements
+// ---- Try statements. The debug trace names places by their byte in the p-code.
+
+static void trace_try(ObThis* s, const char16_t* format, const Ins* catch_at, const Ins* finally_at) {
+  constexpr int level = 20;
+  if (!s->debug_trace.on(level)) return;
+  const auto place = [s](const Ins* at) {
+    return at ? uint32_t(s->engine.frame->routine->code_of(at).where(at).pc) : 0;
+  };
+  s->debug_trace.write(level, format, place(catch_at), place(finally_at), rt_nesting_level(s));
+}
 
 const Ins* ob_push_exception(ObThis* s, const Ins* at) {
   EngineState& e = s->engine;
@@ -693,12 +702,18 @@ const Ins* ob_push_exception(ObThis* s, const Ins* at) {
   if (e.tries.size() >= most) return raise(s, at, err_no_memory);
   const uint32_t live = e.frame->routine->code_of(at).where(at).live;
   e.tries.push_back({e.frame, at + int16_t(at->a), at + int16_t(at->b), live, uint32_t(e.gosubs.size())});
+  trace_try(s, u"Pushing catchLoc = %x, finallyLoc = %x, routine_level = %d", e.tries.back().catchLoc,
+            e.tries.back().finallyLoc);
   return at + 1;
 }
 
 const Ins* ob_pop_exception(ObThis* s, const Ins* at) {
   EngineState& e = s->engine;
-  if (!e.tries.empty() && e.tries.back().frame == e.frame) e.tries.pop_back();
+  if (!e.tries.empty() && e.tries.back().frame == e.frame) {
+    trace_try(s, u"Popping catchLoc = %x, finallyLoc = %x, routine_level = %d", e.tries.back().catchLoc,
+              e.tries.back().finallyLoc);
+    e.tries.pop_back();
+  }
   if (!e.last_exception) return at + 1;
   e.pending_exception = std::exchange(e.last_exception, nullptr);
   return unwind(s, at + 1);
