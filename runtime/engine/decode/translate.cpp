@@ -125,7 +125,8 @@ const uint16_t* Decoder::next_op(const uint16_t* op) const {
 const uint16_t* Decoder::taker_of(const uint16_t* op, size_t depth, size_t index) const {
   std::string takes, leaves;
   for (op = next_op(op); op; op = next_op(op)) {
-    takes.clear(), leaves.clear();
+    takes.clear();
+    leaves.clear();
     expand_stack_use(op, takes, leaves);
     if (depth < takes.size() + index + 1) return op;
     depth += leaves.size() - takes.size();
@@ -324,7 +325,7 @@ void Decoder::translate(const uint16_t* op) {
     case SM_DOTFUNCCALL_ANY: return call_object(op);
     case SM_CLASS_CALL: case SM_CLASS_CALL_DOUBLE: case SM_CLASS_CALL_LONGLONG: case SM_CLASS_CALL_DEC:
     case SM_CLASS_CALL_ANY: return call_function(op);
-    case SM_EVENTCALL: return general(op), after_general_call(stack_.size() - op[2]);
+    case SM_EVENTCALL: general(op); return after_general_call(stack_.size() - op[2]);
     case SM_FREE_INV_METH_ARGS: return free_argument(op);
     case SM_PUSH_TRY: {
       flush();
@@ -332,9 +333,9 @@ void Decoder::translate(const uint16_t* op) {
       jump(at, op[1] / 2, Fix::a);
       return jump(at, op[2] / 2, Fix::b);
     }
-    case SM_POP_TRY: flush(), emit(ins_POP_TRY); return;
+    case SM_POP_TRY: flush(); emit(ins_POP_TRY); return;
     case SM_GOSUB: flush(); return jump(emit(ins_GOSUB), op[1] / 2, Fix::c);
-    case SM_RETURN_SUB: flush(), emit(ins_RETURN_SUB); return;
+    case SM_RETURN_SUB: flush(); emit(ins_RETURN_SUB); return;
     default: break;
   }
   // clang-format on
