@@ -30,8 +30,10 @@ gboolean on_failed(GtkWidget*, GdkDragContext*, GtkDragResult why, Window*) {
   return true;  // without letting the picture fly back
 }
 
-void on_end(GtkWidget*, GdkDragContext*, Window* w) {
-  ours.context = nullptr;
+void on_end(GtkWidget*, GdkDragContext* context, Window* w) {
+  if (!std::exchange(ours.context, nullptr)) return;  // it was given up
+  // Wayland only has both sides agree on what they do.
+  if (!has_positions() && gdk_drag_context_get_selected_action(context) == GDK_ACTION_MOVE) ours.moved = ours.whole;
   const Drop outcome = ours.moved ? Drop::move : ours.taken ? Drop::copy : Drop::none;
   w->send({.kind = Event::drag_ended, .code = ours.cancelled ? -1 : int32_t(outcome)});
 }
@@ -46,7 +48,11 @@ void listen_to_drags(Window& w) {
 }
 
 void forget_drags(Window& w) {
-  if (ours.context && ours.canvas == w.canvas) gtk_drag_cancel(std::exchange(ours.context, nullptr));
+  if (ours.canvas == w.canvas) give_up_drag();
+}
+
+void give_up_drag() {
+  if (ours.context) gtk_drag_cancel(std::exchange(ours.context, nullptr));
 }
 
 bool begin_drag(Window& w, const std::vector<Clip>& forms, const Image& picture, Point hot_spot) {

@@ -26,6 +26,11 @@ uint32_t keys_held() {
   return (held & (shift | control)) | (link ? shift | control : 0);
 }
 
+GdkDragAction action_of(Drop how) {
+  constexpr int actions[] = {0, GDK_ACTION_COPY, GDK_ACTION_MOVE, GDK_ACTION_LINK};
+  return GdkDragAction(actions[size_t(how)]);
+}
+
 std::string types_of(GdkDragContext* context) {
   std::string types;
   for (GList* entry = gdk_drag_context_list_targets(context); entry; entry = entry->next) {
@@ -98,8 +103,7 @@ void forget_drops(Window& w) {
 }
 
 void answer_drag(Drop how) {
-  constexpr int actions[] = {0, GDK_ACTION_COPY, GDK_ACTION_MOVE, GDK_ACTION_LINK};
-  if (current && !dropped) gdk_drag_status(current, GdkDragAction(actions[size_t(how)]), current_time);
+  if (current && !dropped) gdk_drag_status(current, action_of(how), current_time);
 }
 
 void request_dropped(const std::string& type, BytesReceiver receiver) {
@@ -113,6 +117,7 @@ void request_dropped(const std::string& type, BytesReceiver receiver) {
 void finish_drop(Drop taken) {
   answer_reader(std::nullopt);
   if (!std::exchange(dropped, false)) return;
+  if (!has_positions()) gdk_drag_status(current, action_of(taken), current_time);  // nobody else tells it there
   gtk_drag_finish(current, taken != Drop::none, taken == Drop::move, current_time);
   g_clear_object(&current);
   target = nullptr;
