@@ -144,8 +144,10 @@ bool check_native_arguments(ObThis* s, const OB_GROUP_DATA& group, const OB_PROT
   for (int i = 0; i < prototype.parameter_count(); ++i) {
     const Parameter p = get_parameter(group, prototype, i);
     if (p.mode() == Parameter::open_list) break;
-    if (size_t(i) >= arguments.size() || arguments[i].node.is_reference() != (p.mode() == Parameter::by_reference))
-      return rt_error(s, err_bad_routine), false;
+    if (size_t(i) >= arguments.size() || arguments[i].node.is_reference() != (p.mode() == Parameter::by_reference)) {
+      rt_error(s, err_bad_routine);
+      return false;
+    }
     if (!check_native_argument(s, arguments[i].node, class_handle(group.id, p.type), p.is_array())) return false;
   }
   return true;

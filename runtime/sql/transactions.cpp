@@ -164,13 +164,19 @@ bool rtdb_autocommit(ObThis* s, OB_OBJECT_BASE* object) {
 
 int32_t rtdb_start(ObThis* s, OB_OBJECT_BASE* object) {
   if (!object) return rt_error(s, err_null_object);
-  if (find(s, object)) return rtdb_set_status(object, -1, err_transaction_connected), 1;
+  if (find(s, object)) {
+    rtdb_set_status(object, -1, err_transaction_connected);
+    return 1;
+  }
   const db::Settings settings = settings_of(object);
   const auto pool = pool_of(s);
   db::Outcome outcome;
   db::ConnectionPtr connection = pool ? pool->take(settings, outcome) : db::connect(settings, outcome);
   rtdb_take_status(object, outcome, false);
-  if (!connection) return state(s).missed = true, 1;
+  if (!connection) {
+    state(s).missed = true;
+    return 1;
+  }
   const bool autocommit = ob_get_int_field(object, fields::autocommit) && connection->capabilities().autocommit;
   Transaction& t = add(s, object, connection.get(), autocommit);
   t.own = std::move(connection);
@@ -263,7 +269,10 @@ int32_t fnDBHandle(ObThis* s, uint32_t count) {
   bool null = false;
   const int16_t kind = count ? ot_get_intarg(s, null) : 0;
   OB_OBJECT_BASE* object = ot_get_curr_obinst_expr(s);
-  if (null || !object) return ot_set_null_return_val(s, type_long), 1;
+  if (null || !object) {
+    ot_set_null_return_val(s, type_long);
+    return 1;
+  }
   Transaction* t = rtdb_transaction_resolve(s, object);
   if (t && !t->handle) t->handle = handle_create(HandleKind::connection, t->connection->native_handle());
   ot_set_return_val(s, node_long(t && kind == 0 ? int32_t(t->handle) : 0));

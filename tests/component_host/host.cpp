@@ -34,7 +34,8 @@ std::string output_of(const std::string& command) {
   std::string text;
   FILE* const pipe = popen((command + " 2>&1").c_str(), "r");
   for (int c; (c = std::fgetc(pipe)) != EOF;) text += char(c);
-  return pclose(pipe), text;
+  pclose(pipe);
+  return text;
 }
 
 class ComponentHost : public testing::Test {
@@ -169,8 +170,10 @@ TEST_F(ComponentHost, HostsAndClientsShowCertificates) {
   };
   certify("authority", "-nodes");
   const std::string by_authority = "-CA authority.crt -CAkey authority.key ";
-  certify("host", by_authority + "-nodes"), certify("ann", by_authority + "-nodes");
-  certify("zoe", by_authority + "-passout pass:pin"), certify("stranger", "-nodes");
+  certify("host", by_authority + "-nodes");
+  certify("ann", by_authority + "-nodes");
+  certify("zoe", by_authority + "-passout pass:pin");
+  certify("stranger", "-nodes");
   const std::string client = file("guest.kxl"), ours = " " + file("authority.crt ");
   EXPECT_EQ(output_of(KX_BINARIES "/kx compile -o " + client + " " KX_SOURCE "/tests/component_host/guest.kxs"), "");
   const auto guest = [&](const std::string& words) {
@@ -213,7 +216,8 @@ TEST_F(ComponentHost, VotesDecideOnTransactions) {
   start();
   const orb::Ref accounts = ask(factory("bank/n_accounts"), "create", {});
   orb::Stream s;
-  s.put(std::string("ann")), s.put(100);
+  s.put(std::string("ann"));
+  s.put(100);
   ASSERT_EQ(orb::invoke(accounts, "deposit", s), orb::fine);
   const auto balance = [&] {
     orb::Stream answer;

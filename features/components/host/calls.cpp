@@ -199,9 +199,15 @@ void Instance::call(orb::Stream& stream, const Method& method, std::u16string_vi
 bool Instance::call_routine(orb::Stream& stream, ComponentValueReader& reader, ComponentValueWriter& writer,
                             uint16_t slot, bool null_marks) {
   const auto routine = component_routine(s_, *object_.object->getClassInfo(), slot);
-  if (!routine) return stream.fail(orb::no_implement), false;
+  if (!routine) {
+    stream.fail(orb::no_implement);
+    return false;
+  }
   Arguments arguments(s_, *routine);
-  if (!arguments.read(reader, null_marks)) return stream.fail(orb::marshal), false;
+  if (!arguments.read(reader, null_marks)) {
+    stream.fail(orb::marshal);
+    return false;
+  }
 
   const ReturnedResultSets returned(s_);
   OBDATA result;

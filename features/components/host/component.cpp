@@ -55,7 +55,8 @@ struct KeywordService final : HostService {
   int32_t getKeywords(ObThis*, std::u16string_view keyword, std::vector<std::u16string>& values) override {
     const std::u16string* const value = component->settings.property(keyword);
     if (!value || value->empty()) return call_failed;
-    return values = {*value}, call_done;
+    values = {*value};
+    return call_done;
   }
   const std::shared_ptr<Component> component;
 };
@@ -86,7 +87,10 @@ std::shared_ptr<Instance> Component::take(const Client& client) {
   Free last;
   {
     const std::lock_guard lock(mutex_);
-    if (!free_.empty()) last = std::move(free_.back()), free_.pop_back();
+    if (!free_.empty()) {
+      last = std::move(free_.back());
+      free_.pop_back();
+    }
   }
   if (!last.instance) return make(client);
   if (Clock::now() - last.since < trusted || last.instance->has_databases()) return last.instance;
@@ -151,7 +155,8 @@ class Instance::Visit {
 
 // Signalled errors come past the exceptions. Nobody is there to look at a message box, and the script goes on.
 int32_t Instance::on_error(ObThis* s, const ErrorStruct* error, int32_t& show, int32_t& action) {
-  show = 0, action = 1;
+  show = 0;
+  action = 1;
   const std::shared_ptr<HostContext> context = ob_get_session_icontext(s);
   Instance* const self = dynamic_cast<Instance*>(context.get());
   if (self && error && !self->signalled_) self->signalled_ = *error;
@@ -161,7 +166,10 @@ int32_t Instance::on_error(ObThis* s, const ErrorStruct* error, int32_t& show, i
 bool Instance::initialize(const Client& client) {
   const std::lock_guard lock(mutex_);
   const ComponentSettings& c = component->settings;
-  if (c.machine_code) return log_line(u"KX Unable to create machine code session for %s", c.class_name), false;
+  if (c.machine_code) {
+    log_line(u"KX Unable to create machine code session for %s", c.class_name);
+    return false;
+  }
   bool made = false;
   guarded(*component, u"initialize KX Object", [&] {
     std::shared_ptr<GroupLoader> loader;
@@ -191,7 +199,10 @@ bool Instance::initialize(const Client& client) {
         Component::list_methods(s_, *object, *methods);
         methods_ = std::move(methods);
         const std::lock_guard shared(component->mutex_);
-        if (!c.live_edit) component->loader_ = ob_common_loader(s_), component->methods_ = methods_;
+        if (!c.live_edit) {
+          component->loader_ = ob_common_loader(s_);
+          component->methods_ = methods_;
+        }
       }
     }
     client_ = nullptr;
@@ -309,10 +320,17 @@ void Instance::halt() {
 bool Instance::invoke(orb::Stream& stream, std::string_view operation, const Client& client) {
   const std::shared_ptr<Instance> self = shared_from_this();
   const Visit visit(*this);
-  if (!visit || !object_.object) return stream.fail(visit ? orb::object_not_exist : orb::transient), true;
+  if (!visit || !object_.object) {
+    stream.fail(visit ? orb::object_not_exist : orb::transient);
+    return true;
+  }
   const std::u16string name = to_utf16(operation);
   const std::optional<Method> method = find(operation);
-  if (!method) return log_refusal(name), stream.fail(orb::bad_operation), true;
+  if (!method) {
+    log_refusal(name);
+    stream.fail(orb::bad_operation);
+    return true;
+  }
   static constexpr std::u16string_view steps[] = {u"method invocation", u"property get", u"property set"};
   if (log_everything()) log_line(u"CKX_Object::invoke: %s for %s", steps[method->kind], name);
 
@@ -327,7 +345,8 @@ bool Instance::invoke(orb::Stream& stream, std::string_view operation, const Cli
   const std::shared_ptr<Transaction> ours = current;
   if (ours && !ours->join(self)) {
     client_ = outer_client;
-    return stream.fail(orb::transaction_rolledback), true;
+    stream.fail(orb::transaction_rolledback);
+    return true;
   }
   joined_ = ours;
 

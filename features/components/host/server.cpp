@@ -277,7 +277,10 @@ bool Server::add(const std::shared_ptr<Login>& login) {
     {
       const std::lock_guard lock(mutex_);
       if (closing_) return false;
-      if (logins_.size() < limits_.logins) return logins_.push_back(login), true;
+      if (logins_.size() < limits_.logins) {
+        logins_.push_back(login);
+        return true;
+      }
     }
     if (!make_room()) std::this_thread::sleep_for(std::chrono::milliseconds(50));
   }
@@ -330,7 +333,10 @@ void Server::serve_repository(orb::Stream& stream, std::string_view operation) c
                                                  u"com.heltrix.tamrix.component.type"};
   stream.put(uint32_t(found ? std::size(for_clients) : 0));
   for (const std::u16string_view property : for_clients)
-    if (found) stream.put(to_utf8(property)), stream.put(to_utf8(*found->property(property)));
+    if (found) {
+      stream.put(to_utf8(property));
+      stream.put(to_utf8(*found->property(property)));
+    }
 }
 
 // A change of the settings, such as a new version, counts from the next lookup on.

@@ -261,10 +261,16 @@ Expression Parser::number() {
   };
   digits();
   const bool point = peek() == u'.';
-  if (point) ++at_, digits();
+  if (point) {
+    ++at_;
+    digits();
+  }
   const size_t signed_exponent = peek(1) == u'-' || peek(1) == u'+';
   const bool exponent = to_lower(peek()) == u'e' && is_digit(peek(1 + signed_exponent));
-  if (exponent) at_ += 1 + signed_exponent, digits();
+  if (exponent) {
+    at_ += 1 + signed_exponent;
+    digits();
+  }
   const Text text = text_.substr(first, at_ - first);
   Decimal exact{};
   if (exponent ? !std::isfinite(parse_double(text)) : !dec_from_string(exact, text))

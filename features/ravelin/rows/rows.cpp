@@ -153,6 +153,7 @@ void Rows::clear() {
   records_ = std::vector<Record>();
   free_ = std::vector<RowSlot>();
   originals_.clear();
+  was_null_.clear();
   searched_.clear();
   for (SlotList& buffer : buffers_) buffer = {};
   last_id_ = 0;
@@ -165,13 +166,21 @@ void Rows::clear() {
 // ---- Items
 
 const Rows::Original* Rows::find_original(RowSlot slot, int column) const {
-  if (!records_[slot].has_originals) return nullptr;
-  const std::vector<Original>& all = originals_.at(slot);
-  const auto found = std::ranges::find(all, column, &Original::column);
-  return found == all.end() ? nullptr : &*found;
+  const auto all = originals_.find(slot);
+  if (!records_[slot].has_originals || all == originals_.end()) return nullptr;
+  const auto found = std::ranges::find(all->second, column, &Original::column);
+  return found == all->second.end() ? nullptr : &*found;
 }
 
+bool Rows::was_null(RowSlot slot, int column) const {
+  const size_t bit = bit_of(slot, column);
+  return records_[slot].has_originals && bit < was_null_.size() && was_null_[bit];
+}
+
+bool Rows::changed(RowSlot slot, int column) const { return was_null(slot, column) || find_original(slot, column); }
+
 Value Rows::original(RowSlot slot, int column) const {
+  if (was_null(slot, column)) return {};
   const Original* kept = find_original(slot, column);
   return kept ? Value(kept->value) : get(slot, column);
 }
@@ -195,8 +204,14 @@ void Rows::set(RowSlot slot, int column, const Value& value, int32_t row) {
 }
 
 void Rows::forget_originals(RowSlot slot) {
-  if (records_[slot].has_originals) originals_.erase(slot);
+  if (!records_[slot].has_originals) return;
+  originals_.erase(slot);
+  for (int column = 0; column < columns(); ++column) forget_null(slot, column);
   records_[slot].has_originals = false;
+}
+
+void Rows::forget_null(RowSlot slot, int column) {
+  if (const size_t bit = bit_of(slot, column); bit < was_null_.size()) was_null_[bit] = false;
 }
 
 void Rows::set_status(RowSlot slot, Status status) {
@@ -206,13 +221,22 @@ void Rows::set_status(RowSlot slot, Status status) {
 }
 
 void Rows::mark_changed(RowSlot slot, int column, const Value& original) {
-  if (!changed(slot, column)) originals_[slot].push_back({column, original});
+  if (!changed(slot, column)) {
+    if (is_null(original)) {
+      if (was_null_.size() <= bit_of(slot, column)) was_null_.resize(bit_of(slots(), 0));
+      was_null_[bit_of(slot, column)] = true;
+    } else {
+      originals_[slot].push_back({column, original});
+    }
+  }
   records_[slot].has_originals = true;
   set_status(slot, is_new(status(slot)) ? Status::new_changed : Status::changed);
 }
 
 void Rows::mark_unchanged(RowSlot slot, int column) {
-  if (changed(slot, column)) std::erase_if(originals_[slot], [&](const Original& one) { return one.column == column; });
+  if (find_original(slot, column))
+    std::erase_if(originals_[slot], [&](const Original& one) { return one.column == column; });
+  forget_null(slot, column);
 }
 
 void Rows::reset_statuses() {
@@ -222,6 +246,7 @@ void Rows::reset_statuses() {
     record.has_originals = false;
   }
   originals_.clear();
+  was_null_.clear();
   tell({Change::rows});
 }
 

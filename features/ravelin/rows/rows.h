@@ -93,7 +93,7 @@ class Rows {
 
   Status status(RowSlot slot) const { return records_[slot].status; }
   void set_status(RowSlot, Status);  // `unchanged` and `new_row` forget the originals
-  bool changed(RowSlot slot, int column) const { return find_original(slot, column); }
+  bool changed(RowSlot, int column) const;
   void mark_changed(RowSlot, int column, const Value& original);  // one that is changed keeps its original
   void mark_unchanged(RowSlot, int column);
   void reset_statuses();  // as after an update
@@ -153,6 +153,9 @@ class Rows {
     Kept value;
   };
   const Original* find_original(RowSlot, int column) const;
+  size_t bit_of(RowSlot slot, int column) const { return size_t(slot) * columns_.size() + size_t(column); }
+  bool was_null(RowSlot, int column) const;
+  void forget_null(RowSlot, int column);
   void forget_originals(RowSlot);
   void give_id(RowSlot);
 
@@ -160,6 +163,7 @@ class Rows {
   std::vector<Record> records_;
   std::vector<RowSlot> free_;
   std::unordered_map<RowSlot, std::vector<Original>> originals_;
+  std::vector<bool> was_null_;  // in place of an original; so were most items of new rows
   SlotList buffers_[3];
   int32_t last_id_ = 0;
   uint64_t edits_ = 0, order_version_ = 1;

@@ -40,8 +40,10 @@ void SortKeys::add(const Value& value, uint16_t type, bool descending) {
   if (is_null(value)) {
     add_number(0, 1);
   } else if (const auto* whole = std::get_if<int64_t>(&value)) {
-    if (type == type_longlong) add_number(1, 1), add_number(uint64_t(*whole) ^ top, 8);
-    else add_number(uint64_t(*whole + (int64_t(2) << 32)), 5);
+    if (type == type_longlong) {
+      add_number(1, 1);
+      add_number(uint64_t(*whole) ^ top, 8);
+    } else add_number(uint64_t(*whole + (int64_t(2) << 32)), 5);
   } else if (const auto* number = std::get_if<double>(&value)) {
     // The lowest numbers would begin like null, so they all get one byte more.
     const auto bits = std::bit_cast<uint64_t>(*number + 0.0);

@@ -113,7 +113,8 @@ void move_marked(std::vector<RowSlot>& from, std::vector<RowSlot>& to, std::span
   for (const RowSlot slot : from) {
     const bool moves = marks[slot] == mark;
     from[kept] = to[moved] = slot;
-    kept += !moves, moved += moves;
+    kept += !moves;
+    moved += moves;
   }
   from.resize(kept);
   to.resize(moved);
@@ -220,7 +221,8 @@ int32_t Store::find(Text text, int32_t from, int32_t to) {
   try {
     condition = compile_condition({session, calculator.definition()}, text);
   } catch (const Mistake& mistake) {
-    return fail(u"%s", problem_in(text, mistake).text()), -1;
+    fail(u"%s", problem_in(text, mistake).text());
+    return -1;
   }
   if (!row_id(from)) return 0;
   to = std::clamp(to, 1, row_count());
@@ -247,7 +249,10 @@ std::shared_ptr<const std::vector<int32_t>> Store::group_starts(int level) {
     for (size_t i = 0; i < keys.size(); ++i) {
       if (row <= rows - 8) calculator.prefetch(*keys[i], calculator.place(row + 8).slot);
       const Value value = calculator(*keys[i], calculator.place(row));
-      if (compare(value, values[i]) != 0) values[i] = value, begins = true;
+      if (compare(value, values[i]) != 0) {
+        values[i] = value;
+        begins = true;
+      }
     }
     if (begins) starts->push_back(row);
   }
@@ -258,9 +263,14 @@ std::shared_ptr<const std::vector<int32_t>> Store::group_starts(int level) {
 }
 
 int32_t Store::find_group_change(int32_t row, int level) {
-  if (level < 1 || size_t(level) > definition_->groups().size())
-    return fail(u"there is no group of level %d", level), -1;
-  if (row < 0) return fail(u"there is no row %d", row), -1;
+  if (level < 1 || size_t(level) > definition_->groups().size()) {
+    fail(u"there is no group of level %d", level);
+    return -1;
+  }
+  if (row < 0) {
+    fail(u"there is no row %d", row);
+    return -1;
+  }
   const auto starts = group_starts(level);
   const auto next = std::ranges::lower_bound(*starts, row);
   return next == starts->end() ? 0 : *next;

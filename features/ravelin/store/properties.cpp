@@ -40,7 +40,7 @@ std::u16string Store::property(const Target& target) {
   const Text path = target.attribute->path;
   if (const Setting* setting = block.find(path, target.computed)) return setting->text;
   if (target.computed) return {};
-  if (target.attribute->flags & Attribute::read_only) {
+  if (target.attribute->flags & (Attribute::read_only | Attribute::of_window)) {
     if (path == u"definition") return definition_->text();
     if (path == u"error") return error_;
     if (path == u"columns") return longlong_text(definition_->column_count());
@@ -73,19 +73,39 @@ void Store::adopt(DefinitionPtr definition) {
     double lowest = 0;
     for (int column = 1; column <= definition_->column_count(); ++column) {
       const double order = definition_->effective_number(*definition_->field(column - 1).block, u"taborder");
-      if (can_be_current(column) && (!current_column_ || order < lowest)) current_column_ = column, lowest = order;
+      if (can_be_current(column) && (!current_column_ || order < lowest)) {
+        current_column_ = column;
+        lowest = order;
+      }
     }
   }
   tell({Change::definition});
 }
 
+// It is the window's, and doesn't stay in the definition. 0: it wasn't given.
+int32_t Store::take_top_row(Block& root) const {
+  const Setting* const given = root.find(u"toprow");
+  if (!given) return 0;
+  if (!view()) mistake(given->at, u"there is no window");
+  if (root.choice<Processing>(u"processing") != Processing::grid)
+    mistake(given->at, u"the window shows the current row: use setrow");
+  const auto row = int32_t(std::clamp(given->number, 1., double(INT32_MAX)));
+  root.set(u"toprow", {});
+  return row;
+}
+
 bool Store::change_definition(const std::function<void(Block&)>& change, Text text) {
   const DefinitionPtr old = definition_;
+  int32_t top_row = 0;
   try {
-    adopt(old->changed(session, change));
+    adopt(old->changed(session, [&](Block& root) {
+      change(root);
+      top_row = take_top_row(root);
+    }));
   } catch (const Mistake& mistake) {
     return fail(u"%s", problem_in(text, mistake).text());
   }
+  if (top_row) view()->show_from(top_row);
   if (has_script(kxm_zqnprintmarginchange) && margins(*old) != margins(*definition_)) raise(kxm_zqnprintmarginchange);
   return true;
 }

@@ -120,13 +120,19 @@ void Store::fill_initial_values(RowSlot slot) {
 }
 
 int32_t Store::insert_row(int32_t before) {
-  if (before < 0) return fail(u"there is no row %d", before), -1;
+  if (before < 0) {
+    fail(u"there is no row %d", before);
+    return -1;
+  }
   if (!may_move_rows()) return -1;
   retrieve_lookups();
   const std::shared_ptr<Rows> rows = rows_;
   const RowSlot slot = rows->make(Status::new_row);
   fill_initial_values(slot);
-  if (stopped() || rows != rows_) return rows->drop({&slot, 1}), -1;
+  if (stopped() || rows != rows_) {
+    rows->drop({&slot, 1});
+    return -1;
+  }
   const int32_t row = rows->has(Buffer::primary, before) ? before : row_count() + 1;
   rows->put(Buffer::primary, row, {&slot, 1});
   announce_row();

@@ -142,6 +142,7 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   // ---- The database (sql/)
 
   std::shared_ptr<Link> link;  // null: none
+  void use_link(std::shared_ptr<Link>);
   SqlStatus sql;
   int32_t retrieve(std::vector<Argument>);
   const std::vector<Argument>& arguments() const { return arguments_; }  // of the last retrieve
@@ -189,6 +190,7 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   void leave_rows();
   void follow_current_row(const Change&);
   void adopt(DefinitionPtr);
+  int32_t take_top_row(Block& root) const;
   void fill_initial_values(RowSlot);
   void move_within(int32_t first, int32_t last, Buffer from, int32_t before, Buffer to);
   void arrange(bool apply_filter, bool always_sort);

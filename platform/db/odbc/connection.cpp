@@ -140,7 +140,8 @@ bool OdbcConnection::enter(std::u16string_view) {
   if (manual_ == in_transaction_) return true;
   const auto mode = in_transaction_ ? SQL_AUTOCOMMIT_OFF : SQL_AUTOCOMMIT_ON;
   if (!SQL_SUCCEEDED(SQLSetConnectAttr(link_->handle(), SQL_ATTR_AUTOCOMMIT, reinterpret_cast<void*>(mode), 0))) {
-    return fail_here(SQL_HANDLE_DBC, link_->handle()), false;
+    fail_here(SQL_HANDLE_DBC, link_->handle());
+    return false;
   }
   manual_ = in_transaction_;
   return true;
@@ -177,11 +178,20 @@ const Outcome& OdbcConnection::end_transaction(SQLSMALLINT how) {
 // ---- Statements
 
 bool OdbcConnection::admit(std::u16string_view text, std::span<const Value> values) {
-  if (lost_) return fail(code_refused, link_broken_ ? u"The connection to the server is lost" : lost_message), false;
-  for (const Value& value : values) {
-    if (std::u16string reason = refusal(value); !reason.empty()) return fail(code_conversion, std::move(reason)), false;
+  if (lost_) {
+    fail(code_refused, link_broken_ ? u"The connection to the server is lost" : lost_message);
+    return false;
   }
-  if (text.find(u'\0') != text.npos) return fail(code_refused, u"A statement can't have the character 0"), false;
+  for (const Value& value : values) {
+    if (std::u16string reason = refusal(value); !reason.empty()) {
+      fail(code_conversion, std::move(reason));
+      return false;
+    }
+  }
+  if (text.find(u'\0') != text.npos) {
+    fail(code_refused, u"A statement can't have the character 0");
+    return false;
+  }
   return enter(text);
 }
 
@@ -192,12 +202,18 @@ std::unique_ptr<OdbcPrepared> OdbcConnection::prepare(std::u16string_view text, 
     if (auto known = cache_.take(text)) return known;
   }
   auto prepared = std::make_unique<OdbcPrepared>(*link_, plain ? text : u"");
-  if (!prepared->handle) return fail_here(SQL_HANDLE_DBC, link_->handle()), nullptr;
+  if (!prepared->handle) {
+    fail_here(SQL_HANDLE_DBC, link_->handle());
+    return nullptr;
+  }
   if (scrolls || one_at_a_time_) {
     SQLSetStmtAttr(prepared->handle, SQL_ATTR_CURSOR_TYPE, reinterpret_cast<void*>(SQL_CURSOR_STATIC), 0);
   }
   if (!cursor.empty()) SQLSetCursorNameW(prepared->handle, wide(cursor.data()), SQLSMALLINT(cursor.size()));
-  if (!SQL_SUCCEEDED(link_->prepare(prepared->handle, text))) return fail_here(*prepared), nullptr;
+  if (!SQL_SUCCEEDED(link_->prepare(prepared->handle, text))) {
+    fail_here(*prepared);
+    return nullptr;
+  }
   prepared->several = may_give_several(text);
   prepared->counts = begins_with(text, {u"insert", u"update", u"delete"});
   return prepared;
@@ -207,8 +223,10 @@ void OdbcConnection::release(std::unique_ptr<OdbcPrepared> prepared) {
   SQLFreeStmt(prepared->handle, SQL_CLOSE);
   for (auto* slots : {&prepared->slots, &prepared->parameters}) {
     for (Slot& slot : *slots) {
-      if (!slot.bound && slot.text.size() + slot.encoded.size() > 10'000)
-        slot.text = slot.decoded = {}, slot.encoded = {};
+      if (!slot.bound && slot.text.size() + slot.encoded.size() > 10'000) {
+        slot.text = slot.decoded = {};
+        slot.encoded = {};
+      }
     }
   }
   if (!prepared->text.empty()) cache_.give(std::move(prepared));
@@ -224,7 +242,8 @@ bool OdbcConnection::bind(OdbcPrepared& prepared, std::span<const Value> values)
     if (!SQL_SUCCEEDED(SQLBindParameter(prepared.handle, SQLUSMALLINT(i + 1), SQL_PARAM_INPUT, slot.kind, to.type,
                                         to.size, to.digits, const_cast<void*>(to.data),
                                         std::max<SQLLEN>(slot.length, 0), &slot.length))) {
-      return fail_here(prepared), false;
+      fail_here(prepared);
+      return false;
     }
   }
   return true;
@@ -268,7 +287,10 @@ const Outcome& OdbcConnection::finish(std::unique_ptr<OdbcPrepared> prepared, SQ
   }
   // Not kept for another use: a change that gives rows couldn't be repeated, should it fail for being outdated.
   if (columns > 0 && (manners_.guesses_types || (prepared->counts && !manners_.keeps_columns))) prepared->text.clear();
-  if (columns == 0 || !result) return release(std::move(prepared)), outcome_;
+  if (columns == 0 || !result) {
+    release(std::move(prepared));
+    return outcome_;
+  }
   if (prepared->slots.empty() || !manners_.keeps_columns) {
     describe_columns(*prepared);
     bind_columns(*prepared);

@@ -234,7 +234,10 @@ bool SqliteConnection::bind(Prepared& prepared, std::span<const Value> values, b
       return false;
     }
     Value value = values[prepared.places[i]];
-    if (std::u16string reason = refusal(value); !reason.empty()) return fail(code_conversion, std::move(reason)), false;
+    if (std::u16string reason = refusal(value); !reason.empty()) {
+      fail(code_conversion, std::move(reason));
+      return false;
+    }
     if (auto* number = std::get_if<Decimal>(&value)) value = *sqlite::as_number(*number);
     std::string& text = prepared.texts[i];
     auto bind_text = [&] {
@@ -261,7 +264,10 @@ bool SqliteConnection::bind(Prepared& prepared, std::span<const Value> values, b
     } else {
       result = sqlite3_bind_null(handle, i + 1);
     }
-    if (result != SQLITE_OK) return fail_here(), false;
+    if (result != SQLITE_OK) {
+      fail_here();
+      return false;
+    }
   }
   return true;
 }

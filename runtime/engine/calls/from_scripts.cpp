@@ -163,7 +163,8 @@ bool is_own_object(const OB_OBJECT_BASE* object, const OB_CLASS_ENTRY* owner) {
   if (!owns_something(result.node) || !caller.routine || !caller.routine->code_of(next).where(next - 1).wants_number)
     return true;
   drop_temporary(s, result, false);
-  return rt_error(s, err_damaged_code), false;
+  rt_error(s, err_damaged_code);
+  return false;
 }
 
 OBDATA reference_to(const OB_OBJECT_BASE* object) {
@@ -273,7 +274,10 @@ Entered call_without_row(ObThis* s, const uint16_t* op, OB_OBJECT_BASE* object, 
     return s->engine.pending_exception || s->engine.halt_flag() ? Entered::failed : Entered::done;  // an event is gone
   }
   if (object->isNonLocal()) return call_foreign(s, object, *slot, slot0, count);
-  if (*slot >= type->shared->targets.size()) return rt_error(s, err_bad_routine), Entered::failed;
+  if (*slot >= type->shared->targets.size()) {
+    rt_error(s, err_bad_routine);
+    return Entered::failed;
+  }
   return rt_execute_routine(s, type->targets[*slot], object, slot0, count);
 }
 
@@ -397,7 +401,10 @@ Entered rt_execute_routine(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object
       return Entered::failed;
     }
   }
-  if (!is_own_object(object, target.routine->type)) return rt_error(s, err_bad_routine), Entered::failed;
+  if (!is_own_object(object, target.routine->type)) {
+    rt_error(s, err_bad_routine);
+    return Entered::failed;
+  }
   if (!match_arguments(s, *target.routine, slot0, count)) return Entered::failed;
   const Entered entered = push_frame(s, *target.routine, object, slot0);
   if (s->engine.attention & attention_routines && entered == Entered::frame) [[unlikely]]
@@ -476,7 +483,10 @@ void replace_object(ObThis* s, const OB_OBJECT_BASE* object, Slot* slot0, Slot& 
 bool check_native_call(ObThis* s, const OB_GROUP_DATA& group, const OB_CLASS_ENTRY& type, const OB_PROTOTYPE& prototype,
                        OB_OBJECT_BASE* object, std::span<const Slot> arguments) {
   const bool needs_object = &group == s->typedef_group && type.descriptor.id != ids::type::systemfunctions;
-  if (object ? !is_own_object(object, &type) : needs_object) return rt_error(s, err_bad_routine), false;
+  if (object ? !is_own_object(object, &type) : needs_object) {
+    rt_error(s, err_bad_routine);
+    return false;
+  }
   return check_native_arguments(s, group, prototype, arguments);
 }
 
@@ -529,7 +539,10 @@ void release_frame(ObThis* s, OB_OBJECT_BASE* object) {
     for (uint16_t slot : routine.frame.release) ot_free_out_node(s, frame.base[slot].node);
     object = kept.value.object;
   }
-  while (!e.tries.empty() && e.tries.back().frame == &frame) e.tries.pop_back(), e.last_exception = nullptr;
+  while (!e.tries.empty() && e.tries.back().frame == &frame) {
+    e.tries.pop_back();
+    e.last_exception = nullptr;
+  }
   while (!e.gosubs.empty() && e.gosubs.back().frame == &frame) e.gosubs.pop_back();
   e.expr_stack_top = frame.base + 1;
   if (object && !--object->holder_count) ob_let_go(s, object);
@@ -572,7 +585,10 @@ const Ins* leave_routine(ObThis* s, const Ins* ip) {
   }
   const bool simple = ip->c && !e.attention && release_simply(frame.routine->frame, frame.base);
   if (!simple) release_frame(s, object);
-  else if (object && !--object->holder_count) e.expr_stack_top = frame.base + 1, ob_let_go(s, object);
+  else if (object && !--object->holder_count) {
+    e.expr_stack_top = frame.base + 1;
+    ob_let_go(s, object);
+  }
   if (too_large) {
     --e.frame;
     const bool go_on = rt_error(s, err_overflow);
@@ -607,20 +623,26 @@ const Ins* raise(ObThis* s, const Ins* at, uint32_t message) {
   return look_up(s, at, true);
 }
 
-// A temporary that is out of use owns nothing, so all can be looked at, whatever the instruction was doing.
+// A temporary that is out of use owns nothing, so all can be looked at, whatever the instruction was doing. But only
+// one in use has an object for certain; the last that has it ends it, unless somebody holds it.
 void cut_stack(ObThis* s, uint32_t from) {
   EngineState& e = s->engine;
   Slot* const base = e.frame->base;
   Slot* const end = base + e.frame->routine->frame.bytes / sizeof(Slot);
-  e.expr_stack_top = base + from;
+  Slot* const in_use = stack_top(e);
+  e.expr_stack_top = std::max(in_use, base + from);
   for (Slot* slot = base + from; slot < end; ++slot) {
     const OBDATA& value = slot->node;
     if (value.mark == mark_held) {
       release_value(slot->node);
       drop_temporary(s, *slot, true);
-    } else if (value.mark == mark_owned && value.u && (value.is_reference() || ot_type_loc(value)))
+    } else if (value.is_object() && value.mark != mark_place) {
+      if (slot < in_use) drop_temporary(s, *slot, true);
+    } else if (value.mark == mark_owned && value.u && (value.is_reference() || ot_type_loc(value))) {
       drop_temporary(s, *slot, false);
+    }
   }
+  e.expr_stack_top = base + from;
 }
 
 namespace {
@@ -663,7 +685,10 @@ const Ins* rt_dispatch_exception(ObThis* s, const Ins* next) {
     } else if (e.gosubs.size() > block.gosubs) {
       Gosub& part = e.gosubs[block.gosubs];
       e.pending_exception->stacked = true;
-      if (next) return part.exception = std::exchange(e.pending_exception, nullptr), next;
+      if (next) {
+        part.exception = std::exchange(e.pending_exception, nullptr);
+        return next;
+      }
       to = part.back;
     } else {
       continue;
@@ -700,7 +725,16 @@ const Ins* unwind(ObThis* s, const Ins* next) {
   }
 }
 
-// ---- Try statements
+// ---- Try statements. The debug trace names places by their byte in the p-code.
+
+static void trace_try(ObThis* s, const char16_t* format, const Ins* catch_at, const Ins* finally_at) {
+  constexpr int level = 20;
+  if (!s->debug_trace.on(level)) return;
+  const auto place = [s](const Ins* at) {
+    return at ? uint32_t(s->engine.frame->routine->code_of(at).where(at).pc) : 0;
+  };
+  s->debug_trace.write(level, format, place(catch_at), place(finally_at), rt_nesting_level(s));
+}
 
 const Ins* ob_push_exception(ObThis* s, const Ins* at) {
   EngineState& e = s->engine;
@@ -708,12 +742,18 @@ const Ins* ob_push_exception(ObThis* s, const Ins* at) {
   if (e.tries.size() >= most) return raise(s, at, err_no_memory);
   const uint32_t live = e.frame->routine->code_of(at).where(at).live;
   e.tries.push_back({e.frame, at + int16_t(at->a), at + int16_t(at->b), live, uint32_t(e.gosubs.size())});
+  trace_try(s, u"Pushing catchLoc = %x, finallyLoc = %x, routine_level = %d", e.tries.back().catchLoc,
+            e.tries.back().finallyLoc);
   return at + 1;
 }
 
 const Ins* ob_pop_exception(ObThis* s, const Ins* at) {
   EngineState& e = s->engine;
-  if (!e.tries.empty() && e.tries.back().frame == e.frame) e.tries.pop_back();
+  if (!e.tries.empty() && e.tries.back().frame == e.frame) {
+    trace_try(s, u"Popping catchLoc = %x, finallyLoc = %x, routine_level = %d", e.tries.back().catchLoc,
+              e.tries.back().finallyLoc);
+    e.tries.pop_back();
+  }
   if (!e.last_exception) return at + 1;
   e.pending_exception = std::exchange(e.last_exception, nullptr);
   return unwind(s, at + 1);

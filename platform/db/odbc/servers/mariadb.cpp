@@ -85,7 +85,8 @@ class MariaDb final : public OdbcConnection, public PatientServer {
     Token word;
     while (tokens.next(word) && (word.is(u"{") || word.is(u"(") || word.is(u";"))) {}
     if (!settings_.secured || !word.is(u"load")) return OdbcConnection::enter(text);
-    return fail(code_refused, u"A secured session loads no files"), false;
+    fail(code_refused, u"A secured session loads no files");
+    return false;
   }
 
   // A deadlock ends the transaction; waiting too long for a lock and the like do so with some settings.
@@ -121,8 +122,10 @@ class MariaDb final : public OdbcConnection, public PatientServer {
     if (!column.table.empty()) column.owner = link_->column_text(handle, number, SQL_DESC_CATALOG_NAME);
   }
   static void widen(Column& column) {
-    if (column.type == Type::int64) column.type = Type::decimal, column.length = 20;
-    else if (column.type == Type::integer) column.type = Type::int64;
+    if (column.type == Type::int64) {
+      column.type = Type::decimal;
+      column.length = 20;
+    } else if (column.type == Type::integer) column.type = Type::int64;
     else if (column.type == Type::int16) column.type = Type::integer;
   }
 
