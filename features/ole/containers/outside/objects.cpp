@@ -51,8 +51,14 @@ class Outside : public com::Members {
     const TYPEATTR& type = *type_->GetTypeAttr();
     for (const FUNCDESC& function : std::span(type.rgFuncs, type.cFuncs)) names_.push_back(function.name);
   }
-  HRESULT GetTypeInfoCount(uint32_t* count) override { return *count = 1, S_OK; }
-  HRESULT GetTypeInfo(uint32_t, LCID, ITypeInfo** out) override { return *out = Ref(type_).take(), S_OK; }
+  HRESULT GetTypeInfoCount(uint32_t* count) override {
+    *count = 1;
+    return S_OK;
+  }
+  HRESULT GetTypeInfo(uint32_t, LCID, ITypeInfo** out) override {
+    *out = Ref(type_).take();
+    return S_OK;
+  }
 
  protected:
   std::span<const OLECHAR* const> names() const override { return names_; }
