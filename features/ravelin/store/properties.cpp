@@ -56,8 +56,17 @@ std::u16string Store::property(const Target& target) {
   return definition_->standard_text(block, *target.attribute);
 }
 
+// Scripts write most names the same way each time. One gives way to another that begins and ends alike.
+int Store::column_number(Text name) const {
+  if (name.empty()) return 0;
+  KnownName& known = known_names_[(name.size() * 7 + name.front() * 3u + name.back()) % known_names_.size()];
+  if (known.name != name) known = {std::u16string(name), definition_->field_number(name)};
+  return known.number;
+}
+
 void Store::adopt(DefinitionPtr definition) {
   definition_ = std::move(definition);
+  known_names_ = {};
   if (!can_be_current(current_column_)) {
     pending_.reset();
     current_column_ = 0;

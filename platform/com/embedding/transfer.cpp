@@ -28,8 +28,16 @@ class Data final : public Object<IDataObject> {
   const std::vector<DataItem> items_;
 };
 
-// The one file that a file manager has copied.
+bool offers(IDataObject* data, const OLECHAR* type) {
+  BSTR offered;
+  for (uint32_t i = 0; data && data->GetFormat(i, &offered) == S_OK; ++i)
+    if (take_text(offered) == type) return true;
+  return false;
+}
+
+// The one file that a file manager has copied. A file beside an object is there for other programs only.
 std::optional<std::string> only_file(IDataObject* data) {
+  if (offers(data, object_type)) return {};
   const std::string list = data_of(data, files_type).value_or("");
   const size_t end = list.find_first_of("\r\n");
   if (list.find_first_not_of("\r\n", end) != list.npos && end != list.npos) return {};
@@ -232,12 +240,7 @@ HRESULT OleGetData(IOleObject* object, const OLECHAR* application, IDataObject**
 }
 
 HRESULT OleQueryCreateFromData(IDataObject* data, int32_t link) {
-  BSTR type;
-  for (uint32_t i = 0; data && data->GetFormat(i, &type) == S_OK; ++i) {
-    const std::u16string name = take_text(type);
-    if (name == (link ? link_type : object_type) || (name == files_type && only_file(data))) return S_OK;
-  }
-  return S_FALSE;
+  return offers(data, link ? link_type : object_type) || only_file(data) ? S_OK : S_FALSE;
 }
 
 HRESULT OleCreateFromData(IDataObject* data, int32_t link, IOleClientSite* site, IOleObject** out) {

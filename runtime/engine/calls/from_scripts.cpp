@@ -39,10 +39,15 @@ struct Implementation {
   uint16_t class_id = no_class, prototype_index = 0xFFFF, routine_index = 0xFFFF;
 };
 
-Implementation find_implementation(ObThis* s, const CallTarget& target) {
+// Where what is known of a native belongs; it may tell of another one.
+KnownNative& known_native(ObThis* s, const CallTarget& target) {
   std::vector<KnownNative>& natives = s->engine.calls->natives;
   if (natives.empty()) natives.resize(known_natives);
-  KnownNative& known = natives[uintptr_t(&target) / sizeof target % known_natives];
+  return natives[uintptr_t(&target) / sizeof target % known_natives];
+}
+
+Implementation find_implementation(ObThis* s, const CallTarget& target) {
+  KnownNative& known = known_native(s, target);
   if (known.target == &target) return {known.group, known.type, known.prototype};
   const OB_RUNTIME_CLASS& type = *target.type;
   const PrototypePlace p =
@@ -52,7 +57,7 @@ Implementation find_implementation(ObThis* s, const CallTarget& target) {
   const uint16_t index = p.prototype->routine;
   const Routine* routine = index == 0xFFFF ? nullptr : ob_fetch_routine(*p.owner.entry, index);
   if (p.prototype->kind() == OB_PROTOTYPE::native || p.prototype->kind() == OB_PROTOTYPE::extension)
-    known = {&target, found.group, found.type, found.prototype};
+    known = {&target, found.group, found.type, found.prototype, fixed_parameters(*found.group, *found.prototype)};
   if (!routine || !routine->kind) return found;
   found.routine = routine;
   found.routine_index = index & 0x7FFF;
@@ -176,6 +181,14 @@ void trace_call(ObThis* s, std::u16string_view label, const Implementation& from
   if (s->debug_trace.on(30)) ot_dbg_funccall(s, label, *from.group, *from.type, *from.prototype);
 }
 
+// Behind a function that isn't a script. Its arguments have been released.
+Entered leave_other_kind(ObThis* s, OB_OBJECT_BASE* object, Slot* slot0, bool done, Slot& result) {
+  if (done && is_largest(result.node)) done = rt_error(s, err_overflow);
+  if (!done && !s->engine.pending_exception && !s->engine.halt_flag()) rt_error(s, err_bad_routine);
+  replace_object(s, object, slot0, result);
+  return done ? Entered::done : Entered::failed;
+}
+
 // Functions that aren't scripts. The arguments are released here.
 Entered run_other_kind(ObThis* s, CallTarget& target, const Implementation& from, OB_OBJECT_BASE* object, Slot* slot0,
                        uint32_t count) {
@@ -222,10 +235,21 @@ Entered run_other_kind(ObThis* s, CallTarget& target, const Implementation& from
     default: break;
   }
   release_arguments(s, slot0 + 1, count);
-  if (done && is_largest(result.node)) done = rt_error(s, err_overflow);
-  if (!done && !s->engine.pending_exception && !s->engine.halt_flag()) rt_error(s, err_bad_routine);
-  replace_object(s, object, slot0, result);
-  return done ? Entered::done : Entered::failed;
+  return leave_other_kind(s, object, slot0, done, result);
+}
+
+// Whether a native that has been called before can be called without another look at its declaration: nobody watches,
+// and the arguments are of the very types that it takes, none of them a class, an array or a reference.
+bool is_simple_call(ObThis* s, const KnownNative& known, const CallTarget& target, const OB_OBJECT_BASE* object,
+                    const Slot* slot0, uint32_t count) {
+  if (known.target != &target || !object || !is_own_object(object, known.type)) return false;
+  if (s->engine.attention || s->debug_trace.on(30) || count < known.parameters.size()) return false;
+  for (const Parameter& p : known.parameters) {
+    const OBDATA& value = (++slot0)->node;
+    if (p.is_array() || p.mode() == Parameter::by_reference || value.is_array() || value.is_reference()) return false;
+    if (p.type != type_any && (p.type >= first_class_type || p.type != value.type)) return false;
+  }
+  return true;
 }
 
 // Objects that live elsewhere run their own functions.
@@ -328,6 +352,12 @@ void prepare_targets(OB_RUNTIME_CLASS& type) {
 }
 
 Entered rt_execute_routine(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object, Slot* slot0, uint32_t count) {
+  if (const NativeFunction native = target.native; native && !has_handwritten_code(s))
+    if (is_simple_call(s, known_native(s, target), target, object, slot0, count)) {
+      Slot result;
+      const bool done = rt_call_native_method(s, native, object, slot0 + 1, count, result);
+      return leave_other_kind(s, object, slot0, done, result);
+    }
   for (uint32_t k = 0; k < count; ++k)  // only scripts know how to treat one
     if (OBDATA& value = slot0[1 + k].node; is_view(value)) value = ot_own_value(s, value);
   // What is known runs as in every session, unless a module written by hand replaces it.
@@ -411,6 +441,8 @@ const Ins* after_entering(ObThis* s, const Ins* next, Slot* slot0, uint32_t coun
     slot0->node = node_null(type_any);
   }
   const bool failed = entered == Entered::failed || !result_fits(s, *e.frame, next, *slot0);
+  if (!failed && !e.pending_exception && !e.attention.load(std::memory_order_relaxed)) [[likely]]
+    return next;
   return look_up(s, next, failed && !e.pending_exception);
 }
 
@@ -418,11 +450,11 @@ const Ins* after_entering(ObThis* s, const Ins* next, Slot* slot0, uint32_t coun
 
 // Code outside of scripts knows itself whether it still needs the object.
 void replace_object(ObThis* s, const OB_OBJECT_BASE* object, Slot* slot0, Slot& result) {
-  Slot old;
-  if (s->engine.frame->routine) move_out(old, *slot0);
+  const OBDATA& old = slot0->node;
+  const bool lives = object && s->engine.frame->routine && old.is_object() && old.object == object;
   move_out(*slot0, result);
   s->engine.expr_stack_top = slot0 + 1;
-  if (old.node.is_object() && old.node.object == object) drop_temporary(s, old, true);  // unless it has ended
+  if (lives && !object->holder_count) ob_let_go(s, const_cast<OB_OBJECT_BASE*>(object));
 }
 
 bool check_native_call(ObThis* s, const OB_GROUP_DATA& group, const OB_CLASS_ENTRY& type, const OB_PROTOTYPE& prototype,
@@ -583,20 +615,26 @@ const Ins* raise(ObThis* s, const Ins* at, uint32_t message) {
   return look_up(s, at, true);
 }
 
-// A temporary that is out of use owns nothing, so all can be looked at, whatever the instruction was doing.
+// A temporary that is out of use owns nothing, so all can be looked at, whatever the instruction was doing. But only
+// one in use has an object for certain; the last that has it ends it, unless somebody holds it.
 void cut_stack(ObThis* s, uint32_t from) {
   EngineState& e = s->engine;
   Slot* const base = e.frame->base;
   Slot* const end = base + e.frame->routine->frame.bytes / sizeof(Slot);
-  e.expr_stack_top = base + from;
+  Slot* const in_use = stack_top(e);
+  e.expr_stack_top = std::max(in_use, base + from);
   for (Slot* slot = base + from; slot < end; ++slot) {
     const OBDATA& value = slot->node;
     if (value.mark == mark_held) {
       release_value(slot->node);
       drop_temporary(s, *slot, true);
-    } else if (value.mark == mark_owned && value.u && (value.is_reference() || ot_type_loc(value)))
+    } else if (value.is_object() && value.mark != mark_place) {
+      if (slot < in_use) drop_temporary(s, *slot, true);
+    } else if (value.mark == mark_owned && value.u && (value.is_reference() || ot_type_loc(value))) {
       drop_temporary(s, *slot, false);
+    }
   }
+  e.expr_stack_top = base + from;
 }
 
 namespace {
