@@ -328,6 +328,18 @@ TEST_F(ComponentHost, ServesFunctionsWrittenInCpp) {
   }
 }
 
+TEST_F(ComponentHost, LetsALibraryDebugItsObjects) {
+  add_component("demo/n_calc", "calc", calc, prefix + "debug=true\n");
+  start();
+  const orb::Ref object = ask(factory("demo/n_calc"), "create", {});
+  orb::Stream s;
+  s.out = {int32_t(3), int32_t(4)};
+  ASSERT_EQ(orb::invoke(object, "of_add", s), orb::fine);
+  EXPECT_EQ(s.get<int32_t>(), 7);
+  EXPECT_THAT(read_whole_file(file("log")).value_or(""),
+              testing::HasSubstr("debugging demo n_calc 11\nevent 0\nstopped in n_calc.of_add 2 with 7\n"));
+}
+
 struct Attempt {
   std::string operation;
   std::vector<orb::Item> items;

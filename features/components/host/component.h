@@ -13,6 +13,7 @@
 #include "features/components/host/repository.h"
 #include "features/components/host/transactions.h"
 #include "features/components/marshal/marshal.h"
+#include "include/kx/server.h"
 #include "platform/trace/log.h"
 #include "runtime/classes/declare.h"
 #include "runtime/h/error.h"
@@ -124,6 +125,8 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   void end_transaction(orb::Stream&);
   void forget_error();
   void log_refusal(std::u16string_view operation) const;  // the caller gets a system exception
+  void offer_to_debugger();
+  void tell_debugger(KXDebugEvent);
   void log_step(std::u16string_view step, bool succeeded) const;
   static int32_t on_error(ObThis*, const ErrorStruct*, int32_t& show, int32_t& action);
 
@@ -142,6 +145,7 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   std::shared_ptr<Transaction> transaction_;  // that goes on in the next call
   std::optional<ErrorStruct> signalled_;      // an error that scripts don't throw
   std::optional<ErrorStruct> refusal_;        // why it refuses its client
+  OBValue* debugged_ = nullptr;               // the object, as the debugging library knows it
 };
 
 Instance* instance_of(ObThis*);  // whose session it is; null for one that no component host has made
