@@ -99,9 +99,12 @@ class Connection final : public Display {
     std::lock_guard guard(outbox->lock);
     const bool posted = !outbox->patches.empty();
     if (outbox->size != Size{pixels.width, pixels.height} || outbox->scale != pixels.scale ||
-        outbox->patches.size() >= most_patches)
-      outbox->patches.clear(), damage = {&all, 1};
-    outbox->size = {pixels.width, pixels.height}, outbox->scale = pixels.scale;
+        outbox->patches.size() >= most_patches) {
+      outbox->patches.clear();
+      damage = {&all, 1};
+    }
+    outbox->size = {pixels.width, pixels.height};
+    outbox->scale = pixels.scale;
     for (Rect part : damage)
       if (part = on_device(part, pixels.scale).intersection(all); part == all)
         outbox->patches = {{copy_of(pixels, all), all, all.size(), pixels.scale}};

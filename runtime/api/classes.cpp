@@ -19,7 +19,10 @@ RoutineFilter filter_of(int which) {
 }
 
 OBClass found(ObThis* s, const ClassPlace& type, const char* name) {
-  if (!type) throw_pending(s), fail("there is no class " + quoted(name));
+  if (!type) {
+    throw_pending(s);
+    fail("there is no class " + quoted(name));
+  }
   return type.handle();
 }
 

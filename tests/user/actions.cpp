@@ -240,12 +240,17 @@ USER_FUNCTION(user_manage) {
   else if (action == "enter") event.kind = Event::focus_in;
   else if (action == "leave") event.kind = Event::focus_out;
   else if (action == "minimize") event.code = int32_t(display::State::minimized);
-  else if (action == "maximize") event.code = int32_t(display::State::maximized), event.at = {0, 18, 1280, 782};
-  else if (action != "restore" && std::sscanf(action.c_str(), "%dx%d", &event.at.width, &event.at.height) != 2)
+  else if (action == "maximize") {
+    event.code = int32_t(display::State::maximized);
+    event.at = {0, 18, 1280, 782};
+  } else if (action != "restore" && std::sscanf(action.c_str(), "%dx%d", &event.at.width, &event.at.height) != 2)
     throw Refusal{"a desktop can't '" + action + "'"};
   user.give(event);
   user.settle();
-  if (action == "leave") user.desk.queue->advance_clock(after_leaving), user.settle();
+  if (action == "leave") {
+    user.desk.queue->advance_clock(after_leaving);
+    user.settle();
+  }
 }
 
 }  // namespace kx::test

@@ -18,7 +18,11 @@ class Offered final : public com::Object<IDataObject> {
   Offered(std::vector<std::string> types, Reader read) : types_(std::move(types)), read_(std::move(read)) {}
 
   HRESULT GetFormat(uint32_t index, BSTR* type) override {
-    return index < types_.size() ? *type = com::new_text(to_utf16(types_[index])), S_OK : S_FALSE;
+    if (index < types_.size()) {
+      *type = com::new_text(to_utf16(types_[index]));
+      return S_OK;
+    }
+    return S_FALSE;
   }
   HRESULT GetData(const OLECHAR* type, SAFEARRAY** out) override {
     const std::optional<std::string> bytes = read_(to_utf8(type));
@@ -38,7 +42,8 @@ int16_t ClipboardCopy(OleRecord& c) {
   if (!c.control->object()) return empty;
   const Ref<IDataObject> data = data_of_component(*c.control);
   if (!data) return not_copied;
-  return ui::set_clipboard(clips_of(c, data.get())), 0;
+  ui::set_clipboard(clips_of(c, data.get()));
+  return 0;
 }
 
 int16_t paste(OleRecord& c, bool link) {

@@ -53,7 +53,10 @@ class OleRecord : public CtlData, public ControlSite {
 
   bool is_drag_target() const;  // a person may drop components on it
   void tell_ambient_change(DISPID);
-  void select(bool on) { selected_ = on, widget->invalidate(); }  // it gets a frame
+  void select(bool on) {
+    selected_ = on;
+    widget->invalidate();
+  }  // it gets a frame
   bool selected() const { return selected_; }
 
  private:

@@ -44,9 +44,27 @@ std::optional<std::string> only_file(IDataObject* data) {
   return path_of_uri(std::string_view(list).substr(0, end));
 }
 
-HRESULT make(const CLSID& id, Ref<IOleObject>& out) {
-  if (id == CLSID_EmbeddedFile) return out = new_file_object(), S_OK;
-  if (id == CLSID_Link) return out = new_link(nullptr), S_OK;
+// A class may name the one that has taken its place, which also reads what it has saved.
+CLSID newest(CLSID id) {
+  constexpr int most_steps = 10;  // they may form a ring
+  CLSID next;
+  for (int step = 0; step < most_steps; ++step, id = next) {
+    const std::u16string name = class_value(class_key(id) + u"\\AutoConvertTo").value_or(u"");
+    if (FAILED(CLSIDFromString(name.c_str(), &next)) || !class_value(class_key(next) + u"\\InProcServer32")) break;
+  }
+  return id;
+}
+
+HRESULT make(const CLSID& wanted, Ref<IOleObject>& out) {
+  if (wanted == CLSID_EmbeddedFile) {
+    out = new_file_object();
+    return S_OK;
+  }
+  if (wanted == CLSID_Link) {
+    out = new_link(nullptr);
+    return S_OK;
+  }
+  const CLSID id = newest(wanted);
   const HRESULT made = CoCreateInstance(&id, CLSCTX_INPROC_SERVER, &IOleObject::iid, out.out_any());
   return FAILED(made) || out ? made : E_NOINTERFACE;
 }
@@ -59,7 +77,10 @@ HRESULT place(IOleObject* object, IOleClientSite* site, Load&& load) {
   const bool first = status & OLEMISC_SETCLIENTSITEFIRST;
   if (site && first) object->SetClientSite(site);
   const HRESULT loaded = load();
-  if (FAILED(loaded)) return first && site ? object->SetClientSite(nullptr) : S_OK, loaded;
+  if (FAILED(loaded)) {
+    first&& site ? object->SetClientSite(nullptr) : S_OK;
+    return loaded;
+  }
   if (site && !first) object->SetClientSite(site);
   return S_OK;
 }
@@ -109,7 +130,11 @@ HRESULT OleCreate(const CLSID* id, IOleClientSite* site, IOleObject** out) {
     const Ref persist = query<IPersistStreamInit>(object.get());
     return persist ? persist->InitNew() : S_OK;
   });
-  return SUCCEEDED(placed) ? *out = object.take(), S_OK : placed;
+  if (SUCCEEDED(placed)) {
+    *out = object.take();
+    return S_OK;
+  }
+  return placed;
 }
 
 HRESULT OleCreateFromFile(const OLECHAR* path, IOleClientSite* site, IOleObject** out) {
@@ -129,7 +154,8 @@ HRESULT OleCreateLink(IMoniker* moniker, IOleClientSite* site, IOleObject** out)
   const Ref link = new_link(moniker);
   if (const HRESULT bound = query<IOleLink>(link.get())->Update(); FAILED(bound)) return bound;
   if (site) link->SetClientSite(site);
-  return *out = Ref(link).take(), S_OK;
+  *out = Ref(link).take();
+  return S_OK;
 }
 
 HRESULT OleLoad(IStorage* storage, IOleClientSite* site, IOleObject** out) {
@@ -141,13 +167,20 @@ HRESULT OleLoad(IStorage* storage, IOleClientSite* site, IOleObject** out) {
   const CLSID id = class_in(*element);
   Ref<IOleObject> object;
   const HRESULT made = make(id, object);
-  if (FAILED(made)) return *out = new_kept_object(element, id).take(), S_OK;
+  if (FAILED(made)) {
+    *out = new_kept_object(element, id).take();
+    return S_OK;
+  }
   const HRESULT loaded = place(object.get(), site, [&] {
     Ref<IStream> stream;
     storage->OpenStream(control_stream, stream.out());
     return load(object.get(), (control ? storage_on(own) : Ref(storage)).get(), stream.get());
   });
-  return SUCCEEDED(loaded) ? *out = object.take(), S_OK : loaded;
+  if (SUCCEEDED(loaded)) {
+    *out = object.take();
+    return S_OK;
+  }
+  return loaded;
 }
 
 HRESULT OleSave(IOleObject* object, IStorage* storage, int32_t clear_dirty) {
@@ -164,7 +197,10 @@ HRESULT OleSave(IOleObject* object, IStorage* storage, int32_t clear_dirty) {
     storage->CreateStream(control_stream, stream.out());
     storage->CreateStorage(control_storage, to.out());
     if (!stream || !to) return E_FAIL;
-    if (stream_persist) return to->SetClass(&id), stream_persist->Save(stream.get(), clear_dirty);
+    if (stream_persist) {
+      to->SetClass(&id);
+      return stream_persist->Save(stream.get(), clear_dirty);
+    }
   }
   to->SetClass(&id);
   return persist->Save(to.get(), clear_dirty);
@@ -180,20 +216,27 @@ HRESULT OleGetData(IOleObject* object, const OLECHAR* application, IDataObject**
   BSTR type = nullptr, source = nullptr, path = nullptr;
   object->GetUserType(USERCLASSTYPE_FULL, &type);
   const Ref link = moniker_of(object);
-  if (link) link->GetDisplayName(&source), link->GetFile(&path);
+  if (link) {
+    link->GetDisplayName(&source);
+    link->GetFile(&path);
+  }
   std::u16string type_name = take_text(type);
   const std::string target = to_utf8(take_text(source)), target_file = to_utf8(take_text(path));
   if (link) type_name = u"Linked " + type_name;
   std::vector<DataItem> items{
       {object_type, std::string(bytes_of(file))},
       {object_name_type, to_utf8(type_name) + '\n' + (link ? target : to_utf8(application ? application : u""))}};
-  if (link) items.push_back({link_type, target}), items.push_back({files_type, file_uri(target_file) + "\r\n"});
+  if (link) {
+    items.push_back({link_type, target});
+    items.push_back({files_type, file_uri(target_file) + "\r\n"});
+  }
   BSTR offered;
   if (const Ref own = query<IDataObject>(object))
     for (uint32_t i = 0; own->GetFormat(i, &offered) == S_OK && i < 32; ++i)
       if (std::u16string name = take_text(offered); std::optional<std::string> bytes = data_of(own.get(), name.c_str()))
         items.push_back({std::move(name), std::move(*bytes)});
-  return *out = data_object(std::move(items)).take(), S_OK;
+  *out = data_object(std::move(items)).take();
+  return S_OK;
 }
 
 HRESULT OleQueryCreateFromData(IDataObject* data, int32_t link) {

@@ -37,7 +37,8 @@ bool is_echo(const Event& event) {
   if (s.to_activate) return true;
   if (!s.awaited_focus || s.queue->ticks() - s.awaited_since > focus_patience) return false;
   if (event.kind != Event::focus_in || event.window != s.awaited_focus) return true;
-  return s.awaited_focus = 0, false;
+  s.awaited_focus = 0;
+  return false;
 }
 
 void focus_in(const Ref<Widget>& window) {
@@ -126,13 +127,19 @@ bool Desktop::State::next_input(Message& message, bool remove) {
 
 std::optional<Message> Desktop::State::translate(const Event& event) {
   if (event.kind > Event::key_up) return call_message([this, event] { handle(event); });
-  if (std::exchange(forced_until_input, false)) forced_cursor = {}, choose_cursor();
+  if (std::exchange(forced_until_input, false)) {
+    forced_cursor = {};
+    choose_cursor();
+  }
   queue->set_key(key_shift, event.modifiers & display::shift);
   queue->set_key(key_control, event.modifiers & display::control);
   queue->set_key(key_alt, event.modifiers & display::alt);
   std::optional<Message> message = event.kind >= Event::key_down ? key_message(event) : mouse_message(event);
   if (!dialogs.empty()) return {};
-  if (message) message->input = true, message->time = queue->ticks();
+  if (message) {
+    message->input = true;
+    message->time = queue->ticks();
+  }
   return message;
 }
 

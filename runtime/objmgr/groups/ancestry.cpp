@@ -161,7 +161,10 @@ bool ob_rebuild_instance_image(ObThis* s, OB_CLASS_HNDL handle) {
   GroupSlot& slot = s->group_table[group];
   if (slot.validated || type.is_system()) return true;
   if (std::ranges::count(ob_get_groups_in_use(s), group)) return false;
-  if (!library_list(s).making.contains(group)) return ob_remove_group(s, group), ob_load_group(s, group);
+  if (!library_list(s).making.contains(group)) {
+    ob_remove_group(s, group);
+    return ob_load_group(s, group);
+  }
   slot.classes.clear();
   forget_links(s, type.group);
   return ob_build_instance_image(s, *type.group, type.id());

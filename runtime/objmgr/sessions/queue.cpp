@@ -44,7 +44,10 @@ int32_t ObRequestQueue::addRequest(RequestPtr request) {
 int32_t ObRequestQueue::addRequest(RequestPtr request, std::shared_ptr<Waker>& wake) {
   {
     std::lock_guard lock(mutex_);
-    if (closed_) return trace(session_, *request, u"Ignoring Request"), queue_failed;
+    if (closed_) {
+      trace(session_, *request, u"Ignoring Request");
+      return queue_failed;
+    }
     if (request->isReply()) {
       trace(session_, *request, u"Got Reply");
       const void* const link = link_of(*request);
@@ -55,7 +58,8 @@ int32_t ObRequestQueue::addRequest(RequestPtr request, std::shared_ptr<Waker>& w
       waiting->reply = std::move(request);
       waiting->aborted = false;
       wake = wake_;
-      return notify(), queue_done;
+      notify();
+      return queue_done;
     }
     if (no_local_ && request->isLocal()) return queue_failed;
     std::deque<RequestPtr>* list = &sync_;
@@ -69,7 +73,8 @@ int32_t ObRequestQueue::addRequest(RequestPtr request, std::shared_ptr<Waker>& w
     if (list != &sync_ || !on_owner_thread(session_) || link_of(*request)) {
       list->push_back(std::move(request));
       wake = wake_;
-      return notify(), queue_done;
+      notify();
+      return queue_done;
     }
   }
   const ThreadBinding binding(session_);  // synchronous, and from a session on the same thread
@@ -307,9 +312,15 @@ bool ObRequestQueue::setInOwnLoop(bool on) {
 }
 
 int32_t ob_add_request(ObThis* s, RequestPtr request) { return s->request_queue->addRequest(std::move(request)); }
-int32_t ob_expect_reply(ObThis* s, uint32_t sequence) { return s->request_queue->expectReply(sequence), queue_done; }
+int32_t ob_expect_reply(ObThis* s, uint32_t sequence) {
+  s->request_queue->expectReply(sequence);
+  return queue_done;
+}
 RequestId ob_get_queue_id(ObThis* s) { return s->request_queue->getId(); }
-int32_t ob_abort_reply_waits(ObThis* s) { return s->request_queue->abortWaits(), queue_done; }
+int32_t ob_abort_reply_waits(ObThis* s) {
+  s->request_queue->abortWaits();
+  return queue_done;
+}
 void ob_set_external_message_loop(ObThis* s, bool on) { s->request_queue->setExternalMessageLoop(on); }
 
 }  // namespace kx
