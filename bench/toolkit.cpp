@@ -46,7 +46,10 @@ int main() {
   draw::Surface surface(screen.size());
   const Ref<Window> form = open_form();
   const Ref<Widget> first = form->children().front();
-  const auto repaint = [&](Widget& widget) { widget.invalidate(), desk.pixels(*form); };
+  const auto repaint = [&](Widget& widget) {
+    widget.invalidate();
+    desk.pixels(*form);
+  };
   compare(
       "painting 200 buttons again", 1, [&] { repaint(*form); }, "drawing only", [&] { draw_directly(surface); });
   compare(

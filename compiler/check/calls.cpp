@@ -341,7 +341,9 @@ bool Checker::datetime_literal(Expr*& e) {
   const Constant *day = e->items[0]->constant, *time = e->items[1]->constant;
   if (!day || !time || day->type.id != type_date || time->type.id != type_time) return false;
   Constant c{.type = type_datetime, .date = time->date};
-  c.date.year = day->date.year, c.date.month = day->date.month, c.date.day = day->date.day;
+  c.date.year = day->date.year;
+  c.date.month = day->date.month;
+  c.date.day = day->date.day;
   e = literal(e->place, c);
   return true;
 }

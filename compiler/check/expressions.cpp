@@ -381,7 +381,10 @@ Type Checker::structure_list(Expr& e, const Type& structure) {
     ok = value_for(x, x->kind == Expr::list ? type_any : field,
                    format_text(u"field %u of %s", i + 1, type_text(structure)));
     e.calls_out |= x->calls_out;
-    if (ok && x->type.is_array) errors_.add(x->place.line, u"a list can't hold arrays"), ok = false;
+    if (ok && x->type.is_array) {
+      errors_.add(x->place.line, u"a list can't hold arrays");
+      ok = false;
+    }
   }
   if (!ok) return type_unknown;
   Type list = type_any;

@@ -302,7 +302,10 @@ const Target* GroupModel::find_accessor(const Type& t, Name name, std::span<cons
 const Target* GroupModel::find_routine(const Type& t, Name name, bool event, std::span<const GivenArgument> given,
                                        Miss& miss) {
   const ClassPlace type = place(t);
-  if (!type) return miss = Miss::unknown, nullptr;
+  if (!type) {
+    miss = Miss::unknown;
+    return nullptr;
+  }
   Found found = search(type, name, event, given, self_);
 
   miss = found.miss;

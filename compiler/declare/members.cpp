@@ -37,10 +37,15 @@ bool GroupCompiler::declare_variable(Variable& v, FieldDeclaration& d, std::opti
                 v.value ? u"the constant '%s' can't be an array or any" : u"the constant '%s' has no value",
                 v.name->text);
   else if (type.known() && v.value) value = live_value(*v.value, type);
-  if (!type.known() || (v.constant && !value)) return errors_.lose(v.name->text), false;
+  if (!type.known() || (v.constant && !value)) {
+    errors_.lose(v.name->text);
+    return false;
+  }
   d.name = v.name->text;
   d.type = model_.place(type) ? model_.local_id(type) : type.id;
-  d.access = v.access, d.read = v.read, d.write = v.write;
+  d.access = v.access;
+  d.read = v.read;
+  d.write = v.write;
   d.constant = v.constant;
   if (type.id == type_decimal && type.places < 31) d.places = type.places;
   d.length = type.size;

@@ -12,7 +12,10 @@ int slots(std::string_view letters, std::span<const uint16_t> words) {
     char c = letters[i];
     if (c == '@' || c == '&') continue;
     if (c < '0' || c > '9') ++count;
-    else count += words[size_t(c - '0')], ++i;
+    else {
+      count += words[size_t(c - '0')];
+      ++i;
+    }
   }
   return count;
 }
@@ -22,8 +25,10 @@ int slots(std::string_view letters, std::span<const uint16_t> words) {
 uint16_t node_flags(const Type& t) {
   uint16_t style = style_heap, flags = 0;
   if (t.is_class()) {
-    if (t.enumerated) style = style_word, flags = flag_enumerated;
-    else if (t.structure) flags = flag_autoinstantiate;
+    if (t.enumerated) {
+      style = style_word;
+      flags = flag_enumerated;
+    } else if (t.structure) flags = flag_autoinstantiate;
   } else if (t.id == type_any) {
     style = style_word;
   } else if (t.id == type_cursor || t.id == type_dbproc) {
@@ -32,7 +37,10 @@ uint16_t node_flags(const Type& t) {
     style = (flags_of_type(t.id) & style_mask) >> style_shift;
   }
   if (t.id == type_decimal) flags = uint16_t(t.places << places_shift);
-  if (t.id == type_blob && t.size) style = style_long, flags = 1 << places_shift;
+  if (t.id == type_blob && t.size) {
+    style = style_long;
+    flags = 1 << places_shift;
+  }
   return uint16_t(flags | style << style_shift | (t.is_array ? flag_array : 0));
 }
 

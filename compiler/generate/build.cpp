@@ -80,7 +80,10 @@ class Jobs {
     const int error = ::posix_spawnp(&job.process, arguments[0], &files, &attributes, arguments.data(), environ);
     ::posix_spawn_file_actions_destroy(&files);
     ::posix_spawnattr_destroy(&attributes);
-    if (error) return failure_ = std::generic_category().message(error), false;
+    if (error) {
+      failure_ = std::generic_category().message(error);
+      return false;
+    }
     running_.push_back(job);
     return true;
   }

@@ -83,7 +83,10 @@ bool interrupts(const Opening& s, SourceKind open) {
 
 bool blank_line(std::u16string_view text, size_t at, size_t& stop) {
   for (stop = at; stop < text.size(); ++stop) {
-    if (text[stop] == u'\n') return ++stop, true;
+    if (text[stop] == u'\n') {
+      ++stop;
+      return true;
+    }
     if (text[stop] != u' ' && text[stop] != u'\t' && text[stop] != u'\r') return false;
   }
   return stop > at;
@@ -142,7 +145,10 @@ class Splitter {
     start_ = stop;
     first_line_ = last_line + 1;
     size_t next;
-    if (blank_line(text_, start_, next)) start_ = uint32_t(next), ++first_line_;
+    if (blank_line(text_, start_, next)) {
+      start_ = uint32_t(next);
+      ++first_line_;
+    }
   }
 
   // The last block takes what follows it, without the blank line that ends a stored text.

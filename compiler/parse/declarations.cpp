@@ -127,7 +127,8 @@ bool Parser::opening(std::initializer_list<std::u16string_view> words) {
 
 void Parser::closing(const char16_t* word, uint32_t line) {
   if (at(Tok::kw_end) && at_word(word, 1)) {
-    take(), take();
+    take();
+    take();
     skip_line_ends();
     if (!at(Tok::end)) errors_.add(look().line, u"expected a function, an event or a type but found %s", found());
   } else {

@@ -99,7 +99,8 @@ bool Scanner::skip_blanks(Token& t) {
     if (c == u' ' || c == u'\t' || c == u'\r' || c == 0xFEFF || c == 0xA0) {
       ++at_;
     } else if (c == u'\n' && sql_) {
-      ++at_, ++line_;
+      ++at_;
+      ++line_;
     } else if ((c == u'/' || (c == u'-' && sql_)) && look(1) == c) {
       at_ = uint32_t(std::min(text_.find(u'\n', at_), text_.size()));
     } else if (c == u'/' && look(1) == u'*') {
@@ -108,7 +109,10 @@ bool Scanner::skip_blanks(Token& t) {
       for (; at_ < stop + 2; ++at_) line_ += text_[at_] == u'\n';
     } else if (c == u'&' && line_continues()) {
       at_ = uint32_t(std::min(text_.find(u'\n', at_), text_.size()));
-      if (at_ < text_.size()) ++at_, ++line_;
+      if (at_ < text_.size()) {
+        ++at_;
+        ++line_;
+      }
     } else {
       return true;
     }
@@ -130,7 +134,8 @@ Token Scanner::next() {
     char16_t c = text_[at_];
     if (c == u'\n') {
       t.kind = Tok::line_end;
-      ++at_, ++line_;
+      ++at_;
+      ++line_;
     } else if (starts_name(c)) {
       scan_name(t);
     } else if (is_digit(c) || (c == u'.' && is_digit(look(1)))) {

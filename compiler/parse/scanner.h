@@ -69,7 +69,10 @@ class Scanner {
 
   Token next();
   // Goes on from another place, whose line is given.
-  void move_to(uint32_t at, uint32_t line) { at_ = at, line_ = line; }
+  void move_to(uint32_t at, uint32_t line) {
+    at_ = at;
+    line_ = line;
+  }
   std::u16string_view text() const { return text_; }
   // Inside an SQL statement line ends are blanks, and `--` begins a comment.
   void set_sql(bool sql) { sql_ = sql; }

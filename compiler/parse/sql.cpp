@@ -44,7 +44,10 @@ class SqlReader {
   char16_t look(uint32_t ahead = 0) const { return at_ + ahead < text_.size() ? text_[at_ + ahead] : u'\0'; }
   void step() { line_ += text_[at_++] == u'\n'; }
   void to_words(size_t ahead = 0) { p_.move_to(at_ + uint32_t(ahead), line_); }
-  void to_text() { at_ = p_.look().at, line_ = p_.look().line; }
+  void to_text() {
+    at_ = p_.look().at;
+    line_ = p_.look().line;
+  }
   void finish_text();
 
   Parser& p_;

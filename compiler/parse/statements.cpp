@@ -104,7 +104,8 @@ Statement* Parser::block_body(const char16_t* what, uint32_t line) {
 // Reads `end WHAT`. Another word that belongs to an outer block stays for that one.
 void Parser::close_block(const char16_t* what, uint32_t line) {
   if (at(Tok::kw_end) && at_word(what, 1)) {
-    take(), take();
+    take();
+    take();
     if (!at_statement_end()) errors_.add(look().line, u"expected the end of the line but found %s", found());
     skip_statement();
     return;
@@ -408,7 +409,10 @@ Script* Parser::script(bool with_body) {
   s->last_line = look().line;
   if (at(Tok::end) && s->header.name) errors_.add(line, u"this script has no 'end %s'", word);
   else if (s->header.name && !at_word(word, 1)) errors_.add(look().line, u"this script ends with 'end %s'", word);
-  if (!at(Tok::end)) take(), take();
+  if (!at(Tok::end)) {
+    take();
+    take();
+  }
   skip_line_ends();
   if (!at(Tok::end)) errors_.add(look().line, u"expected a function, an event or a type but found %s", found());
   return s->header.name ? s : nullptr;

@@ -57,7 +57,11 @@ class ConnectionPoint final : public Component<IConnectionPoint> {
  public:
   HRESULT Advise(IUnknown* sink, uint32_t* cookie) override {
     const auto found = Held<Sink>::asked_of(sink);
-    return found ? sinks.emplace(*cookie = ++last_, found), S_OK : E_NOINTERFACE;
+    if (found) {
+      sinks.emplace(*cookie = ++last_, found);
+      return S_OK;
+    }
+    return E_NOINTERFACE;
   }
   HRESULT Unadvise(uint32_t cookie) override { return sinks.erase(cookie) ? S_OK : CONNECT_E_NOCONNECTION; }
   std::map<uint32_t, Held<Sink>> sinks;
@@ -73,12 +77,16 @@ class Gauge final
  public:
   // ---- What the container does with it
 
-  HRESULT GetUserClassID(CLSID* out) override { return *out = gauge_id, S_OK; }
+  HRESULT GetUserClassID(CLSID* out) override {
+    *out = gauge_id;
+    return S_OK;
+  }
   HRESULT GetUserType(uint32_t form, BSTR* out) override {
     return give_text(form == USERCLASSTYPE_SHORT ? u"Gauge" : u"Sample Gauge", out);
   }
   HRESULT GetMiscStatus(uint32_t* out) override {
-    return *out = OLEMISC_ACTIVATEWHENVISIBLE | OLEMISC_SETCLIENTSITEFIRST, S_OK;
+    *out = OLEMISC_ACTIVATEWHENVISIBLE | OLEMISC_SETCLIENTSITEFIRST;
+    return S_OK;
   }
   HRESULT GetVerb(uint32_t, OLEVERB*) override { return S_FALSE; }
   HRESULT DoVerb(int32_t verb, const RECT*) override {
@@ -101,19 +109,22 @@ class Gauge final
     constexpr uint32_t left_key = 37, right_key = 39;
     if (message == focus_gained || message == focus_lost) {
       focused_ = message == focus_gained;
-      return repaint(), S_OK;
+      repaint();
+      return S_OK;
     }
     if (message == left_down) {
       set_value(int32_t(int64_t(int16_t(lparam)) * maximum_ / std::max(size_.width, 1)));
       VARIANT at = {.vt = VT_I4, .lVal = value_};
-      return raise(click_event, &at, 1), S_OK;
+      raise(click_event, &at, 1);
+      return S_OK;
     }
     if (message == right_up) {
       POINT at{int16_t(lparam), lparam >> 16};
       if (const auto container = Held<IOleControlSite>::asked_of(site_.get()))
         container->TransformCoords(&at, XFORMCOORDS_UNITS);
       VARIANT place[] = {{.vt = VT_I4, .lVal = at.y}, {.vt = VT_I4, .lVal = at.x}};
-      return raise(context_event, place, 2), S_OK;
+      raise(context_event, place, 2);
+      return S_OK;
     }
     if (message == OCM_HSCROLL) {
       enum { line_left, line_right, page_left, page_right };
@@ -122,7 +133,8 @@ class Gauge final
       return S_OK;
     }
     if (message != key_down || (wparam != left_key && wparam != right_key)) return S_FALSE;
-    return set_value(value_ + (wparam == right_key ? 1 : -1)), S_OK;
+    set_value(value_ + (wparam == right_key ? 1 : -1));
+    return S_OK;
   }
 
   // ---- Its surroundings
@@ -141,9 +153,13 @@ class Gauge final
     VARIANT name = ambient(DISPID_AMBIENT_DISPLAYNAME);
     name_ = name.vt == VT_BSTR && name.bstrVal ? name.bstrVal : u"";
     VariantClear(&name);
-    return repaint(), S_OK;
+    repaint();
+    return S_OK;
   }
-  HRESULT GetControlInfo(CONTROLINFO* out) override { return *out = {}, S_OK; }
+  HRESULT GetControlInfo(CONTROLINFO* out) override {
+    *out = {};
+    return S_OK;
+  }
   HRESULT OnMnemonic(OLECHAR) override { return E_NOTIMPL; }
 
   // ---- Saving
@@ -156,7 +172,9 @@ class Gauge final
     uint32_t size = 0;
     if (FAILED(from->Read(numbers, sizeof numbers, &size)) || size != sizeof numbers) return E_FAIL;
     if (numbers[1] < 0 || numbers[0] < 0 || numbers[0] > numbers[1]) return E_FAIL;
-    return value_ = numbers[0], maximum_ = numbers[1], S_OK;
+    value_ = numbers[0];
+    maximum_ = numbers[1];
+    return S_OK;
   }
   HRESULT Save(IStream* to, int32_t clear_dirty) override {
     const int32_t numbers[] = {value_, maximum_};
@@ -167,7 +185,10 @@ class Gauge final
 
   // ---- Members by name
 
-  HRESULT GetTypeInfoCount(uint32_t* count) override { return *count = 1, S_OK; }
+  HRESULT GetTypeInfoCount(uint32_t* count) override {
+    *count = 1;
+    return S_OK;
+  }
   HRESULT GetTypeInfo(uint32_t, LCID, ITypeInfo** out) override { return type_information(0, out); }
   HRESULT GetClassInfo(ITypeInfo** out) override { return type_information(2, out); }
   HRESULT GetIDsOfNames(const IID*, const OLECHAR* const* wanted, uint32_t, LCID, DISPID* id) override {
@@ -179,7 +200,10 @@ class Gauge final
                  uint32_t*) override {
     const bool put = flags & DISPATCH_PROPERTYPUT;
     VARIANT* const first = given->cArgs ? given->rgvarg : nullptr;
-    if (id == half_member && first && first->vt == (VT_BYREF | VT_I4)) return *first->plVal = value_ / 2, S_OK;
+    if (id == half_member && first && first->vt == (VT_BYREF | VT_I4)) {
+      *first->plVal = value_ / 2;
+      return S_OK;
+    }
     if (id == fail_member && first) return fail(*first, result);
     if (id != value_member && id != maximum_member) return DISP_E_MEMBERNOTFOUND;
     if (!put) {
@@ -189,9 +213,14 @@ class Gauge final
     }
     VARIANT number{};
     if (!first || FAILED(VariantChangeType(&number, first, VT_I4))) return DISP_E_TYPEMISMATCH;
-    if (id == value_member) return set_value(number.lVal), S_OK;
+    if (id == value_member) {
+      set_value(number.lVal);
+      return S_OK;
+    }
     maximum_ = std::max(number.lVal, 0);
-    return set_value(value_), repaint(), S_OK;
+    set_value(value_);
+    repaint();
+    return S_OK;
   }
 
   HRESULT FindConnectionPoint(const IID* id, IConnectionPoint** out) override {
@@ -216,7 +245,8 @@ class Gauge final
     VARIANT arguments[] = {{.vt = VT_BYREF | VT_BOOL, .byref = &refused}, {.vt = VT_I4, .lVal = wanted}};
     raise(changing_event, arguments, 2);
     if (refused) return;
-    value_ = wanted, dirty_ = true;
+    value_ = wanted;
+    dirty_ = true;
     for (const auto& [cookie, sink] : std::map(watchers_->sinks)) sink->OnChanged(value_member);
     tell(&IAdviseSink::OnViewChange);
   }

@@ -32,11 +32,17 @@ class Note final
  public:
   // ---- What the container does with it
 
-  HRESULT GetUserClassID(CLSID* out) override { return *out = note_id, S_OK; }
+  HRESULT GetUserClassID(CLSID* out) override {
+    *out = note_id;
+    return S_OK;
+  }
   HRESULT GetUserType(uint32_t form, BSTR* out) override {
     return give_text(form == USERCLASSTYPE_SHORT ? u"Note" : u"Sample Note", out);
   }
-  HRESULT GetMiscStatus(uint32_t* out) override { return *out = 0, S_OK; }
+  HRESULT GetMiscStatus(uint32_t* out) override {
+    *out = 0;
+    return S_OK;
+  }
   HRESULT GetVerb(uint32_t index, OLEVERB* out) override {
     return index ? S_FALSE : (*out = {OLEIVERB_PRIMARY, u"&Write"}, S_OK);
   }
@@ -69,13 +75,15 @@ class Note final
     if (typed == backspace && !text_.empty()) text_.pop_back();
     else if (typed == enter) text_ += u'\n';
     else if (typed >= u' ') text_ += typed;
-    return changed(), S_OK;
+    changed();
+    return S_OK;
   }
   HRESULT OnCommand(uint32_t id) override {
     if (id == empty_command) text_.clear();
     else if (id == capitals_command)
       for (char16_t& letter : text_) letter = letter >= u'a' && letter <= u'z' ? char16_t(letter - 32) : letter;
-    return changed(), S_OK;
+    changed();
+    return S_OK;
   }
   HRESULT TranslateAccelerator(uint32_t, uint32_t, int32_t) override { return S_FALSE; }
   HRESULT OnFrameWindowActivate(int32_t) override { return S_OK; }
@@ -118,11 +126,16 @@ class Note final
     Held<IStream> stream;
     if (const HRESULT opened = from->OpenStream(text_stream, stream.out()); FAILED(opened)) return opened;
     uint64_t size = 0;
-    stream->Seek(0, 2, &size), stream->Seek(0, 0, nullptr);
+    stream->Seek(0, 2, &size);
+    stream->Seek(0, 0, nullptr);
     if (size % 2 || size > 1 << 20) return STG_E_DOCFILECORRUPT;
     std::u16string text(size / 2, u' ');
     const HRESULT read = stream->Read(text.data(), uint32_t(size), nullptr);
-    return SUCCEEDED(read) ? text_ = text, S_OK : read;
+    if (SUCCEEDED(read)) {
+      text_ = text;
+      return S_OK;
+    }
+    return read;
   }
   HRESULT Save(IStorage* to, int32_t clear_dirty) override {
     Held<IStream> stream;
@@ -153,7 +166,8 @@ class Note final
     if (type != std::u16string_view(text_type)) return DV_E_FORMATETC;
     const auto* const first = static_cast<const char*>(bytes->pvData);
     text_.assign(first, first + bytes->cElements);
-    return changed(), S_OK;
+    changed();
+    return S_OK;
   }
 
  private:
@@ -168,7 +182,8 @@ class Note final
     constexpr BORDERWIDTHS bar{0, 0, 0, bar_height};
     frame_->SetBorderSpace(&bar);  // without room there is none: the menus have the same
     place_->SetFocus(1);
-    return repaint(), S_OK;
+    repaint();
+    return S_OK;
   }
   void changed() {
     dirty_ = true;

@@ -44,7 +44,10 @@ class Held {
     if (object_) object_->AddRef();
   }
   Held(const Held& other) : Held(other.object_) {}
-  Held& operator=(Held other) { return std::swap(object_, other.object_), *this; }
+  Held& operator=(Held other) {
+    std::swap(object_, other.object_);
+    return *this;
+  }
   ~Held() {
     if (object_) object_->Release();
   }
@@ -53,7 +56,10 @@ class Held {
     if (object) object->QueryInterface(&T::iid, reinterpret_cast<void**>(&found.object_));
     return found;
   }
-  T** out() { return *this = Held(), &object_; }
+  T** out() {
+    *this = Held();
+    return &object_;
+  }
   T* operator->() const { return object_; }
   T* get() const { return object_; }
   explicit operator bool() const { return object_; }
@@ -67,7 +73,10 @@ inline void draw_outline(IKX_Canvas& canvas, int32_t x, int32_t y, int32_t width
   for (const int32_t column : {x, x + width - 1}) canvas.DrawLine(column, y, column, y + height, color, 1);
 }
 
-inline HRESULT give_text(const char16_t* text, BSTR* out) { return *out = SysAllocString(text), S_OK; }
+inline HRESULT give_text(const char16_t* text, BSTR* out) {
+  *out = SysAllocString(text);
+  return S_OK;
+}
 
 // The container paints it, and sends it keys and mouse while it is active in place.
 template <class... Others>
@@ -83,8 +92,14 @@ class Visible : public Component<IOleObject, IViewObject2, IOleInPlaceObject, Ot
     if (save == OLECLOSE_SAVEIFDIRTY && site_) site_->SaveObject();
     return InPlaceDeactivate();
   }
-  HRESULT SetExtent(SIZE size) override { return size_ = size, S_OK; }
-  HRESULT GetExtent(SIZE* out) override { return *out = size_, S_OK; }
+  HRESULT SetExtent(SIZE size) override {
+    size_ = size;
+    return S_OK;
+  }
+  HRESULT GetExtent(SIZE* out) override {
+    *out = size_;
+    return S_OK;
+  }
   HRESULT Advise(IAdviseSink* sink, uint32_t* cookie) override {
     sinks_.emplace(*cookie = ++last_cookie_, sink);
     return S_OK;
@@ -134,7 +149,10 @@ class Visible : public Component<IOleObject, IViewObject2, IOleInPlaceObject, Ot
 
 template <class Made>
 struct Factory final : IClassFactory {
-  HRESULT QueryInterface(const IID*, void** out) override { return *out = this, S_OK; }
+  HRESULT QueryInterface(const IID*, void** out) override {
+    *out = this;
+    return S_OK;
+  }
   uint32_t AddRef() override { return 1; }
   uint32_t Release() override { return 1; }
   HRESULT CreateInstance(IUnknown*, const IID* id, void** out) override {

@@ -11,6 +11,7 @@ public subroutine open_books (string file)
    check()
    select count(*) into :tables from sqlite_master;
    if tables = 0 then first_day()
+   commit;
 end subroutine
 
 // Takes articles out of stock and answers what they cost. All of it is written down, or nothing.

@@ -5,7 +5,8 @@ end type
 
 event open
    rows.settransobject(sqlca)
-   rows.insertrow(0)
+   rows.insertrow(0)                          // this reads the list of articles
+   commit;
    move(48, 1360)
 end event
 
@@ -14,6 +15,7 @@ subroutine refresh ()
    ravelinchild articles
    rows.getchild("article", articles)
    articles.retrieve()
+   commit;
 end subroutine
 
 function boolean save ()

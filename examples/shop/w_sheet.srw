@@ -11,9 +11,16 @@ event resize
    rows.resize(newwidth, newheight)
 end event
 
-// Reads the books again, unless that would lose what has been typed.
+// Reads the books again, unless that would lose what has been typed. The list stays where its reader has it.
 subroutine refresh ()
-   if rows.modifiedcount() + rows.deletedcount() = 0 then rows.retrieve()
+   long top, row
+   if rows.modifiedcount() + rows.deletedcount() > 0 then return
+   top = rows.object.ravelin.toprow
+   row = rows.getrow()
+   rows.retrieve()
+   commit;                                    // reading begins a transaction, too
+   rows.setrow(row)
+   rows.object.ravelin.toprow = top
 end subroutine
 
 function boolean save ()

@@ -45,7 +45,10 @@ std::shared_ptr<ObNativeObject> NativeObject_Get(ObThis* s, OB_OBJECT_BASE* obje
   return found->second.native;
 }
 
-int32_t answer(ObThis* s, const OBDATA& value) { return ot_set_return_val(s, value), 1; }
+int32_t answer(ObThis* s, const OBDATA& value) {
+  ot_set_return_val(s, value);
+  return 1;
+}
 
 OBDATA as_null(OBDATA value) {
   ot_free_val_ptr(value);

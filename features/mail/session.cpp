@@ -46,7 +46,8 @@ class MailCall : public Arguments {
   int32_t answer(Code code) {
     OBDATA value = node_enumerated(uint16_t(code), ids::type::mailreturncode, s_->typedef_group_id);
     if (null) value.flags |= flag_null;
-    return ot_set_return_val(s_, value), 1;
+    ot_set_return_val(s_, value);
+    return 1;
   }
   template <class Work>
   int32_t run(Work&& work) {

@@ -60,7 +60,10 @@ OBDATA Variable::reference() {
 
 using namespace kx;
 
-int32_t KXROI_Init() { return ++ole::thread_counts().uses, 0; }
+int32_t KXROI_Init() {
+  ++ole::thread_counts().uses;
+  return 0;
+}
 
 int32_t KXROI_Term() {
   int32_t& uses = ole::thread_counts().uses;

@@ -26,7 +26,11 @@ std::u16string KXOLE_TypeDescAsString(const TLIBATTR& library, TYPEDESC type) {
   if (type.vt == VT_PTR && (type.inner == VT_UI1 || type.inner == VT_I1))
     return std::u16string(message_text(string_text));
   if (type.vt == VT_PTR && type.inner == VT_VOID) return std::u16string(message_text(long_text));
-  if (type.vt == VT_PTR || array) reference |= !array, type.vt = type.inner, named = named_type(library, type);
+  if (type.vt == VT_PTR || array) {
+    reference |= !array;
+    type.vt = type.inner;
+    named = named_type(library, type);
+  }
   const int base = type.vt & VT_TYPEMASK;
   if (base == VT_VOID) return {};
   const int number = base == VT_NULL || base == VT_VARIANT ? any_text

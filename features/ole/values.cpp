@@ -99,7 +99,10 @@ std::optional<OBDATA> filled(ObThis* s, ScriptArray* array, const SAFEARRAY& fro
   for (uint32_t i = 0; i < from.cElements; ++i) {
     const std::optional<OBDATA> item = convert(com::element(from, i));
     if (item) ot_set_lvalue(s, *array->at(i), *item, true);
-    if (!item || s->engine.pending_exception) return ot_free_out_node(s, made), std::nullopt;
+    if (!item || s->engine.pending_exception) {
+      ot_free_out_node(s, made);
+      return std::nullopt;
+    }
   }
   return made;
 }
@@ -215,7 +218,8 @@ std::optional<OBDATA> value_for_place(ObThis* s, const VARIANT& given, const Dec
   const bool enumerated = is_enumeration(s, place), object = place.type >= first_class_type && !enumerated;
   if (com::is_nothing(v)) {
     OBDATA null = ot_init_node_for_type(s, class_handle(place.group, place.type));
-    return null.flags |= flag_null, null;
+    null.flags |= flag_null;
+    return null;
   }
   if (place.type == type_blob) return is_bytes(v) ? KXOLE_VariantToObData(s, v, true) : std::nullopt;
   const bool same_bits = (place.type == type_uint && v.vt == VT_UI2) || (place.type == type_ulong && v.vt == VT_UI4);
@@ -231,8 +235,13 @@ std::optional<OBDATA> value_for_place(ObThis* s, const VARIANT& given, const Dec
   if (!value || !is_date(place.type)) return value;
   DateTime& moment = *value->date;
   if (place.type == type_date) moment = {0, moment.year, moment.month, moment.day};
-  if (place.type == type_time) moment.year = 0, moment.month = 0, moment.day = 1;
-  return value->type = place.type, value;
+  if (place.type == type_time) {
+    moment.year = 0;
+    moment.month = 0;
+    moment.day = 1;
+  }
+  value->type = place.type;
+  return value;
 }
 
 }  // namespace kx::ole

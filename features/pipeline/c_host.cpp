@@ -66,8 +66,11 @@ struct DPinfo final : Host {
   }
   bool autocommit() override { return destination && destination->autocommit; }
   void notify(Notice notice, const Progress& progress) override {
-    record.rows_read = progress.read, record.rows_written = progress.written, record.rows_in_error = progress.in_error;
-    record.notification = int32_t(notice), record.phase = int32_t(progress.phase),
+    record.rows_read = progress.read;
+    record.rows_written = progress.written;
+    record.rows_in_error = progress.in_error;
+    record.notification = int32_t(notice);
+    record.phase = int32_t(progress.phase);
     record.repairing = progress.repairing;
     keep(progress.failure);
     if (callback) callback(&record, context);
@@ -89,7 +92,8 @@ struct DPinfo final : Host {
   template <class Body>
   int32_t attempt(const Body& body) try {
     if (pipe.busy()) return already_running;
-    return body(), keep({});
+    body();
+    return keep({});
   } catch (const Failure& failure) {
     return keep(failure);
   } catch (const SyntaxError& error) {
@@ -141,7 +145,8 @@ void DP_Disconnect(DPConnection* connection) {
 
 DPinfo* DP_RTCreatePipe(DPNotify* callback, void* context) {
   auto* info = new DPinfo;
-  info->callback = callback, info->context = context;
+  info->callback = callback;
+  info->context = context;
   info->keep({});
   return info;
 }
@@ -173,7 +178,10 @@ int32_t DP_RTRepairPipe(DPinfo* info, DPConnection* destination) {
   });
 }
 
-int32_t DP_RTCancelPipe(DPinfo* info) { return info->pipe.cancel(), done; }
+int32_t DP_RTCancelPipe(DPinfo* info) {
+  info->pipe.cancel();
+  return done;
+}
 
 int32_t DP_RTClosePipe(DPinfo* info) {
   if (info->pipe.busy()) return info->record.result = still_running;

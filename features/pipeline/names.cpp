@@ -30,8 +30,10 @@ std::vector<Name> split_name(std::u16string_view written, size_t most_parts) {
     Name& part = parts.back();
     if (open && c == open && i + 1 < written.size() && written[i + 1] == open) part.text += written[++i];
     else if (open && c == open) open = 0;
-    else if (!open && is_delimiter(c) && part.text.empty()) open = c, part.delimited = true;
-    else if (!open && c == u'.' && parts.size() < most_parts) parts.emplace_back();
+    else if (!open && is_delimiter(c) && part.text.empty()) {
+      open = c;
+      part.delimited = true;
+    } else if (!open && c == u'.' && parts.size() < most_parts) parts.emplace_back();
     else part.text += c;
   }
   return parts;

@@ -11,7 +11,10 @@ Result Pipe::attempt(Host& host, bool repairing, const Body& body) {
   if (busy_) return already_running;
   struct Busy {
     Pipe& pipe;
-    ~Busy() { pipe.busy_ = false, pipe.result_ = nullptr; }
+    ~Busy() {
+      pipe.busy_ = false;
+      pipe.result_ = nullptr;
+    }
   } const busy{*this};
   busy_ = true;
   cancelled_ = false;

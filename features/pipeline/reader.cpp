@@ -240,7 +240,8 @@ std::vector<Parameter> read_parameters(std::u16string_view list) { return Reader
 }  // namespace kx::pipeline
 
 extern "C" bool kx_check_pipeline(std::u16string_view text, kx::PipelineProblem& problem) try {
-  return kx::pipeline::read_definition(text), true;
+  kx::pipeline::read_definition(text);
+  return true;
 } catch (kx::pipeline::SyntaxError& error) {
   problem = {error.line, error.column, std::move(error.reason)};
   return false;

@@ -59,7 +59,10 @@ std::vector<db::Value> borrowed(const std::vector<OwnedValue>& values) {
 
 // False when the text is nothing that such a column takes.
 bool read_cell(const Cell& cell, db::Type type, OwnedValue& result) {
-  if (!cell || cell->empty()) return result = {}, true;
+  if (!cell || cell->empty()) {
+    result = {};
+    return true;
+  }
   const db::Group group = db::group_of(type);
   const std::optional<Typed> as = typed_as(type);
   const std::optional<std::u16string> text = as ? read_typed(*cell, {}, *as) : *cell;
@@ -68,7 +71,8 @@ bool read_cell(const Cell& cell, db::Type type, OwnedValue& result) {
   std::u16string buffer;
   if (!db::convert(value, db::Column{.type = type}, group == db::Group::whole ? db::Type::int64 : type, buffer))
     return false;
-  return result = value, true;
+  result = value;
+  return true;
 }
 
 class Repair : Work {

@@ -100,7 +100,8 @@ class ScriptHost final : public Host {
       const std::u16string type(parameter_words[parameter.kind - 1]);
       const auto valid = [&parameter](const std::u16string& text) {
         try {
-          return pipeline::parse_argument(text, parameter), true;
+          pipeline::parse_argument(text, parameter);
+          return true;
         } catch (const Failure&) {
           return false;
         }
@@ -166,15 +167,24 @@ void FN_PipelineFieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint32_t field) {
 
 [[maybe_unused]] const bool listening = (listen_to_fields(ids::type::pipeline, FN_PipelineFieldUpdate), true);
 
-int32_t answer(ObThis* s, Result result) { return ot_set_return_val(s, node_integer(result == done ? 1 : result)), 1; }
-int32_t answer_null(ObThis* s) { return ot_set_null_return_val(s, type_integer), 1; }
+int32_t answer(ObThis* s, Result result) {
+  ot_set_return_val(s, node_integer(result == done ? 1 : result));
+  return 1;
+}
+int32_t answer_null(ObThis* s) {
+  ot_set_null_return_val(s, type_integer);
+  return 1;
+}
 constexpr auto something_missing = Result(-1);
 
 }  // namespace
 
 int32_t fnpipeCreate(ObThis* s, uint32_t) {
   OB_OBJECT_BASE* object = ot_get_curr_obinst_expr(s);
-  if (!object) return ot_set_null_return_val(s, type_long), 1;
+  if (!object) {
+    ot_set_null_return_val(s, type_long);
+    return 1;
+  }
   Pipelines& all = state_of<Pipelines>(s);
   all.last_anchor = all.last_anchor % INT32_MAX + 1;
   all.by_anchor.emplace(all.last_anchor, std::make_shared<Record>());

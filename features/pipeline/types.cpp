@@ -135,7 +135,7 @@ OwnedValue initial_value(std::u16string_view written, Type type) {
   switch (fetched_as(type)) {
     case real64: return db::Value(parse_double(written));
     case int64: return db::Value(parse_longlong(written));
-    case decimal: return dec_from_string(number, written), db::Value(number);
+    case decimal: dec_from_string(number, written); return db::Value(number);
     case date:
     case time:
     case datetime: {

@@ -91,7 +91,12 @@ class Form {
 
   bool all_valid() const {
     for (const auto& [edit, valid] : checks_)
-      if (!valid(edit->text())) return ui::beep(), edit->focus(), edit->select_all(), false;
+      if (!valid(edit->text())) {
+        ui::beep();
+        edit->focus();
+        edit->select_all();
+        return false;
+      }
     return true;
   }
 

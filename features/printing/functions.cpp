@@ -1,11 +1,13 @@
 // The global functions that print, and `print` of windows and controls.
 #include <cmath>
+#include <filesystem>
 
 #include "features/printing/dialogs.h"
 #include "features/printing/printing.h"
 #include "features/printing/script_job.h"
 #include "features/windows/control.h"
 #include "features/windows/resources.h"
+#include "features/windows/sheets.h"
 #include "platform/text/text.h"
 #include "platform/toolkit/services.h"
 #include "runtime/events/app_info.h"
@@ -164,6 +166,17 @@ std::shared_ptr<print::Job> job_numbered(ObThis* s, uint32_t number) {
   return found ? found->job : nullptr;
 }
 
+bool close(ObThis* s, print::Job& job) {
+  if (!job.close()) return false;
+  if (job.written().empty() || !any_window_open(s)) return true;
+  const std::filesystem::path file = std::filesystem::absolute(job.written()).lexically_normal();
+  const std::u16string text =
+      format_text(u"%s is in %s", to_utf16(file.filename().string()), to_utf16(file.parent_path().string()));
+  for (const Ref<WindowRecord>& window : Windows::of(s).all())
+    if (window->kind == WindowKind::frame) FN_SetMicroHelp(*window, text);
+  return true;
+}
+
 }  // namespace printing
 
 using namespace printing;
@@ -188,7 +201,7 @@ int32_t fnPrintClose(ObThis* s, uint32_t count) {
   if (refused(s, u"PrintClose")) return 0;
   JobCall call(s, count);
   state_of<Printing>(s).jobs.erase(call.id);
-  return call.status(call.ready() && call->job->close());
+  return call.status(call.ready() && close(s, *call->job));
 }
 
 int32_t fnPrintCancel(ObThis* s, uint32_t count) {

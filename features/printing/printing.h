@@ -16,6 +16,9 @@ std::shared_ptr<print::Job> job_numbered(ObThis*, uint32_t number);
 // answer it changes nothing and gives true.
 bool ask_before_printing(ObThis*, print::Settings&, std::u16string* range = nullptr);
 
+// Closes it. The help line of the application's frame says where a PDF has gone.
+bool close(ObThis*, print::Job&);
+
 // A small window with a Cancel button while pages are made, if it is wanted and there is a display.
 class Progress {
  public:

@@ -58,7 +58,10 @@ class ProgressWindow final : public ui::Window {
     ui::desktop().paint_now();
   }
 
-  void describe(ui::Accessible& self) const override { self.role = "dialog", self.description = name_ + u' ' + state_; }
+  void describe(ui::Accessible& self) const override {
+    self.role = "dialog";
+    self.description = name_ + u' ' + state_;
+  }
 
  private:
   void paint(ui::Canvas& canvas) override {

@@ -25,7 +25,10 @@ int32_t ScriptJob::set_font(int number) {
 }
 
 void ScriptJob::add_blank_pages() {
-  for (; blank_pages_ > 0; --blank_pages_) job->begin_page(job->paper()), job->end_page();
+  for (; blank_pages_ > 0; --blank_pages_) {
+    job->begin_page(job->paper());
+    job->end_page();
+  }
 }
 
 void ScriptJob::draw(const std::function<void(draw::Canvas&)>& marks) {
@@ -40,13 +43,15 @@ void ScriptJob::draw(const std::function<void(draw::Canvas&)>& marks) {
 void ScriptJob::turn_page() {
   if (job->has_page()) job->end_page();
   else ++blank_pages_;
-  cursor_ = {}, line_height_ = 0;
+  cursor_ = {};
+  line_height_ = 0;
 }
 
 void ScriptJob::leave_page() {
   job->end_page();
   add_blank_pages();
-  cursor_ = {}, line_height_ = 0;
+  cursor_ = {};
+  line_height_ = 0;
 }
 
 void ScriptJob::end_line() {
@@ -57,7 +62,10 @@ void ScriptJob::end_line() {
 // Its first line begins at the cursor, the others at `left`. The cursor stays at its end.
 void ScriptJob::write_paragraph(Text text, int32_t left) {
   const draw::Size page = room();
-  if (cursor_.x > left && cursor_.x + font().height > page.width && !text.empty()) end_line(), cursor_.x = left;
+  if (cursor_.x > left && cursor_.x + font().height > page.width && !text.empty()) {
+    end_line();
+    cursor_.x = left;
+  }
   const int32_t width = std::max(page.width - left, int32_t(font().height));
   const draw::TextLayout layout(text, font(),
                                 {.wrap_width = width, .for_paper = true, .first_indent = cursor_.x - left});

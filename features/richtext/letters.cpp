@@ -43,7 +43,8 @@ class Letter : public RichText {
                                                    : read_rtf(rtf, Extent::file);
       damaged_ = !read;
       load(std::move(read).value_or(Document()));
-      rtf_ = rtf, file_ = file;
+      rtf_ = rtf;
+      file_ = file;
       if (!from_file || rtf.empty()) kept_ = edits() + loads();
     }
     follow_page();
@@ -92,7 +93,10 @@ class Letters : public ravelin::Pages {
   const std::shared_ptr<Letter> letter;
 
   void changed(const ravelin::Change&) override {}
-  int32_t count() override { return count_pages(), first_pages_.back() - 1; }
+  int32_t count() override {
+    count_pages();
+    return first_pages_.back() - 1;
+  }
   int32_t page_of(int32_t row) override {
     count_pages();
     return first_pages_[size_t(std::clamp(row - 1, 0, int32_t(first_pages_.size()) - 2))];
@@ -159,7 +163,7 @@ bool Letters::print(bool cancel_dialog, bool print_dialog) {
   job_.reset();
   const int32_t printed = job->pages();
   if (!made) return store_.fail(u"printing was cancelled");
-  if (!job->close()) return store_.fail(u"%s", job->error());
+  if (!printing::close(s, *job)) return store_.fail(u"%s", job->error());
   store_.raise(kxm_zqnprintend, {node_long(printed)});
   return true;
 }

@@ -81,7 +81,10 @@ bool RichText::change_field(Text field, Text value) {
   if (!has_field(field) || same_name(field, page_field) || same_name(field, pages_field)) return false;
   const ravelin::StorePtr store = source();
   const int column = store ? store->column_number(field) : 0;
-  if (!column) return set_value(field, value, true), true;
+  if (!column) {
+    set_value(field, value, true);
+    return true;
+  }
   const bool taken = store->type_into(shown_row(), column, value);
   fetch();
   return taken;

@@ -129,7 +129,10 @@ Ref<CtlData> FN_CtlCreate(OB_OBJECT_BASE* object, CtlData& container) {
   c->widget->begin(container.widget.get());
   container.children.push_back(c);
   c->made_in = container.self();
-  if (!FN_FillRecord(*c, object)) return c->widget->end(), nullptr;
+  if (!FN_FillRecord(*c, object)) {
+    c->widget->end();
+    return nullptr;
+  }
   if (container.live) FN_BringToLife(*c);
   return c;
 }

@@ -68,12 +68,15 @@ bool may_be_chosen(const FileQuestion& question, const std::string& path) {
   const bool asks = question.flags & ask_create;
   if (exists(path) || !(question.flags & (ask_create | file_must_exist | path_must_exist))) return true;
   const fs::path folder = fs::path(path).parent_path(), name = fs::path(path).filename();
-  if (!exists(folder))
-    return show_box(question, folder, u"This folder doesn't exist. Please check the name.", box_exclamation), false;
+  if (!exists(folder)) {
+    show_box(question, folder, u"This folder doesn't exist. Please check the name.", box_exclamation);
+    return false;
+  }
   if (asks)
     return show_box(question, name, u"This file doesn't exist. Create it?", box_question | box_yes_no) == id_yes;
   if (question.kind == FileQuestion::save || !(question.flags & file_must_exist)) return true;
-  return show_box(question, name, u"This file doesn't exist. Please check the name.", box_exclamation), false;
+  show_box(question, name, u"This file doesn't exist. Please check the name.", box_exclamation);
+  return false;
 }
 
 }  // namespace

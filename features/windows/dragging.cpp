@@ -163,7 +163,10 @@ bool FN_DragInput(CtlData& c, const Message& m) {
       if (lost) FN_DragCancel(s);
       break;
     case WM_MOUSEMOVE:
-      if (!lost && source_of(s).get() == &c) return FN_DragMove(s), false;
+      if (!lost && source_of(s).get() == &c) {
+        FN_DragMove(s);
+        return false;
+      }
       FN_DragNotify(std::exchange(state_of<Drag>(s).dropTarget, {}).lock(), drag_leave);
       FN_DragCancel(s);
       break;

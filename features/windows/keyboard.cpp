@@ -76,10 +76,15 @@ bool FN_TabCycle(CtlData& from, bool backward) {
 bool FN_ControlKeyNavigate(CtlData& c, const Message& m) {
   if (m.wparam == ui::key_tab) {
     const ui::Modifiers with = ui::desktop().modifiers();
-    if (!with.control) return FN_TabFrom(c, with.shift), true;
+    if (!with.control) {
+      FN_TabFrom(c, with.shift);
+      return true;
+    }
     if (FN_TabCycle(c, with.shift)) return true;
-    if (const Ref<WindowRecord> w = c.window(); w && w->kind == WindowKind::sheet)
-      return w->widget->post(WM_SYSCOMMAND, with.shift ? ui::SC_PREVWINDOW : ui::SC_NEXTWINDOW), true;
+    if (const Ref<WindowRecord> w = c.window(); w && w->kind == WindowKind::sheet) {
+      w->widget->post(WM_SYSCOMMAND, with.shift ? ui::SC_PREVWINDOW : ui::SC_NEXTWINDOW);
+      return true;
+    }
   }
   return c.classId != ids::type::window && send_to_parent(c, m) != 0;
 }
@@ -164,7 +169,10 @@ bool claim(WindowRecord::Button& role, CtlData& c, uint16_t field) {
     return true;
   }
   if (holder && holder.get() != &c) {
-    if (!c.assigned) return c.store_number(field, false), false;
+    if (!c.assigned) {
+      c.store_number(field, false);
+      return false;
+    }
     holder->store_number(role.field, false);
   }
   role = {c.self(), field};

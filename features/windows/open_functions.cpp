@@ -56,8 +56,14 @@ int16_t OpenRequest::run(void (*raise)(WindowRecord&), const std::function<int32
   if (!place || arguments.null || !s_->app_info) return -1;
   const Ref<WindowRecord> shown = FN_GetScriptWindow(place->object);
   if (place->object && !shown) return -1;
-  if (parent_missing_) return rt_error(s_, err_null_object), -1;
-  if (shown) return raise(*shown), 1;
+  if (parent_missing_) {
+    rt_error(s_, err_null_object);
+    return -1;
+  }
+  if (shown) {
+    raise(*shown);
+    return 1;
+  }
   if (parameter_) FN_SetMessageParm(s_, *parameter_);
   const KeptValue made(s_, class_name_ ? ot_create_obinst_with_name(s_, variable_, *class_name_)
                                        : ot_create_obinst_at_lval(s_, variable_));

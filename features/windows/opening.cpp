@@ -95,7 +95,10 @@ Ref<WindowRecord> FN_WindowCreate(ObThis* s, OB_OBJECT_BASE* object, WindowKind 
   begin_widget(*w, parent);
   Windows::of(s).add(w);
   if (w->top_level()) s->app_info->mainWindow = w->widget->handle();
-  if (!FN_FillRecord(*w, object)) return w->widget->end(), nullptr;
+  if (!FN_FillRecord(*w, object)) {
+    w->widget->end();
+    return nullptr;
+  }
   if (kind == WindowKind::frame) FN_FrameCreate(*w);
   if (prepare) prepare(*w);
   FN_MenuAttach(*w);

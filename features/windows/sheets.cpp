@@ -122,7 +122,10 @@ void FN_FrameLayout(WindowRecord& w) {
     tools->lay_out();
     if (tools->moves_client || border == ui::Insets()) return;
   }
-  room.cut_left(border.left), room.cut_top(border.top), room.cut_right(border.right), room.cut_bottom(border.bottom);
+  room.cut_left(border.left);
+  room.cut_top(border.top);
+  room.cut_right(border.right);
+  room.cut_bottom(border.bottom);
   client->fill(room);
 }
 

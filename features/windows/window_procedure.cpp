@@ -132,14 +132,20 @@ int32_t key_pressed(WindowRecord& w, const Message& m) {
 int32_t system_command(WindowRecord& w, const Message& m) {
   const uint32_t command = m.wparam & 0xFFF0;
   if (command == ui::SC_KEYMENU && w.minimized() && !w.frame().frame().control_menu)  // there is no other way back
-    return w.frame().set_state(ui::Window::State::normal), 0;
+  {
+    w.frame().set_state(ui::Window::State::normal);
+    return 0;
+  }
   if (command == ui::SC_CLOSE) FN_ResetMessageParms(w.runtime);
   if (command == ui::SC_MINIMIZE) FN_SaveFocusControl(w);
   return w.dispatch(m);
 }
 
 // These events can't stop their message, and `other` never stands in for them.
-int32_t only_tell(WindowRecord& w, SystemEvent event, const Message& m) { return w.trigger(event, m), 0; }
+int32_t only_tell(WindowRecord& w, SystemEvent event, const Message& m) {
+  w.trigger(event, m);
+  return 0;
+}
 
 }  // namespace
 
@@ -211,8 +217,9 @@ int32_t WindowRecord::procedure(const Message& m) {
     case WM_LBUTTONDOWN:
       close_drop_downs();
       trigger(kxm_lbuttondown, m);
-      return deactivate_in_place(), 0;
-    case WM_LBUTTONUP: return trigger(kxm_lbuttonup, m), only_tell(*this, kxm_lbuttonclk, m);
+      deactivate_in_place();
+      return 0;
+    case WM_LBUTTONUP: trigger(kxm_lbuttonup, m); return only_tell(*this, kxm_lbuttonclk, m);
     case WM_LBUTTONDBLCLK: return only_tell(*this, kxm_lbuttondblclk, m);
     case WM_RBUTTONDOWN: return only_tell(*this, kxm_rbuttondown, m);
 

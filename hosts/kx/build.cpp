@@ -32,7 +32,10 @@ bool show_compiling(size_t done, size_t of) {
 
 int tell(const BuildResult& result) {
   if (in_line) std::fputc('\n', stderr);
-  if (!result && interrupted) return std::fputs("The build was cancelled.\n", stderr), 1;
+  if (!result && interrupted) {
+    std::fputs("The build was cancelled.\n", stderr);
+    return 1;
+  }
   for (const std::u16string& message : result.messages) std::fprintf(stderr, "%s\n", to_utf8(message).c_str());
   return result ? 0 : 1;
 }

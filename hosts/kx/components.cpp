@@ -93,7 +93,8 @@ int serve_command(Words words) {
       running ? AUTOMATION(RegisterActiveObject)(&id, static_cast<IUnknown*>(offered), CLSCTX_SERVER, &cookie)
               : AUTOMATION(CoRegisterClassObject)(&id, static_cast<IClassFactory*>(offered), CLSCTX_SERVER, &cookie);
   if (result != S_OK) throw CommandError("kx serve: there is no session bus");
-  std::puts("ready"), std::fflush(stdout);
+  std::puts("ready");
+  std::fflush(stdout);
   const auto serve = [calls = AUTOMATION(CoServeCalls)](uint32_t milliseconds) {
     Message message;  // what the objects post to themselves, and their timers
     for (int turn = 0; turn < 1000 && MessageQueue::of_thread()->peek(message, true); ++turn) dispatch_message(message);

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "hosts/kx/commands.h"
+#include "platform/memory/reserve.h"
 #include "runtime/objmgr/sessions/run.h"
 
 using namespace kx;
@@ -52,6 +53,7 @@ constexpr Command commands[] = {
 }  // namespace
 
 int main(int count, char** words) {
+  keep_freed_memory();
   for (const Command& command : commands) {
     if (count < 2 || std::strcmp(words[1], command.name) != 0) continue;
     try {

@@ -79,7 +79,10 @@ class Faces {
       for (const char16_t* kind : {u".sru", u".srs", u".srx"}) {
         const std::u16string entry = std::u16string(type.name()) + kind;
         std::optional<std::u16string> text = ob_read_source_entry(file, entry);
-        if (text) return whole_.push_back({type, {{{}, entry}, std::move(*text)}}), true;
+        if (text) {
+          whole_.push_back({type, {{{}, entry}, std::move(*text)}});
+          return true;
+        }
       }
     }
     return false;

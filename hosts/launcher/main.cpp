@@ -3,14 +3,16 @@
 
 #include "platform/file/program.h"
 #include "platform/library/library.h"
+#include "platform/memory/reserve.h"
 #include "runtime/objmgr/sessions/run.h"
 
 int main(int count, char** words) {
+  kx::keep_freed_memory();
   try {
     if (!kx::Library(kx::program_path()).find(u"ob.exe")) throw kx::LibraryError(kx::LibraryStatus::missing, "");
   } catch (const kx::LibraryError&) {
-    return std::fprintf(stderr, "%s: this program carries no application; `kx build` makes one that does\n", words[0]),
-           1;
+    std::fprintf(stderr, "%s: this program carries no application; `kx build` makes one that does\n", words[0]);
+    return 1;
   }
   return kx::FN_RunExecutable({words + 1, words + count});
 }

@@ -93,8 +93,12 @@ int FN_RunWindow(FNRuntime*, const char* application, const char* window_class, 
 /* The application of a program that `kx build` has made, in a runtime of its own: its exit status. */
 int32_t FN_RunExecutable(const char* path, const char* command_line);
 
-/* Runs what scripts have posted, until nothing waits. */
+/* Does what waits: posts of scripts, timers that are due, and what has happened to windows. */
 int ob_run_dispatch_loop(FNRuntime*);
+/* For a host with a loop of its own: a file descriptor that can be read as soon as the function above has something to
+ * do. Give it to poll, or to what your loop has for that; don't read or close it. It serves all runtimes of the thread
+ * that ask for it, and lasts as long as the thread. -1: a failure. */
+int ob_set_external_message_loop(FNRuntime*);
 /* Serves windows, timers and posts until the last window is closed. */
 int FN_RunMessageLoop(FNRuntime*);
 
@@ -123,6 +127,44 @@ int FN_RunForm(FNRuntime*, const char* window_class, uint32_t sheet);
  * it before the run; 0 takes it back. */
 int FN_RunSetHelperWindow(FNRuntime*, uint32_t window);
 
+/* ---- Services
+ *
+ * What scripts get from getcontextservice can come from the host. Each function may be missing. Values that it answers
+ * are taken over; null leaves the answer to the runtime. */
+
+enum FNInformation {
+  FN_NAME, /* these four are texts */
+  FN_SHORT_NAME,
+  FN_COMPANY_NAME,
+  FN_VERSION_NAME,
+  FN_MAJOR_VERSION, /* these three are numbers */
+  FN_MINOR_VERSION,
+  FN_FIXES_VERSION,
+  FN_HOST_OBJECT /* any object, by which scripts reach more of the host */
+};
+typedef struct FNFetch {
+  const char* url;
+  int post; /* these go to that address */
+  const void* data;
+  size_t size;
+  const char* headers;
+} FNFetch;
+
+typedef struct FNServices {
+  void* context; /* for all of them */
+  /* A new object for a name that the runtime doesn't know or is to know otherwise. Its class descends from `service`.
+   */
+  OBValue* (*service)(FNRuntime*, const char* name, void* context);
+  OBValue* (*information)(FNRuntime*, int which, void* context);    /* for "ContextInformation" */
+  OBValue* (*keyword)(FNRuntime*, const char* name, void* context); /* for "Keyword": a text, or an array of them */
+  /* For "Internet", which plug-ins have only by these two. They answer 0 after a failure. What has arrived goes, now or
+   * later, as a blob to the function `internetdata` of `result`. That value is the host's to free. */
+  int (*fetch)(FNRuntime*, const FNFetch*, OBValue* result, void* context);
+  int (*show)(FNRuntime*, const char* url, void* context); /* opens the address for the person */
+} FNServices;
+
+int ob_set_session_icontext(FNRuntime*, const FNServices*); /* which is copied; null takes them away */
+
 /* ---- Beside the host's own work */
 
 /* Starts the application on a thread of its own; one of that name which has a window is brought to the top instead. */
@@ -137,6 +179,7 @@ typedef struct FNPluginOptions {
   int create_window;        /* that object is a child or popup window, to be opened with so many pixels */
   uint32_t parent;
   int32_t width, height;
+  const FNServices* services; /* already for the open event; or null */
 } FNPluginOptions;
 
 /* An application on the host's thread whose scripts can't reach files, settings, mail or other libraries. Its open

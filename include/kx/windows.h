@@ -65,11 +65,32 @@ int32_t FNX_RteGetCharFormat(uint32_t window, FNX_CharFormat* out); /* at the ca
 int32_t FNX_RteGetCurrentBand(uint32_t window);                     /* 1 header, 2 footer, 3 the text; or -1 */
 int32_t FNX_RteSetCurrentBand(uint32_t window, int32_t band);
 
+/* ---- The component in an olecontrol. These answer what the control's function answers to a script: 0, or a negative
+ * number that the reference of `omembeddedcontrol` explains; -99: the window is no such control, or isn't shown. */
+
+int32_t KXROI_ControlInsertClass(uint32_t window, const char16_t* name);            /* a new one of that class */
+int32_t KXROI_ControlInsert(uint32_t window, const char16_t* file, int32_t linked); /* a file */
+int32_t KXROI_ControlOpen(uint32_t window, const char16_t* file);                   /* what SaveAs has written */
+int32_t KXROI_ControlSave(uint32_t window);
+int32_t KXROI_ControlSaveAs(uint32_t window, const char16_t* file);
+int32_t KXROI_ControlClear(uint32_t window);
+int32_t KXROI_ControlActivate(uint32_t window, int32_t in_place); /* for a person to work in it */
+int32_t KXROI_ControlDoVerb(uint32_t window, int16_t verb);
+int32_t KXROI_ControlClipboardCopy(uint32_t window);
+int32_t KXROI_ControlClipboardCut(uint32_t window);
+int32_t KXROI_ControlClipboardPaste(uint32_t window);
+/* The whole component, as the field `objectdata` has it. The first answers its length; what doesn't fit whole isn't
+ * written. No bytes clear the control. */
+int32_t KXROI_ControlGetBinary(uint32_t window, void* buffer, int32_t size);
+int32_t KXROI_ControlSetBinary(uint32_t window, const void* bytes, int32_t size);
+
 /* ---- For tools that work with components: they fill a listbox or dropdownlistbox of the application. 0, or a code
  * that KXROI_ErrorText explains (automation.h). */
 
 struct GUID;
 int32_t KXOLE_EnumTypeInfoToListBox(uint32_t window, const struct GUID* component, int32_t kind); /* of automation.h */
+/* Shows a person what such a code says, or one that is packed as (code << 16) | number. 1 for a failure, else 0. */
+int32_t KXROI_ErrorMessage(uint32_t window, int32_t code);
 int32_t KXROI_DispatcherClassNameListBox(uint32_t window);          /* the names by which components can be made */
 int32_t KXOLE_ShowBrowseControlSheet(const struct GUID* component); /* shows a person what it can do */
 /* The same in a treeview of the application: all classes, or one if it isn't null. Its event itempopulate calls Expand

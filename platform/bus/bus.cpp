@@ -97,9 +97,13 @@ void post(Work work) { connection().post(std::move(work)); }
 bool run(const Work& work) {
   auto done = std::make_shared<std::promise<void>>();
   std::future<void> answer = done->get_future();
-  post([&work, done = std::move(done)](sd_bus* bus) { work(bus), done->set_value(); });
+  post([&work, done = std::move(done)](sd_bus* bus) {
+    work(bus);
+    done->set_value();
+  });
   try {
-    return answer.get(), true;
+    answer.get();
+    return true;
   } catch (const std::future_error&) {
     return false;
   }

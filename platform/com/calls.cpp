@@ -6,9 +6,18 @@ namespace kx::com {
 namespace {
 
 struct ErrorInfo final : Object<IErrorInfo> {
-  HRESULT GetGUID(GUID* out) override { return *out = id, S_OK; }
-  HRESULT GetSource(BSTR* out) override { return *out = new_text(texts.source), S_OK; }
-  HRESULT GetDescription(BSTR* out) override { return *out = new_text(texts.description), S_OK; }
+  HRESULT GetGUID(GUID* out) override {
+    *out = id;
+    return S_OK;
+  }
+  HRESULT GetSource(BSTR* out) override {
+    *out = new_text(texts.source);
+    return S_OK;
+  }
+  HRESULT GetDescription(BSTR* out) override {
+    *out = new_text(texts.description);
+    return S_OK;
+  }
   GUID id;
   ErrorTexts texts;
 };
@@ -25,7 +34,8 @@ std::optional<ErrorTexts> take_error_texts() {
   const Ref<IErrorInfo> error = std::move(last_error);
   if (!error) return {};
   BSTR source = nullptr, description = nullptr;
-  error->GetSource(&source), error->GetDescription(&description);
+  error->GetSource(&source);
+  error->GetDescription(&description);
   return ErrorTexts{take_text(source), take_text(description)};
 }
 
@@ -68,7 +78,8 @@ HRESULT CreateErrorInfo(const IID* id, const OLECHAR* source, const OLECHAR* des
   Ref error(new ErrorInfo);
   error->id = id ? *id : IID_NULL;
   error->texts = {source ? source : u"", description ? description : u""};
-  return *out = error.take(), S_OK;
+  *out = error.take();
+  return S_OK;
 }
 void SetErrorInfo(IErrorInfo* error) { last_error = error; }
 HRESULT GetErrorInfo(IErrorInfo** out) { return (*out = last_error.take()) ? S_OK : S_FALSE; }

@@ -65,7 +65,8 @@ HRESULT remove_offer(uint32_t cookie) {
   const auto gone = offered.extract(cookie);
   if (!gone) return E_INVALIDARG;
   if (Processes* others = gone.mapped().shared ? processes() : nullptr) others->withdraw(cookie);
-  return gone.mapped().object->Release(), S_OK;
+  gone.mapped().object->Release();
+  return S_OK;
 }
 
 // A component's library is never unloaded: its objects may be anywhere.
@@ -150,7 +151,8 @@ HRESULT CLSIDFromString(const OLECHAR* given, CLSID* out) {
   const std::u16string_view text = given ? given : u"";
   const std::optional<Guid> id = parse_guid(text);
   if (!id || !same_name(guid_text(*id), text)) return CO_E_CLASSSTRING;
-  return *out = std::bit_cast<CLSID>(*id), S_OK;
+  *out = std::bit_cast<CLSID>(*id);
+  return S_OK;
 }
 
 HRESULT CLSIDFromProgID(const OLECHAR* name, CLSID* out) {
@@ -158,11 +160,17 @@ HRESULT CLSIDFromProgID(const OLECHAR* name, CLSID* out) {
   std::optional<std::u16string> id = class_value(name + std::u16string(u"\\CLSID"));
   if (const auto current = id ? std::nullopt : class_value(name + std::u16string(u"\\CurVer")))
     id = class_value(*current + u"\\CLSID");
-  if (!id && same_name(name, u"RDS.DataSpace")) return *out = CLSID_DataSpace, S_OK;
+  if (!id && same_name(name, u"RDS.DataSpace")) {
+    *out = CLSID_DataSpace;
+    return S_OK;
+  }
   return id ? CLSIDFromString(id->c_str(), out) : CO_E_CLASSSTRING;
 }
 
-HRESULT StringFromCLSID(const CLSID* id, BSTR* out) { return *out = new_text(text_of(*id)), S_OK; }
+HRESULT StringFromCLSID(const CLSID* id, BSTR* out) {
+  *out = new_text(text_of(*id));
+  return S_OK;
+}
 
 HRESULT GetClassFile(const OLECHAR* name, CLSID* out) {
   const std::filesystem::path path = native_path(name ? name : u"");
@@ -206,7 +214,8 @@ HRESULT GetActiveObject(const CLSID* id, IUnknown** out) {
   if ((*out = Ref(find_offered(Offer::running, *id)).take())) return S_OK;
   Ref<IDispatch> found;
   const HRESULT result = processes() ? processes()->obtain(Offer::running, *id, found) : MK_E_UNAVAILABLE;
-  return *out = found.take(), result;
+  *out = found.take();
+  return result;
 }
 
 HRESULT CoRegisterClassObject(const CLSID* id, IClassFactory* factory, uint32_t context, uint32_t* cookie) {
@@ -220,7 +229,8 @@ HRESULT RevokeActiveObject(uint32_t cookie) { return remove_offer(cookie); }
 
 uint32_t CoServeCalls(uint32_t milliseconds) {
   if (Processes* others = processes()) return others->serve(milliseconds);
-  return Event().wait(std::chrono::milliseconds(milliseconds)), 0;
+  Event().wait(std::chrono::milliseconds(milliseconds));
+  return 0;
 }
 void CoSetCallTimeout(int32_t milliseconds) { timeout = milliseconds > 0 ? milliseconds : usual_timeout; }
 

@@ -26,7 +26,10 @@ class Ref {
   }
   Ref(const Ref& other) : Ref(other.object_) {}
   Ref(Ref&& other) noexcept : object_(other.take()) {}
-  Ref& operator=(Ref other) noexcept { return std::swap(object_, other.object_), *this; }
+  Ref& operator=(Ref other) noexcept {
+    std::swap(object_, other.object_);
+    return *this;
+  }
   ~Ref() {
     if (object_) object_->Release();
   }
@@ -35,7 +38,10 @@ class Ref {
   T* operator->() const { return object_; }
   explicit operator bool() const { return object_; }
   T* take() { return std::exchange(object_, nullptr); }
-  T** out() { return *this = Ref(), &object_; }
+  T** out() {
+    *this = Ref();
+    return &object_;
+  }
   void** out_any() { return reinterpret_cast<void**>(out()); }
 
  private:
@@ -79,17 +85,35 @@ std::u16string take_text(BSTR);  // frees it
 
 struct Variant : VARIANT {
   Variant() : VARIANT{} {}
-  explicit Variant(int32_t number) : Variant() { vt = VT_I4, lVal = number; }
-  explicit Variant(double number, VARTYPE type = VT_R8) : Variant() { vt = type, dblVal = number; }
-  explicit Variant(std::u16string_view text) : Variant() { vt = VT_BSTR, bstrVal = new_text(text); }
-  explicit Variant(Ref<IDispatch> object) : Variant() { vt = VT_DISPATCH, pdispVal = object.take(); }
-  explicit Variant(SAFEARRAY* taken) : Variant() { vt = taken ? VT_ARRAY | taken->vt : VT_EMPTY, parray = taken; }
+  explicit Variant(int32_t number) : Variant() {
+    vt = VT_I4;
+    lVal = number;
+  }
+  explicit Variant(double number, VARTYPE type = VT_R8) : Variant() {
+    vt = type;
+    dblVal = number;
+  }
+  explicit Variant(std::u16string_view text) : Variant() {
+    vt = VT_BSTR;
+    bstrVal = new_text(text);
+  }
+  explicit Variant(Ref<IDispatch> object) : Variant() {
+    vt = VT_DISPATCH;
+    pdispVal = object.take();
+  }
+  explicit Variant(SAFEARRAY* taken) : Variant() {
+    vt = taken ? VT_ARRAY | taken->vt : VT_EMPTY;
+    parray = taken;
+  }
   static Variant of_type(VARTYPE type, int64_t bits = 0);
   static Variant boolean(bool value) { return of_type(VT_BOOL, value ? 0xFFFF : 0); }
   static Variant bytes(std::span<const uint8_t>);
   static Variant copy(const VARIANT&);
   Variant(Variant&& other) noexcept : VARIANT(other.take()) {}
-  Variant& operator=(Variant&& other) noexcept { return std::swap<VARIANT>(*this, other), *this; }
+  Variant& operator=(Variant&& other) noexcept {
+    std::swap<VARIANT>(*this, other);
+    return *this;
+  }
   ~Variant() { VariantClear(this); }
   VARIANT take() { return std::exchange<VARIANT>(*this, VARIANT{}); }
 };
@@ -113,7 +137,11 @@ std::optional<DateTime> from_ole_date(double);
 struct Exception : EXCEPINFO {
   Exception() : EXCEPINFO{} {}
   Exception(const Exception&) = delete;
-  ~Exception() { SysFreeString(bstrSource), SysFreeString(bstrDescription), SysFreeString(bstrHelpFile); }
+  ~Exception() {
+    SysFreeString(bstrSource);
+    SysFreeString(bstrDescription);
+    SysFreeString(bstrHelpFile);
+  }
 };
 struct ErrorTexts {
   std::u16string source, description;
@@ -128,8 +156,14 @@ HRESULT invoke(IDispatch*, const OLECHAR* name, uint16_t flags, std::span<Varian
 // An object whose members are a short list of names. Arguments arrive without their references.
 class Members : public Object<IDispatch, ISupportErrorInfo> {
  public:
-  HRESULT GetTypeInfoCount(uint32_t* count) override { return *count = 0, S_OK; }
-  HRESULT GetTypeInfo(uint32_t, LCID, ITypeInfo** out) override { return *out = nullptr, E_NOTIMPL; }
+  HRESULT GetTypeInfoCount(uint32_t* count) override {
+    *count = 0;
+    return S_OK;
+  }
+  HRESULT GetTypeInfo(uint32_t, LCID, ITypeInfo** out) override {
+    *out = nullptr;
+    return E_NOTIMPL;
+  }
   HRESULT GetIDsOfNames(const IID*, const OLECHAR* const* names, uint32_t count, LCID, DISPID*) override;
   HRESULT Invoke(DISPID, const IID*, LCID, uint16_t flags, DISPPARAMS*, VARIANT*, EXCEPINFO*, uint32_t*) override;
   HRESULT InterfaceSupportsErrorInfo(const IID*) override { return S_OK; }
@@ -142,7 +176,10 @@ class Members : public Object<IDispatch, ISupportErrorInfo> {
     EXCEPINFO* exception;
     Variant result;
     VARIANT& place(size_t i) { return given.rgvarg[given.cArgs - 1 - i]; }
-    HRESULT answer(Variant value) { return result = std::move(value), S_OK; }
+    HRESULT answer(Variant value) {
+      result = std::move(value);
+      return S_OK;
+    }
   };
   virtual std::span<const OLECHAR* const> names() const = 0;  // a member's id is its place
   virtual HRESULT call(DISPID, Call&) = 0;

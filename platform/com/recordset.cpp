@@ -62,7 +62,10 @@ class Field final : public TablePart {
     if (table_->row < 0 || table_->row >= table_->rows()) return DISP_E_BADINDEX;
     Variant& cell = table_->cells[size_t(table_->row) * table_->columns.size() + column_];
     if (!c.put) return VariantCopyInd(&c.result, &cell);
-    if (is_nothing(c.arguments[0])) return cell = Variant::of_type(VT_NULL), S_OK;
+    if (is_nothing(c.arguments[0])) {
+      cell = Variant::of_type(VT_NULL);
+      return S_OK;
+    }
     return VariantChangeType(&cell, &c.arguments[0], kept_type(column.type));
   }
 };

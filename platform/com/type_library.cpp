@@ -27,22 +27,45 @@ uint32_t checksum(std::string_view bytes) {  // FNV-1a
 
 void walk(auto& io, SAFEARRAYBOUND& b) { io.plain(b.cElements, b.lLbound); }
 void walk(auto& io, TYPEDESC& t) {
-  io.plain(t.vt, t.inner, t.hreftype), io.table(t.cDims, t.rgbounds);
+  io.plain(t.vt, t.inner, t.hreftype);
+  io.table(t.cDims, t.rgbounds);
   if (t.vt == VT_USERDEFINED || t.inner == VT_USERDEFINED) io.refers_to(t.hreftype);
 }
-void walk(auto& io, ELEMDESC& e) { io.text(e.name), walk(io, e.tdesc), io.plain(e.wParamFlags); }
-void walk(auto& io, FUNCDESC& f) {
-  io.text(f.name), io.plain(f.memid, f.invkind, f.wFuncFlags), io.table(f.cParams, f.rgParams), walk(io, f.result);
+void walk(auto& io, ELEMDESC& e) {
+  io.text(e.name);
+  walk(io, e.tdesc);
+  io.plain(e.wParamFlags);
 }
-void walk(auto& io, VARDESC& v) { io.text(v.name), io.plain(v.memid, v.wVarFlags, v.value), walk(io, v.tdesc); }
-void walk(auto& io, IMPLDESC& i) { io.plain(i.hreftype, i.flags), io.refers_to(i.hreftype); }
+void walk(auto& io, FUNCDESC& f) {
+  io.text(f.name);
+  io.plain(f.memid, f.invkind, f.wFuncFlags);
+  io.table(f.cParams, f.rgParams);
+  walk(io, f.result);
+}
+void walk(auto& io, VARDESC& v) {
+  io.text(v.name);
+  io.plain(v.memid, v.wVarFlags, v.value);
+  walk(io, v.tdesc);
+}
+void walk(auto& io, IMPLDESC& i) {
+  io.plain(i.hreftype, i.flags);
+  io.refers_to(i.hreftype);
+}
 void walk(auto& io, TYPEATTR& t) {
-  io.text(t.name), io.text(t.documentation), io.plain(t.guid, t.typekind, t.wTypeFlags), walk(io, t.tdescAlias);
-  io.table(t.cFuncs, t.rgFuncs), io.table(t.cVars, t.rgVars), io.table(t.cImplTypes, t.rgImplTypes);
+  io.text(t.name);
+  io.text(t.documentation);
+  io.plain(t.guid, t.typekind, t.wTypeFlags);
+  walk(io, t.tdescAlias);
+  io.table(t.cFuncs, t.rgFuncs);
+  io.table(t.cVars, t.rgVars);
+  io.table(t.cImplTypes, t.rgImplTypes);
 }
 void walk(auto& io, TLIBATTR& l) {
-  io.text(l.name), io.text(l.documentation), io.text(l.helpfile);
-  io.plain(l.guid, l.wMajorVerNum, l.wMinorVerNum, l.lcid, l.helpcontext), io.table(l.cTypes, l.rgTypes);
+  io.text(l.name);
+  io.text(l.documentation);
+  io.text(l.helpfile);
+  io.plain(l.guid, l.wMajorVerNum, l.wMinorVerNum, l.lcid, l.helpcontext);
+  io.table(l.cTypes, l.rgTypes);
 }
 
 struct Writer {
@@ -151,7 +174,10 @@ class TypeInfo final : public Object<ITypeInfo> {
         return std::count(ids + 1, ids + count, DISPID_UNKNOWN) ? DISP_E_UNKNOWNNAME : S_OK;
       }
       for (const VARDESC& variable : std::span(type->rgVars, type->cVars))
-        if (same_name(variable.name, names[0])) return ids[0] = variable.memid, count == 1 ? S_OK : DISP_E_UNKNOWNNAME;
+        if (same_name(variable.name, names[0])) {
+          ids[0] = variable.memid;
+          return count == 1 ? S_OK : DISP_E_UNKNOWNNAME;
+        }
     }
     return DISP_E_UNKNOWNNAME;
   }
@@ -160,9 +186,13 @@ class TypeInfo final : public Object<ITypeInfo> {
     static constexpr TYPEATTR known[] = {{u"IUnknown", u"", IID_IUnknown, TKIND_INTERFACE},
                                          {u"IDispatch", u"", IID_IDispatch, TKIND_INTERFACE}};
     if (other < HREF_IUNKNOWN) return library_->GetTypeInfo(other, out);
-    return *out = Ref(new TypeInfo(library_.get(), known[other - HREF_IUNKNOWN])).take(), S_OK;
+    *out = Ref(new TypeInfo(library_.get(), known[other - HREF_IUNKNOWN])).take();
+    return S_OK;
   }
-  HRESULT GetContainingTypeLib(ITypeLib** out) override { return *out = Ref(library_).take(), S_OK; }
+  HRESULT GetContainingTypeLib(ITypeLib** out) override {
+    *out = Ref(library_).take();
+    return S_OK;
+  }
 
  private:
   std::vector<const TYPEATTR*> with_interfaces() const {
@@ -216,7 +246,8 @@ bool replace_file(const std::string& path, std::string_view bytes) {
     const FileDescriptor old = std::filesystem::exists(path) ? open_locked(path, O_RDWR) : FileDescriptor();
     FileReplacement file(path, old.get());
     write_at(file.fd(), std::as_bytes(std::span(bytes)), 0);
-    return file.commit(), true;
+    file.commit();
+    return true;
   } catch (const std::system_error&) {
     return false;
   }
@@ -265,5 +296,6 @@ HRESULT LoadRegTypeLib(const GUID* id, uint16_t major, uint16_t minor, LCID want
     locales.insert(locales.end(), all->begin(), all->end());
   for (const std::u16string& locale : locales)
     if (const auto path = class_value(key + u"\\" + locale + u"\\Win32")) return LoadTypeLib(path->c_str(), out);
-  return *out = nullptr, TYPE_E_LIBNOTREGISTERED;
+  *out = nullptr;
+  return TYPE_E_LIBNOTREGISTERED;
 }

@@ -45,7 +45,10 @@ std::optional<uint32_t> place_of(const SAFEARRAY* array, const int32_t* subscrip
 HRESULT copy_array(const SAFEARRAY& from, VARTYPE type, Variant& to) {
   to = Variant(SafeArrayCreate(type, from.cDims, from.rgsabound));
   if (!to.parray) return E_OUTOFMEMORY;
-  if (type == VT_UI1 && from.vt == VT_UI1) return std::memcpy(to.parray->pvData, from.pvData, from.cElements), S_OK;
+  if (type == VT_UI1 && from.vt == VT_UI1) {
+    std::memcpy(to.parray->pvData, from.pvData, from.cElements);
+    return S_OK;
+  }
   for (uint32_t i = 0; i < from.cElements; ++i)
     if (const HRESULT result = set_element(*to.parray, i, Variant::copy(element(from, i))); FAILED(result))
       return result;
@@ -84,18 +87,30 @@ std::optional<long double> number_of(const VARIANT& v) {
 }
 
 HRESULT number_as(long double number, VARTYPE type, Variant& to) {
-  if (type == VT_BOOL) return to = Variant::boolean(number != 0), S_OK;
-  if (type == VT_R8) return to = Variant(double(number)), S_OK;
-  if (type == VT_DATE) return to = Variant(double(number), type), from_ole_date(to.date) ? S_OK : DISP_E_OVERFLOW;
+  if (type == VT_BOOL) {
+    to = Variant::boolean(number != 0);
+    return S_OK;
+  }
+  if (type == VT_R8) {
+    to = Variant(double(number));
+    return S_OK;
+  }
+  if (type == VT_DATE) {
+    to = Variant(double(number), type);
+    return from_ole_date(to.date) ? S_OK : DISP_E_OVERFLOW;
+  }
   if (type == VT_R4) {
     if (std::isfinite(number) && std::fabs(number) > 3.4028235e38L) return DISP_E_OVERFLOW;
-    return to = Variant::of_type(type), to.fltVal = float(number), S_OK;
+    to = Variant::of_type(type);
+    to.fltVal = float(number);
+    return S_OK;
   }
   const bool has_sign = type != VT_UI1 && type != VT_UI2 && type != VT_UI4 && type != VT_UI8 && type != VT_UINT;
   const long double whole = std::nearbyint(type == VT_CY ? number * 10000 : number);
   const long double limit = std::ldexp(1.0L, int(size_of(type)) * 8 - has_sign);
   if (!(whole < limit && whole >= (has_sign ? -limit : 0))) return DISP_E_OVERFLOW;
-  return to = Variant::of_type(type, has_sign ? int64_t(whole) : int64_t(uint64_t(whole))), S_OK;
+  to = Variant::of_type(type, has_sign ? int64_t(whole) : int64_t(uint64_t(whole)));
+  return S_OK;
 }
 
 std::optional<std::u16string> text_for(const VARIANT& v) {
@@ -120,7 +135,10 @@ std::optional<std::u16string> text_for(const VARIANT& v) {
 
 HRESULT change(const VARIANT& v, VARTYPE type, Variant& to) {
   if (v.vt == type || type == VT_VARIANT) return VariantCopyInd(&to, &v);
-  if (type == VT_EMPTY || (type == VT_NULL && v.vt == VT_EMPTY)) return to = Variant::of_type(type), S_OK;
+  if (type == VT_EMPTY || (type == VT_NULL && v.vt == VT_EMPTY)) {
+    to = Variant::of_type(type);
+    return S_OK;
+  }
   if (!size_of(type)) return type == VT_NULL ? DISP_E_TYPEMISMATCH : DISP_E_BADVARTYPE;
   if (type & VT_ARRAY)
     return v.vt & VT_ARRAY && v.parray ? copy_array(*v.parray, type & VT_TYPEMASK, to) : DISP_E_TYPEMISMATCH;
@@ -136,7 +154,10 @@ HRESULT change(const VARIANT& v, VARTYPE type, Variant& to) {
   }
   if (DateTime moment; type == VT_DATE && v.vt == VT_BSTR)
     for (const DateKind kind : {DateKind::datetime, DateKind::time})
-      if (datetime_parse(moment, text_of(v.bstrVal), kind)) return to = Variant(ole_date(moment, kind), type), S_OK;
+      if (datetime_parse(moment, text_of(v.bstrVal), kind)) {
+        to = Variant(ole_date(moment, kind), type);
+        return S_OK;
+      }
   const std::optional<long double> number = number_of(v);
   return number ? number_as(*number, type, to) : DISP_E_TYPEMISMATCH;
 }
@@ -151,7 +172,8 @@ std::u16string take_text(BSTR bstr) {
 
 Variant Variant::of_type(VARTYPE type, int64_t bits) {
   Variant v;
-  v.vt = type, v.llVal = bits;
+  v.vt = type;
+  v.llVal = bits;
   return v;
 }
 
@@ -235,7 +257,10 @@ std::optional<DateTime> from_ole_date(double date) {
   const double exact = std::fabs(std::modf(date, &day)) * 864e8, round = std::round(exact / 1000) * 1000;
   const double step = (std::nextafter(std::fabs(date), 4e6) - std::fabs(date)) * 864e8;
   int64_t micros = std::llround(std::fabs(exact - round) <= step ? round : exact);
-  if (micros >= 86'400'000'000) micros = 0, ++day;
+  if (micros >= 86'400'000'000) {
+    micros = 0;
+    ++day;
+  }
   DateTime d;
   if (!datetime_from_daynum(d, day + day_of_zero)) return {};
   const int second = int(micros / 1'000'000);
@@ -284,14 +309,16 @@ HRESULT VariantCopyInd(VARIANT* to, const VARIANT* from) {
     v.punkVal->AddRef();
   }
   VariantClear(to);
-  return *to = v, S_OK;
+  *to = v;
+  return S_OK;
 }
 
 HRESULT VariantChangeType(VARIANT* to, const VARIANT* from, VARTYPE type) {
   Variant made;
   if (const HRESULT result = change(plain(*from), type, made); FAILED(result)) return result;
   VariantClear(to);
-  return *to = made.take(), S_OK;
+  *to = made.take();
+  return S_OK;
 }
 
 // One block: the header, the bounds, the elements.

@@ -135,7 +135,10 @@ bool Scanner::time(int& hour, int& minute, int& second, int& microseconds) {
   for (int i = 0; i < 3; ++i) {
     if (!number(parts[i], 2)) return false;
     if (peek() != u':') break;
-    if (i < 2) ++at, skip_blanks();
+    if (i < 2) {
+      ++at;
+      skip_blanks();
+    }
   }
   microseconds = 0;
   if (parts[2].digits > 0 && peek() == u'.') {

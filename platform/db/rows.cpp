@@ -60,15 +60,20 @@ void KeptRows::spill() {
 bool KeptRows::read(void* to, size_t size) {
   const uint64_t at = next_;
   next_ += size;
-  if (at >= in_file_) return std::memcpy(to, latest_.data() + (at - in_file_), size), true;
+  if (at >= in_file_) {
+    std::memcpy(to, latest_.data() + (at - in_file_), size);
+    return true;
+  }
   if (at < window_at_ || at + size > window_at_ + window_.size()) {
     window_at_ = at;
     window_.resize(std::min<uint64_t>(std::max(size, window_size), in_file_ - at));
     if (pread(file_, window_.data(), window_.size(), off_t(at)) != ssize_t(window_.size())) {
-      return window_.clear(), false;
+      window_.clear();
+      return false;
     }
   }
-  return std::memcpy(to, window_.data() + (at - window_at_), size), true;
+  std::memcpy(to, window_.data() + (at - window_at_), size);
+  return true;
 }
 
 bool KeptRows::next(std::vector<Value>& row) {

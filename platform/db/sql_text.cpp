@@ -59,8 +59,10 @@ void Tokens::skip_blanks() {
     const bool dashes = first == u'-' && second == u'-' && (!syntax_.hash_comments || at(at_ + 2) <= u' ');
     if (first <= u' ') at_++;
     else if (dashes || (first == u'#' && syntax_.hash_comments)) skip_past(u"\n");
-    else if (first == u'/' && second == u'*') at_ += 2, skip_past(u"*/");
-    else break;
+    else if (first == u'/' && second == u'*') {
+      at_ += 2;
+      skip_past(u"*/");
+    } else break;
   }
 }
 

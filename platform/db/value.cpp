@@ -35,10 +35,14 @@ bool whole_of(const Decimal& value, int64_t& result) {
 }
 
 bool to_whole(const Value& value, int64_t& result) {
-  if (auto* number = get_if<int64_t>(&value)) return result = *number, true;
+  if (auto* number = get_if<int64_t>(&value)) {
+    result = *number;
+    return true;
+  }
   if (auto* number = get_if<double>(&value)) {
     if (!(std::fabs(*number) < 0x1p63)) return false;
-    return result = int64_t(*number), true;
+    result = int64_t(*number);
+    return true;
   }
   if (auto* number = get_if<Decimal>(&value)) return whole_of(*number, result);
   if (auto* text = get_if<u16string_view>(&value)) {
@@ -49,14 +53,23 @@ bool to_whole(const Value& value, int64_t& result) {
 }
 
 bool to_real(const Value& value, double& result) {
-  if (auto* number = get_if<int64_t>(&value)) return result = double(*number), true;
-  if (auto* number = get_if<Decimal>(&value)) return result = dec_to_double(*number), true;
+  if (auto* number = get_if<int64_t>(&value)) {
+    result = double(*number);
+    return true;
+  }
+  if (auto* number = get_if<Decimal>(&value)) {
+    result = dec_to_double(*number);
+    return true;
+  }
   if (auto* text = get_if<u16string_view>(&value)) return is_number(*text) && (result = parse_double(*text), true);
   return false;
 }
 
 bool to_decimal(const Value& value, Decimal& result) {
-  if (auto* number = get_if<int64_t>(&value)) return result = dec_from_longlong(*number), true;
+  if (auto* number = get_if<int64_t>(&value)) {
+    result = dec_from_longlong(*number);
+    return true;
+  }
   if (auto* number = get_if<double>(&value)) return dec_from_double(result, *number);
   if (auto* text = get_if<u16string_view>(&value)) return dec_from_string(result, *text);
   return false;
@@ -121,10 +134,14 @@ bool to_moment(const Value& value, Type type, DateTime& result) {
     if (!result.has_date()) return false;
     const DateTime all = result;
     result = {};
-    result.year = all.year, result.month = all.month, result.day = all.day, result.hour = DateTime::no_time;
+    result.year = all.year;
+    result.month = all.month;
+    result.day = all.day;
+    result.hour = DateTime::no_time;
   } else if (type == Type::time) {
     if (!result.has_time()) return false;
-    result.year = DateTime::no_date, result.month = result.day = 0;
+    result.year = DateTime::no_date;
+    result.month = result.day = 0;
   } else {
     result = datetime_normal(result);
   }
@@ -140,19 +157,30 @@ u16string_view write_number(Number number, std::u16string& buffer) {
 }
 
 bool to_text(const Value& value, std::u16string& buffer, u16string_view& result) {
-  if (auto* number = get_if<int64_t>(&value)) return result = write_number(*number, buffer), true;
-  if (auto* number = get_if<double>(&value)) return result = buffer = double_text(*number), true;
-  if (auto* number = get_if<Decimal>(&value)) return result = buffer = dec_to_string(*number), true;
+  if (auto* number = get_if<int64_t>(&value)) {
+    result = write_number(*number, buffer);
+    return true;
+  }
+  if (auto* number = get_if<double>(&value)) {
+    result = buffer = double_text(*number);
+    return true;
+  }
+  if (auto* number = get_if<Decimal>(&value)) {
+    result = buffer = dec_to_string(*number);
+    return true;
+  }
   if (auto* moment = get_if<DateTime>(&value)) {
     char16_t text[32];
     buffer.assign(text, write_datetime(*moment, text));
-    return result = buffer, true;
+    result = buffer;
+    return true;
   }
   if (auto* bytes = get_if<Bytes>(&value)) {
     const std::string_view utf8(reinterpret_cast<const char*>(bytes->data()), bytes->size());
     std::u16string text;  // the bytes may lie in the buffer
     if (!read_utf8(utf8, text)) return false;
-    return result = buffer = std::move(text), true;
+    result = buffer = std::move(text);
+    return true;
   }
   return false;
 }

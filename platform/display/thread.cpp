@@ -193,7 +193,10 @@ Monitor read_monitor(GdkMonitor* monitor, Point corner, double text_size) {
 void post(std::function<void()> work) {
   using Work = std::function<void()>;
   if (is_lost()) return;
-  auto run = [](void* posted) { return (*static_cast<Work*>(posted))(), gboolean(G_SOURCE_REMOVE); };
+  auto run = [](void* posted) {
+    (*static_cast<Work*>(posted))();
+    return gboolean(G_SOURCE_REMOVE);
+  };
   auto forget = [](void* posted) { delete static_cast<Work*>(posted); };
   g_idle_add_full(G_PRIORITY_DEFAULT, run, new Work(std::move(work)), forget);
 }

@@ -41,7 +41,10 @@ void report_geometry(Window& w) {
   if (w.is_popup() || !gtk_widget_get_mapped(w.canvas)) return;
   Rect now = w.spec.content;
   const Point corner = main_corner();
-  if (has_positions()) now.x = from_gtk(w.origin.x - corner.x), now.y = from_gtk(w.origin.y - corner.y);
+  if (has_positions()) {
+    now.x = from_gtk(w.origin.x - corner.x);
+    now.y = from_gtk(w.origin.y - corner.y);
+  }
   now.width = from_gtk(gtk_widget_get_allocated_width(w.canvas));
   now.height = from_gtk(gtk_widget_get_allocated_height(w.canvas));
   GdkWindowState bits = gdk_window_get_state(gtk_widget_get_window(w.top));
@@ -51,12 +54,14 @@ void report_geometry(Window& w) {
   // A window manager may move it after sizing it, without a word.
   if (state == State::maximized && has_positions()) {
     gdk_window_get_origin(gtk_widget_get_window(w.top), &now.x, &now.y);
-    now.x = from_gtk(now.x - corner.x), now.y = from_gtk(now.y - corner.y);
+    now.x = from_gtk(now.x - corner.x);
+    now.y = from_gtk(now.y - corner.y);
   }
   // Wayland doesn't tell whether a window is minimized; it is no longer when it gets the focus.
   if (!has_positions() && w.spec.state == State::minimized && !(bits & GDK_WINDOW_STATE_FOCUSED)) return;
   if (state == w.spec.state && (now == w.spec.content || state == State::minimized)) return;
-  w.spec.content = now, w.spec.state = state;
+  w.spec.content = now;
+  w.spec.state = state;
   w.send({.kind = Event::configure, .at = now, .code = int32_t(state)});
 }
 
@@ -122,7 +127,8 @@ void apply_geometry(Window& w, std::optional<State> before) {
   GtkWindow* top = GTK_WINDOW(w.top);
   const State state = w.spec.state;
   auto [x, y, width, height] = to_gtk(w.spec.content);
-  width = std::clamp(width, 1, longest_side), height = std::clamp(height, 1, longest_side);
+  width = std::clamp(width, 1, longest_side);
+  height = std::clamp(height, 1, longest_side);
   const bool fixed = !w.spec.resizable && state != State::maximized;
   gtk_window_set_resizable(top, !fixed);
   if (before == State::minimized && state != State::minimized) gtk_window_deiconify(top);
@@ -250,7 +256,10 @@ Window::Window(ClientRef to, WindowId number, WindowSpec first)
   gtk_window_set_type_hint(GTK_WINDOW(top), hints[size_t(spec.role)]);
   gtk_window_set_gravity(GTK_WINDOW(top), GDK_GRAVITY_STATIC);  // positions name the content, whatever the frame
   listen_to_input(*this);
-  if (!is_popup()) listen_to_drops(*this);
+  if (!is_popup()) {
+    listen_to_drops(*this);
+    listen_to_drags(*this);
+  }
   g_signal_connect(top, "event", G_CALLBACK(on_window_event), this);
   g_signal_connect(canvas, "draw", G_CALLBACK(on_draw), this);
   g_signal_connect(canvas, "size-allocate", G_CALLBACK(on_allocated), this);
@@ -259,6 +268,8 @@ Window::Window(ClientRef to, WindowId number, WindowSpec first)
 
 Window::~Window() {
   g_clear_handle_id(&settling, g_source_remove);
+  forget_drops(*this);
+  forget_drags(*this);
   for (void* source : std::initializer_list<void*>{top, canvas, input, gtk_widget_get_window(top)})
     g_signal_handlers_disconnect_by_data(source, this);
   access.update({});
@@ -276,8 +287,10 @@ void show_window(const ClientRef& client, WindowId id, const WindowSpec& spec) {
   Window* w = find_window(id);
   // A popup can't be moved where windows have no positions.
   if (w && (w->spec.role != spec.role ||
-            (w->is_popup() && w->spec.content != spec.content && w->placed != spec.content && !has_positions())))
-    close_window(id), w = nullptr;
+            (w->is_popup() && w->spec.content != spec.content && w->placed != spec.content && !has_positions()))) {
+    close_window(id);
+    w = nullptr;
+  }
   if (!w) return open_window(client, id, spec);
   const WindowSpec old = std::exchange(w->spec, spec);
   apply_manners(*w);
@@ -292,8 +305,10 @@ void resize_windows() {
     if (w->is_popup()) continue;
     // It stays where it is, which now has other numbers.
     Rect& content = w->spec.content;
-    if (has_positions())
-      content.x = from_gtk(w->origin.x - main_corner().x), content.y = from_gtk(w->origin.y - main_corner().y);
+    if (has_positions()) {
+      content.x = from_gtk(w->origin.x - main_corner().x);
+      content.y = from_gtk(w->origin.y - main_corner().y);
+    }
     w->send({.kind = Event::configure, .at = content, .code = int32_t(w->spec.state)});
     apply_geometry(*w, w->spec.state);
   }

@@ -28,7 +28,9 @@ class Grid {
     cairo_surface_get_device_scale(surface, &across, &down);
     const double scale = m.xx * across;
     if (m.xy != 0 || m.yx != 0 || scale < .1 || scale != m.yy * down || scale == std::round(scale)) return;
-    scale_ = scale, left_ = m.x0 * across, top_ = m.y0 * down;
+    scale_ = scale;
+    left_ = m.x0 * across;
+    top_ = m.y0 * down;
   }
   double x(double at) const { return scale_ ? (std::round(at * scale_ + left_) - left_) / scale_ : at; }
   double y(double at) const { return scale_ ? (std::round(at * scale_ + top_) - top_) / scale_ : at; }
@@ -65,9 +67,13 @@ void hatch(cairo_t* cr, Hatch kind, Color color) {
   cairo_clip(cr);
   double left, top, right, bottom;
   cairo_clip_extents(cr, &left, &top, &right, &bottom);
-  left = std::floor(left / 8) * 8, top = std::floor(top / 8) * 8;
+  left = std::floor(left / 8) * 8;
+  top = std::floor(top / 8) * 8;
   double height = std::ceil((bottom - top) / 8) * 8;
-  auto line = [&](double x, double y, double dx, double dy) { cairo_move_to(cr, x, y), cairo_rel_line_to(cr, dx, dy); };
+  auto line = [&](double x, double y, double dx, double dy) {
+    cairo_move_to(cr, x, y);
+    cairo_rel_line_to(cr, dx, dy);
+  };
   bool both = kind == Hatch::cross, slanted = kind == Hatch::diagonal_cross;
   if (kind == Hatch::horizontal || both)
     for (double y = top + 3.5; y < bottom; y += 8) line(left, y, right - left, 0);
@@ -82,7 +88,10 @@ void hatch(cairo_t* cr, Hatch kind, Color color) {
 }
 
 void fill_path(cairo_t* cr, const Fill& fill) {
-  if (fill.color.alpha) use_color(cr, fill.color), cairo_fill_preserve(cr);
+  if (fill.color.alpha) {
+    use_color(cr, fill.color);
+    cairo_fill_preserve(cr);
+  }
   if (fill.hatch != Hatch::none) hatch(cr, fill.hatch, fill.hatch_color);
   cairo_new_path(cr);
 }

@@ -85,7 +85,9 @@ Bytes lzw(const Bytes& indexes) {
       codes[longer] = next++;
     } else {
       put(clear);
-      codes.clear(), width = 9, next = end + 1;
+      codes.clear();
+      width = 9;
+      next = end + 1;
     }
   }
   put(run);

@@ -51,19 +51,25 @@ struct Rect {
 
   // These take a strip off this rectangle, no more than there is, and give the strip.
   constexpr Rect cut_left(int32_t n) {
-    n = std::min(n, width), x += n, width -= n;
+    n = std::min(n, width);
+    x += n;
+    width -= n;
     return {x - n, y, n, height};
   }
   constexpr Rect cut_right(int32_t n) {
-    n = std::min(n, width), width -= n;
+    n = std::min(n, width);
+    width -= n;
     return {x + width, y, n, height};
   }
   constexpr Rect cut_top(int32_t n) {
-    n = std::min(n, height), y += n, height -= n;
+    n = std::min(n, height);
+    y += n;
+    height -= n;
     return {x, y - n, width, n};
   }
   constexpr Rect cut_bottom(int32_t n) {
-    n = std::min(n, height), height -= n;
+    n = std::min(n, height);
+    height -= n;
     return {x, y + height, width, n};
   }
 };

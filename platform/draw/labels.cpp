@@ -33,7 +33,10 @@ const TextLayout& layout_of(std::u16string_view text, const Font& font, const La
           how.right_to_left,    how.for_paper};
   if (auto found = young.find(key); found != young.end()) return found->second;
   auto kept = old.extract(key);
-  if (young.size() >= most_layouts || units >= most_units) old = std::exchange(young, {}), units = 0;
+  if (young.size() >= most_layouts || units >= most_units) {
+    old = std::exchange(young, {});
+    units = 0;
+  }
   units += text.size();
   if (kept) return young.insert(std::move(kept)).position->second;
   TextStyle style{.align = key.align,

@@ -15,7 +15,8 @@ inline void use_color(cairo_t* cr, Color c) {
 
 // With corners that are quarters of an ellipse; at their largest they make a whole one.
 inline void trace_box(cairo_t* cr, double x, double y, double width, double height, double across, double down) {
-  across = std::min(across, width / 2), down = std::min(down, height / 2);
+  across = std::min(across, width / 2);
+  down = std::min(down, height / 2);
   if (across <= 0 || down <= 0) return cairo_rectangle(cr, x, y, width, height);
   cairo_matrix_t before;
   cairo_get_matrix(cr, &before);

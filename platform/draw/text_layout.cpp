@@ -45,11 +45,15 @@ struct Encoded {
 
   void append(char32_t c) {
     if (c < 0x80 && offsets.empty()) {
-      bytes += char(c), ++units;
+      bytes += char(c);
+      ++units;
       return;
     }
     while (offsets.size() < units) offsets.push_back(uint32_t(offsets.size()));
-    for (int halves = c > 0xFFFF ? 2 : 1; halves > 0; --halves) offsets.push_back(uint32_t(bytes.size())), ++units;
+    for (int halves = c > 0xFFFF ? 2 : 1; halves > 0; --halves) {
+      offsets.push_back(uint32_t(bytes.size()));
+      ++units;
+    }
     char encoded[6];
     bytes.append(encoded, size_t(g_unichar_to_utf8(c, encoded)));
     mixes_directions |= (c >= 0x590 && c < 0x900) || (c >= 0x200F && c <= 0x202E) || c >= 0xFB1D;
@@ -69,9 +73,13 @@ struct Encoded {
 class Attributes {
  public:
   ~Attributes() { pango_attr_list_unref(list); }
-  void over(size_t start, size_t end) { start_ = guint(start), end_ = guint(end); }
+  void over(size_t start, size_t end) {
+    start_ = guint(start);
+    end_ = guint(end);
+  }
   void add(PangoAttribute* attribute) {
-    attribute->start_index = start_, attribute->end_index = end_;
+    attribute->start_index = start_;
+    attribute->end_index = end_;
     pango_attr_list_insert(list, attribute);
   }
   void add_lines(const Font& font, const Font& instead_of) {
@@ -175,7 +183,8 @@ const std::vector<uint8_t>& TextLayout::Shaped::boundaries() {
     if ((mark & (blank | letter)) != before) mark |= word_start;  // also of a stretch of blanks or signs
     before = mark & (blank | letter);
   }
-  marks.front() |= stop | word_start, marks.back() |= stop | word_start;
+  marks.front() |= stop | word_start;
+  marks.back() |= stop | word_start;
   return marks;
 }
 

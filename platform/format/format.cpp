@@ -33,7 +33,10 @@ struct Number {
   }
   void trim() {
     while (count > 0 && digits[count - 1] == '0') --count;
-    if (count == 0) point = 0, negative = false;
+    if (count == 0) {
+      point = 0;
+      negative = false;
+    }
   }
   // Keeps the digits down to a place; halves go away from zero.
   void round(int place) {

@@ -176,7 +176,10 @@ class NumberMask : public EditMask {
     for (size_t at = ends.before.size(); at < shown.size() - ends.behind.size(); ++at) {
       if (!number.point && shown.substr(at).starts_with(point_)) {
         number.point = true;
-        if (at < start) number.in_fraction = true, number.at = 0;
+        if (at < start) {
+          number.in_fraction = true;
+          number.at = 0;
+        }
       } else if (is_digit(shown[at]) && (at < start || at >= end)) {
         (number.point ? number.fraction : number.whole) += shown[at];
         number.at += at < start;
@@ -211,8 +214,10 @@ class NumberMask : public EditMask {
     std::u16string separators;
     std::vector<std::u16string> digits;
     for (const char16_t c : keys) {
-      if (separates(c)) separators += c, digits.emplace_back();
-      else digits.back() += c;
+      if (separates(c)) {
+        separators += c;
+        digits.emplace_back();
+      } else digits.back() += c;
     }
     const char16_t first = separators[0], last = separators.back();
     const size_t count = separators.size(), in_front = significant(before.whole.substr(0, before.at)).size();

@@ -205,8 +205,10 @@ class DateMask : public PlacesMask {
     const bool before_half = &part != &parts_.back() && (&part + 1)->is == Is::half;
     const bool means_own = c == point_key || !(is_of_date(part) || before_half);
     if (separates && means_own &&
-        jump(text, empty_[std::min(empty_.find_first_not_of(vacant, text.caret), empty_.size() - 1)]))
-      return text.caret = next_place(text.caret), text;
+        jump(text, empty_[std::min(empty_.find_first_not_of(vacant, text.caret), empty_.size() - 1)])) {
+      text.caret = next_place(text.caret);
+      return text;
+    }
     const bool digit_too_many = is_digit(usual_digit(c)) && text.caret == empty_.size() && is_of_date(part);
     if (!digit_too_many && (!separates || means_own)) return std::nullopt;
     if (before_half) text = {empty_, 0};  // "21:30" has become 02:01
@@ -250,12 +252,30 @@ class DateMask : public PlacesMask {
     Part part{item.is, empty_.size(), 2, 0, 59, {}};
     switch (item.is) {
       case Is::text: empty_ += item.text; return true;
-      case Is::day: part.least = 1, part.most = 31; break;
-      case Is::month: part.least = 1, part.most = 12; break;
-      case Is::year: part.size = item.count > 2 ? 4 : 2, part.most = item.count > 2 ? 9999 : 99; break;
-      case Is::hour: part.least = half_days_, part.most = half_days_ ? 12 : 23; break;
-      case Is::fraction: part.size = item.count, part.most = power_of_ten(item.count) - 1; break;
-      case Is::half: part.most = 1, part.names = {settings.am, settings.pm}; break;
+      case Is::day:
+        part.least = 1;
+        part.most = 31;
+        break;
+      case Is::month:
+        part.least = 1;
+        part.most = 12;
+        break;
+      case Is::year:
+        part.size = item.count > 2 ? 4 : 2;
+        part.most = item.count > 2 ? 9999 : 99;
+        break;
+      case Is::hour:
+        part.least = half_days_;
+        part.most = half_days_ ? 12 : 23;
+        break;
+      case Is::fraction:
+        part.size = item.count;
+        part.most = power_of_ten(item.count) - 1;
+        break;
+      case Is::half:
+        part.most = 1;
+        part.names = {settings.am, settings.pm};
+        break;
       default: break;
     }
     if ((item.is == Is::day && item.count > 2) || (item.is == Is::month && item.count > 3)) return false;

@@ -223,7 +223,10 @@ class Moment {
     }
     return true;
   }
-  bool done() { return skip_blanks(), at_ == text_.size(); }
+  bool done() {
+    skip_blanks();
+    return at_ == text_.size();
+  }
 
   // A time may follow in any spelling. Where one is shown, a date by itself is its midnight.
   bool read_time(bool shown) {
@@ -234,7 +237,10 @@ class Moment {
     const bool apart = text_[at_] == u'T' || text_[at_ - 1] == u' ';
     DateTime time;
     if (!apart || !datetime_parse(time, text_.substr(at_ + (text_[at_] == u'T')), DateKind::time)) return false;
-    hour_ = time.hour, minute_ = time.minute, second_ = time.second, micro_ = int(time.microseconds);
+    hour_ = time.hour;
+    minute_ = time.minute;
+    second_ = time.second;
+    micro_ = int(time.microseconds);
     at_ = text_.size();
     return true;
   }

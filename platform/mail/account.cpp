@@ -158,7 +158,10 @@ Outcome Account::log_in() {
     const Outcome outcome = imap_->outcome();
     return opened || outcome != Outcome::done ? outcome : Outcome::failed;
   }
-  if (smtp_) return smtp_->command("", "NOOP"), smtp_->outcome();
+  if (smtp_) {
+    smtp_->command("", "NOOP");
+    return smtp_->outcome();
+  }
   std::fputs("mail: the settings name no server\n", stderr);
   return Outcome::failed;
 }

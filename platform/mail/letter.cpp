@@ -227,7 +227,10 @@ Letter read_letter(std::string_view bytes) {
   const auto stream = held(g_mime_stream_mem_new_with_buffer(bytes.data(), bytes.size()));
   const auto parser = held(g_mime_parser_new_with_stream(stream.get()));
   const auto message = held(g_mime_parser_construct_message(parser.get(), nullptr));
-  if (!message) return letter.text = bytes, letter;
+  if (!message) {
+    letter.text = bytes;
+    return letter;
+  }
   std::vector<Recipient> senders;
   add_people(g_mime_message_get_from(message.get()), Recipient::originator, senders);
   if (!senders.empty()) letter.from = senders[0];

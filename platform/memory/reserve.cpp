@@ -1,5 +1,7 @@
 #include "platform/memory/reserve.h"
 
+#include <malloc.h>
+
 #include <atomic>
 #include <cstdlib>
 #include <mutex>
@@ -76,6 +78,11 @@ void put_memory_by() {
     return true;
   }();
   (void)once;
+}
+
+void keep_freed_memory() {
+  mallopt(M_MMAP_THRESHOLD, 32 << 20);
+  mallopt(M_TRIM_THRESHOLD, 128 << 20);
 }
 
 void* allocate_for_scripts(size_t bytes) {

@@ -57,7 +57,10 @@ bool Endpoint::is_own(uint32_t handle) {
 }
 
 bool Endpoint::post(const Message& message) {
-  if (message.window == everybody) return for_everybody(message, post), true;
+  if (message.window == everybody) {
+    for_everybody(message, post);
+    return true;
+  }
   std::lock_guard lock(all().mutex);
   const Endpoint* window = find(message.window);
   if (window) window->queue_->post(message);
@@ -65,7 +68,10 @@ bool Endpoint::post(const Message& message) {
 }
 
 std::optional<int32_t> Endpoint::send(const Message& message) {
-  if (message.window == everybody) return for_everybody(message, send), 1;
+  if (message.window == everybody) {
+    for_everybody(message, send);
+    return 1;
+  }
   if (is_own(message.window)) return deliver(message);
   const auto sent = std::make_shared<SentMessage>(SentMessage{message, MessageQueue::of_thread()});
   {

@@ -171,7 +171,10 @@ bool dec_round_any(Decimal& result, const Decimal& value, int places, bool half_
   if (is_word(value) && std::abs(drop) < 20) {
     const uint64_t power = uint64_t(powers[std::abs(drop)]), word = word_of(value);
     uint64_t shorter = 0;
-    if (drop >= 0) shorter = word / power, shorter += half_up && drop && word - shorter * power >= power / 2;
+    if (drop >= 0) {
+      shorter = word / power;
+      shorter += half_up && drop && word - shorter * power >= power / 2;
+    }
     if (drop >= 0 || !__builtin_mul_overflow(word, power, &shorter)) {
       result = from_word(value.negative(), places, shorter);
       return true;

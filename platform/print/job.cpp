@@ -59,14 +59,19 @@ void copy_into(const std::string& path, int from, int old = -1) {
 }
 
 // Another process may take a name between looking and writing; then the next one is tried.
-void write_to_folder(std::u16string_view name, std::string_view raw, int pdf) {
+std::string write_to_folder(std::u16string_view name, std::string_view raw, int pdf) {
+  std::string written;
   for (int attempt = 1;; ++attempt) try {
       const std::string stem = free_stem(name);
-      if (pdf >= 0) copy_into(stem + ".pdf", pdf), pdf = -1;
-      if (raw.empty()) return;
+      if (pdf >= 0 && written.empty()) {
+        copy_into(stem + ".pdf", pdf);
+        written = stem + ".pdf";
+      }
+      if (raw.empty()) return written;
       FileReplacement file(stem + ".prn");
       write_at(file.fd(), std::as_bytes(std::span(raw)), 0);
-      return file.commit();
+      file.commit();
+      return written;
     } catch (const std::system_error& error) {
       if (error.code() != std::errc::file_exists || attempt == 100) throw;
     }
@@ -77,6 +82,7 @@ void write_to_folder(std::u16string_view name, std::string_view raw, int pdf) {
 struct Job::Inside {
   std::u16string name, error;
   std::optional<std::string> path;  // none: it goes to the printer
+  std::string written;
   Settings settings;
   std::FILE* file = nameless_file();
   cairo_surface_t* surface = nullptr;
@@ -89,7 +95,10 @@ struct Job::Inside {
   ~Inside() {
     open = false;
     canvas.reset();
-    if (surface) cairo_surface_finish(surface), cairo_surface_destroy(surface);
+    if (surface) {
+      cairo_surface_finish(surface);
+      cairo_surface_destroy(surface);
+    }
     if (file) std::fclose(file);
   }
 
@@ -114,7 +123,7 @@ struct Job::Inside {
       return copy_into(*path, pdf, old.get());
     }
     if (!pages && raw.empty()) return;
-    if (same_name(settings.printer, pdf_printer)) write_to_folder(name, raw, pdf);
+    if (same_name(settings.printer, pdf_printer)) written = write_to_folder(name, raw, pdf);
     else spool(name.empty() ? u"Document" : name, settings, first_paper, raw, pdf);
   }
 };
@@ -177,6 +186,7 @@ int32_t Job::pages() const { return inside_->pages; }
 void Job::send(std::string_view bytes) { inside_->raw += bytes; }
 bool Job::is_open() const { return inside_->open; }
 const std::u16string& Job::error() const { return inside_->error; }
+const std::string& Job::written() const { return inside_->written; }
 
 void Job::cancel() {
   if (!std::exchange(inside_->open, false)) return;

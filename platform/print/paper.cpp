@@ -18,7 +18,10 @@ constexpr NamedPaper known[] = {{u"A3", millimetres(297, 420)}, {u"A4", millimet
 class RangeReader {
  public:
   explicit RangeReader(std::u16string_view text) : rest_(text) {}
-  bool at_end() { return skip_blanks(), rest_.empty(); }
+  bool at_end() {
+    skip_blanks();
+    return rest_.empty();
+  }
   bool take(char16_t c) { return !at_end() && rest_[0] == c && (rest_.remove_prefix(1), true); }
   std::optional<int32_t> number() {
     if (at_end() || rest_[0] < u'0' || rest_[0] > u'9') return {};

@@ -72,6 +72,7 @@ class Job {
   void cancel();
   bool close();  // false: cancelled, or see error(). A printer gets nothing of a job without pages and bytes.
   const std::u16string& error() const;
+  const std::string& written() const;  // the PDF that the printer `PDF` has made; else empty
 
   struct Inside;
   explicit Job(std::unique_ptr<Inside>);

@@ -304,7 +304,10 @@ std::optional<std::vector<std::u16string>> Registry::values(std::u16string_view 
 bool Registry::create_key(std::u16string_view key) {
   const std::u16string path = full_path(key);
   if (path.empty() || !is_plain(path)) return false;
-  return has_key(path) || change([&](Keys& keys) { return make_key(keys, path), true; });
+  return has_key(path) || change([&](Keys& keys) {
+           make_key(keys, path);
+           return true;
+         });
 }
 
 bool Registry::set(std::u16string_view key, std::u16string_view name, const RegistryValue& value) {

@@ -26,7 +26,10 @@ bool is_trail(char16_t c) { return (c & 0xFC00) == 0xDC00; }
 // U+10FFFF.
 bool next_utf8(const char*& at, const char* end, char32_t& c) {
   uint8_t first = uint8_t(*at++);
-  if (first < 0x80) return c = first, true;
+  if (first < 0x80) {
+    c = first;
+    return true;
+  }
   int more = first < 0xC2 ? 0 : first < 0xE0 ? 1 : first < 0xF0 ? 2 : first < 0xF5 ? 3 : 0;
   if (!more) return false;
   uint8_t low = first == 0xE0 ? 0xA0 : first == 0xF0 ? 0x90 : 0x80;
@@ -40,7 +43,10 @@ bool next_utf8(const char*& at, const char* end, char32_t& c) {
 }
 
 char16_t* put_utf16(char16_t* out, char32_t c) {
-  if (c < 0x10000) return *out++ = char16_t(c), out;
+  if (c < 0x10000) {
+    *out++ = char16_t(c);
+    return out;
+  }
   *out++ = char16_t(0xD7C0 + (c >> 10));
   *out++ = char16_t(0xDC00 | (c & 0x3FF));
   return out;

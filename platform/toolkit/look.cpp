@@ -112,7 +112,10 @@ OnPaper::~OnPaper() { use_palette(before_); }
 
 Palette palette_of(const display::Theme& theme) {
   Palette p;
-  p.window = theme.window, p.ink = theme.ink, p.face = theme.face, p.selected_text = theme.selected_text;
+  p.window = theme.window;
+  p.ink = theme.ink;
+  p.face = theme.face;
+  p.selected_text = theme.selected_text;
   const auto shade = [&](double part) {
     return mix(theme.window, theme.ink, theme.high_contrast ? (part + 1) / 2 : part);
   };
@@ -121,7 +124,10 @@ Palette palette_of(const display::Theme& theme) {
   p.accent = standing_out(theme.accent, theme.ink, 3, {theme.window});
   p.accent = standing_out(p.accent, Color::hex(light_text ? 0 : 0xFFFFFF), 4.5, {theme.selected_text});
   p.light = mix(theme.face, theme.ink, theme.high_contrast ? .5 : .1);
-  p.shadow = shade(.38), p.dark_shadow = shade(.57), p.frame = shade(.65), p.grey_text = shade(.5);
+  p.shadow = shade(.38);
+  p.dark_shadow = shade(.57);
+  p.frame = shade(.65);
+  p.grey_text = shade(.5);
   p.workspace = mix(theme.face, theme.ink, .12);
   p.active_caption = mix(theme.face, p.accent, .25);
   p.inactive_caption = mix(theme.face, theme.ink, .05);

@@ -146,7 +146,10 @@ uint16_t kind_of(int kind) {
 
 ClassPlace class_of(ObThis* s, OBClass handle) {
   const ClassPlace type = handle ? ob_find_class(s, handle) : ClassPlace();
-  if (!type) throw_pending(s), fail("there is no such class");
+  if (!type) {
+    throw_pending(s);
+    fail("there is no such class");
+  }
   return type;
 }
 

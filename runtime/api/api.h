@@ -44,9 +44,11 @@ template <class Work, class Result = std::invoke_result_t<Work>>
 Result guarded(Work&& work, std::type_identity_t<Result> failed = {}) noexcept {
   try {
     const Result result = work();
-    return note_success(), result;
+    note_success();
+    return result;
   } catch (...) {
-    return note_failure(), failed;
+    note_failure();
+    return failed;
   }
 }
 
@@ -124,6 +126,9 @@ class Scripts {
   ObThis* const session_;
   const RtLevelGuard level_;
 };
+
+void prepare_debugging(ObThis*);  // between runs, so that a debugger can come when objects are there
+void set_services(ObThis*, const FNServices*);
 
 // ---- Arguments
 

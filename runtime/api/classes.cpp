@@ -19,7 +19,10 @@ RoutineFilter filter_of(int which) {
 }
 
 OBClass found(ObThis* s, const ClassPlace& type, const char* name) {
-  if (!type) throw_pending(s), fail("there is no class " + quoted(name));
+  if (!type) {
+    throw_pending(s);
+    fail("there is no class " + quoted(name));
+  }
   return type.handle();
 }
 
@@ -124,7 +127,8 @@ int ob_is_an_ancestor(FNRuntime* runtime, OBClass type, OBClass ancestor) {
 OBClass ob_find_common_ancestor(FNRuntime* runtime, OBClass a, OBClass b) {
   return with(runtime, [&](ObThis* s) {
     const ClassPlace common = kx::ob_find_common_ancestor(s, object_class_of(s, a), object_class_of(s, b));
-    return need(bool(common), "the classes have no ancestor in common"), handle_of(common);
+    need(bool(common), "the classes have no ancestor in common");
+    return handle_of(common);
   });
 }
 

@@ -27,9 +27,13 @@ RTStop record(Answer& texts, const RT_BREAK& at) {
   const std::optional<CodePlace> place = at.left_script() ? std::nullopt : rt_code_place(at.session);
   if (!place) return {RT_LEFT_SCRIPT, 0, 0, 0, 0, "", ""};
   RTStop stop = record(texts, *place);
-  if (at.watchpoint) stop.reason = RT_VALUE_CHANGED, stop.id = at.watchpoint->id;
-  else if (host(at.session).breakpoints.contains(at.id)) stop.reason = RT_AT_BREAKPOINT, stop.id = at.id;
-  else stop.reason = at.id == step_break_id ? RT_AFTER_STEP : RT_ASKED;
+  if (at.watchpoint) {
+    stop.reason = RT_VALUE_CHANGED;
+    stop.id = at.watchpoint->id;
+  } else if (host(at.session).breakpoints.contains(at.id)) {
+    stop.reason = RT_AT_BREAKPOINT;
+    stop.id = at.id;
+  } else stop.reason = at.id == step_break_id ? RT_AFTER_STEP : RT_ASKED;
   return stop;
 }
 
@@ -45,6 +49,7 @@ class Stopped {
 
 DebugAnswer on_break(const RT_BREAK& at, void* data) {
   Host& state = *static_cast<Host*>(data);
+  if (!state.debugger.on_break) return DebugAnswer::go_on;
   Answer texts;
   const RTStop stop = record(texts, at);
   const Stopped stopped(state);
@@ -60,12 +65,18 @@ void on_watch_end(const RT_WATCHPOINT& watchpoint, void* data) {
 
 template <class Work>
 auto attached(FNRuntime* runtime, Work&& work) {
-  return with(runtime, [&](ObThis* s) { return need(s->debugger != nullptr, "no debugger is attached"), work(s); });
+  return with(runtime, [&](ObThis* s) {
+    need(s->debugger != nullptr, "no debugger is attached");
+    return work(s);
+  });
 }
 
 template <class Work>
 auto at_stop(FNRuntime* runtime, Work&& work) {
-  return attached(runtime, [&](ObThis* s) { return need(host(s).stop, "no script has been stopped"), work(s); });
+  return attached(runtime, [&](ObThis* s) {
+    need(host(s).stop, "no script has been stopped");
+    return work(s);
+  });
 }
 
 BreakRequest script_at(ObThis* s, OBClass type, uint16_t slot) {
@@ -77,23 +88,35 @@ BreakRequest script_at(ObThis* s, OBClass type, uint16_t slot) {
 
 }  // namespace
 
+void kx::api::prepare_debugging(ObThis* s) {
+  ob_load_compiler();  // for conditions
+  kx::rt_start_debug(s, {on_break, on_watch_end, &host(s)});
+}
+
 int rt_start_debug(FNRuntime* runtime, const RTDebugger* debugger) {
   return with(runtime, [&](ObThis* s) {
     Host& state = host(s);
     need(given(debugger).on_break, "a debugger needs on_break");
+    if (s->debugger && !state.debugger.on_break) {  // it was prepared for one
+      state.debugger = *debugger;
+      return 1;
+    }
     need(state.calls == 1 && !rt_nesting_level(s), "the runtime is at work");
     need(!s->debugger, "a debugger is attached already");
-    ob_load_compiler();  // for conditions
     state.debugger = *debugger;
     state.breakpoints.clear();
-    return kx::rt_start_debug(s, {on_break, on_watch_end, &state}), 1;
+    prepare_debugging(s);
+    return 1;
   });
 }
 
 int rt_stop_debug(FNRuntime* runtime) { return attached(runtime, kx::rt_stop_debug); }
 
 int rt_stop_at_next_line(FNRuntime* runtime) {
-  return attached(runtime, [](ObThis* s) { return kx::rt_stop_at_next_line(s), 1; });
+  return attached(runtime, [](ObThis* s) {
+    kx::rt_stop_at_next_line(s);
+    return 1;
+  });
 }
 
 // ---- Breakpoints and watchpoints
@@ -140,7 +163,8 @@ int rt_delete_watchpoint(FNRuntime* runtime, int32_t id) {
   return attached(runtime, [&](ObThis* s) {
     RT_WATCHPOINT* const watchpoint = rt_find_watchpoint_for_watchid(s, id);
     need(watchpoint, "there is no such watchpoint");
-    return kx::rt_delete_watchpoint(s, watchpoint), 1;
+    kx::rt_delete_watchpoint(s, watchpoint);
+    return 1;
   });
 }
 
@@ -188,7 +212,10 @@ int ob_dbg_push_call_stack_ntimes(FNRuntime* runtime, uint32_t count) {
 }
 
 int rt_set_run_to_line(FNRuntime* runtime, uint32_t line) {
-  return at_stop(runtime, [&](ObThis* s) { return kx::rt_set_run_to_line(s, line), 1; });
+  return at_stop(runtime, [&](ObThis* s) {
+    kx::rt_set_run_to_line(s, line);
+    return 1;
+  });
 }
 
 int rt_set_pcode_to_line(FNRuntime* runtime, uint32_t line) {

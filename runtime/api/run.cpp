@@ -179,11 +179,27 @@ int32_t FN_RunExecutable(const char* path, const char* command_line) {
 }
 
 int ob_run_dispatch_loop(FNRuntime* runtime) {
-  return run(runtime, [](ObThis* s) { return kx::ob_run_dispatch_loop(s, false, true), ""; });
+  return run(runtime, [](ObThis* s) {
+    FN_DoWaitingMessages(s);
+    return "";
+  });
+}
+
+int ob_set_external_message_loop(FNRuntime* runtime) {
+  const auto work = [](ObThis* s) {
+    const int descriptor = MessageQueue::of_thread()->descriptor();
+    need(descriptor >= 0, "there are too many open files");
+    kx::ob_set_external_message_loop(s, true);
+    return descriptor;
+  };
+  return with(runtime, work, -1);
 }
 
 int FN_RunMessageLoop(FNRuntime* runtime) {
-  return run(runtime, [](ObThis* s) { return FN_DoMessageLoop(s, [s] { return !any_window_open(s); }), ""; });
+  return run(runtime, [](ObThis* s) {
+    FN_DoMessageLoop(s, [s] { return !any_window_open(s); });
+    return "";
+  });
 }
 
 // ---- The state of a run
@@ -194,7 +210,11 @@ int32_t FN_RtRespCnt(FNRuntime* runtime) { return with(runtime, kx::FN_RtRespCnt
 uint32_t FN_RtActiveWnd(FNRuntime* runtime) { return with(runtime, kx::FN_RtActiveWnd); }
 
 int FN_RtSuspend(FNRuntime* runtime, int on) {
-  return with(runtime, [&](ObThis* s) { return need_application(s), kx::FN_RtSuspend(s, on), 1; });
+  return with(runtime, [&](ObThis* s) {
+    need_application(s);
+    kx::FN_RtSuspend(s, on);
+    return 1;
+  });
 }
 
 int FN_RtHandle(FNRuntime* runtime, uint32_t window) {
@@ -202,7 +222,11 @@ int FN_RtHandle(FNRuntime* runtime, uint32_t window) {
 }
 
 int FN_RtTerminate(FNRuntime* runtime) {
-  return with(runtime, [](ObThis* s) { return need_application(s), kx::FN_RtTerminate(s, true), 1; });
+  return with(runtime, [](ObThis* s) {
+    need_application(s);
+    kx::FN_RtTerminate(s, true);
+    return 1;
+  });
 }
 
 int rt_external_halt(FNRuntime* runtime) {
@@ -234,7 +258,8 @@ int FN_RtBroadcast(FNRuntime* runtime, uint32_t message, uint32_t wparam, int32_
   return with(runtime, [&](ObThis* s) {
     const Scripts scripts(s);
     kx::FN_RtBroadcast(s, kind_window, message, wparam, lparam);
-    return throw_pending(s), 1;
+    throw_pending(s);
+    return 1;
   });
 }
 
@@ -249,7 +274,11 @@ int FN_RunForm(FNRuntime* runtime, const char* window_class, uint32_t sheet) {
 }
 
 int FN_RunSetHelperWindow(FNRuntime* runtime, uint32_t window) {
-  return with(runtime, [&](ObThis* s) { return need_application(s), kx::FN_RunSetHelperWindow(s, window), 1; });
+  return with(runtime, [&](ObThis* s) {
+    need_application(s);
+    kx::FN_RunSetHelperWindow(s, window);
+    return 1;
+  });
 }
 
 OBValue* FN_GetApplicationObInst(FNRuntime* runtime) {
@@ -271,7 +300,10 @@ int FN_RunHelperApp(const FNOptions* given_options, const char* command_line) {
 }
 
 void FN_TerminateHelperApps(void) {
-  guarded([] { return kx::FN_TerminateHelperApps(), 1; });
+  guarded([] {
+    kx::FN_TerminateHelperApps();
+    return 1;
+  });
 }
 
 FNRuntime* FN_PluginStart(const FNPluginOptions* given_options, OBValue** object) {
@@ -281,15 +313,19 @@ FNRuntime* FN_PluginStart(const FNPluginOptions* given_options, OBValue** object
     const Options options(o.runtime);
     const ThreadBinding keep(rt_get_current_this());
     auto plugin = std::make_unique<Plugin>();
-    const PluginStatus status = kx::FN_PluginStart(
-        {options.get(), wide(o.command_line), wide(o.object_class), bool(o.create_window), o.parent, o.width, o.height},
-        *plugin);
+    const auto prepare = [&](ObThis* s) {
+      adopt(s);
+      set_services(s, o.services);
+    };
+    const PluginStatus status = kx::FN_PluginStart({options.get(), wide(o.command_line), wide(o.object_class),
+                                                    bool(o.create_window), o.parent, o.width, o.height, prepare},
+                                                   *plugin);
     ObThis* const s = plugin->runtime;
     if (!s) options.fail_to_start();
     if (object && status == plugin_started && !s->ended_by_error && plugin->object.object)
       *object = new_value(s, plugin->object);
     host(s).plugin = std::move(plugin);
-    FNRuntime* const runtime = adopt(s);
+    FNRuntime* const runtime = handle_of(s);
     if (status == plugin_started && !s->ended_by_error) return runtime;
     const char* const what = status == plugin_no_window ? " can't be opened" : " can't be created";
     const ErrorStruct why =
@@ -300,11 +336,17 @@ FNRuntime* FN_PluginStart(const FNPluginOptions* given_options, OBValue** object
 }
 
 int FN_PluginPollLoop(FNRuntime* runtime) {
-  return run(runtime, [](ObThis* s) { return kx::FN_PluginPollLoop(s), ""; });
+  return run(runtime, [](ObThis* s) {
+    kx::FN_PluginPollLoop(s);
+    return "";
+  });
 }
 
 int FN_PluginLeavePollLoop(FNRuntime* runtime) {
-  return guarded([&] { return queue_of(runtime)->post({.message = leave_poll_loop}), 1; });
+  return guarded([&] {
+    queue_of(runtime)->post({.message = leave_poll_loop});
+    return 1;
+  });
 }
 
 int FN_PluginStop(FNRuntime* runtime) { return FN_RuntimeDestroy(runtime); }

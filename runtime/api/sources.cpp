@@ -24,7 +24,10 @@ const CompilerEntries& compiler() {
   return *entries;
 }
 
-ObjectText parsed(std::u16string text) { return compiler(), ObjectText(std::move(text)); }
+ObjectText parsed(std::u16string text) {
+  compiler();
+  return ObjectText(std::move(text));
+}
 
 std::u16string stored_text(const LibraryObject& object) {
   std::optional<std::u16string> text = kx::ob_read_source_entry(Library(native_path(object.library)), object.source);
@@ -55,7 +58,10 @@ int compiled(ObThis* s, bool well, const char* otherwise = "the sources can't be
 
 template <class Work>
 int compiling(FNRuntime* runtime, Work&& work) {
-  return as_tool(runtime, [&](ObThis* s) { return compiler().free_error_list(s), work(s); });
+  return as_tool(runtime, [&](ObThis* s) {
+    compiler().free_error_list(s);
+    return work(s);
+  });
 }
 
 OBBlock record(Answer& answer, const ObjectText& text, const SourceBlock& block) {
@@ -135,7 +141,8 @@ const char* ob_read_source_entry(const char* library, const char* source) {
 int ob_is_vers2_obj(const char* library, const char* entry) {
   return guarded([&] {
     const EntryFormat format = kx::ob_is_vers2_obj(wide(library), wide(entry));
-    return need(format != EntryFormat::unreadable, quoted(entry) + " can't be read"), int(format);
+    need(format != EntryFormat::unreadable, quoted(entry) + " can't be read");
+    return int(format);
   });
 }
 
@@ -276,7 +283,10 @@ int32_t ob_get_curr_function(FNRuntime* runtime, OBClass handle) {
 }
 
 int obUpdateSrcLastEdit(FNRuntime* runtime, OBClass type, uint16_t slot) {
-  return as_tool(runtime, [&](ObThis* s) { return note_last_edit(s, object_class_of(s, type), slot), 1; });
+  return as_tool(runtime, [&](ObThis* s) {
+    note_last_edit(s, object_class_of(s, type), slot);
+    return 1;
+  });
 }
 
 // ---- Named texts

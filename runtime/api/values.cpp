@@ -163,8 +163,10 @@ OBValue* new_value(ObThis* s, const OBDATA& from) {
     ot_take_shape(s, value->node, node_null(type_any));  // a variable takes any number of places
     return value;
   }
-  if (const ClassPlace own = kx::ob_get_obinst_class_hndl(n.object); own && n.type == no_class)
-    n.type = own.id(), n.group = own.group->id;
+  if (const ClassPlace own = kx::ob_get_obinst_class_hndl(n.object); own && n.type == no_class) {
+    n.type = own.id();
+    n.group = own.group->id;
+  }
   n.mark = mark_owned;
   value->node = n;
   if (n.object) n.object->addHolder(&value->node, true, false);
@@ -288,7 +290,8 @@ OBValue* rt_value_of_array(FNRuntime* runtime, const char* item_type, OBValue* c
       throw;
     }
     OBValue* const value = new_value(s, node_null(type_any));
-    return value->node = n, value;
+    value->node = n;
+    return value;
   });
 }
 
@@ -310,7 +313,8 @@ int rtDataCopy(FNRuntime* runtime, OBValue* to, const OBValue* from) {
     OBDATA reference, &place = node_of(s, to), &value = node_of(s, from);
     if (to == from) return 1;
     rtReferenceArgCreate(s, reference, place);
-    return assign(s, place, reference, value), 1;
+    assign(s, place, reference, value);
+    return 1;
   });
 }
 
@@ -386,7 +390,8 @@ int ob_destroy_obinst(FNRuntime* runtime, const OBValue* object) {
   return with(runtime, [&](ObThis* s) {
     const Scripts scripts(s);
     object_of(s, object).destroy(true);
-    return throw_pending(s), 1;
+    throw_pending(s);
+    return 1;
   });
 }
 

@@ -291,13 +291,15 @@ int ob_set_variable_value(FNRuntime* runtime, const OBVariable* variable, const 
     need(!(variable->flags & OB_READ_ONLY), refusal);
     if (place.kind == Way::indirect) {
       const bool set = ob_set_indirect_obdata(s, place.watched.object, place.name, value);
-      return throw_pending(s), need(set, refusal);
+      throw_pending(s);
+      return need(set, refusal);
     }
     OBDATA* const whole = whole_node(s, place);
     need(whole, refusal);
     OBDATA reference, &node = *item_node(whole, place);
     if (place.kind != Way::field || !place.items.empty()) rtReferenceArgCreate(s, reference, node);
     else reference = ob_instance_fldupdate_refpkt(s, place.watched.object, place.index);
-    return assign(s, node, reference, value), 1;
+    assign(s, node, reference, value);
+    return 1;
   });
 }

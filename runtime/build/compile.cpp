@@ -125,7 +125,10 @@ bool Compilation::begin_anew(Object& object) {
   const uint16_t known = ob_find_group_id(s_, object.source.library, object.entry);
   if (known != no_group) outdated_.push_back(s_->group_table[known].share);
   const OB_GROUP_DATA* group = ob_new_group(s_, object.source.library, object.entry);
-  if (!group) return compiler_.error(s_, compile_overflow, {}), false;
+  if (!group) {
+    compiler_.error(s_, compile_overflow, {});
+    return false;
+  }
   object.group = group->id;
   return true;
 }
@@ -299,7 +302,10 @@ bool compile_all(ObThis* s, std::span<const ObjectSource> edited, std::vector<Li
     Shelves shelves;
     for (const LibraryObject& object : stored) {
       std::optional<std::u16string> text = shelves.text(object);
-      if (!text) return hooks.compiler->error(s, compile_no_file, object.source), false;
+      if (!text) {
+        hooks.compiler->error(s, compile_no_file, object.source);
+        return false;
+      }
       compilation.add({object, std::move(*text)}, false, is_among(object, changed));
     }
     const bool compiled = compilation.run();

@@ -115,7 +115,10 @@ bool ObjectText::delete_field(std::u16string_view type, std::u16string_view fiel
   if (!found) return false;
   size_t begin = size_t(found->begin - text_.data()), end = size_t(found->end - text_.data());
   const size_t before = text_.find_last_not_of(u" \t", begin - 1), after = text_.find_first_not_of(u" \t\r", end);
-  if (after != text_.npos && text_[before] == u'\n' && text_[after] == u'\n') begin = before + 1, end = after + 1;
+  if (after != text_.npos && text_[before] == u'\n' && text_[after] == u'\n') {
+    begin = before + 1;
+    end = after + 1;
+  }
   *this = ObjectText(text_.erase(begin, end - begin));
   return true;
 }

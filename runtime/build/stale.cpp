@@ -68,7 +68,10 @@ std::u16string stale_text(const StaleObject& object, const char16_t* ending) {
 bool compile(ObThis* s, const std::vector<LibraryObject>& objects, BuildResult& result) {
   if (ob_compile_lib_entries(s, objects)) return true;
   const CompilerEntries* const compiler = ob_load_compiler();
-  if (!compiler) return result.messages.push_back(u"The compiler isn't there"), false;
+  if (!compiler) {
+    result.messages.push_back(u"The compiler isn't there");
+    return false;
+  }
   for (const CompileError& error : compiler->errors(s))
     result.messages.push_back(format_text(u"%s:%d: %s", error.file, int(error.line), error.text));
   compiler->free_error_list(s);
@@ -93,8 +96,10 @@ bool ob_renew_stale_objects(ObThis* s, std::span<const std::u16string> separate,
       if (!object.has_source) return false;
       to_compile.push_back({object.library, ob_src_entry_name(object.entry)});
     }
-    if (to_compile.empty())
-      return result.messages.insert(result.messages.end(), warnings.begin(), warnings.end()), true;
+    if (to_compile.empty()) {
+      result.messages.insert(result.messages.end(), warnings.begin(), warnings.end());
+      return true;
+    }
     if (!compile(s, to_compile, result)) return false;
   }
   return false;

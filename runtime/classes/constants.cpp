@@ -166,7 +166,10 @@ std::optional<OBDATA> array_constant(ConstPool& pool, uint32_t selector, const O
                          0};
   std::vector<uint8_t> bytes(sizeof head + bounds.size() * sizeof(ArrayBound) + array.count * sizeof(StoredNode));
   uint8_t* at = bytes.data();
-  auto put = [&](const void* data, size_t size) { std::memcpy(at, data, size), at += size; };
+  auto put = [&](const void* data, size_t size) {
+    std::memcpy(at, data, size);
+    at += size;
+  };
   put(&head, sizeof head);
   if (!bounds.empty()) put(bounds.data(), bounds.size() * sizeof(ArrayBound));
   for (uint32_t i = 0; i < array.count; ++i) {

@@ -50,7 +50,10 @@ void FaceHash::shape(const SymbolTable& table, const LookupEntry& variable) {
   number(variable.node.is_array());
   if (variable.node.is_class()) number(variable.node.flags & (flag_enumerated | flag_autoinstantiate));
   if (const auto bounds = variable.node.is_array() ? get_array_bounds(table.names, variable.extra) : std::nullopt)
-    for (const ArrayBound& b : bounds->bounds) number(uint32_t(b.lower)), number(uint32_t(b.upper));
+    for (const ArrayBound& b : bounds->bounds) {
+      number(uint32_t(b.lower));
+      number(uint32_t(b.upper));
+    }
 }
 
 void FaceHash::first_value(const OBDATA& stored) {
@@ -89,12 +92,16 @@ void FaceHash::declared_class(const OB_CLASS_ENTRY& entry) {
   type(entry.header.enclosing);
   number(entry.descriptor.autoinstantiate());
   variables(entry.fields);
-  for (const EnumValue& value : entry.values)
-    text(group_.types.enum_values.names.text(value.name)), number(value.value);
+  for (const EnumValue& value : entry.values) {
+    text(group_.types.enum_values.names.text(value.name));
+    number(value.value);
+  }
   for (const OB_PROTOTYPE& p : entry.prototypes) {
     text(group_.types.names.text(p.name));
     text(group_.types.arguments.text(p.signature));
-    number(p.bits), number(p.event_id), number(p.routine != 0xFFFF);
+    number(p.bits);
+    number(p.event_id);
+    number(p.routine != 0xFFFF);
     if (p.state & state_replaces_built_in) number(1);  // one that stands beside the built-in one has a slot of its own
   }
 }

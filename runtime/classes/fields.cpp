@@ -109,7 +109,8 @@ std::vector<FieldInfo> ob_get_type_field_info(ObThis* s, const ClassPlace& type,
       if (field.a & field_redeclared) {
         const auto first = std::ranges::find_if(result, [&](const FieldInfo& f) { return same_name(f.name, name); });
         if (first == result.end() || !same_shape(first->entry->node, field.node)) continue;  // the ancestor has changed
-        first->value_owner = *owner, first->value = &field;
+        first->value_owner = *owner;
+        first->value = &field;
       } else if (has_slot(field) || !slots_only) {
         result.push_back({name, *owner, &field, *owner, &field, field_type(s, type, *owner, field.node.type),
                           declared_bounds(*owner, field), has_slot(field) ? slot++ : no_field});
@@ -266,7 +267,10 @@ class GroupValues {
     s->lvalue_subpool = &group.values;
     s->mode = SessionMode::extension_import;
   }
-  ~GroupValues() { s_->lvalue_subpool = pool_, s_->mode = mode_; }
+  ~GroupValues() {
+    s_->lvalue_subpool = pool_;
+    s_->mode = mode_;
+  }
 
  private:
   ObThis* s_;

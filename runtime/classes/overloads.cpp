@@ -135,7 +135,10 @@ class Search {
       better |= rank < best_ranks_[size_t(i)];
     }
     const bool open_list = declared && is_list(declared - 1);
-    if (given != declared && !open_list) return reason_ = CallMatch::wrong_count, false;
+    if (given != declared && !open_list) {
+      reason_ = CallMatch::wrong_count;
+      return false;
+    }
     if (better || !best_) {
       best_ = p;
       best_ranks_ = ranks;
@@ -243,7 +246,10 @@ PrototypePlace ob_func_search(ObThis* s, std::u16string_view name, std::span<con
   }
   s->last_error = 0;
   const GlobalDeclaration global = ob_global_func_decl_search(s, name);
-  if (s->last_error == group_too_old) return result = CallMatch::not_loaded, PrototypePlace();
+  if (s->last_error == group_too_old) {
+    result = CallMatch::not_loaded;
+    return PrototypePlace();
+  }
   if (const ClassPlace function = ob_find_class(s, class_handle(global.group, global.class_id)))
     if (const PrototypePlace p = search(function)) return p;
   if (!s->typedef_group) return {};

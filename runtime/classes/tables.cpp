@@ -247,7 +247,10 @@ uint16_t symbol_index(const OB_GROUP_DATA& group, const GlobalSymbol* symbol) {
 }
 
 uint16_t set_symbol(OB_GROUP_DATA& group, GlobalSymbol* symbol, uint16_t a, uint16_t b) {
-  if (symbol) symbol->a = a, symbol->b = b;
+  if (symbol) {
+    symbol->a = a;
+    symbol->b = b;
+  }
   return symbol_index(group, symbol);
 }
 

@@ -29,7 +29,10 @@ class ObInprocChannel final : public OB_MARSHALING {
       return status;
     }
     if (call.kind == RemoteCall::call) caller_->releaseUnused();
-    if (error_) return rt_error_using_struct(s, *error_), call_failed;
+    if (error_) {
+      rt_error_using_struct(s, *error_);
+      return call_failed;
+    }
     Arrivals arrivals(s);
     bool known = true;
     for (size_t i = 0; i < parcels_.size() && known; ++i) {

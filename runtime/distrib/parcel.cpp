@@ -40,9 +40,15 @@ class Packer {
 
   bool value(const OBDATA& n, int depth) {
     if (depth > deepest) return false;
-    if (!ot_type_loc(n)) return head(n, Form::plain, n.u), true;
+    if (!ot_type_loc(n)) {
+      head(n, Form::plain, n.u);
+      return true;
+    }
     if (n.is_object()) return object(n, depth);
-    if (!n.u) return head(n, Form::plain), true;
+    if (!n.u) {
+      head(n, Form::plain);
+      return true;
+    }
     if (n.is_array()) return array(n, depth);
     if (n.type == type_string) payload(n, n.text, text_of(n).size() * sizeof(char16_t));
     else if (n.type == type_blob) payload(n, bytes_of(n).data(), bytes_of(n).size());
@@ -58,7 +64,10 @@ class Packer {
     if (n.is_class() && n.type != no_class) {
       const OB_CLASS_HNDL type = class_handle(n.group, n.type);
       const size_t known = size_t(std::ranges::find(handles_, type) - handles_.begin());
-      if (known == handles_.size()) handles_.push_back(type), parcel_.types.emplace_back(s_, type);
+      if (known == handles_.size()) {
+        handles_.push_back(type);
+        parcel_.types.emplace_back(s_, type);
+      }
       head.type = uint16_t(first_class_type + known);
     }
     put(&head, sizeof head);
@@ -82,7 +91,10 @@ class Packer {
   // A proxy is passed on as the object that it stands for, so that no call takes a detour.
   bool object(const OBDATA& n, int depth) {
     OB_OBJECT_BASE* const o = n.object;
-    if (!o) return head(make_node(0, n.flags, ids::type::fluxobject, s_->typedef_group_id), Form::plain), true;
+    if (!o) {
+      head(make_node(0, n.flags, ids::type::fluxobject, s_->typedef_group_id), Form::plain);
+      return true;
+    }
     const OB_RUNTIME_CLASS* type = o->getClassInfo();
     if (!type) return false;
     if (ob_is_rtinst_autoinstantiate(*o)) {
@@ -144,8 +156,8 @@ class Unpacker {
     const Head head = take<Head>();
     out = node(head);
     switch (head.form) {
-      case Form::plain: return out.u = head.word, true;
-      case Form::payload: return out.p = payload(out.type, head.word), true;
+      case Form::plain: out.u = head.word; return true;
+      case Form::payload: out.p = payload(out.type, head.word); return true;
       case Form::array: return array(out, uint32_t(head.word));
       case Form::structure: return structure(out, uint32_t(head.word), ready);
       case Form::object: return object(out, parcel_.objects[head.word]);

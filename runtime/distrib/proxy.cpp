@@ -42,7 +42,10 @@ Proxies* proxies_of(ObThis* s) { return s->links->proxies.get(); }
 int32_t round_trip(ObThis* s, ObInterfaceBase& link, RemoteCall call, std::span<const OBDATA> arguments,
                    OBDATA& result) {
   uint32_t& waits = proxies_of(s)->waits;
-  if (waits == most_waits) return rt_error(s, err_no_memory), call_failed;
+  if (waits == most_waits) {
+    rt_error(s, err_no_memory);
+    return call_failed;
+  }
   const std::shared_ptr<OB_MARSHALING> channel = link.createChannel(s, std::move(call));
   int32_t status = channel ? channel->finishRequest(s, arguments) : call_failed;
   if (status < 0) return status;
@@ -114,8 +117,13 @@ int32_t send_changed(ObThis* s, bool in_call) {
     if (!now.pack(s, copy->value)) status = call_failed;
     else if (!now.same(copy->known))
       status = std::min(status, round_trip(s, *copy->link, copy->store, {&copy->value, 1}, nothing));
-    if (stack.shows(copy->value)) copy->known = std::move(now), changeable.push_back(copy);
-    else copy->known = {}, copy->link.reset();
+    if (stack.shows(copy->value)) {
+      copy->known = std::move(now);
+      changeable.push_back(copy);
+    } else {
+      copy->known = {};
+      copy->link.reset();
+    }
   }
   return reported(s, RemoteCall::set_field, status);
 }
@@ -150,12 +158,18 @@ bool may_travel(ObThis* s, const OB_OBJECT_BASE& object) {
 bool prepare_arguments(ObThis* s, const RemoteCall& call, std::vector<OBDATA>& arguments) {
   for (OBDATA& a : arguments) {
     if (a.is_reference() && !call.reply_wanted) {
-      if (call.name.empty()) return rt_error(s, err_reference_posted), false;
+      if (call.name.empty()) {
+        rt_error(s, err_reference_posted);
+        return false;
+      }
       const OBDATA* place = ot_ref_place(s, *a.ref);
       if (!place) return false;
       a = *place;
     }
-    if (a.is_object() && a.object && !may_travel(s, *a.object)) return rt_error(s, err_not_nonvisual), false;
+    if (a.is_object() && a.object && !may_travel(s, *a.object)) {
+      rt_error(s, err_not_nonvisual);
+      return false;
+    }
   }
   return true;
 }
@@ -258,7 +272,10 @@ void OB_OBJECT_REMOTE::discard() {
 int32_t OB_OBJECT_REMOTE::send(RemoteCall call, std::span<const OBDATA> arguments, OBDATA& result) {
   ObThis* const s = session;
   result = node_null(type_any);
-  if (!live) return rt_error(s, err_null_object), call_failed;
+  if (!live) {
+    rt_error(s, err_null_object);
+    return call_failed;
+  }
   call.target = handle_;
   call.type = class_->handle();
   const std::shared_ptr<ObInterfaceBase> link = link_;  // a call back may end the proxy

@@ -49,8 +49,10 @@ bool lend_readonly(ObThis* s, OB_OBJECT_BASE& object, const RemoteCall& call, st
       call.name.empty() ? call.number : rtRoutineSearch(s, {&object, {}}, call.name, arguments, call.event);
   const PrototypePlace found = ob_type_vtable_module_srch(s, {type.group, type.entry}, slot);
   const bool inherited = found && found.owner.group != type.group;
-  if (found && !ob_is_class_member_accessable(found.prototype->access(), call.caller, inherited))
-    return rt_error(s, err_not_accessible), false;
+  if (found && !ob_is_class_member_accessable(found.prototype->access(), call.caller, inherited)) {
+    rt_error(s, err_not_accessible);
+    return false;
+  }
   for (int i = 0; found && i < std::min<int>(found.prototype->parameter_count(), int(arguments.size())); ++i)
     if (get_parameter(*found.owner.group, *found.prototype, i).mode() == Parameter::readonly &&
         !arguments[i].is_reference())
@@ -69,12 +71,21 @@ int32_t use_item(ObThis* s, OB_OBJECT_BASE& object, const RemoteCall& call, OBDA
     result.flags |= field->flags & flag_null;
     return call_done;
   }
-  if (!array) return result = node_null(field->type, field->group), call_done;
+  if (!array) {
+    result = node_null(field->type, field->group);
+    return call_done;
+  }
   const bool grows = array->unbounded && (given || call.to_change);
-  if (call.item >= array->count && !grows) return result = OBDATA{}, call_done;
+  if (call.item >= array->count && !grows) {
+    result = OBDATA{};
+    return call_done;
+  }
   OBDATA* const item = ot_array_index(s, *array, call.item);
   if (!item) return call_failed;
-  if (!given) return result = node_borrowed(*item), call_done;
+  if (!given) {
+    result = node_borrowed(*item);
+    return call_done;
+  }
   const OBDATA value = std::exchange(*given, {});
   if (array->item_type() != type_any) return ot_set_lvalue(s, *item, value) ? call_done : call_failed;
   ot_assign_lvalue_any(s, *item, value);
@@ -129,7 +140,10 @@ int32_t ObInprocRequest::execute(ObThis* s) {
   drop_value(s, result);
   ob_send_changed_values(s);
   done = done && !s->engine.pending_exception;
-  if (done) return channel->sendReply(s), queue_done;
+  if (done) {
+    channel->sendReply(s);
+    return queue_done;
+  }
   if (!isSync() && s->engine.pending_exception) rt_report_failed_post(s);
   OB_OBJECT_BASE* const exception = std::exchange(s->engine.pending_exception, nullptr);
   const bool sent = exception && isSync() && channel->sendException(s, *exception);
@@ -141,7 +155,8 @@ int32_t ObInprocRequest::execute(ObThis* s) {
 }
 
 int32_t ObInprocRequest::abort(ObThis* s) {
-  return channel->sendErrorReply(s, failure(s, channel->call.kind)), queue_done;
+  channel->sendErrorReply(s, failure(s, channel->call.kind));
+  return queue_done;
 }
 
 void ObInprocRequest::cancel(ObThis* s) {

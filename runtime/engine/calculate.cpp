@@ -31,7 +31,8 @@ bool has_null(const OBDATA& x, const OBDATA& y) { return (x.flags | y.flags) & f
 }
 [[gnu::always_inline]] inline const Decimal& decimal(const OBDATA& n, Decimal& room) {
   if (is_decimal(n)) [[likely]] return *n.dec;
-  return convert(n, room), room;
+  convert(n, room);
+  return room;
 }
 
 // ---- Decimals
@@ -154,7 +155,8 @@ uint32_t rounded_quotient(const OBDATA& x, const OBDATA& y, int places, Slot& re
   Decimal a, b;
   if (round_quotient<half_up>(result.payload, decimal(x, a), decimal(y, b), places)) return put(result);
   const uint32_t error = divide(x, y, 0, result);
-  return rounded<half_up>(result.node, result.node, places, result), error;
+  rounded<half_up>(result.node, result.node, places, result);
+  return error;
 }
 
 // ---- Into other numbers

@@ -163,7 +163,10 @@ OBDATA class_name(ObThis* s, const Operands& o) { return ot_class_name_text(s, *
 
 OBDATA lend_items(ObThis* s, const Operands& o) {
   const OBDATA& n = *o[0];
-  if (!n.is_array() || !n.array) return rt_error(s, err_null_array), node_array(nullptr, n.type, n.group);
+  if (!n.is_array() || !n.array) {
+    rt_error(s, err_null_array);
+    return node_array(nullptr, n.type, n.group);
+  }
   return node_array(ot_lend_items(s, *n.array), n.type, n.group);
 }
 
@@ -236,7 +239,10 @@ OBDATA modulo(ObThis* s, const Operands& o) {
     result.flags |= flag_null;
     return result;
   }
-  if (o[1]->d == 0) return rt_error(s, err_divide_by_zero), result;
+  if (o[1]->d == 0) {
+    rt_error(s, err_divide_by_zero);
+    return result;
+  }
   return node_double(rest_of(o[0]->d, o[1]->d));
 }
 
@@ -340,8 +346,14 @@ bool relate(const OBDATA& x, const OBDATA& y, OBDATA& result) {
 // A text still belongs to the variable that had it.
 template <uint16_t type>
 bool convert(const OBDATA& x, const OBDATA&, OBDATA& result) {
-  if (type == type_long && is_long(x)) return result = node_long(int32_t(whole(x))), true;
-  if (type == type_double && is_real(x)) return result = node_double(real(x)), true;
+  if (type == type_long && is_long(x)) {
+    result = node_long(int32_t(whole(x)));
+    return true;
+  }
+  if (type == type_double && is_real(x)) {
+    result = node_double(real(x));
+    return true;
+  }
   if (x.type != type || !is_plain(x)) return false;
   const bool stays = &x == &result;
   result = x;

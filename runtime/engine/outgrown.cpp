@@ -141,7 +141,9 @@ class Renumbering {
     });
     for (BuiltInUse::Class& type : group_.built_in.classes) {
       const BuiltInClass now = today(type);
-      type.fields = now.fields, type.slots = now.slots, type.face = now.face;
+      type.fields = now.fields;
+      type.slots = now.slots;
+      type.face = now.face;
     }
     group_.outgrown = true;
   }

@@ -68,7 +68,10 @@ void move_out(Slot& to, Slot& from) {
 
 bool force_type(ObThis* s, Slot& slot, uint16_t type) {
   const bool null = slot.node.is_null(), fits = ot_convert_value(s, slot, type);
-  if (!fits) drop_temporary(s, slot, false), slot.node = node_null(type);
+  if (!fits) {
+    drop_temporary(s, slot, false);
+    slot.node = node_null(type);
+  }
   slot.node.flags &= uint16_t(~flag_any);
   return fits || null;
 }
@@ -322,7 +325,8 @@ bool item_reference(ObThis* s, const Ins* ip, Slot* base) {
     const uint32_t item = uint32_t(subscript.u) - 1;
     if (array.is_array() && array.array && item < array.array->count && !subscript.is_null()) {
       RefPackage* ref = ot_build_field_item_refpak(s, o, ip->c0, item, true);
-      return slot_at(base, ip->a).node = node_reference(ref, ref->flags, ref->type, ref->group), true;
+      slot_at(base, ip->a).node = node_reference(ref, ref->flags, ref->type, ref->group);
+      return true;
     }
   }
   const DecodedRoutine& routine = *s->engine.frame->routine;
@@ -510,7 +514,8 @@ bool item_place(ObThis* s, const Ins* ip, Slot* base) {
   if (far_array(array)) {
     const int64_t index = far_index(s, slot_at(base, ip->c0).node, go_on);
     if (index >= 0) return put_far_item(s, result, array, uint32_t(index));
-    return result.node = OBDATA{}, go_on;
+    result.node = OBDATA{};
+    return go_on;
   }
   int64_t i = -1;
   if (array.node.is_array() && array.node.array) i = item_index(s, array.node, slot_at(base, ip->c0).node, true, go_on);
@@ -534,7 +539,10 @@ bool create_object(ObThis* s, const Ins* ip, Slot* base) {
 bool init_variable(ObThis* s, OBDATA& variable, uint16_t number) {
   const DecodedRoutine& routine = *s->engine.frame->routine;
   const SymbolTable& variables = routine.source->locals;
-  if (number < routine.parameters) return ot_take_shape(s, variable, routine.frame.initial[number]), true;
+  if (number < routine.parameters) {
+    ot_take_shape(s, variable, routine.frame.initial[number]);
+    return true;
+  }
   if (!variable.is_array()) {
     variable.mark = mark_owned;
     ot_init_var_node(s, variable);
@@ -589,7 +597,10 @@ static bool join_texts(ObThis* s, OBDATA* place, Slot& left, Slot& right, uint16
     std::memcpy(text, a.text, head * sizeof(char16_t));
   }
   std::memcpy(text + head, b.text, (tail + 1) * sizeof(char16_t));
-  if (!(how & join_right_stays) && b.mark == mark_owned) pool_free(b.text), right.node = OBDATA{};
+  if (!(how & join_right_stays) && b.mark == mark_owned) {
+    pool_free(b.text);
+    right.node = OBDATA{};
+  }
   if (own) left.node = OBDATA{};
   if (in_place) place->text = text;
   result.node = in_place ? OBDATA{} : node_string(text);
@@ -636,7 +647,10 @@ bool append_any(ObThis* s, const Ins* ip, Slot* base) {
   if (!place || !is_single(*place, head.type)) return !s->engine.run_stopped;
   operands[0].node = operands[1].node = make_node(0, flags_heap, head.type);  // empty
   if (ot_append(s, *place, head, tail)) operands[0].node = node_borrowed(*place);
-  else operands[0].node = head, operands[1].node = tail;
+  else {
+    operands[0].node = head;
+    operands[1].node = tail;
+  }
   return !s->engine.run_stopped;
 }
 

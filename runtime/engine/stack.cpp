@@ -79,7 +79,10 @@ static bool any_slot(const EngineState& e, Test&& test) {
 }
 
 void visit_stack(ObThis* s, const std::function<void(OBDATA&)>& visit) {
-  any_slot(s->engine, [&visit](OBDATA& value) { return visit(value), false; });
+  any_slot(s->engine, [&visit](OBDATA& value) {
+    visit(value);
+    return false;
+  });
 }
 
 // One that its call is done with may lie beyond the slots in use. No other owned package does.

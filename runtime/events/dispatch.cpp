@@ -47,7 +47,10 @@ std::optional<int32_t> result_of(ObThis* s, OB_OBJECT_BASE* object, uint16_t slo
 class FN_PostedMessageRequest final : public ObRequest {
  public:
   explicit FN_PostedMessageRequest(Message message) : message_(std::move(message)) {}
-  int32_t execute(ObThis*) override { return Endpoint::send(message_), 0; }
+  int32_t execute(ObThis*) override {
+    Endpoint::send(message_);
+    return 0;
+  }
   bool isLocal() const override { return true; }
 
  private:
@@ -71,7 +74,10 @@ std::optional<int32_t> FN_TriggerTokenEvent(ObThis* s, OB_OBJECT_BASE* object, S
 std::optional<int32_t> FN_TriggerTokenEvent(ObThis* s, OB_OBJECT_BASE* object, SystemEvent event,
                                             std::vector<OBDATA> arguments, uint32_t wparam, int32_t lparam) {
   const uint16_t slot = event_slot(object, event);
-  if (slot == no_slot || !events_may_run(s)) return free_event_arguments(s, arguments), std::nullopt;
+  if (slot == no_slot || !events_may_run(s)) {
+    free_event_arguments(s, arguments);
+    return std::nullopt;
+  }
   store_parameters(s, wparam, lparam);
   return result_of(s, object, slot, [&] { return run_event(s, object, event, slot, arguments); });
 }
@@ -83,8 +89,10 @@ bool FN_TriggerVtableEvent(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot) {
 bool FN_TriggerVtableEvent(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot, std::vector<OBDATA> arguments,
                            const std::function<void(const OBDATA&)>& take) {
   const OB_RUNTIME_CLASS* const type = object ? object->getClassInfo() : nullptr;
-  if (!type || ob_get_routid_from_vtable_id(*type->entry, slot) == no_slot || !events_may_run(s))
-    return free_event_arguments(s, arguments), false;
+  if (!type || ob_get_routid_from_vtable_id(*type->entry, slot) == no_slot || !events_may_run(s)) {
+    free_event_arguments(s, arguments);
+    return false;
+  }
   const auto run = [&] {
     const uint32_t status = run_event(s, object, kxm_none, slot, std::move(arguments));
     if (take && status == call_ran && !s->engine.pending_exception) take(*rtReturnValGet(s));

@@ -44,7 +44,10 @@ constexpr auto events = [] {
 #undef EVENT
   };
   uint16_t first = 0;
-  for (Event& e : list) e.first = first, first = uint16_t(first + e.count);
+  for (Event& e : list) {
+    e.first = first;
+    first = uint16_t(first + e.count);
+  }
   return list;
 }();
 

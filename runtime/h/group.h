@@ -46,7 +46,10 @@ class TextIndex {
   }
   void add(uint32_t hash, uint32_t item);  // items are added in ascending order
   void reserve(size_t items);
-  void clear() { cells_.clear(), used_ = 0; }
+  void clear() {
+    cells_.clear();
+    used_ = 0;
+  }
   bool empty() const { return !used_; }
 
  private:
@@ -77,7 +80,10 @@ class PooledPayloads {
   PooledPayloads() = default;
   PooledPayloads(const PooledPayloads&) {}  // a copied pool makes its own
   PooledPayloads(PooledPayloads&& other) noexcept : blocks(std::exchange(other.blocks, nullptr)) {}
-  PooledPayloads& operator=(PooledPayloads other) noexcept { return std::swap(blocks, other.blocks), *this; }
+  PooledPayloads& operator=(PooledPayloads other) noexcept {
+    std::swap(blocks, other.blocks);
+    return *this;
+  }
   ~PooledPayloads();
   struct Blocks;
   Blocks* blocks = nullptr;  // made with the first one
@@ -153,7 +159,10 @@ class DecodedHolder {
  public:
   DecodedHolder() = default;
   DecodedHolder(const DecodedHolder&) {}
-  DecodedHolder& operator=(const DecodedHolder&) { return clear(), *this; }
+  DecodedHolder& operator=(const DecodedHolder&) {
+    clear();
+    return *this;
+  }
   ~DecodedHolder() { clear(); }
   void clear();  // before the routine's code, variables or constants change
   std::atomic<DecodedRoutine*> routine{nullptr};

@@ -22,7 +22,9 @@ class HolderList {
   HolderList(HolderList&& other) noexcept
       : first_(std::exchange(other.first_, 0)), second_(std::exchange(other.second_, 0)) {}
   HolderList& operator=(HolderList&& other) noexcept {
-    return std::swap(first_, other.first_), std::swap(second_, other.second_), *this;
+    std::swap(first_, other.first_);
+    std::swap(second_, other.second_);
+    return *this;
   }
   ~HolderList() { clear(); }
 

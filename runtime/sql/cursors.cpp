@@ -140,9 +140,14 @@ bool rtdb_fetch_supported(const SqlSource& source, const SqlRecord& fetch) {
 // The variables stand in open.outputs.
 int32_t rtdb_fetch_row(ObThis* s, const SqlSource& source, OpenStatement& open, const SqlRecord& fetch) {
   if (!open.columns && !open.procedure && open.result) open.columns = open.outputs.size();  // described only now
-  if (open.columns && open.columns != open.outputs.size())
-    return rtdb_set_status(source.object, -1, err_column_mismatch), 1;
-  if (!open.result) return rtdb_set_status(source.object, 100, err_none), 1;
+  if (open.columns && open.columns != open.outputs.size()) {
+    rtdb_set_status(source.object, -1, err_column_mismatch);
+    return 1;
+  }
+  if (!open.result) {
+    rtdb_set_status(source.object, 100, err_none);
+    return 1;
+  }
   rtdb_bind_types(*open.result, open.outputs, open.types);
   const db::Outcome& outcome = open.result->fetch(direction_of(fetch));
   if (rtdb_take_status(source.object, outcome)) return Outputs(s, open.outputs, open.result->row()).store(s);
@@ -187,10 +192,16 @@ int32_t rtdb_change_at(ObThis* s, uint32_t statement, HostVariables in, OB_OBJEC
   const SqlSource source = source_of(s, object, cursor);
   if (!source.transaction) return source.go_on;
   db::Connection& connection = *source.transaction->connection;
-  if (!connection.capabilities().positioned) return rtdb_set_status(source.object, -1, err_no_positioned_change), 1;
+  if (!connection.capabilities().positioned) {
+    rtdb_set_status(source.object, -1, err_no_positioned_change);
+    return 1;
+  }
   OpenStatement* open = rtdb_find_statement(source, cursor, true);
   if (!open) return 1;
-  if (!open->result) return rtdb_set_status(source.object, -1, err_cursor_not_open), 1;
+  if (!open->result) {
+    rtdb_set_status(source.object, -1, err_cursor_not_open);
+    return 1;
+  }
   Inputs values(in);
   const std::u16string_view text = values.build_sql_text(connection, compiled.text());
   statement_done(source.object, connection.execute_at(*open->result, text, values));

@@ -204,7 +204,10 @@ int32_t rtdb_fetchwithdesc(ObThis* s, uint32_t statement, OB_OBJECT_BASE* stagin
   if (!source.transaction || !rtdb_fetch_supported(source, fetch.record)) return source.go_on;
   OpenStatement* open = rtdb_find_statement(source, cursor, true);
   if (!open) return 1;
-  if (!open->result && !open->columns) return rtdb_set_status(source.object, -1, err_no_descriptor), 1;
+  if (!open->result && !open->columns) {
+    rtdb_set_status(source.object, -1, err_no_descriptor);
+    return 1;
+  }
   const std::vector<db::Column> columns =
       open->result ? open->result->columns() : std::vector<db::Column>(open->columns);
   const ScriptArray* values = ob_get_array_field(area, fields::outintparm);
@@ -237,7 +240,10 @@ Asked asked(ObThis* s) {
 
 int32_t answer_moment(ObThis* s, uint16_t field, uint16_t type) {
   const auto [area, index] = asked(s);
-  if (!area) return ot_set_null_return_val(s, type), 1;
+  if (!area) {
+    ot_set_null_return_val(s, type);
+    return 1;
+  }
   const OBDATA* value = item(area, fields::outparmtype, index) ? item(area, field, index) : nullptr;
   if (value && value->is_null()) ot_set_null_return_val(s, type);
   else ot_set_return_date(s, value ? date_of(*value) : DateTime{}, type);
@@ -248,7 +254,10 @@ int32_t answer_moment(ObThis* s, uint16_t field, uint16_t type) {
 
 int32_t fnGetDynamicNumber(ObThis* s, uint32_t) {
   const auto [area, index] = asked(s);
-  if (!area) return ot_set_null_return_val(s, type_double), 1;
+  if (!area) {
+    ot_set_null_return_val(s, type_double);
+    return 1;
+  }
   const OBDATA* type = item(area, fields::outparmtype, index);
   const OBDATA* value = nullptr;
   if (type) {
@@ -256,7 +265,10 @@ int32_t fnGetDynamicNumber(ObThis* s, uint32_t) {
     const bool number = t >= typeinteger && t <= typeulong && t != typestring;
     value = item(area, output_array(number ? uint16_t(t) : uint16_t(typedouble)), index);
   }
-  if (value && value->is_null()) return ot_set_null_return_val(s, type_double), 1;
+  if (value && value->is_null()) {
+    ot_set_null_return_val(s, type_double);
+    return 1;
+  }
   const double number = !value                        ? 0
                         : value->type == type_boolean ? double(uint16_t(value->u) != 0)
                                                       : ot_get_double_value(*value);
@@ -278,7 +290,10 @@ int32_t fnGetDynamicDateTime(ObThis* s, uint32_t) { return answer_moment(s, fiel
 
 int32_t fnSetDynamicParm(ObThis* s, uint32_t) {
   const auto [area, index] = asked(s);
-  if (!area) return ot_set_null_return_val(s, type_integer), 1;
+  if (!area) {
+    ot_set_null_return_val(s, type_integer);
+    return 1;
+  }
   constexpr std::pair<uint16_t, ParmType> known[] = {
       {type_integer, typeinteger}, {type_long, typelong},       {type_real, typereal},
       {type_double, typedouble},   {type_decimal, typedecimal}, {type_string, typestring},

@@ -146,7 +146,10 @@ int32_t Outputs::store(ObThis* s) {
 
 // ---- Statements
 
-int32_t damaged(ObThis* s) { return rt_error(s, err_damaged_code), 0; }
+int32_t damaged(ObThis* s) {
+  rt_error(s, err_damaged_code);
+  return 0;
+}
 
 Compiled::Compiled(ObThis* s, uint32_t reference) { read(ob_running_group(s)->constants, reference); }
 

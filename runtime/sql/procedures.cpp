@@ -34,15 +34,24 @@ bool add_argument(ObThis* s, Call& call, const OBDATA& argument, const db::Capab
   const uint16_t type = place && place->type != type_any ? place->type : value->type;
   call.places.push_back({place, nullptr});
   if (value->is_array()) {
-    if (!can.array_arguments) return rt_error(s, err_no_array_arguments, name), false;
-    if (!value->array || !can_pass(*value->array)) return rt_error(s, err_argument_type, name), false;
+    if (!can.array_arguments) {
+      rt_error(s, err_no_array_arguments, name);
+      return false;
+    }
+    if (!value->array || !can_pass(*value->array)) {
+      rt_error(s, err_argument_type, name);
+      return false;
+    }
     std::vector<db::Value> items;
     for (uint32_t i = 0; i < value->array->count; ++i)
       items.push_back(database_value(*value->array->at(i), call.texts));
     call.arguments.push_back({{}, database_type(value->array->item_type()), place != nullptr, std::move(items)});
     return true;
   }
-  if (!can_pass(type) || (type == type_blob && !can.blob_arguments)) return rt_error(s, err_argument_type, name), false;
+  if (!can_pass(type) || (type == type_blob && !can.blob_arguments)) {
+    rt_error(s, err_argument_type, name);
+    return false;
+  }
   call.arguments.push_back({database_value(*value, call.texts), database_type(type), place != nullptr});
   return true;
 }
@@ -77,9 +86,15 @@ bool ot_run_rpcfunccall(ObThis* s, OB_OBJECT_BASE* object, OB_GROUP_DATA& group,
   const std::u16string_view alias = prototype.alias == no_offset ? u"" : group.types.names.text(prototype.alias);
   const bool has_status = ob_get_obinst_system_class(s, object) == ids::type::transaction;
   Transaction* t = has_status ? rtdb_transaction_resolve(s, object) : nullptr;
-  if (!t) return rt_error(s, err_no_transaction), false;
+  if (!t) {
+    rt_error(s, err_no_transaction);
+    return false;
+  }
   db::Connection& connection = *t->connection;
-  if (!connection.capabilities().procedures) return rt_error(s, err_no_procedures), false;
+  if (!connection.capabilities().procedures) {
+    rt_error(s, err_no_procedures);
+    return false;
+  }
   Call call;
   for (uint32_t i = 0; i < list.count; ++i) {
     const auto* argument = reinterpret_cast<const std::byte*>(list.nodes) + i * list.stride;
@@ -87,7 +102,10 @@ bool ot_run_rpcfunccall(ObThis* s, OB_OBJECT_BASE* object, OB_GROUP_DATA& group,
       return false;
   }
   const uint16_t type = prototype.return_type;
-  if (type != type_void && !can_pass(type)) return rt_error(s, err_argument_type, name), false;
+  if (type != type_void && !can_pass(type)) {
+    rt_error(s, err_argument_type, name);
+    return false;
+  }
   db::Argument answer{.type = database_type(type), .output = true};
   const db::Outcome& outcome = connection.call(alias.empty() ? name : alias, call.arguments, type ? &answer : nullptr);
   const bool done = rtdb_take_status(object, outcome, false);

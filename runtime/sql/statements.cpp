@@ -29,7 +29,10 @@ int32_t rtdb_select(ObThis* s, uint32_t statement, HostVariables in, HostVariabl
   if (!source.transaction) return source.go_on;
   db::StatementPtr result;
   if (!rtdb_run_statement(source, inner.text(), Inputs(in), &result) || !result) return 1;
-  if (result->columns().size() != outputs.size()) return rtdb_set_status(object, -1, err_column_mismatch), 1;
+  if (result->columns().size() != outputs.size()) {
+    rtdb_set_status(object, -1, err_column_mismatch);
+    return 1;
+  }
   std::vector<db::Type> types;
   rtdb_bind_types(*result, outputs, types);
   if (!rtdb_take_status(object, result->fetch())) return 1;
@@ -63,8 +66,10 @@ int32_t rtdb_selectblob(ObThis* s, uint32_t statement, HostVariables in, HostVar
   const SqlSource source = transaction_of(s, object);
   if (!source.transaction) return source.go_on;
   const RefPackage& variable = *outputs[0].variable;
-  if (variable.type != type_blob || variable.flags & flag_array)
-    return rtdb_set_status(object, -1, err_no_blob_variable), 1;
+  if (variable.type != type_blob || variable.flags & flag_array) {
+    rtdb_set_status(object, -1, err_no_blob_variable);
+    return 1;
+  }
   if (outputs.size() == 2) outputs[0].indicator = outputs[1].variable;
   outputs.resize(1);
   db::StatementPtr result;
@@ -72,7 +77,10 @@ int32_t rtdb_selectblob(ObThis* s, uint32_t statement, HostVariables in, HostVar
   std::vector<db::Type> types;
   rtdb_bind_types(*result, outputs, types);
   const db::Outcome& outcome = result->fetch();
-  if (outcome.status == 100) return rtdb_set_status(object, 100, 1, 0, u""), 1;  // "no value" has a code of its own
+  if (outcome.status == 100) {
+    rtdb_set_status(object, 100, 1, 0, u"");
+    return 1;
+  }  // "no value" has a code of its own
   if (!rtdb_take_status(object, outcome)) return 1;
   Outputs values(s, outputs, result->row());
   result = nullptr;
@@ -85,8 +93,14 @@ int32_t rtdb_updateblob(ObThis* s, uint32_t statement, HostVariables in, OB_OBJE
   const SqlSource source = transaction_of(s, object);
   if (!source.transaction) return source.go_on;
   const OBDATA& blob = in[0].node;
-  if (blob.type != type_blob || blob.is_array()) return rtdb_set_status(object, -1, err_no_blob_variable), 1;
-  if (blob.is_null() || bytes_of(blob).empty()) return rtdb_set_status(object, -1, err_updateblob_empty), 1;
+  if (blob.type != type_blob || blob.is_array()) {
+    rtdb_set_status(object, -1, err_no_blob_variable);
+    return 1;
+  }
+  if (blob.is_null() || bytes_of(blob).empty()) {
+    rtdb_set_status(object, -1, err_updateblob_empty);
+    return 1;
+  }
   rtdb_run_statement(source, plain_text(compiled.text(), u"update"), Inputs(in));
   return 1;
 }

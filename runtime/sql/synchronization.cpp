@@ -86,7 +86,10 @@ bool Client::receive(std::string& bytes, int milliseconds) {
   if (::poll(&wanted, 1, milliseconds) <= 0) return false;
   char piece[16384];
   const ssize_t size = ::read(socket_, piece, sizeof piece);
-  if (size <= 0) return stop_listening(), false;
+  if (size <= 0) {
+    stop_listening();
+    return false;
+  }
   bytes.append(piece, size_t(size));
   return true;
 }
@@ -193,7 +196,10 @@ int32_t follow(ObThis* s, Client& client, const KeptValue& object) {
     const bool more = client.receive(bytes, exit_code ? 0 : 20);
     while (bytes.size() >= 8 && !is_ending(s)) {
       const auto size = uint32_t(word_at(bytes, 1));
-      if (size > largest_report) client.stop_listening(), bytes.clear();  // nothing behind it can be understood
+      if (size > largest_report) {
+        client.stop_listening();
+        bytes.clear();
+      }  // nothing behind it can be understood
       if (bytes.size() < size_t(size) + 8) break;
       const auto result = raise_event(s, object.value.object, uint32_t(word_at(bytes, 0)), bytes.substr(8, size));
       if (result) return *result;

@@ -101,6 +101,7 @@ db::Outcome finish_work(Transaction& t) {
 void let_go(ObThis* s, Transaction* t, bool in_order) {
   db::ConnectionPtr own = std::move(t->own);
   const bool pooled = t->pooled;
+  state(s).committed |= t->connection->take_committed();
   remove(s, t);
   if (!own || !pooled) return;
   if (auto pool = pool_of(s)) pool->give_back(std::move(own), in_order);
@@ -164,13 +165,19 @@ bool rtdb_autocommit(ObThis* s, OB_OBJECT_BASE* object) {
 
 int32_t rtdb_start(ObThis* s, OB_OBJECT_BASE* object) {
   if (!object) return rt_error(s, err_null_object);
-  if (find(s, object)) return rtdb_set_status(object, -1, err_transaction_connected), 1;
+  if (find(s, object)) {
+    rtdb_set_status(object, -1, err_transaction_connected);
+    return 1;
+  }
   const db::Settings settings = settings_of(object);
   const auto pool = pool_of(s);
   db::Outcome outcome;
   db::ConnectionPtr connection = pool ? pool->take(settings, outcome) : db::connect(settings, outcome);
   rtdb_take_status(object, outcome, false);
-  if (!connection) return state(s).missed = true, 1;
+  if (!connection) {
+    state(s).missed = true;
+    return 1;
+  }
   const bool autocommit = ob_get_int_field(object, fields::autocommit) && connection->capabilities().autocommit;
   Transaction& t = add(s, object, connection.get(), autocommit);
   t.own = std::move(connection);
@@ -207,6 +214,28 @@ bool rtdb_end_work(ObThis* s, bool keep) {
     done &= t.connection->begin().ok();
   }
   return done;
+}
+
+void rtdb_begin_work(ObThis* s) {
+  state(s).committed = false;
+  for (Transaction& t : state(s).transactions) {
+    t.connection->take_committed();
+    t.connection->take_shortage();
+  }
+}
+
+WorkFate rtdb_fate(ObThis* s) {
+  SqlState& sql = state(s);
+  bool broken = false, lost = false, later = sql.missed;
+  for (Transaction& t : sql.transactions) {
+    broken |= t.connection->is_broken();
+    lost |= t.connection->has_lost_transaction();
+    later |= t.connection->take_shortage();
+    sql.committed |= t.connection->take_committed() || (t.autocommit && t.connection->is_broken());
+  }
+  if (sql.committed) return broken ? WorkFate::unknown : WorkFate::open;
+  if (broken || lost) return WorkFate::undone;
+  return later ? WorkFate::later : WorkFate::open;
 }
 
 bool rtdb_is_connected(ObThis* s, bool ask) {
@@ -263,7 +292,10 @@ int32_t fnDBHandle(ObThis* s, uint32_t count) {
   bool null = false;
   const int16_t kind = count ? ot_get_intarg(s, null) : 0;
   OB_OBJECT_BASE* object = ot_get_curr_obinst_expr(s);
-  if (null || !object) return ot_set_null_return_val(s, type_long), 1;
+  if (null || !object) {
+    ot_set_null_return_val(s, type_long);
+    return 1;
+  }
   Transaction* t = rtdb_transaction_resolve(s, object);
   if (t && !t->handle) t->handle = handle_create(HandleKind::connection, t->connection->native_handle());
   ot_set_return_val(s, node_long(t && kind == 0 ? int32_t(t->handle) : 0));

@@ -16,8 +16,10 @@ std::u16string formatted(std::optional<Format> format, Apply&& apply) {
 // Impossible parts read as the first day of 1900 and as midnight.
 DateTime possible(DateTime value) {
   if (!value.year && !value.month && !value.day) value.day = 1;
-  if (value.hour >= 24 || value.minute >= 60 || value.second >= 60 || value.microseconds > 999999)
-    value.hour = value.minute = value.second = 0, value.microseconds = 0;
+  if (value.hour >= 24 || value.minute >= 60 || value.second >= 60 || value.microseconds > 999999) {
+    value.hour = value.minute = value.second = 0;
+    value.microseconds = 0;
+  }
   return value;
 }
 

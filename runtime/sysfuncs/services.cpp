@@ -29,8 +29,6 @@ struct HostServices {
 
 namespace {
 
-constexpr uint32_t no_internet = 8;  // in the session's restrictions
-
 struct ServiceClass {
   std::u16string_view name;  // what the service's name begins with
   std::u16string_view type;  // built in, or along the library list
@@ -43,19 +41,6 @@ constexpr ServiceClass services[] = {{u"ContextInformation", u"contextinformatio
                                      {u"Keyword", u"contextkeyword"},
                                      {u"Service", u"service"},
                                      {u"TransactionServer", u"transactionserver"}};
-
-// The application's own service of that name comes before the built-in one.
-OB_OBJECT_BASE* make_service(ObThis* s, std::u16string_view name) {
-  const OB_CLASS_HNDL own = ob_find_class_in_liblist(s, name);
-  const OB_CLASS_HNDL service = class_handle(s->typedef_group_id, ids::type::service);
-  if (own >> 16 != no_class && ob_find_type_ancestor(s, service, own) == 1) return ob_create_object(s, own);
-  for (const ServiceClass& known : services) {
-    if (!same_name(name.substr(0, known.name.size()), known.name)) continue;
-    if (known.type == u"inet" && s->restrictions & no_internet) return nullptr;
-    return rt_create_obinst(s, known.type);
-  }
-  return nullptr;
-}
 
 // ---- The host's services
 
@@ -97,14 +82,13 @@ class HostInformation final : public HostService {
     struct Names {
       std::u16string_view full, brief;
     };
-    static constexpr Names names[] = {{u"Quarvelstone ActiveX Server", u"KXActXSvr"},
-                                      {u"Quarvelstone Tamrix Component", u"KXTamrix"},
-                                      {u"Quarvelstone MTS Component", u"KXMTS"},
-                                      {u"Quarvelstone EJB Component", u"KXEJB"},
-                                      {u"Quarvelstone NORMAL APP Component", u"KXAPP"},
-                                      {u"Quarvelstone NORMAL SERVER Component", u"KXSVR"}};
+    static constexpr Names names[] = {
+        {u"Quarvelstone ActiveX Server", u"KXActXSvr"},   {u"Quarvelstone Tamrix Component", u"KXTamrix"},
+        {u"Quarvelstone MTS Component", u"KXMTS"},        {u"Quarvelstone EJB Component", u"KXEJB"},
+        {u"Quarvelstone NORMAL APP Component", u"KXAPP"}, {u"Quarvelstone NORMAL SERVER Component", u"KXSVR"}};
     if (which != name && which != short_name) return service_absent;
-    return text = which == name ? names[kind_].full : names[kind_].brief, 0;
+    text = which == name ? names[kind_].full : names[kind_].brief;
+    return 0;
   }
   int32_t getHostObject(ObThis*, OB_OBJECT_BASE*&) override { return int32_t(0x80004005); }
 
@@ -116,6 +100,19 @@ class HostInformation final : public HostService {
 
 std::shared_ptr<HostService> ob_host_information(ComponentHost::Kind kind) {
   return std::make_shared<HostInformation>(kind);
+}
+
+// The application's own service of that name comes before the built-in one.
+OB_OBJECT_BASE* ob_make_service(ObThis* s, std::u16string_view name, bool with_internet) {
+  const OB_CLASS_HNDL own = ob_find_class_in_liblist(s, name);
+  const OB_CLASS_HNDL service = class_handle(s->typedef_group_id, ids::type::service);
+  if (own >> 16 != no_class && ob_find_type_ancestor(s, service, own) == 1) return ob_create_object(s, own);
+  for (const ServiceClass& known : services) {
+    if (!same_name(name.substr(0, known.name.size()), known.name)) continue;
+    if (known.type == u"inet" && !with_internet) return nullptr;
+    return rt_create_obinst(s, known.type);
+  }
+  return nullptr;
 }
 
 void ob_set_session_icontext(ObThis* s, std::shared_ptr<HostContext> context) {
@@ -142,7 +139,7 @@ int32_t ob_get_service(ObThis* s, uint32_t) {
   if (arguments.null || !ref) return arguments.answer(node_null(type_integer));
   const std::shared_ptr<HostContext> host = s->host_context ? s->host_context->context : nullptr;
   OB_OBJECT_BASE* service = host ? host->getService(s, name, ob_current_instance(s)) : nullptr;
-  if (!service) service = make_service(s, name);
+  if (!service) service = ob_make_service(s, name, !(s->restrictions & no_internet));
   if (!service) return arguments.answer(node_integer(0));
   const int16_t error = ob_get_int_field(service, ids::service::errorcode);
   if (error) service->destroy(true);
@@ -287,9 +284,8 @@ int32_t ob_hlink_to_url(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const std::u16string_view url = arguments.text();
   if (arguments.null) return arguments.answer(node_integer(-1));
-  return answer_fetched(arguments, host_service(s)->hyperlinkToUrl(s, url), [url]() -> int16_t {
-    return only_shows(url) && open_on_desktop(to_utf8(url)) ? 1 : -1;
-  });
+  return answer_fetched(arguments, host_service(s)->hyperlinkToUrl(s, url),
+                        [url]() -> int16_t { return only_shows(url) && open_on_desktop(to_utf8(url)) ? 1 : -1; });
 }
 int32_t ob_destroy_inet(ObThis* s, uint32_t) { return release_host_service(s); }
 

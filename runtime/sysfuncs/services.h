@@ -11,6 +11,7 @@
 namespace kx {
 
 constexpr int32_t service_absent = int32_t(0x80004001);
+constexpr uint32_t no_internet = 8;  // in a session's restrictions
 
 // What stands behind an object of class contextinformation, contextkeyword or inet.
 class HostService {
@@ -80,6 +81,8 @@ class HostContext {
   virtual ComponentHost* componentHost() { return nullptr; }  // null: the application is no component
 };
 
+// What an application without a host gets for the name; null: nothing.
+OB_OBJECT_BASE* ob_make_service(ObThis*, std::u16string_view name, bool with_internet);
 void ob_set_session_icontext(ObThis*, std::shared_ptr<HostContext>);
 std::shared_ptr<HostContext> ob_get_session_icontext(ObThis*);
 // The object asks the host first from now on, and keeps its service while it lives. False for one of another class.

@@ -90,9 +90,15 @@ void ob_trace_write_record(TraceState& trace, Activity kind, TraceCategory categ
   const int64_t time = ob_trace_read_timer(header);
   uint8_t record[2 + sizeof time + 3 * sizeof(uint32_t)] = {uint8_t(kind), uint8_t(category)};
   size_t size = 2;
-  if (header.timer != OB_TIMER_NONE) std::memcpy(record + size, &time, sizeof time), size += sizeof time;
+  if (header.timer != OB_TIMER_NONE) {
+    std::memcpy(record + size, &time, sizeof time);
+    size += sizeof time;
+  }
   for (const uint32_t word : words)
-    if (size + sizeof word <= sizeof record) std::memcpy(record + size, &word, sizeof word), size += sizeof word;
+    if (size + sizeof word <= sizeof record) {
+      std::memcpy(record + size, &word, sizeof word);
+      size += sizeof word;
+    }
   trace.output.put(record, size);
   const bool titled = kind == Activity::begin && category == TraceCategory::entry;
   if (titled || kind == Activity::user || kind == Activity::error) trace.output.put_text(text);
@@ -115,7 +121,10 @@ void ob_trace_write_trailer(ObThis* s, TraceState& trace) {
     ++header.groups;
   }
   header.library_list = uint32_t(out.position());
-  for (const std::u16string& library : ob_get_liblist(s)) out.put_text(library), ++header.libraries;
+  for (const std::u16string& library : ob_get_liblist(s)) {
+    out.put_text(library);
+    ++header.libraries;
+  }
   out.put_header(header);
 }
 
@@ -207,11 +216,20 @@ TraceResult ob_trace_event(ObThis* s, Activity kind, TraceCategory category, std
   return TraceResult::write_error;
 }
 
+void TraceSpan::name_object(Activity kind, const OB_OBJECT_BASE& object) {
+  object.session->debug_trace.write(objects_level, u"%s %s of class %s: %08X",
+                                    kind == Activity::create ? u"Creating" : u"Destroying",
+                                    dynamic_cast<const OB_OBJECT_LOCAL*>(&object) ? u"instance" : u"proxy",
+                                    object.getClassName(), trace_identity(&object));
+}
+
 void TraceSpan::enter(ObThis* s, Activity kind, uint32_t a, uint32_t b, uint32_t c) {
   session_ = s;
   stretch_ = s->trace->stretch;
   kind_ = kind;
-  words_[0] = a, words_[1] = b, words_[2] = c;
+  words_[0] = a;
+  words_[1] = b;
+  words_[2] = c;
   write(TraceCategory::entry);
 }
 

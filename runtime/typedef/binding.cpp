@@ -87,7 +87,8 @@ std::optional<GroupEntry> find_entry(ObThis* s, std::u16string_view library, std
     lookup = module->find("kx_module_lookup");
     if (lookup) keep_loaded(module);
   } else {
-    return rt_error(s, err_external_library, module_name(s, library)), std::nullopt;
+    rt_error(s, err_external_library, module_name(s, library));
+    return std::nullopt;
   }
   const auto find = reinterpret_cast<decltype(&kx_module_lookup)>(lookup);
   return reinterpret_cast<GroupEntry>(find ? find(to_utf8(entry_name(library, group)).c_str()) : nullptr);
@@ -125,7 +126,10 @@ void bind_group(ObThis* s, const OB_GROUP_DATA& group, bool now) {
   if (with_machine && !now) return s->machine_code->built_in.push_back(group.id);
   groups[group.id] = {with_machine || is_handwritten(s, library)};
   if (!groups[group.id].machine_code) return;
-  if (!with_machine) s->machine_code->has_handwritten = true, s->engine.limit = nullptr;
+  if (!with_machine) {
+    s->machine_code->has_handwritten = true;
+    s->engine.limit = nullptr;
+  }
   const std::optional<GroupEntry> entry = find_entry(s, library, name);
   if (!entry) return;
   const TypedefGroupDescriptor* descriptor = nullptr;

@@ -188,7 +188,10 @@ std::optional<CodePlace> machine_code_place(ObThis* s, uint32_t& depth) { return
 namespace {
 
 int32_t store(ObThis* s, OBDATA* place, OBDATA value) {
-  if (!place) return discard(s, value), 0;
+  if (!place) {
+    discard(s, value);
+    return 0;
+  }
   if (!(place->flags & flag_any) && (place->type != type_any || place->is_array()))
     return ot_set_lvalue(s, *place, value);
   ot_assign_lvalue_any(s, *place, value);

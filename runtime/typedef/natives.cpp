@@ -83,7 +83,10 @@ std::atomic<NativeFunction> behind_gate[std::size(elsewhere)];
 [[gnu::noinline]] int32_t open_gate(ObThis* s, uint32_t count, size_t number) {
   const FeatureNative& wanted = elsewhere[number];
   const NativeFunction function = find_in_library(wanted.library, wanted.name);
-  if (function) return behind_gate[number] = function, function(s, count);
+  if (function) {
+    behind_gate[number] = function;
+    return function(s, count);
+  }
   const std::u16string library = wanted.library;
   if (load_module(library)) rt_error(s, err_external_call, to_utf16(wanted.name));
   else

@@ -44,7 +44,10 @@ class Statements : public RoutineFrame {
   int32_t answer_field(uint32_t field) { return begin() ? finish(ob_get_field(self(), field)) : error_tail(); }
 
  private:
-  bool begin() { return ++line, self(); }
+  bool begin() {
+    ++line;
+    return self();
+  }
   bool store(uint32_t field, const OBDATA& value) {
     if (!self()) return false;
     RefPackage* const place = ot_build_field_refpak(session_, self(), field, true);

@@ -79,7 +79,10 @@ bool fill_structures(ObThis* s, ScriptArray& target, const ScriptArray& source) 
   const KeptValue kept(s, array_node(&target));
   for (uint32_t i = 0; i < std::min(target.count, source.count); ++i) {
     const OBDATA& item = *source.at(i);
-    if (!item.is_array() || !item.array) return rt_error(s, err_array_object_type), false;
+    if (!item.is_array() || !item.array) {
+      rt_error(s, err_array_object_type);
+      return false;
+    }
     if (!target.at(i)->object || !fill_structure(s, target.at(i)->object, *item.array)) return false;
   }
   return true;
@@ -95,8 +98,14 @@ ScriptArray* ot_convert_array(ObThis* s, OBDATA value, OB_CLASS_HNDL item, std::
                                : ot_create_chararray_from_string(s, text_of(value)))
         .array;
   }
-  if (!value.is_array()) return rt_error(s, err_any_no_array), nullptr;
-  if (!value.array) return rt_error(s, err_null_array), nullptr;
+  if (!value.is_array()) {
+    rt_error(s, err_any_no_array);
+    return nullptr;
+  }
+  if (!value.array) {
+    rt_error(s, err_null_array);
+    return nullptr;
+  }
 
   ScriptArray& old = *value.array;
   const bool same_items = old.item_type() == empty.type && old.empty.group == empty.group;
@@ -108,7 +117,8 @@ ScriptArray* ot_convert_array(ObThis* s, OBDATA value, OB_CLASS_HNDL item, std::
       old.at(0)->is_array()) {
     ScriptArray* made = make_array(s, empty, bounds, count, 0);
     if (!made || fill_structures(s, *made, old)) return made;
-    return ob_array_free(s, made), nullptr;
+    ob_array_free(s, made);
+    return nullptr;
   }
   if (!items_fit(s, empty, old)) return nullptr;
   const uint32_t copied = std::min(count, old.count);
@@ -120,10 +130,17 @@ ScriptArray* ot_convert_array(ObThis* s, OBDATA value, OB_CLASS_HNDL item, std::
 
 OB_OBJECT_BASE* ot_convert_array_to_object(ObThis* s, const ScriptArray& items, OB_CLASS_HNDL type) {
   const ClassPlace place = ob_find_class(s, type);
-  if (!place.is_object()) return rt_error(s, err_array_object_type), nullptr;
-  if (items.count && items.at(0)->is_array()) return rt_error(s, err_object_array), nullptr;
+  if (!place.is_object()) {
+    rt_error(s, err_array_object_type);
+    return nullptr;
+  }
+  if (items.count && items.at(0)->is_array()) {
+    rt_error(s, err_object_array);
+    return nullptr;
+  }
   if (place.entry->image.size() - place.entry->header.first_user_field != items.count) {
-    return rt_error(s, err_array_object_size), nullptr;
+    rt_error(s, err_array_object_size);
+    return nullptr;
   }
   OB_OBJECT_BASE* object = ob_create_object(s, type);
   if (!object || fill_structure(s, object, items)) return object;

@@ -88,7 +88,10 @@ uint32_t count_items(std::span<const ArrayBound> bounds) {
 
 ScriptArray* make_array(ObThis* s, const OBDATA& empty, std::span<const ArrayBound> bounds, uint32_t count,
                         uint32_t filled) {
-  if (count > ScriptArray::max_items) return rt_error(s, err_no_memory), nullptr;
+  if (count > ScriptArray::max_items) {
+    rt_error(s, err_no_memory);
+    return nullptr;
+  }
   ScriptArray* array = new_array(*s->lvalue_subpool, empty, bounds, bounds.empty() ? 0 : count);
   if (count && bounds.empty()) make_room(*s->lvalue_subpool, *array, count);
   array->count = count;
@@ -110,14 +113,21 @@ ScriptArray* ot_array_create_unbounded(ObThis* s, OB_CLASS_HNDL item, uint16_t i
 
 bool ot_array_grow(ObThis* s, ScriptArray& array, uint64_t wanted) {
   if (wanted <= array.count) return true;
-  if (!array.unbounded) return rt_error(s, err_array_boundary), false;
-  if (wanted > ScriptArray::max_items) return rt_error(s, err_no_memory), false;
+  if (!array.unbounded) {
+    rt_error(s, err_array_boundary);
+    return false;
+  }
+  if (wanted > ScriptArray::max_items) {
+    rt_error(s, err_no_memory);
+    return false;
+  }
   const uint32_t count = uint32_t(wanted);
   if (count > room(array)) {
     try {
       make_room(*s->lvalue_subpool, array, count);
     } catch (const std::bad_alloc&) {
-      return rt_error(s, err_no_memory), false;
+      rt_error(s, err_no_memory);
+      return false;
     }
   }
   const uint32_t old = array.count;
@@ -142,7 +152,10 @@ OBDATA ob_init_array(ObThis* s, const ArrayBounds& declared, OB_CLASS_HNDL item)
 }
 
 void ob_array_free(ObThis* s, ScriptArray* array) {
-  if (array && array->further_owners) return --array->further_owners, void();
+  if (array && array->further_owners) {
+    --array->further_owners;
+    return;
+  }
   std::vector<ScriptArray*> inner;
   for (; array; inner.pop_back()) {
     if (array->owns_items && can_own(*array)) {

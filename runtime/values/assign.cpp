@@ -32,7 +32,10 @@ void set_null(ObThis* s, OBDATA& target) {
 
 // The same while the new value waits, whose object may be destroyed meanwhile. Without a place the value is released.
 bool vacate_for(ObThis* s, OBDATA& target, OBDATA& value) {
-  if (!target.u || !(target.is_object() || target.is_array())) return ot_free_out_node(s, target), true;
+  if (!target.u || !(target.is_object() || target.is_array())) {
+    ot_free_out_node(s, target);
+    return true;
+  }
   {
     const KeptValue kept(s, value);
     const bool exists = vacate(s, target);
@@ -137,7 +140,8 @@ int32_t store_class_value(ObThis* s, OBDATA& target, const OBDATA& value, bool c
   }
   if (!value.is_object()) return mismatch(s, target, value);
   if (check_class && value.object && !fits(s, target, value.object)) return after_error(s);
-  return store_object(s, target, value.object, false), 1;
+  store_object(s, target, value.object, false);
+  return 1;
 }
 
 // Neither is an array, the value is not null.
@@ -162,7 +166,11 @@ int32_t set_single_value(ObThis* s, OBDATA& target, OBDATA value, bool check_cla
   if (target.type != value.type) return mismatch(s, target, value);
   if (target.type == type_blob) ot_assign_lvalue_blob(s, target, value);
   else if (held_by_pointer(target.type)) take_payload(s, target, value);
-  else set_flags(target, value, value.flags & style_mask), target.u = value.u, target.group = value.group;
+  else {
+    set_flags(target, value, value.flags & style_mask);
+    target.u = value.u;
+    target.group = value.group;
+  }
   return 1;
 }
 
@@ -260,23 +268,35 @@ int32_t ot_set_lvalue(ObThis* s, OBDATA& target, OBDATA value, bool check_class)
     ot_free_out_node(s, target);
     target.ref = value.ref;
     target.mark = mark_borrowed;
-    if (target.type == type_any) target.type = value.type, target.flags = value.flags, target.group = value.group;
+    if (target.type == type_any) {
+      target.type = value.type;
+      target.flags = value.flags;
+      target.group = value.group;
+    }
     constexpr uint16_t taken = mode_mask | style_mask;
     target.flags = uint16_t((target.flags & ~(taken | flag_null)) | (value.flags & taken));
     return 1;
   }
-  if (target.type == type_any || target.flags & flag_any) return ot_assign_lvalue_any(s, target, value), 1;
+  if (target.type == type_any || target.flags & flag_any) {
+    ot_assign_lvalue_any(s, target, value);
+    return 1;
+  }
   if (target.is_array()) {
-    if (value.is_array()) return ot_assign_lvalue_array(s, target, value), 1;
+    if (value.is_array()) {
+      ot_assign_lvalue_array(s, target, value);
+      return 1;
+    }
     if (value.type == type_string && target.type == type_character) {
       OwnedOperand text(s, value);
       const OBDATA characters =
           value.is_null() ? node_array(nullptr, type_character) : ot_create_chararray_from_string(s, text_of(value));
-      return ot_assign_lvalue_array(s, target, characters), 1;
+      ot_assign_lvalue_array(s, target, characters);
+      return 1;
     }
   } else if (value.is_null()) {
     free_value(s, value);
-    return set_null(s, target), 1;
+    set_null(s, target);
+    return 1;
   } else if (!value.is_array()) {
     return set_single_value(s, target, value, check_class);
   }

@@ -106,7 +106,10 @@ bool convert_text(ObThis* s, OBDATA& value, uint16_t type, bool array) {
   }
   OwnedOperand old(s, value);
   if (array) {
-    if (type != type_character || value.type != type_string) return old.take(), false;
+    if (type != type_character || value.type != type_string) {
+      old.take();
+      return false;
+    }
     value = null ? node_array(nullptr, type_character) : ot_create_chararray_from_string(s, text_of(value));
   } else if (type == type_character) {
     value = node_character(null ? u'\0' : ot_get_char_value(value));

@@ -48,7 +48,10 @@ void* ot_resolve_dllfunc_address(ObThis* s, std::u16string_view library, std::u1
   if (void* const known = known_function(root, library, alias)) return known;
   const std::shared_ptr<Module> module =
       load_module(library);  // without the lock: its constructors may take their time
-  if (!module) return rt_error(s, err_external_library, missing_library(library)), nullptr;
+  if (!module) {
+    rt_error(s, err_external_library, missing_library(library));
+    return nullptr;
+  }
   void* const address = module->find(to_utf8(alias.substr(0, alias.find(u';'))));
   {
     std::lock_guard lock(cache().mutex);
@@ -147,8 +150,14 @@ class Call {
     uint16_t type;
     void* memory;
   };
-  bool unsupported() { return rt_error(s_, err_argument_type, name_), false; }
-  bool faulted() { return rt_error(s_, err_external_call, name_), false; }
+  bool unsupported() {
+    rt_error(s_, err_argument_type, name_);
+    return false;
+  }
+  bool faulted() {
+    rt_error(s_, err_external_call, name_);
+    return false;
+  }
   void pass(ffi_type& type, uint64_t word) { arguments_.push_back({.type = &type, .word = word}); }
   void pass(const void* address) { pass(ffi_type_pointer, reinterpret_cast<uintptr_t>(address)); }
 
@@ -275,7 +284,10 @@ bool Call::each_part(const OBDATA& whole, const Visit& visit) {
     return true;
   }
   OB_OBJECT_BASE* const object = whole.object;
-  if (!object) return rt_error(s_, err_null_structure, name_), false;
+  if (!object) {
+    rt_error(s_, err_null_structure, name_);
+    return false;
+  }
   const OB_RUNTIME_CLASS* const type = object->getClassInfo();
   if (!type || !type->entry->descriptor.autoinstantiate()) return unsupported();
   for (uint32_t i = 0; i < object->getNumFields(); ++i) {
@@ -400,8 +412,10 @@ bool Call::read_text(const void* address, OBDATA& value) {
   }
   const auto* const units = static_cast<const char16_t*>(address);
   std::optional<std::u16string_view> text;
-  if (size) text = std::u16string_view(units, *size / sizeof(char16_t)), text = text->substr(0, text->find(u'\0'));
-  else text = foreign_text(units);
+  if (size) {
+    text = std::u16string_view(units, *size / sizeof(char16_t));
+    text = text->substr(0, text->find(u'\0'));
+  } else text = foreign_text(units);
   if (!text) return faulted();
   value = node_string(s_, *text);
   return true;
@@ -510,7 +524,10 @@ bool Call::run(void* function, uint16_t return_type, Slot& result) {
 bool ot_run_dllfunccall(ObThis* s, OB_GROUP_DATA& group, uint16_t, const OB_PROTOTYPE& prototype, ArgumentList list,
                         Slot& result) {
   const std::u16string name(prototype_name(group, prototype));
-  if (s->restrictions) return rt_error(s, err_secured, name), false;
+  if (s->restrictions) {
+    rt_error(s, err_secured, name);
+    return false;
+  }
   const std::u16string_view alias = prototype.alias == no_offset ? name : group.types.names.text(prototype.alias);
   void* const function = ot_resolve_dllfunc_address(s, group.types.names.text(prototype.library), alias);
   if (!function) return false;

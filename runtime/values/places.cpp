@@ -42,7 +42,10 @@ int32_t nothing_to_tell(ObThis*, OB_OBJECT_BASE*, uint32_t, uint32_t) { return 0
 bool names_field(const RefPackage& r) { return r.kind == RefPackage::a_field || r.kind == RefPackage::a_field_item; }
 
 int32_t store(ObThis* s, const RefPackage& r, OBDATA& place, OBDATA value) {
-  if (r.type == type_any) return ot_assign_lvalue_any(s, place, value), 1;
+  if (r.type == type_any) {
+    ot_assign_lvalue_any(s, place, value);
+    return 1;
+  }
   if (place.is_object() && value.is_object() && value.object) return ot_assign_obinst_checked(s, place, value.object);
   return ot_set_lvalue(s, place, value, true);
 }

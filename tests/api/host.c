@@ -2,6 +2,7 @@
 #include <kx/classes.h>
 #include <kx/debug.h>
 #include <kx/values.h>
+#include <poll.h>
 #include <string.h>
 
 #include "check.h"
@@ -11,7 +12,7 @@ static const OBSource sources[] = {
      "global type shop from application\nend type\n"
      "global variables\n long g_code\n string g_log\nend variables\n"
      "event open (string line)\n g_log += 'open '\n if line = 'fail' then g_code = 1 / g_code\n"
-     " g_code = len(line)\nend event\n"
+     " if commandparm() = 'services' then g_log += f_services()\n g_code = len(line)\nend event\n"
      "event close\n message.longparm = g_code\nend event\n"},
     {"app.kxl", "n_order.sru",
      "global type n_order from nonvisualobject\n long total\n decimal(2) price\n string tags[]\n n_order next\n"
@@ -32,11 +33,27 @@ static const OBSource sources[] = {
      " return f.numberofactivities\nend function\n"},
     {"app.kxl", "n_bell.sru",
      "global type n_bell from nonvisualobject\n long rung\nend type\nevent ring ()\n rung++\nend event\n"},
+    {"app.kxl", "n_clock.sru",
+     "global type n_clock from timing\nend type\nevent timer\n g_log += 'tick '\n stop()\nend event\n"},
     {"app.kxl", "f_ring.srf",
      "global function long f_ring ()\n n_bell bell\n bell = create n_bell\n bell.triggerevent('ring')\n"
      " return bell.rung\nend function\n"},
     {"app.kxl", "f_ask.srf",
      "global function int f_ask ()\n return messagebox('Shop', 'Save it?', question, yesnocancel, 2)\nend function\n"},
+    {"app.kxl", "n_page.sru",
+     "global type n_page from internetresult\n string text\nend type\n"
+     "function int internetdata (blob data)\n text = string(data, encodingutf8)\n return 1\nend function\n"},
+    {"app.kxl", "n_till.sru", "global type n_till from service\n string coin\nend type\n"},
+    {"app.kxl", "f_services.srf",
+     "global function string f_services ()\n contextinformation info\n contextkeyword words\n inet web\n n_till till\n"
+     " n_page page\n string name, company, list[]\n int major\n fluxobject host\n page = create n_page\n"
+     " getapplication().getcontextservice('ContextInformation', info)\n info.getname(name)\n info.getmajorversion(major)\n"
+     " info.getcompanyname(company)\n info.gethostobject(host)\n"
+     " getapplication().getcontextservice('Keyword', words)\n words.getcontextkeywords('colours', list)\n"
+     " getapplication().getcontextservice('Internet', web)\n web.geturl('shop:page', page)\n"
+     " getapplication().getcontextservice('Till', till)\n"
+     " return name + ' ' + string(major) + ' ' + company + ' ' + host.classname() + ' ' + list[2] + ' ' + page.text"
+     " + ' ' + till.coin + ' ' + string(web.hyperlinktourl('shop:page'))\nend function\n"},
     {"app.kxl", "f_peek.srf", "global function boolean f_peek ()\n return fileopen('app.kxl') > 0\nend function\n"},
     {"app.kxl", "f_insist.srf",
      "global subroutine f_insist ()\n while f_ask() = 2\n end while\n g_log = 'insisted'\nend subroutine\n"},
@@ -258,6 +275,61 @@ static void traces(void) {
   SAME(text(rtRoutineExecByName(rt, NULL, "f_activities", &value, 1, 0)), "7"); /* two calls, the mark, and the ends */
 }
 
+static int work_waits(int descriptor, int milliseconds) {
+  return poll(&(struct pollfd){.fd = descriptor, .events = POLLIN}, 1, milliseconds);
+}
+
+static void in_the_loop_of_a_host(void) {
+  rt = FN_RuntimeCreate(&shop);
+  OBValue *order = rt_create_obinst(rt, "n_order"), *clock = rt_create_obinst(rt, "n_clock");
+  OBValue *word = rt_value_of_string(rt, "posted "), *seconds = rt_value_of_double(rt, 0.05);
+  const int descriptor = ob_set_external_message_loop(rt);
+  CHECK(ob_run_dispatch_loop(rt) && !work_waits(descriptor, 0));
+  rtRoutineExecByName(rt, order, "logged", &word, 1, RT_EVENT | RT_POST);
+  CHECK(work_waits(descriptor, 0) && ob_run_dispatch_loop(rt) && !work_waits(descriptor, 0));
+  rtRoutineExecByName(rt, clock, "start", &seconds, 1, 0);
+  CHECK(ob_run_dispatch_loop(rt));
+  SAME(global_log(), "posted ");
+  CHECK(work_waits(descriptor, 10000) && ob_run_dispatch_loop(rt) && !work_waits(descriptor, 0));
+  SAME(global_log(), "posted tick ");
+  CHECK(FN_RuntimeDestroy(rt));
+}
+
+static OBValue* make_service(FNRuntime* runtime, const char* name, void* context) {
+  if (strcmp(name, "Till")) return NULL;
+  OBValue* till = rt_create_obinst(runtime, "n_till");
+  CHECK(ob_set_variable_value(runtime, kept(ob_named_field_info(runtime, till, "coin")),
+                              rt_value_of_string(runtime, context)));
+  return till;
+}
+
+static OBValue* inform(FNRuntime* runtime, int which, void* context) {
+  (void)context;
+  if (which == FN_HOST_OBJECT) return rt_create_obinst(runtime, "n_bell");
+  if (which == FN_MAJOR_VERSION) return rt_value_of_number(runtime, 7);
+  return which == FN_NAME ? rt_value_of_string(runtime, "Market") : NULL;
+}
+
+static OBValue* colours(FNRuntime* runtime, const char* name, void* context) {
+  OBValue* both[] = {rt_value_of_string(runtime, "red"), rt_value_of_string(runtime, name)};
+  (void)context;
+  return rt_value_of_array(runtime, "string", both, 2);
+}
+
+static int fetch(FNRuntime* runtime, const FNFetch* what, OBValue* result, void* context) {
+  OBValue* page = rt_value_of_blob(runtime, what->url, strlen(what->url));
+  (void)context;
+  return rtRoutineExecByName(runtime, result, "internetdata", &page, 1, 0) != NULL;
+}
+
+static void gives_services(void) {
+  static char coin[] = "penny";
+  const FNServices all = {coin, make_service, inform, colours, fetch, NULL};
+  rt = FN_PluginStart(&(FNPluginOptions){.runtime = shop, .command_line = "services", .services = &all}, NULL);
+  SAME(global_log(), "open Market 7 Heltrix, Inc. n_bell colours shop:page penny -1");
+  CHECK(FN_PluginStop(rt));
+}
+
 static void beside_the_host(void) {
   OBValue *order = NULL, *word;
   FAILS(FN_PluginStart(&(FNPluginOptions){.runtime = shop, .object_class = "n_none"}, &order), "n_none");
@@ -288,6 +360,8 @@ int main(void) {
   a_handler_ends_what_never_would();
   field(rt_create_obinst(rt, "n_order"), "next"); /* both outlast the runtime */
   CHECK(FN_RuntimeDestroy(rt));
+  in_the_loop_of_a_host();
+  gives_services();
   beside_the_host();
   return end();
 }

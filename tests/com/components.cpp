@@ -164,7 +164,8 @@ struct Hosts final : Object<IDispatch, IClassFactory, ITransactionContextEx> {
   HRESULT GetTypeInfo(uint32_t, LCID, ITypeInfo**) override { return E_NOTIMPL; }
   HRESULT GetIDsOfNames(const IID*, const OLECHAR* const*, uint32_t, LCID, DISPID*) override { return E_NOTIMPL; }
   HRESULT Invoke(DISPID, const IID*, LCID, uint16_t, DISPPARAMS*, VARIANT* out, EXCEPINFO*, uint32_t*) override {
-    return *out = Variant(u"host").take(), S_OK;
+    *out = Variant(u"host").take();
+    return S_OK;
   }
   HRESULT CreateInstance(IUnknown*, const IID* id, void** out) override { return QueryInterface(id, out); }
   HRESULT LockServer(int32_t) override { return S_OK; }
@@ -205,7 +206,8 @@ TEST_F(Served, AHostLendsItsObjectsAndAsksAboutScripts) {
   int32_t flags[2];
   KXOLE_CheckFuncConvertToBlob(s, thing.object, u"measure", bytes, 2, flags);
   EXPECT_TRUE(!flags[0] && flags[1]);
-  ob_clear_instance_ref(s, &wrapper), ob_clear_instance_ref(s, &thing);
+  ob_clear_instance_ref(s, &wrapper);
+  ob_clear_instance_ref(s, &thing);
   FN_RuntimeDestroy(s);
 }
 
@@ -246,7 +248,10 @@ TEST_F(Served, AHostHasConnectionsOfItsOwn) {
 TEST_F(Served, APostedEventRunsThoughItsClientLetsGoMeanwhile) {
   struct Client final : Members {
     std::span<const OLECHAR* const> names() const override { return all; }
-    HRESULT call(DISPID, Call&) override { return thing = Variant(), S_OK; }
+    HRESULT call(DISPID, Call&) override {
+      thing = Variant();
+      return S_OK;
+    }
     const OLECHAR* const all[1] = {u"tell"};
     Variant thing;
   };

@@ -46,7 +46,10 @@ class WaitingForOthers : public testing::Test {
     ASSERT_EQ(GetActiveObject(&id, found.out()), S_OK);
     far = query<IDispatch>(found.get());
   }
-  void TearDown() override { CoSetCallTimeout(0), CoRegisterMessageFilter(nullptr, nullptr); }
+  void TearDown() override {
+    CoSetCallTimeout(0);
+    CoRegisterMessageFilter(nullptr, nullptr);
+  }
 
   Body body;
   std::atomic<int> count = 0;
@@ -69,12 +72,16 @@ TEST_F(WaitingForOthers, AFilterDecidesInPlaceOfTheTimeOutAndMayThrow) {
     int asked = 0;
   };
   const Ref filter(new Filter);
-  body = [this](std::span<VARIANT>) { return count.wait(0), S_OK; };
+  body = [this](std::span<VARIANT>) {
+    count.wait(0);
+    return S_OK;
+  };
   CoSetCallTimeout(1);
   CoRegisterMessageFilter(filter.get(), nullptr);
   EXPECT_EQ(call(far.get()), RPC_E_CALL_CANCELED);
   EXPECT_EQ(filter->asked, 3);
-  count = 1, count.notify_all();
+  count = 1;
+  count.notify_all();
 }
 
 TEST_F(WaitingForOthers, ANestedCallHasNoTimeOut) {
@@ -84,7 +91,8 @@ TEST_F(WaitingForOthers, ANestedCallHasNoTimeOut) {
   Variant back(Ref<IDispatch>(new Function([this](std::span<VARIANT>) {
     CoSetCallTimeout(1);
     const HRESULT result = call(far.get());
-    return CoSetCallTimeout(0), result;
+    CoSetCallTimeout(0);
+    return result;
   })));
   EXPECT_EQ(call(far.get(), {&back, 1}), S_FALSE);
 }

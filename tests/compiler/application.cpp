@@ -36,7 +36,10 @@ class Application : public testing::Test {
     compile(bundle);
     const std::vector<std::u16string> libraries = {library_};
     ObThis* const s = FN_RuntimeCreate({.application = u"demo", .libraries = libraries});
-    if (!s) return ADD_FAILURE() << "no runtime", -1;
+    if (!s) {
+      ADD_FAILURE() << "no runtime";
+      return -1;
+    }
     boxes.clear();
     const std::optional<int32_t> value = FN_RunApplication(s, {.library = library_, .application = u"demo"});
     FN_RuntimeDestroy(s);
@@ -172,7 +175,10 @@ TEST_F(Application, EvaluatesExpressionsWhileAScriptStands) {
   std::string values;
   set_dialog_responder([&](ObThis* s, std::u16string_view, std::u16string_view text, uint32_t) {
     OBDATA value;
-    if (!cm_evaluate_expression(s, text, value)) return values += "none\n", id_ok;
+    if (!cm_evaluate_expression(s, text, value)) {
+      values += "none\n";
+      return id_ok;
+    }
     values += (value.type == type_string ? to_utf8(value.text) : std::to_string(ot_get_long_value(value))) + "\n";
     ot_free_out_node(s, value);
     return id_ok;

@@ -40,8 +40,10 @@ std::string unsound(const Routine& r) {
       std::string all;
       for (size_t i = 0; i < letters.size(); ++i) {
         if (letters[i] == '@' || letters[i] == '&') continue;
-        if (isdigit(letters[i])) all.append(op[letters[i] - '0'], letters[i + 1]), ++i;
-        else all += letters[i];
+        if (isdigit(letters[i])) {
+          all.append(op[letters[i] - '0'], letters[i + 1]);
+          ++i;
+        } else all += letters[i];
       }
       return all;
     };

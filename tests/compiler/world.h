@@ -141,14 +141,26 @@ class World : public Model {
   int match(const Target& t, std::span<const GivenArgument> given, Miss& miss) {
     Checker checker(*this, names, arena, errors);
     size_t fixed = t.arguments.size() - t.open_list();
-    if (t.open_list() ? given.size() < fixed : given.size() != fixed) return miss = Miss::wrong_count, 0;
+    if (t.open_list() ? given.size() < fixed : given.size() != fixed) {
+      miss = Miss::wrong_count;
+      return 0;
+    }
     int fit = 2;
     for (size_t i = 0; i < fixed; ++i) {
       const Argument& a = t.arguments[i];
       bool same = given[i].type.same(a.type);
-      if (a.mode == Parameter::by_reference && !given[i].variable) return miss = Miss::not_a_variable, 0;
-      if (a.mode == Parameter::by_reference && !same && !a.type.is_any()) return miss = Miss::wrong_reference, 0;
-      if (!same && !checker.fits(given[i].type, a.type)) return miss = Miss::wrong_type, 0;
+      if (a.mode == Parameter::by_reference && !given[i].variable) {
+        miss = Miss::not_a_variable;
+        return 0;
+      }
+      if (a.mode == Parameter::by_reference && !same && !a.type.is_any()) {
+        miss = Miss::wrong_reference;
+        return 0;
+      }
+      if (!same && !checker.fits(given[i].type, a.type)) {
+        miss = Miss::wrong_type;
+        return 0;
+      }
       if (!same) fit = 1;
     }
     return fit;
@@ -180,7 +192,8 @@ class World : public Model {
       Field f;
       f.name = v.name;
       f.slot = uint16_t(c.fields.size());
-      f.get = v.get, f.set = v.set;
+      f.get = v.get;
+      f.set = v.set;
       f.type = v.sql ? Type(type_cursor) : checker.declared(v.type, v.bounds);
       if (v.sql) f.sql = v.sql->declaration;
       if (v.constant && v.value) {

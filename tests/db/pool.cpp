@@ -14,7 +14,10 @@ std::atomic<bool> links_break = false;
 
 class CountedConnection final : public Connection {
  public:
-  explicit CountedConnection(const Settings& settings) : Connection(settings) { made++, live++; }
+  explicit CountedConnection(const Settings& settings) : Connection(settings) {
+    made++;
+    live++;
+  }
   ~CountedConnection() override { live--; }
   bool alive() override { return !links_break; }
   const Outcome& begin() override { return succeed(); }
@@ -44,7 +47,10 @@ struct PoolTest : testing::Test {
     made = live = 0;
     links_break = false;
     add_driver("counted", [](const Settings& settings, Outcome& outcome) -> ConnectionPtr {
-      if (settings.database == u"wrong") return outcome = {-1, -5, 0, u"No such database", u""}, nullptr;
+      if (settings.database == u"wrong") {
+        outcome = {-1, -5, 0, u"No such database", u""};
+        return nullptr;
+      }
       return std::make_unique<CountedConnection>(settings);
     });
   }

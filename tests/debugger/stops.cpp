@@ -103,7 +103,10 @@ class Debugger : public testing::Test {
 
   static DebugAnswer on_break(const RT_BREAK& stop, void* data) {
     Debugger& test = *static_cast<Debugger*>(data);
-    if (stop.left_script()) return test.stops.push_back("left"), DebugAnswer::go_on;
+    if (stop.left_script()) {
+      test.stops.push_back("left");
+      return DebugAnswer::go_on;
+    }
     const CodePlace place = *rt_code_place(stop.session);
     EXPECT_EQ(place.line, stop.line);
     test.stops.push_back(to_utf8(place.routine_name()) + " " + std::to_string(stop.line) +

@@ -67,7 +67,10 @@ TEST_F(Host, DrivesAnImportedClassOfEitherTextMode) {
       prepare(call.args);
       EXPECT_EQ(s->InvokeObjectFunction(calc, id, &call), KXR_OK);
     };
-    run(u"of_add", [](IKX_ValueList* a) { a->GetAt(0)->SetLong(2), a->GetAt(1)->SetLong(3); });
+    run(u"of_add", [](IKX_ValueList* a) {
+      a->GetAt(0)->SetLong(2);
+      a->GetAt(1)->SetLong(3);
+    });
     EXPECT_EQ(call.result->GetLong(), 5);
     run(u"of_twice", [](IKX_ValueList* a) { a->GetAt(0)->SetLong(21); });
     EXPECT_EQ(call.args->GetAt(0)->GetLong(), 42);
@@ -110,7 +113,8 @@ TEST_F(Host, RunsAnApplicationAndWhatItPosts) {
   const char16_t* const misspelt[] = {u"missing.kxl"};
   EXPECT_EQ(vm->CreateSession(nullptr, misspelt, 1, &other), KXR_NO_RUNTIME);
   ASSERT_EQ(vm->RunApplication(nullptr, libraries, 1, u"", &other), KXR_NO_APPLICATION);
-  other->NewString(u"a"), other->NewString(u"b");
+  other->NewString(u"a");
+  other->NewString(u"b");
   EXPECT_EQ(other->GetString(heard), nullptr);
   other->Release();
 
@@ -140,7 +144,8 @@ TEST_F(Host, HasAVisualClassDrawnWithoutAnObject) {
 }
 
 TEST_F(Host, ShowsAChangedFieldAndRunsItsWindows) {
-  unsetenv("DISPLAY"), unsetenv("WAYLAND_DISPLAY");
+  unsetenv("DISPLAY");
+  unsetenv("WAYLAND_DISPLAY");
   compile("-- demo.sra --\nglobal type demo from application\nend type\n"
           "global variables\nwindow shown\nstring heard\nend variables\n"
           "event open (string line)\nopen(w_main)\nshown = w_main\nend event\n"

@@ -66,7 +66,9 @@ TEST(ObjectModel, StringsListsAndIdentifiers) {
 
   Ptr<KXIStringList> list;
   CreateKXIStringList(list.out());
-  list->Append(s), list->Append(part), list->Append(str("last"));
+  list->Append(s);
+  list->Append(part);
+  list->Append(str("last"));
   ask(list, &KXIStringList::First);
   EXPECT_EQ(list->Remove(s), 0);  // the cursor goes on to the second
   EXPECT_EQ(text(ask(list, &KXIStringList::Next)), "last");
@@ -87,8 +89,11 @@ TEST(ObjectModel, DatesDecimalsAndBlobs) {
   Ptr<KXITime> time, moved;
   Ptr<KXIDateTime> both;
   int32_t number = 0;
-  CreateKXIDate(107, 1, 27, date.out()), CreateKXITime(23, 30, 0, time.out());
-  date->AddDays(2, later.out()), date->DaysTo(later, &number), time->AddSeconds(3600, moved.out());
+  CreateKXIDate(107, 1, 27, date.out());
+  CreateKXITime(23, 30, 0, time.out());
+  date->AddDays(2, later.out());
+  date->DaysTo(later, &number);
+  time->AddSeconds(3600, moved.out());
   EXPECT_EQ(number, 2);
   CreateKXIDateTime(later, moved, both.out());
   EXPECT_EQ(text(ask(both.as<KXIDateTimeText>(), &KXIDateTimeText::ToText)), "107/2/1 23:59:59");
@@ -96,7 +101,9 @@ TEST(ObjectModel, DatesDecimalsAndBlobs) {
 
   Ptr<KXIDecimal> a, b;
   Ptr<KXIBlob> junk, range;
-  CreateKXIDecimal(a.out()), CreateKXIDecimal(b.out()), CreateKXIBlob(16, std::string(16, '\xFF').data(), junk.out());
+  CreateKXIDecimal(a.out());
+  CreateKXIDecimal(b.out());
+  CreateKXIBlob(16, std::string(16, '\xFF').data(), junk.out());
   a.as<KXIDecimalText>()->FromText(str("12.5"));
   EXPECT_EQ(a->Compare(b, &number), KXRESULT_FAIL);
   b->FromDouble(1);
@@ -174,8 +181,10 @@ end function
   std::string call(const std::string& name, std::vector<std::pair<KXIValue*, int32_t>> given) {
     std::vector<Ptr<KXIArgument>> held(given.size());
     std::vector<KXIArgument*> arguments;
-    for (size_t i = 0; i < given.size(); ++i)
-      CreateKXIArgument(given[i].first, given[i].second, held[i].out()), arguments.push_back(held[i]);
+    for (size_t i = 0; i < given.size(); ++i) {
+      CreateKXIArgument(given[i].first, given[i].second, held[i].out());
+      arguments.push_back(held[i]);
+    }
     Ptr<KXIValue> result;
     Ptr<KXIException> why;
     Ptr<KXIString> error;
@@ -231,8 +240,13 @@ TEST_F(Component, PropertiesAndMethodsByName) {
   Ptr<KXIDecimal> amount;
   Ptr<KXIBlob> bytes;
   const Ptr<KXIValue> decimal = value(KXI_DECIMAL), blob = value(KXI_BLOB);
-  CreateKXIDate(107, 2, 5, day.out()), CreateKXIDecimal(amount.out()), CreateKXIBlob(3, nullptr, bytes.out());
-  amount->FromDouble(1.25), date->SetDate(day), decimal->SetDecimal(amount), blob->SetBlob(bytes);
+  CreateKXIDate(107, 2, 5, day.out());
+  CreateKXIDecimal(amount.out());
+  CreateKXIBlob(3, nullptr, bytes.out());
+  amount->FromDouble(1.25);
+  date->SetDate(day);
+  decimal->SetDecimal(amount);
+  blob->SetBlob(bytes);
   EXPECT_EQ(call("stamp", {{date, KXI_BY_VALUE}, {decimal, KXI_BY_VALUE}, {blob, KXI_BY_VALUE}}), "2007-03-05 1.25 3");
   EXPECT_EQ(ask(ask(date, &KXIValue::GetDate), &KXIDate::GetDay), 5);
   EXPECT_EQ(ask(ask(blob, &KXIValue::GetBlob), &KXIBlob::GetLength), 3u);
@@ -245,7 +259,8 @@ TEST_F(Component, ArraysAndObjectsAsArguments) {
   Ptr<KXIInstance> other;
   CreateKXIArrayBoundsList(bounds.out());
   EXPECT_EQ(CreateKXIArray(bounds, KXI_LONG, session, array.out()), KXRESULT_FAIL);
-  CreateKXIArrayBounds(1, 3, session, three.out()), bounds->Append(three);
+  CreateKXIArrayBounds(1, 3, session, three.out());
+  bounds->Append(three);
   ASSERT_EQ(CreateKXIUnboundedArray(bounds, KXI_LONG, session, array.out()), 0);
   const Ptr<KXIValue> word = value(KXI_STRING), items = value(KXI_ARRAY), object = value(KXI_OBJECT);
   const int32_t last = 3, beyond = 4, corner[] = {1, 2};
@@ -254,7 +269,9 @@ TEST_F(Component, ArraysAndObjectsAsArguments) {
   EXPECT_EQ(array->SetItem(&beyond, 1, number(1)), KXRESULT_FAIL);
   EXPECT_EQ(array->SetItem(&last, 1, word), KXRESULT_FAIL);
   session->CreateInstanceByName(str("n_account"), other.out());
-  items->SetArray(array), object->SetObject(other), other.out();
+  items->SetArray(array);
+  object->SetObject(other);
+  other.out();
   EXPECT_EQ(call("add", {{word, KXI_BY_VALUE}, {items, KXI_BY_VALUE}, {object, KXI_BY_VALUE}}), "sum 35");
 
   Ptr<KXIValue> history, item;
@@ -288,7 +305,8 @@ TEST_F(Component, ScriptsReachTheHostsContext) {
     uint32_t AddRef() override { return 1; }
     uint32_t Release() override { return 1; }
     KXRESULT CreateInstance(KXIRuntime*, const char16_t* name, KXIRuntimeInstance*, KXIRuntimeInstance**) override {
-      return asked += name, KXRESULT_FAIL;
+      asked += name;
+      return KXRESULT_FAIL;
     }
   } host;
   Ptr<KXIContextRuntime> context;
@@ -299,7 +317,8 @@ TEST_F(Component, ScriptsReachTheHostsContext) {
   EXPECT_EQ(call("has_service", {}), "0");
   EXPECT_LT(ask(account, &KXIInstance::GetContext)->CreateInstance(session, str("!"), account, made.out()), 0);
   EXPECT_TRUE(host.asked == u"mine!");
-  account.out(), session.out();
+  account.out();
+  session.out();
 }
 
 TEST_F(Component, Definitions) {
@@ -311,7 +330,9 @@ TEST_F(Component, Definitions) {
   Ptr<KXIStringList> types;
   Ptr<KXIScriptDef> add;
   Ptr<KXIVariableDef> variable;
-  CreateKXIStringList(types.out()), types->Append(str("long")), types->Append(str("ref long"));
+  CreateKXIStringList(types.out());
+  types->Append(str("long"));
+  types->Append(str("ref long"));
   ASSERT_EQ(type->FindMatchingFunction(str("add"), types, add.out()), 0);
   EXPECT_TRUE(ask(add, &KXIScriptDef::GetReturnType).as<KXISimpleTypeDef>());
   EXPECT_EQ(add->GetArgument(2, variable.out()), KXRESULT_FAIL);
@@ -388,7 +409,8 @@ TEST_F(Generators, AreRegisteredListedAndMade) {
   const Ptr<KXIString> file = str(binaries + "/libgenerator.so");
   for (uint32_t id = 1; id <= 4; ++id) EXPECT_EQ(registry->Register({id}, file, id == 4 ? 2 : -1), 0);
   EXPECT_EQ(registry->Register({100}, file, -1), KXRESULT_FAIL);
-  registry->Unregister({2}), registry->Enumerate(-1, found.out());
+  registry->Unregister({2});
+  registry->Enumerate(-1, found.out());
   EXPECT_EQ(ask(found, &KXIGeneratorEnumerator::Count), 2);
   EXPECT_EQ(text(ask(ask(found, &KXIGeneratorEnumerator::First), &KXIGenerator::GetDisplayName)), "Sample");
   EXPECT_EQ(registry->CreateGenerator({4}, made.out()), 0);

@@ -38,7 +38,10 @@ TEST_F(Host, InAnotherThreadAnswersWhileItSendsBack) {
   std::promise<uint32_t> handle;
   std::jthread other([&] {
     bool done = false;
-    Endpoint far([&](const Message& m) { return done = true, *Endpoint::send({window.handle(), 7, m.wparam}) * 2; });
+    Endpoint far([&](const Message& m) {
+      done = true;
+      return *Endpoint::send({window.handle(), 7, m.wparam}) * 2;
+    });
     handle.set_value(far.handle());
     for (Message m; !done; std::this_thread::yield()) MessageQueue::of_thread()->peek(m, true);
   });

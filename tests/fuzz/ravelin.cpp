@@ -79,8 +79,14 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) try {
       if (const DefinitionPtr definition = read_definition(session(), text, error))
         use(*std::make_shared<Store>(session(), definition));
       break;
-    case 1: store->modify(text), use(*store); break;
-    case 2: store->modify(u"GROUP(name=g on=s) FORMULA(value=" + quoted(text) + u")"), use(*store); break;
+    case 1:
+      store->modify(text);
+      use(*store);
+      break;
+    case 2:
+      store->modify(u"GROUP(name=g on=s) FORMULA(value=" + quoted(text) + u")");
+      use(*store);
+      break;
     case 3: import_text(*store, text, FileType::csv, {}); break;
     case 4: import_text(*store, text, FileType::xml, {}); break;
     case 5: read_dbase(bytes, [](std::span<const Cell>) { return true; }); break;

@@ -36,7 +36,13 @@ std::vector<std::byte> passed_on(std::vector<std::byte> bytes) {
 // object in turn.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   static const std::u16string names[] = {u"Name", u"Contents", u"Link", u"ByHand", u"KXOCXSTREAM"};
-  const auto next = [&]() -> uint8_t { return size ? --size, *data++ : 0; };
+  const auto next = [&]() -> uint8_t {
+    if (size) {
+      --size;
+      return *data++;
+    }
+    return 0;
+  };
   const auto choose_class = [&](Element& object) {
     const CLSID classes[] = {CLSID_EmbeddedFile, CLSID_Link, {7, 7, 7, {}}};
     object.class_id = std::bit_cast<std::array<uint8_t, 16>>(classes[next() % std::size(classes)]);
@@ -48,13 +54,15 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     if (what == std::size(names)) {
       const auto copy = std::make_shared<Element>();
       choose_class(*copy);
-      object->remove(u"Copy"), object->add(u"Copy", copy);
+      object->remove(u"Copy");
+      object->add(u"Copy", copy);
       object = copy;
       continue;
     }
     const size_t length = std::min<size_t>(next(), size);
     write_stream(*object, names[what], {reinterpret_cast<const char*>(data), length});
-    data += length, size -= length;
+    data += length;
+    size -= length;
   }
   try {
     const std::vector<std::byte> once = passed_on(compound_bytes(*root));

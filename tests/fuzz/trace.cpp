@@ -34,7 +34,10 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   file.rewind();
   Profile profile(file.groups());
   TraceTree tree;
-  for (TraceActivity a; file.next(a);) profile.add(a), tree.add(a);
+  for (TraceActivity a; file.next(a);) {
+    profile.add(a);
+    tree.add(a);
+  }
   profile.finish();
   for (ProfileRoutine* routine : profile.routines()) {
     uint64_t hits = routine->kind == ProfileRoutine::root;

@@ -142,10 +142,14 @@ end function)");
 using CallsThread = Calls;
 TEST_F(CallsThread, LeaveNothingWhenTheyAreHalted) {
   static std::atomic<bool> waiting;
-  provide_function(u"host.dll", "arrived",
-                   reinterpret_cast<void*>(+[](ObThis*, uint32_t) { return waiting = true, 1; }));
-  provide_function(u"host.dll", "leave",
-                   reinterpret_cast<void*>(+[](ObThis* s, uint32_t) { return s->engine.set_halt_flag(true), 1; }));
+  provide_function(u"host.dll", "arrived", reinterpret_cast<void*>(+[](ObThis*, uint32_t) {
+                     waiting = true;
+                     return 1;
+                   }));
+  provide_function(u"host.dll", "leave", reinterpret_cast<void*>(+[](ObThis* s, uint32_t) {
+                     s->engine.set_halt_flag(true);
+                     return 1;
+                   }));
   create(R"(
 external prototypes
 subroutine arrived () native "host.dll"
@@ -339,13 +343,16 @@ end function)");
   rt_set_remote_debugging(s, true);
   EXPECT_FALSE(rt_breakpoint(s, {.type = type, .line = 4}));  // nobody is there
   provide(
-      "dbg_InitTamrixDebug",
-      +[](ObThis*, Text a, uint16_t n, Text, Text, Text d) { return heard += a + longlong_text(n) + d, int16_t(1); });
+      "dbg_InitTamrixDebug", +[](ObThis*, Text a, uint16_t n, Text, Text, Text d) {
+        heard += a + longlong_text(n) + d;
+        return int16_t(1);
+      });
   provide(
       "dbg_SetComponents", +[](ObThis*, const Text* first, const Text* second, uint32_t count, Text* answer) {
         for (uint32_t i = 0; i < count; ++i)
           heard += u" " + (first[i] + std::u16string(u"/")) + (second[i] ? second[i] : u"-");
-        return *answer = u"chosen ", int16_t(20);
+        *answer = u"chosen ";
+        return int16_t(20);
       });
   provide(
       "dbg_ReleaseTamrixDebug", +[](ObThis*) { return int16_t(300); });
@@ -357,12 +364,20 @@ end function)");
         return int32_t(again.group != place->group || again.type != place->type || again.line != 4 || again.id != 7);
       });
   provide(
-      "dbg_unsetRemoteBreakpoint", +[](ObThis*, const RT_BREAK*) { return heard += u"cleared ", 0; });
+      "dbg_unsetRemoteBreakpoint", +[](ObThis*, const RT_BREAK*) {
+        heard += u"cleared ";
+        return 0;
+      });
   provide(
-      "dbg_setRemoteWatchpoint",
-      +[](const WatchTarget*, int32_t id, uint32_t argument) { return heard += longlong_text(id + argument), 0; });
+      "dbg_setRemoteWatchpoint", +[](const WatchTarget*, int32_t id, uint32_t argument) {
+        heard += longlong_text(id + argument);
+        return 0;
+      });
   provide(
-      "dbg_unsetRemoteWatchpoint", +[](int32_t id) { return heard += longlong_text(-id) + u" ", 0; });
+      "dbg_unsetRemoteWatchpoint", +[](int32_t id) {
+        heard += longlong_text(-id) + u" ";
+        return 0;
+      });
   EXPECT_TRUE(rt_breakpoint(s, {.type = type, .line = 4}, false));
   EXPECT_TRUE(rt_breakpoint(s, {.type = type, .line = 4, .id = 7}));
   OBDATA watched = node_long(0);

@@ -101,7 +101,10 @@ TEST_F(HostedErrors, ReachWhoeverIsThere) {
   };
   for (const auto& c : cases) {
     create(failing + c.handler);
-    if (c.host) s->host_error_callback = callback, answer = *c.host;
+    if (c.host) {
+      s->host_error_callback = callback;
+      answer = *c.host;
+    }
     EXPECT_EQ(run(c.line), c.status) << "case " << &c - cases;
     EXPECT_EQ(seen, c.seen) << "case " << &c - cases;
   }

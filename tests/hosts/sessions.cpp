@@ -142,7 +142,10 @@ subroutine later (string text)
 end subroutine
 )");
   struct Last final : ObRequest {  // behind the helper's own posts
-    int32_t execute(ObThis*) override { return thread.set_value(std::this_thread::get_id()), 0; }
+    int32_t execute(ObThis*) override {
+      thread.set_value(std::this_thread::get_id());
+      return 0;
+    }
     std::promise<std::thread::id> thread;
   };
   EXPECT_EQ(FN_RunHelperApp({.application = u"nothing", .libraries = libraries}), nullptr);
@@ -201,11 +204,13 @@ end event
 )");
   const RuntimeOptions demo{.application = u"demo", .libraries = libraries};
   MessageQueue& queue = *MessageQueue::of_thread();
-  const std::function<void(ObThis*)> loops[] = {
-      [&](ObThis*) {
-        for (Message m; queue.peek(m, true);) dispatch_message(m);
-      },
-      [&](ObThis* runtime) { queue.post({.message = WM_USER}), FN_PluginPollLoop(runtime); }};
+  const std::function<void(ObThis*)> loops[] = {[&](ObThis*) {
+                                                  for (Message m; queue.peek(m, true);) dispatch_message(m);
+                                                },
+                                                [&](ObThis* runtime) {
+                                                  queue.post({.message = WM_USER});
+                                                  FN_PluginPollLoop(runtime);
+                                                }};
   Plugin plugin;
   for (const auto& loop : loops) {
     ASSERT_EQ(FN_PluginStart({demo, u"line", u"n_shown"}, plugin), plugin_started);

@@ -160,8 +160,12 @@ TEST(Profiles, GiveEveryTickToOneRoutine) {
     return profile.add({Activity::routine, category, time, {group, slot, 0}, {}});
   };
   routine(entry, 0, 1);
-  routine(entry, 10, 2), routine(entry, 15, 2), routine(exit, 18, 2), routine(exit, 30, 2);
-  routine(entry, 40, 3, 77), routine(exit, 50, 3, 77);  // of a group that the trace doesn't tell
+  routine(entry, 10, 2);
+  routine(entry, 15, 2);
+  routine(exit, 18, 2);
+  routine(exit, 30, 2);
+  routine(entry, 40, 3, 77);
+  routine(exit, 50, 3, 77);  // of a group that the trace doesn't tell
   routine(exit, 100, 1);
   routine(entry, 100, 1);
   EXPECT_FALSE(routine(exit, 900, 2));

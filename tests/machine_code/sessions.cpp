@@ -250,7 +250,10 @@ TEST_F(GeneratedCode, WorksWithOtherKindsAndIsLeftAloneByAnotherRuntime) {
       type.entry->prototypes, [&](const OB_PROTOTYPE& p) { return prototype_name(*type.group, p) == u"step"; });
   static size_t stops;
   stops = 0;
-  rt_start_debug(s, {[](const RT_BREAK&, void*) { return ++stops, DebugAnswer::go_on; }});
+  rt_start_debug(s, {[](const RT_BREAK&, void*) {
+                   ++stops;
+                   return DebugAnswer::go_on;
+                 }});
   EXPECT_TRUE(rt_breakpoint(s, {type.handle(), step->routine, 2}));
   EXPECT_EQ(count(), 3);
   EXPECT_EQ(stops, 3u);
@@ -298,7 +301,10 @@ TEST_F(GeneratedCode, BuildsThatFailLeaveTheOldOutput) {
 
 // ---- Modules that don't fit
 
-int32_t answer_42(ObThis* s, uint32_t) { return ot_set_return_val(s, node_long(42)), 1; }
+int32_t answer_42(ObThis* s, uint32_t) {
+  ot_set_return_val(s, node_long(42));
+  return 1;
+}
 const TypedefGroupDescriptor* offered;
 
 void* look_up(const char* name) {
@@ -432,14 +438,20 @@ TEST_F(MachineCode, FramesEndAsTheirStepsDo) {
     Body body;
     int32_t status;
     std::string error;
-  } cases[] = {
-      {[](ObThis*, RoutineFrame& f) { return f.self() != nullptr; }, 1, "Null object reference"},
-      {[](ObThis*, RoutineFrame& f) { return f.check(false); }, 0, "Fatal Error when running machine code"},
-      {[](ObThis* s, RoutineFrame& f) { return rt_error(s, err_overflow), f.check(false); }, 0, "Overflow"},
-      {[](ObThis* s, RoutineFrame& f) { return f.invoke(s->appl_object.object, 999); }, 1,
-       "Bad runtime function reference"},
-      {[](ObThis* s, RoutineFrame& f) { return s->engine.set_halt_flag(true), f.invoke(s->appl_object.object, 2); }, 0,
-       ""}};
+  } cases[] = {{[](ObThis*, RoutineFrame& f) { return f.self() != nullptr; }, 1, "Null object reference"},
+               {[](ObThis*, RoutineFrame& f) { return f.check(false); }, 0, "Fatal Error when running machine code"},
+               {[](ObThis* s, RoutineFrame& f) {
+                  rt_error(s, err_overflow);
+                  return f.check(false);
+                },
+                0, "Overflow"},
+               {[](ObThis* s, RoutineFrame& f) { return f.invoke(s->appl_object.object, 999); }, 1,
+                "Bad runtime function reference"},
+               {[](ObThis* s, RoutineFrame& f) {
+                  s->engine.set_halt_flag(true);
+                  return f.invoke(s->appl_object.object, 2);
+                },
+                0, ""}};
   start(true);
   const GroupIndex unknown;
   for (const auto& one : cases) {

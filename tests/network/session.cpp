@@ -80,7 +80,10 @@ std::vector<uint8_t> bytes(std::string_view hex) {
 
 std::string hex(std::span<const uint8_t> all) {
   std::string text;
-  for (const uint8_t byte : all) text += "0123456789ABCDEF"[byte >> 4], text += "0123456789ABCDEF"[byte & 15];
+  for (const uint8_t byte : all) {
+    text += "0123456789ABCDEF"[byte >> 4];
+    text += "0123456789ABCDEF"[byte & 15];
+  }
   return text;
 }
 
@@ -166,7 +169,10 @@ TEST_F(Sessions, TheApplicationDecidesWhoComesIn) {
 // With an object of n_test.
 class CalledObject : public Sessions {
  protected:
-  CalledObject() { client.logIn("somebody"), object = client.create("n_test").substr(2); }
+  CalledObject() {
+    client.logIn("somebody");
+    object = client.create("n_test").substr(2);
+  }
   std::string call(std::string_view name, std::string_view signature, std::string_view count_and_arguments) {
     return "06" + client.queue + object + text(name) + text(signature) + std::string(count_and_arguments);
   }

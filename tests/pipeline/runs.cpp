@@ -24,13 +24,15 @@ class Pipeline : public Database {
   void SetUp() override {
     Database::SetUp();
     if (!connection_) return;
-    source_ = link(), destination_ = link();
+    source_ = link();
+    destination_ = link();
     DP_SetConnections(pipe_, source_, destination_);
   }
   void TearDown() override {
     on_notice_ = nullptr;
     EXPECT_EQ(DP_RTClosePipe(pipe_), 0);
-    DP_Disconnect(source_), DP_Disconnect(destination_);
+    DP_Disconnect(source_);
+    DP_Disconnect(destination_);
     Database::TearDown();
   }
 
@@ -57,7 +59,11 @@ class Pipeline : public Database {
     DP_Disconnect(std::exchange(destination_, other));
     DP_SetConnections(pipe_, source_, destination_);
   }
-  void fill_quickly(int count) { connection_->begin(), fill(count), connection_->commit(); }
+  void fill_quickly(int count) {
+    connection_->begin();
+    fill(count);
+    connection_->commit();
+  }
 
   // "RESULT READ/WRITTEN/IN ERROR"
   std::string summary(int32_t result) {

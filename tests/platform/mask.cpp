@@ -58,8 +58,10 @@ TEST(EditMask, Typing) {
     ASSERT_TRUE(mask) << to_utf8(c.mask);
     EditMask::Text text{mask->show(c.before)};
     for (const char16_t key : c.keys) {
-      if (key == u'[' || key == u']') text.caret += key == u']' ? 1 : size_t(-1), text.open.reset();
-      else if (key == u'<' || key == u'>') text = mask->erase(text.shown, text.caret, key == u'<' ? -1 : 1);
+      if (key == u'[' || key == u']') {
+        text.caret += key == u']' ? 1 : size_t(-1);
+        text.open.reset();
+      } else if (key == u'<' || key == u'>') text = mask->erase(text.shown, text.caret, key == u'<' ? -1 : 1);
       else if (key == u'^' || key == u'v') text = mask->spin(text.shown, text.caret, key == u'^' ? 1 : -1, {});
       else if (const auto next = mask->type_on(text, key)) text = *next;
       else text.full = false;

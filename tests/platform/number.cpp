@@ -249,7 +249,10 @@ std::string on_paper(const Decimal& a, char operation, const Decimal& b) {
   Digits rest;
   if (operation == '%' || operation == '/') {
     if (y.empty()) return "overflow";
-    if (operation == '%') return quotient(left, right, rest), rounded(a.negative(), places, rest);
+    if (operation == '%') {
+      quotient(left, right, rest);
+      return rounded(a.negative(), places, rest);
+    }
     return rounded(a.negative() != b.negative(), 60, quotient(shifted(left, 60), right, rest));
   }
   const bool b_negative = b.negative() != (operation == '-');
@@ -278,7 +281,10 @@ TEST(Decimal, RandomNumbersAgreeWithPaper) {
     const Decimal a = number(), b = number();
     for (char operation : {'+', '-', '*', '/', '%'}) {
       std::string mine = calculate(a, operation, b), paper = on_paper(a, operation, b);
-      if (operation == '/') mine = without_zeros(mine), paper = without_zeros(paper);
+      if (operation == '/') {
+        mine = without_zeros(mine);
+        paper = without_zeros(paper);
+      }
       ASSERT_EQ(mine, paper) << dec_to_ascii(a) << ' ' << operation << ' ' << dec_to_ascii(b);
     }
     Decimal difference;

@@ -33,13 +33,15 @@ TEST(RichText, RandomEdits) {
       case 1: text.change_format([&](Format& format) { format.left = int32_t(random() % 3000); }); break;
       case 2: {
         const Text name = random() % 2 ? u"long" : u"empty";
-        text.insert(make_field(name)), middle = value_of(text.document().values, name);
+        text.insert(make_field(name));
+        middle = value_of(text.document().values, name);
         break;
       }
       default: text.type(middle = typed[random() % std::size(typed)]);
     }
     ASSERT_EQ(to_utf8(plain(whole(text.paragraphs()))), to_utf8(before + middle + behind)) << round;
-    flow.reveal(text.caret(), 100), flow.fill(100);
+    flow.reveal(text.caret(), 100);
+    flow.fill(100);
     ASSERT_TRUE(flow.y_of(text.caret().paragraph, 100)) << round;
   }
 

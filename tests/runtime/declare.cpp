@@ -487,7 +487,9 @@ TEST_F(Declaring, KeepsVariablesAndReferencesInTheSession) {
   uint16_t index = ob_add_glbsym_var(user, u"gs_title", false, type_string, 0xFFFF);
   s->group_table[user.id].globals = user.globals;  // what a search would find
   GlobalSymbol& known = s->group_table[user.id].globals[index];
-  known.group = owner.id, known.b = total, known.flags |= 0x20;
+  known.group = owner.id;
+  known.b = total;
+  known.flags |= 0x20;
   OB_GROUP_DATA* group = &user;
   OBDATA* variable = ob_global_indirect(s, group, index);
   ASSERT_TRUE(variable);
@@ -506,7 +508,9 @@ TEST_F(Declaring, KeepsVariablesAndReferencesInTheSession) {
       ob_declare_outside_routine(*caller.entry, u"f_add", ob_add_glbsym_func(user, u"f_add", false, no_class, 0xFFFF));
   s->group_table[user.id].globals.push_back(user.globals.back());
   GlobalSymbol& called = s->group_table[user.id].globals.back();
-  called.group = f_add.id, called.a = function_class.id(), called.flags |= 0x20;
+  called.group = f_add.id;
+  called.a = function_class.id();
+  called.flags |= 0x20;
   called.b = function_class.entry->prototypes[prototype].module;
   OB_CLASS_ENTRY* type = caller.entry;
   group = &user;

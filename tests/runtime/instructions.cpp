@@ -43,8 +43,10 @@ class Instructions : public testing::Test {
     else if (type == "DOUBLE") with(op, m.number(std::stod(text)));
     else if (type == "LONGLONG") with(op, m.number(int64_t(std::stoll(text))));
     else if (type == "FLOAT") with(op, std::bit_cast<uint32_t>(std::stof(text)));
-    else if (type == "DEC") constant(code, "LONG", text), code({SM_CNV_LONG_TO_DEC, 1});
-    else if (type == "LONG" || type == "ULONG") with(op, uint32_t(std::stoll(text)));
+    else if (type == "DEC") {
+      constant(code, "LONG", text);
+      code({SM_CNV_LONG_TO_DEC, 1});
+    } else if (type == "LONG" || type == "ULONG") with(op, uint32_t(std::stoll(text)));
     else code({op, std::stoi(text)});
   }
 

@@ -15,7 +15,10 @@ using Work = std::function<void(ObThis*)>;
 class Post final : public ObRequest {
  public:
   explicit Post(Work work, std::atomic<int>* cancelled = nullptr) : work_(std::move(work)), cancelled_(cancelled) {}
-  int32_t execute(ObThis* s) override { return work_(s), 0; }
+  int32_t execute(ObThis* s) override {
+    work_(s);
+    return 0;
+  }
   void cancel(ObThis*) override {
     if (cancelled_) ++*cancelled_;
   }

@@ -23,14 +23,18 @@ struct Listener final : Filter {
 
 struct Host {
   Host() {
-    unsetenv("DISPLAY"), unsetenv("WAYLAND_DISPLAY");
+    unsetenv("DISPLAY");
+    unsetenv("WAYLAND_DISPLAY");
     frame->set_bounds({0, 0, 600, 400});
     frame->begin(nullptr);
     frame->set_filter(listener);
     frame->set_visible(true);
     client->begin(frame.get());
   }
-  ~Host() { set->close(), frame->end(); }
+  ~Host() {
+    set->close();
+    frame->end();
+  }
   Ref<ToolGroup> add_group(uint16_t slot = 0) { return set->add_group(frame->handle(), true, slot, {}); }
 
   const Ref<Window> frame = std::make_shared<Window>();

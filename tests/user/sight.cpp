@@ -79,8 +79,10 @@ USER_FUNCTION(user_picture) {
   std::vector<Ref<Widget>> layers{target};  // from the bottom
   Rect all = target->screen_bounds();
   for (const Ref<Widget>& window : user.desk.windows | std::views::reverse)
-    if (window != target && window->visible() && (never_active(*window) || is_above(*window, target)))
-      layers.push_back(window), all = all.united(window->bounds());
+    if (window != target && window->visible() && (never_active(*window) || is_above(*window, target))) {
+      layers.push_back(window);
+      all = all.united(window->bounds());
+    }
   draw::Surface surface(all.size(), name.ends_with("@2") ? 2 : 1);
   Canvas canvas = surface.canvas();
   canvas.fill(canvas.clip(), target->parent() ? target->parent()->back_color() : look::workspace);

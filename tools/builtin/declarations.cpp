@@ -97,7 +97,10 @@ void add_forms(const FunctionLine& function, const std::vector<Choice>& choices,
 Choice parameter(Tokens& t) {
   Choice choice;
   ParameterLine& p = choice.parameter;
-  if (t.skip("...")) return p.mode = ParameterLine::open_list, choice;
+  if (t.skip("...")) {
+    p.mode = ParameterLine::open_list;
+    return choice;
+  }
   if (t.skip("ref")) p.mode = ParameterLine::reference;
   if (t.skip("readonly")) p.mode = ParameterLine::readonly;
   do choice.types.push_back(type_name(t));
@@ -139,7 +142,10 @@ void add_functions(Tokens& t, TypeLines& type, FunctionLine function) {
     binding.library = machine_library;
     binding.alias = t.name();
     if (t.skip(":")) binding.library = std::exchange(binding.alias, t.name());
-    if (t.skip(",")) t.expect("in"), binding.feature = t.name();
+    if (t.skip(",")) {
+      t.expect("in");
+      binding.feature = t.name();
+    }
   }
   for (FunctionLine& f : forms) {
     f.system_event = binding.system_event;
@@ -247,7 +253,10 @@ void begin_type(Tokens& t, TypeLines& type, const Declarations& known) {
     if (t.skip("structure")) type.structure = true;
     else if (t.skip("in")) type.feature = t.name();
     else if (t.skip("like")) type.like = t.name();
-    else t.expect("posts"), type.posts = true;
+    else {
+      t.expect("posts");
+      type.posts = true;
+    }
   }
 }
 

@@ -233,7 +233,10 @@ void add_object(Entries& entries, const std::u16string& library, const std::stri
 }  // namespace kx::typedefs
 
 int main(int count, char** arguments) try {
-  if (count < 3) return std::cerr << "kx_groups LIBRARY DECLARATIONS SOURCE...\n", 2;
+  if (count < 3) {
+    std::cerr << "kx_groups LIBRARY DECLARATIONS SOURCE...\n";
+    return 2;
+  }
   using namespace kx::typedefs;
   const Declarations declarations = read_declarations(arguments[2]);
   Entries entries = {{std::u16string(kx::builtin_group), BuiltinGroup(declarations).make()}};
@@ -245,5 +248,6 @@ int main(int count, char** arguments) try {
   entries[group + std::u16string(kx::class_sizes_suffix)] = kx::ob_class_sizes(entries[group]);
   write_library(library, entries);
 } catch (const std::exception& e) {
-  return std::cerr << e.what() << "\n", 1;
+  std::cerr << e.what() << "\n";
+  return 1;
 }

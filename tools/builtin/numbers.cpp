@@ -124,7 +124,10 @@ std::string posted_events(const Declarations& d) {
 }  // namespace
 
 int main(int count, char** arguments) try {
-  if (count != 3) return std::cerr << "kx_numbers DECLARATIONS FOLDER\n", 2;
+  if (count != 3) {
+    std::cerr << "kx_numbers DECLARATIONS FOLDER\n";
+    return 2;
+  }
   const Declarations d = read_declarations(arguments[1]);
   folder = arguments[2];
   write("ids/types.h", type_header(d));
@@ -137,5 +140,6 @@ int main(int count, char** arguments) try {
   write("tables.inc", machine_code_tables(d));
   write("posted_events.inc", posted_events(d));
 } catch (const std::exception& e) {
-  return std::cerr << e.what() << "\n", 1;
+  std::cerr << e.what() << "\n";
+  return 1;
 }

@@ -114,7 +114,10 @@ class TableWriter {
 
   std::string name(const std::string& text) {
     const auto [known, fresh] = offsets_.emplace(text, names_size_);
-    if (fresh) names_ += "\"" + text + "\\0\"\n", names_size_ += text.size() + 1;
+    if (fresh) {
+      names_ += "\"" + text + "\\0\"\n";
+      names_size_ += text.size() + 1;
+    }
     return std::to_string(known->second);
   }
 

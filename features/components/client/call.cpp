@@ -116,7 +116,10 @@ bool VEK_MARSHALING::answer_here(ObThis* s, std::span<const OBDATA> arguments) {
                                       ? link_->make_proxy(s, {target, std::u16string(wanted.name())},
                                                           *ob_get_runtime_class(s, wanted.group, wanted.id()))
                                       : nullptr;
-  if (!proxy) return local_ = false, true;
+  if (!proxy) {
+    local_ = false;
+    return true;
+  }
   ot_assign_ref_obinst(s, variable, proxy);
   return true;
 }
@@ -130,7 +133,10 @@ bool VEK_MARSHALING::writePropertyRequest(ObThis* s, const ClassPlace& type, std
     const TracedValue traced(trace_.get(),
                              reads ? u"Write GetProp Request: %u.%s(%s)\r\n" : u"Write SetProp Request: %u.%s(%s)\r\n",
                              call.target, field.name, ot_get_class_name(s, declared.node));
-    if (reads) return result_ = declared, true;
+    if (reads) {
+      result_ = declared;
+      return true;
+    }
     return arguments.size() == 1 && ComponentValueWriter(s, stream_, trace_.get()).write(arguments[0], declared);
   }
   return false;
@@ -141,10 +147,15 @@ bool VEK_MARSHALING::writePropertyRequest(ObThis* s, const ClassPlace& type, std
 int32_t VEK_MARSHALING::receiveReply(ObThis* s, int32_t status, const RequestPtr&, std::span<const OBDATA> arguments,
                                      OBDATA& result) {
   if (status < 0) return status;
-  if (local_) return result = local_result_, call_done;
+  if (local_) {
+    result = local_result_;
+    return call_done;
+  }
   Arrivals arrivals(s);
-  if (stream_.status == orb::fine && readInvokeReply(s, arrivals, arguments, result))
-    return arrivals.handOver(result), call_done;
+  if (stream_.status == orb::fine && readInvokeReply(s, arrivals, arguments, result)) {
+    arrivals.handOver(result);
+    return call_done;
+  }
   if (s->engine.pending_exception) return call_failed;
   if (stream_.status == orb::fine) stream_.status = orb::marshal;
   return failed(s, arrivals, result);
@@ -172,7 +183,10 @@ bool VEK_MARSHALING::readInvokeReply(ObThis* s, Arrivals& arrivals, std::span<co
     if (done) ot_assign_ref_any(s, arguments[i].ref, value);
     else drop_value(s, value);
   }
-  if (!done) drop_value(s, result), result = node_null(type_any);
+  if (!done) {
+    drop_value(s, result);
+    result = node_null(type_any);
+  }
   return done;
 }
 
@@ -196,12 +210,16 @@ int32_t VEK_MARSHALING::failed(ObThis* s, Arrivals& arrivals, OBDATA& result) {
   result = node_null(type_any);
   switch (ask_error_event(s, owner ? owner->script() : nullptr, exception.error, result)) {
     case ErrorAction::fail: break;
-    case ErrorAction::ignore: return result = result_.node, result.flags |= flag_null, call_done;
+    case ErrorAction::ignore:
+      result = result_.node;
+      result.flags |= flag_null;
+      return call_done;
     case ErrorAction::retry: return queue_retry;
     case ErrorAction::substitute:
       take_declared_type(s, result);
       if (!s->engine.pending_exception) return call_done;
-      drop_value(s, result), result = node_null(type_any);
+      drop_value(s, result);
+      result = node_null(type_any);
   }
   if (s->engine.pending_exception) return call_failed;
   if (exception.object) arrivals.handOver(node_object(exception.object, no_class, no_group));

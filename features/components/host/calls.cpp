@@ -13,6 +13,7 @@
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/errors.h"
 #include "runtime/objmgr/sessions/sessions.h"
+#include "runtime/sql/sql.h"
 #include "runtime/typedef/ids/runtimeerror.h"
 #include "runtime/typedef/ids/types.h"
 #include "runtime/values/values.h"
@@ -199,9 +200,15 @@ void Instance::call(orb::Stream& stream, const Method& method, std::u16string_vi
 bool Instance::call_routine(orb::Stream& stream, ComponentValueReader& reader, ComponentValueWriter& writer,
                             uint16_t slot, bool null_marks) {
   const auto routine = component_routine(s_, *object_.object->getClassInfo(), slot);
-  if (!routine) return stream.fail(orb::no_implement), false;
+  if (!routine) {
+    stream.fail(orb::no_implement);
+    return false;
+  }
   Arguments arguments(s_, *routine);
-  if (!arguments.read(reader, null_marks)) return stream.fail(orb::marshal), false;
+  if (!arguments.read(reader, null_marks)) {
+    stream.fail(orb::marshal);
+    return false;
+  }
 
   const ReturnedResultSets returned(s_);
   OBDATA result;
@@ -265,6 +272,13 @@ void Instance::answer_failure(orb::Stream& stream, bool done, std::u16string_vie
   if (current_transaction()) current_transaction()->mark_rollback();
   else if (vote_ == set_complete) vote_ = set_abort;
   if (broken && find_event(u"kxm_component_canbepooled")) done_ = true;
+  if (!broken) return;
+  // What the database will take another time isn't the client's fault: it may ask again, if nothing remains.
+  const WorkFate fate = rtdb_fate(s_);
+  const bool is_undone = fate == WorkFate::undone ||
+                         (fate == WorkFate::later && component->has_had_database() && (current_transaction() || done_));
+  if (is_undone) stream.fail(orb::transaction_rolledback);
+  if (fate == WorkFate::unknown) stream.fail(orb::comm_failure);
 }
 
 }  // namespace kx::components

@@ -62,7 +62,10 @@ std::optional<OBDATA> ask(std::u16string_view function, std::span<const OBDATA> 
   std::u16string class_name;
   {
     const std::lock_guard lock(mutex);
-    if (callback) s = callback->session, class_name = callback->class_name;
+    if (callback) {
+      s = callback->session;
+      class_name = callback->class_name;
+    }
   }
   if (!s || rt_get_current_this() != s || s->engine.pending_exception) return {};  // another thread's can't be asked
   const RtLevelGuard level(s);
@@ -161,7 +164,11 @@ int32_t set_global_property(ObThis* s, std::u16string_view name, const std::u16s
 }
 
 int32_t answer(ObThis* s, const OBDATA& value) { return Arguments(s).answer(value); }
-int32_t no_answer(ObThis* s, const OBDATA& value) { return unanswered = true, answer(s, value), 0; }
+int32_t no_answer(ObThis* s, const OBDATA& value) {
+  unanswered = true;
+  answer(s, value);
+  return 0;
+}
 
 }  // namespace
 
@@ -182,7 +189,10 @@ int32_t KXSSLSP_GetGlobalProperty(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const std::u16string name = to_lower(arguments.text());
   RefPackage* const values = arguments.place();
-  if (arguments.null || !values) return arguments.null = false, arguments.answer(node_long(missing_argument));
+  if (arguments.null || !values) {
+    arguments.null = false;
+    return arguments.answer(node_long(missing_argument));
+  }
   std::vector<std::u16string> found;
   bool known = false;
   {

@@ -60,7 +60,11 @@ class OwnTransactions final : public Service {
   }
   int16_t rollback() override {
     const std::shared_ptr<Transaction> ended = take();
-    return ended ? ended->rollback(), fine : why_not();
+    if (ended) {
+      ended->rollback();
+      return fine;
+    }
+    return why_not();
   }
   int16_t rollback_only() override {
     const std::shared_ptr<Transaction>& current = current_transaction();
@@ -209,18 +213,21 @@ std::unique_ptr<Service> service_of_connection(ObThis* s, OB_OBJECT_BASE* connec
   if (!host) return nullptr;
   why = other_service;
   if (!orb::is_a(host, transactions_id)) return nullptr;
-  return why = fine, std::make_unique<ClientService>(s, link, std::move(host));
+  why = fine;
+  return std::make_unique<ClientService>(s, link, std::move(host));
 }
 
 }  // namespace
 
 int32_t fnCORBACurrentCreate(ObThis* s, uint32_t) {
   ob_set_ulong_field(ot_get_curr_obinst_expr(s), ids::corbacurrent::__current, 0);
-  return ot_no_return_val(s), 1;
+  ot_no_return_val(s);
+  return 1;
 }
 int32_t fnCORBACurrentDestroy(ObThis* s, uint32_t) {
   if (ot_get_curr_obinst_expr(s)) set_service(s, nullptr);
-  return ot_no_return_val(s), 1;
+  ot_no_return_val(s);
+  return 1;
 }
 
 // Without an argument, with the address of a name service, or with a connection.
@@ -228,11 +235,18 @@ int32_t fnCORBACurrentInit(ObThis* s, uint32_t count) {
   set_service(s, nullptr);
   Arguments arguments(s, count);
   const OBDATA given = count ? arguments.any() : OBDATA();
-  if (arguments.null) return arguments.null = false, arguments.answer(node_integer(failed)), 0;
+  if (arguments.null) {
+    arguments.null = false;
+    arguments.answer(node_integer(failed));
+    return 0;
+  }
   int16_t why = count ? no_service : not_hosted;
   std::unique_ptr<Service> made;
   if (given.is_object()) made = service_of_connection(s, given.object, why);
-  else if (Instance* const self = instance_of(s)) made = std::make_unique<OwnTransactions>(*self), why = fine;
+  else if (Instance* const self = instance_of(s)) {
+    made = std::make_unique<OwnTransactions>(*self);
+    why = fine;
+  }
   set_service(s, std::move(made));
   return answer(s, why);
 }

@@ -83,7 +83,10 @@ std::optional<ComponentSettings> Repository::properties(std::u16string_view full
 
 std::optional<ComponentSettings> Repository::load(std::u16string_view full_name, std::u16string& why) const {
   std::optional<ComponentSettings> c = properties(full_name);
-  if (!c) return why = u"there is no such component", std::nullopt;
+  if (!c) {
+    why = u"there is no such component";
+    return std::nullopt;
+  }
   const auto setting = [&](std::u16string_view name) {
     return c->property(std::u16string(settings_prefix).append(name));
   };
@@ -96,6 +99,7 @@ std::optional<ComponentSettings> Repository::load(std::u16string_view full_name,
   c->machine_code = is_true(setting(u"machinecode"));
   c->live_edit = is_true(setting(u"live_edit"));
   c->transactional = is_true(setting(u"transaction"));
+  c->debug = is_true(setting(u"debug"));
   int version = -1;
   const std::string cookie = to_utf8(text(u"cookie"));
   std::from_chars(cookie.data(), cookie.data() + cookie.size(), version);
@@ -104,15 +108,23 @@ std::optional<ComponentSettings> Repository::load(std::u16string_view full_name,
     std::ranges::replace(library, u'\\', u'/');
     if (version >= 0 && library[0] == u'$') {
       library.erase(0, 1);
-      if (!stays_below(library)) return why = u"a library's name leads out of the repository", std::nullopt;
+      if (!stays_below(library)) {
+        why = u"a library's name leads out of the repository";
+        return std::nullopt;
+      }
       library = to_utf16((component(full_name) / ("C" + std::to_string(version)) / to_utf8(library)).string());
     }
     std::error_code missing;
-    if (!fs::is_regular_file(to_utf8(library), missing)) return why = u"there is no library " + library, std::nullopt;
+    if (!fs::is_regular_file(to_utf8(library), missing)) {
+      why = u"there is no library " + library;
+      return std::nullopt;
+    }
     c->libraries.push_back(std::move(library));
   }
-  if (c->application.empty() || c->class_name.empty() || c->libraries.empty())
-    return why = u"appname, class or librarylist is missing", std::nullopt;
+  if (c->application.empty() || c->class_name.empty() || c->libraries.empty()) {
+    why = u"appname, class or librarylist is missing";
+    return std::nullopt;
+  }
   return c;
 }
 

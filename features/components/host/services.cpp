@@ -29,7 +29,10 @@ int32_t act(ObThis* s, int16_t (ComponentHost::*action)(ObThis*)) {
   return Arguments(s).answer(node_integer(host ? (host->*action)(s) : int16_t(-1)));
 }
 
-int32_t nothing(ObThis* s) { return ot_no_return_val(s), 1; }
+int32_t nothing(ObThis* s) {
+  ot_no_return_val(s);
+  return 1;
+}
 
 std::u16string class_behind(ObThis* s, const RefPackage* place) {
   return std::u16string(place ? ob_class_name(s, class_handle(place->group, place->type)) : u"");

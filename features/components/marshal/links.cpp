@@ -5,7 +5,10 @@ namespace kx {
 
 OB_OBJECT_REMOTE* ComponentLink::make_proxy(ObThis* s, Target target, OB_RUNTIME_CLASS& type) {
   if (!target.reference) return nullptr;
-  if (free_.empty()) free_.push_back(uint32_t(targets_.size())), targets_.emplace_back();
+  if (free_.empty()) {
+    free_.push_back(uint32_t(targets_.size()));
+    targets_.emplace_back();
+  }
   const uint32_t number = free_.back();
   free_.pop_back();
   targets_[number] = std::move(target);

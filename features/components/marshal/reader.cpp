@@ -26,8 +26,15 @@ uint64_t least_size(const OBDATA& n, int depth = 0) {
 
 DateTime only(const DateTime& moment, uint16_t type) {
   DateTime part = moment;
-  if (type == type_date) part.hour = part.minute = part.second = 0, part.microseconds = 0;
-  if (type == type_time) part.year = 0, part.month = 0, part.day = 0;
+  if (type == type_date) {
+    part.hour = part.minute = part.second = 0;
+    part.microseconds = 0;
+  }
+  if (type == type_time) {
+    part.year = 0;
+    part.month = 0;
+    part.day = 0;
+  }
   return part;
 }
 

@@ -142,7 +142,10 @@ class TabularResultSet final : public IKX_NativeResultSet {
 ResultCell moment(int32_t type, double day, double fraction) {
   DateTime value;
   if (!datetime_from_daynum(value, day, fraction)) return {};
-  if (type == sql_time) value.year = 0, value.month = value.day = 0;
+  if (type == sql_time) {
+    value.year = 0;
+    value.month = value.day = 0;
+  }
   return value;
 }
 
@@ -201,27 +204,44 @@ bool add(Column& c, const ResultCell& cell) {
   double day = 0, fraction = 0;
   if (date) datetime_to_daynum(datetime_normal(*date), day, fraction);
   c.nulls.push_back(null);
-  if (auto* bytes = std::get_if<Octets>(&c.values)) return bytes->push_back(value != 0), number || null;
-  if (auto* shorts = std::get_if<std::vector<int16_t>>(&c.values))
-    return shorts->push_back(whole<int16_t>(value)), number || null;
-  if (auto* longs = std::get_if<std::vector<int32_t>>(&c.values))
-    return longs->push_back(whole<int32_t>(value)), number || null;
-  if (auto* floats = std::get_if<std::vector<float>>(&c.values)) return floats->push_back(float(value)), number || null;
-  if (auto* moments = std::get_if<std::vector<Moment>>(&c.values))
-    return moments->push_back({day, fraction}), date || null;
+  if (auto* bytes = std::get_if<Octets>(&c.values)) {
+    bytes->push_back(value != 0);
+    return number || null;
+  }
+  if (auto* shorts = std::get_if<std::vector<int16_t>>(&c.values)) {
+    shorts->push_back(whole<int16_t>(value));
+    return number || null;
+  }
+  if (auto* longs = std::get_if<std::vector<int32_t>>(&c.values)) {
+    longs->push_back(whole<int32_t>(value));
+    return number || null;
+  }
+  if (auto* floats = std::get_if<std::vector<float>>(&c.values)) {
+    floats->push_back(float(value));
+    return number || null;
+  }
+  if (auto* moments = std::get_if<std::vector<Moment>>(&c.values)) {
+    moments->push_back({day, fraction});
+    return date || null;
+  }
   if (auto* doubles = std::get_if<std::vector<double>>(&c.values)) {
     doubles->push_back(c.type == sql_date ? day : c.type == sql_time ? fraction : value);
     return null || (c.type == sql_double ? bool(number) : bool(date));
   }
   if (auto* texts = std::get_if<std::vector<std::string>>(&c.values)) {
     const auto* text = std::get_if<std::u16string>(&cell);
-    return texts->push_back(text ? to_utf8(*text) : std::string()), text || null;
+    texts->push_back(text ? to_utf8(*text) : std::string());
+    return text || null;
   }
   auto& binaries = std::get<std::vector<Octets>>(c.values);
   const auto* blob = std::get_if<std::vector<uint8_t>>(&cell);
   const bool is_number = number || std::holds_alternative<Decimal>(cell);
-  if (c.type == sql_longvarbinary) return binaries.push_back(blob ? *blob : Octets()), blob || null;
-  return binaries.push_back(is_number ? digits(cell) : Octets{'0'}), is_number || null;
+  if (c.type == sql_longvarbinary) {
+    binaries.push_back(blob ? *blob : Octets());
+    return blob || null;
+  }
+  binaries.push_back(is_number ? digits(cell) : Octets{'0'});
+  return is_number || null;
 }
 
 bool TabularResultSet::CopyFrom(IKX_NativeResultSet& source) {
@@ -247,7 +267,10 @@ bool TabularResultSet::CopyFrom(IKX_NativeResultSet& source) {
 
 // ---- Items
 
-void put(orb::Stream& to, const Moment& m) { to.put(m[0]), to.put(m[1]); }
+void put(orb::Stream& to, const Moment& m) {
+  to.put(m[0]);
+  to.put(m[1]);
+}
 template <class T>
 void put(orb::Stream& to, const T& value) {
   to.put(value);
@@ -285,7 +308,12 @@ bool write_rows(orb::Stream& to, IKX_NativeResultSet& source) {
   to.put(set->rows);
   to.put(uint32_t(set->columns.size()));
   for (const Column& c : set->columns) {
-    to.put(char(c.flags)), to.put(c.size), to.put(c.places), to.put(c.name), to.put(c.label), to.put(c.type);
+    to.put(char(c.flags));
+    to.put(c.size);
+    to.put(c.places);
+    to.put(c.name);
+    to.put(c.label);
+    to.put(c.type);
     std::visit(
         [&](const auto& values) {
           if constexpr (std::is_same_v<decltype(values), const Octets&>) return to.put(values);
@@ -307,8 +335,10 @@ std::shared_ptr<IKX_NativeResultSet> read_rows(orb::Stream& from) {
   for (uint32_t i = 0; i < columns && good; ++i) {
     Column& c = set->columns.emplace_back();
     c.flags = uint8_t(from.get<char>());
-    c.size = from.get<int32_t>(), c.places = from.get<int32_t>();
-    c.name = from.get<std::string>(), c.label = from.get<std::string>();
+    c.size = from.get<int32_t>();
+    c.places = from.get<int32_t>();
+    c.name = from.get<std::string>();
+    c.label = from.get<std::string>();
     c.type = from.get<int32_t>();
     good = prepare(c.type, c.values) &&
            std::visit([&](auto& values) { return read_values(from, values, set->rows); }, c.values);

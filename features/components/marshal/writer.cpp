@@ -36,30 +36,37 @@ constexpr DateTime default_moment = {};
 bool put_simple(orb::Stream& to, const OBDATA& value, uint16_t type) {
   switch (type) {
     case type_void: return true;
-    case type_integer: return to.put(int16_t(value.u)), true;
-    case type_long: return to.put(int32_t(value.u)), true;
-    case type_real: return to.put(value.real()), true;
-    case type_double: return to.put(value.d), true;
-    case type_boolean: return to.put(uint16_t(value.u) != 0), true;
-    case type_uint: return to.put(uint16_t(value.u)), true;
+    case type_integer: to.put(int16_t(value.u)); return true;
+    case type_long: to.put(int32_t(value.u)); return true;
+    case type_real: to.put(value.real()); return true;
+    case type_double: to.put(value.d); return true;
+    case type_boolean: to.put(uint16_t(value.u) != 0); return true;
+    case type_uint: to.put(uint16_t(value.u)); return true;
     case type_ulong:
-    case type_objhandle: return to.put(uint32_t(value.u)), true;
-    case type_longlong: return to.put(int64_t(value.i)), true;
+    case type_objhandle: to.put(uint32_t(value.u)); return true;
+    case type_longlong: to.put(int64_t(value.i)); return true;
     case type_character:
-      if (uint16_t(value.u) > 0xFF) return to.fail(orb::data_conversion), false;
-      return to.put(char(value.u)), true;
+      if (uint16_t(value.u) > 0xFF) {
+        to.fail(orb::data_conversion);
+        return false;
+      }
+      to.put(char(value.u));
+      return true;
     case type_string: {
       std::u16string_view text = text_of(value);
       if (text.starts_with(u'\uFEFF')) text.remove_prefix(1);
-      return to.put(to_utf8(text)), true;
+      to.put(to_utf8(text));
+      return true;
     }
     case type_decimal: {
       const std::string digits = dec_to_ascii(decimal_of(value));
-      return to.put(orb::Octets(digits.begin(), digits.end())), true;
+      to.put(orb::Octets(digits.begin(), digits.end()));
+      return true;
     }
     case type_blob: {
       const std::span<const uint8_t> bytes = bytes_of(value);
-      return to.put(orb::Octets(bytes.begin(), bytes.end())), true;
+      to.put(orb::Octets(bytes.begin(), bytes.end()));
+      return true;
     }
     case type_date:
     case type_time:
@@ -92,10 +99,16 @@ bool same_shape(const OBDATA& value, const ValueType& declared) {
 bool ComponentValueWriter::simple(const OBDATA& value, uint16_t type) {
   if (value.is_null()) {
     const TracedValue traced(trace_, u"Write Simple: type(%d) NULL\r\n", int32_t(type));
-    if (type == type_string) return stream_.put(std::string(" ")), true;
+    if (type == type_string) {
+      stream_.put(std::string(" "));
+      return true;
+    }
     return put_simple(stream_, null_default(type), type);
   }
-  if (value.type == type) return trace_simple(trace_, true, value), put_simple(stream_, value, type);
+  if (value.type == type) {
+    trace_simple(trace_, true, value);
+    return put_simple(stream_, value, type);
+  }
   // Scripts pass characters, truth values and the like as numbers.
   OT_EXPR_STACK_SLOT converted;
   converted.set(ot_own_value(session_, node_borrowed(value)));
@@ -134,7 +147,8 @@ bool ComponentValueWriter::object(const OBDATA& value, const ValueType& declared
                            : o       ? u"Object type error"
                                      : nil);
   if (o && !reference) return false;
-  return stream_.put(std::move(reference)), true;
+  stream_.put(std::move(reference));
+  return true;
 }
 
 bool ComponentValueWriter::write_fields(OB_OBJECT_BASE& object, uint32_t first) {
@@ -188,7 +202,9 @@ bool ComponentValueWriter::result_set(OB_OBJECT_BASE* object) {
   const TracedValue traced(trace_, object ? u"Write ResultSet:\r\n" : u"Write ResultSet: NULL\r\n");
   const std::shared_ptr<IKX_NativeResultSet> rows = object ? result_set_of(session_, object) : nullptr;
   if (rows) return write_rows(stream_, *rows);
-  return stream_.put(0u), stream_.put(0u), true;
+  stream_.put(0u);
+  stream_.put(0u);
+  return true;
 }
 
 // The type of what it tells apart by, that value, and the member of the type that its class tells for it.

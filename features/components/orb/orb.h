@@ -52,7 +52,10 @@ class Stream {
   // In place of an answer, whose items go: the exception's id and its members follow.
   void begin_user_exception(std::string id);
   // In place of an answer.
-  void fail(Status why) { out.clear(), status = why; }
+  void fail(Status why) {
+    out.clear();
+    status = why;
+  }
 
   std::vector<Item> out;
   uint32_t status = fine;

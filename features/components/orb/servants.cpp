@@ -17,7 +17,10 @@ namespace {
 
 // The exception that a handler has put on its stream.
 struct Raised : CORBA::UserException {
-  explicit Raised(Stream s) : stream(std::move(s)) { pd_insertToAnyFn = nullptr, pd_insertToAnyFnNCP = nullptr; }
+  explicit Raised(Stream s) : stream(std::move(s)) {
+    pd_insertToAnyFn = nullptr;
+    pd_insertToAnyFnNCP = nullptr;
+  }
   void _raise() const override { throw *this; }
   const char* _NP_repoId(int* size) const override {
     *size = int(stream.exception_id.size() + 1);

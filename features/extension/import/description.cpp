@@ -49,7 +49,9 @@ class ObZorvParser {
   explicit ObZorvParser(Description& result) : result_(result) {}
 
   void line(std::u16string_view text, int number) {
-    tokens_ = split(text), at_ = 0, line_ = number;
+    tokens_ = split(text);
+    at_ = 0;
+    line_ = number;
     if (section_.empty()) return begin_section();
     if (take(u"end")) return end_section();
     if (next() == u"function" || next() == u"subroutine" || next() == u"event") return routine();
@@ -155,7 +157,10 @@ class ObZorvParser {
     do {
       ArrayBound bound{1, number()};
       if (take(u"to")) bound = {bound.upper, number()};
-      if (bound.lower > bound.upper) --at_, expected(u"<greater number>");
+      if (bound.lower > bound.upper) {
+        --at_;
+        expected(u"<greater number>");
+      }
       array.bounds.push_back(bound);
     } while (take(u"<,>"));
     require(u"<]>", u"<]>");

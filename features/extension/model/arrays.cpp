@@ -9,9 +9,15 @@ class Bounds final : public Counted<KXIArrayBounds> {
  public:
   explicit Bounds(ArrayBound bound) : bound_(bound) {}
   KXRESULT GetLowerBound(int32_t* out) override { return answer(out, bound_.lower); }
-  KXRESULT SetLowerBound(int32_t lower) override { return bound_.lower = lower, 0; }
+  KXRESULT SetLowerBound(int32_t lower) override {
+    bound_.lower = lower;
+    return 0;
+  }
   KXRESULT GetUpperBound(int32_t* out) override { return answer(out, bound_.upper); }
-  KXRESULT SetUpperBound(int32_t upper) override { return bound_.upper = upper, 0; }
+  KXRESULT SetUpperBound(int32_t upper) override {
+    bound_.upper = upper;
+    return 0;
+  }
 
  private:
   ArrayBound bound_;

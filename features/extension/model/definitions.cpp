@@ -40,7 +40,10 @@ class Face : public Counted<Main> {
   KXRESULT list(const Items& items, KXIListOf<Item, id>** out) {
     if (create<KXIPtrList<KXIListOf<Item, id>>>(out) < 0) return fail;
     Held<Item> face;
-    for (const auto& one : items) wrap(one, session_, face.out()), (*out)->Append(face);
+    for (const auto& one : items) {
+      wrap(one, session_, face.out());
+      (*out)->Append(face);
+    }
     return 0;
   }
 

@@ -40,7 +40,10 @@ class Enumerator final : public Counted<KXIGeneratorEnumerator> {
         all_.push_back(generator);
     }
   }
-  KXRESULT First(KXIGenerator** out) override { return next_ = 0, Next(out); }
+  KXRESULT First(KXIGenerator** out) override {
+    next_ = 0;
+    return Next(out);
+  }
   KXRESULT Next(KXIGenerator** out) override {
     return next_ < all_.size() ? share<KXIGenerator>(out, all_[next_++]) : nothing(out);
   }
@@ -70,7 +73,10 @@ class GeneratorRegistry final : public Counted<KXIGeneratorRegistry> {
       if (!registry().set(key_of(id), value, registry_text(text))) return fail;
     return 0;
   }
-  KXRESULT Unregister(const KXCLSID& id) override { return registry().remove_key(key_of(id)), 0; }
+  KXRESULT Unregister(const KXCLSID& id) override {
+    registry().remove_key(key_of(id));
+    return 0;
+  }
   KXRESULT Enumerate(int32_t kind, KXIGeneratorEnumerator** out) override { return create<Enumerator>(out, kind); }
   KXRESULT CreateGenerator(const KXCLSID& id, KXIUnknown** out) override {
     return share<KXIUnknown>(out, load_generator(id, value_of(id, u"InProcServer32")), fail);

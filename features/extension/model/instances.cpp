@@ -18,7 +18,10 @@ thread_local std::optional<std::u16string> error_info;
 class Running {
  public:
   explicit Running(ObThis* s) : s_(s), binding_(s), level_(s), outer_(std::exchange(innermost, this)) {}
-  ~Running() { succeeded(), innermost = outer_; }
+  ~Running() {
+    succeeded();
+    innermost = outer_;
+  }
   Running(const Running&) = delete;
 
   static inline thread_local Running* innermost = nullptr;
@@ -118,7 +121,9 @@ class Instance final : public Counted<KXIInstance, KXIInstanceRuntime>, private 
   KXRESULT EndCall() override {
     if (!s || !begun_) return 0;
     const Running last(s);
-    return --begun_, --s->engine.call_level, 0;
+    --begun_;
+    --s->engine.call_level;
+    return 0;
   }
   KXRESULT GetSession(KXISession** out) override { return share<KXISession>(out, session); }
   KXRESULT Reserved13(KXIUnknown** out) override { return share(out, nullptr); }
@@ -170,7 +175,9 @@ void Instance::list_members() {
     if (!place || (place.read_access() && place.write_access())) continue;
     Member& member =
         members_.emplace_back(Member{std::u16string(field.name), field.indirect() ? ++last : field.slot + 1});
-    member.readable = !place.read_access(), member.writable = !place.write_access(), member.indirect = field.indirect();
+    member.readable = !place.read_access();
+    member.writable = !place.write_access();
+    member.indirect = field.indirect();
     for (const FieldFunction& f :
          member.indirect ? ob_field_get_indattr_funcs(place.owner, place.index) : std::vector<FieldFunction>())
       if (f.kind <= FieldFunction::set) (f.kind == FieldFunction::get ? member.get : member.set) = f.name;
@@ -212,8 +219,10 @@ KXRESULT Instance::invoke(const Member& member, KXIArgument* const* arguments, i
   for (int32_t i = 0; i < count; ++i) {
     int32_t mode = 0;
     if (!arguments[i] || arguments[i]->GetValue(values[i].out()) < 0 || arguments[i]->GetMode(&mode) < 0 ||
-        !given.emplace_back(Given{node_of(values[i], s), mode == KXI_BY_REFERENCE}).node)
-      return answer(wrong, i), refuse(why, u"Argument conversion failed");
+        !given.emplace_back(Given{node_of(values[i], s), mode == KXI_BY_REFERENCE}).node) {
+      answer(wrong, i);
+      return refuse(why, u"Argument conversion failed");
+    }
   }
   const KXRESULT status = run(member.name, MemberAccess::stranger, given, result, why);
   for (int32_t i = 0; i < count; ++i)
@@ -255,7 +264,8 @@ KXRESULT Instance::run(std::u16string_view name, MemberAccess access, std::span<
 
 // What a script signals comes here. Nothing is shown, and the script goes on.
 int32_t component_error(ObThis*, const ErrorStruct* error, int32_t& show, int32_t& action) {
-  show = 0, action = 1;
+  show = 0;
+  action = 1;
   if (error && Running::innermost) Running::innermost->note(error->text, error->number);
   return 0;
 }
@@ -277,7 +287,10 @@ KXRESULT CreateKXIInstanceRuntime(KXIRuntimeInstance* object, KXISession* sessio
 
 KXRESULT KXUtil_GetErrorInfo(KXIString** description, KXIString** source) {
   const std::optional<std::u16string> text = std::exchange(error_info, {});
-  if (!text) return nothing(source), nothing(description);
+  if (!text) {
+    nothing(source);
+    return nothing(description);
+  }
   answer_text(source, u"Quarvelstone Generated Component");
   return answer_text(description, *text);
 }

@@ -20,13 +20,19 @@ class Held {
     if (object_) object_->AddRef();
   }
   Held(const Held& other) : Held(other.object_) {}
-  Held& operator=(Held other) { return std::swap(object_, other.object_), *this; }
+  Held& operator=(Held other) {
+    std::swap(object_, other.object_);
+    return *this;
+  }
   ~Held() {
     if (object_) object_->Release();
   }
   T* operator->() const { return object_; }
   operator T*() const { return object_; }
-  T** out() { return *this = Held(), &object_; }
+  T** out() {
+    *this = Held();
+    return &object_;
+  }
 
  private:
   T* object_;
@@ -79,7 +85,8 @@ class Counted : public Main, public More... {
     if (!offer(static_cast<Main*>(this), main) &&
         !(offer(static_cast<More*>(this), KXUtil_IsEqualKXIID(id, More::iid)) || ...))
       return fail;
-    return AddRef(), 0;
+    AddRef();
+    return 0;
   }
   uint32_t AddRef() override { return ++count_; }
   uint32_t Release() override {

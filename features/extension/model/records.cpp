@@ -18,7 +18,8 @@ class Blob final : public Counted<KXIBlob, KXIBlobRuntime> {
     uint32_t count = 0;
     void* bytes = nullptr;
     if (!other || other->GetLength(&count) < 0 || other->GetData(&bytes) < 0 || !has(offset, count)) return fail;
-    return std::memmove(data() + offset, bytes, count), 0;
+    std::memmove(data() + offset, bytes, count);
+    return 0;
   }
   KXRESULT GetRange(uint32_t offset, uint32_t count, KXIBlob** out) override {
     return has(offset, count) ? create<Blob>(out, count, data() + offset) : fail;
@@ -217,7 +218,9 @@ KXRESULT CreateKXIDateTime(KXIDate* date, KXITime* time, KXIDateTime** out) {
   if (!date || !time) return nothing(out);
   const DateTime day = Date::record_of(date).value_or(DateTime());
   DateTime both = Time::record_of(time).value_or(DateTime());
-  both.year = day.year, both.month = day.month, both.day = day.day;
+  both.year = day.year;
+  both.month = day.month;
+  both.day = day.day;
   return create<Moment>(out, both);
 }
 KXRESULT CreateKXIDateTimeRuntime(const KXIDateRecord* record, KXIDateTimeRuntime** out) {

@@ -63,8 +63,10 @@ class Context final : public Counted<KXIContext, KXIContextRuntime> {
     const auto inner = query<KXIInstanceRuntime>(asking);
     KXIRuntimeInstance *object = nullptr, *made = nullptr;
     if (!host_ || !s || !text_of(name) || !inner || inner->GetRuntimeInstance(&object) < 0) return nothing(out);
-    if (const KXRESULT result = host_->CreateInstance(outside(s), text_of(name)->data(), object, &made); result < 0)
-      return nothing(out), result;
+    if (const KXRESULT result = host_->CreateInstance(outside(s), text_of(name)->data(), object, &made); result < 0) {
+      nothing(out);
+      return result;
+    }
     return CreateKXIInstanceByID(made, session, out);
   }
 
@@ -102,7 +104,8 @@ class Session final : public Counted<KXISession, KXISessionOptions, KXISessionRu
     if (const auto inner = query<KXIContextRuntime>(context_)) inner->GetHostContext(host.out());
     if (host) ob_set_session_icontext(made, std::make_shared<ContextOfHost>(host));
     enter_automation();
-    return enter(made), 0;
+    enter(made);
+    return 0;
   }
   KXRESULT Shutdown() override {
     if (!s || !owner_) return 0;

@@ -78,9 +78,9 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
         inner->GetRuntimeInstance(&given) < 0)
       return fail;
     const OB_RUNTIME_CLASS* const type = given ? from(given)->getClassInfo() : nullptr;
-    return take(node_object(from(given), type ? type->id : ids::type::fluxobject,
-                            type ? type->group->id : s->typedef_group_id)),
-           0;
+    take(node_object(from(given), type ? type->id : ids::type::fluxobject,
+                     type ? type->group->id : s->typedef_group_id));
+    return 0;
   }
   KXRESULT SetArray(KXIArray* array) override {
     const OBDATA* const given = node.is_array() ? node_of(array, s) : nullptr;
@@ -91,7 +91,10 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
     const OBDATA* const given = node_of(other, s);
     const int32_t own = kind();
     if (!given || own == KXI_HANDLE) return fail;
-    if (own <= KXI_ANY) return take(node_null(type_any)), fail;
+    if (own <= KXI_ANY) {
+      take(node_null(type_any));
+      return fail;
+    }
     if (own == KXI_BOOLEAN) {
       int32_t truth = 0;
       return other->GetBoolean(&truth) < 0 ? fail : SetBoolean(truth);
@@ -193,7 +196,10 @@ OBDATA* node_of(KXIValue* given, ObThis* s) {
 bool assign(ObThis* s, OBDATA& target, const OBDATA& value) {
   const bool any = target.flags & flag_any || (target.type == type_any && !target.is_array());
   OBDATA copy = node_borrowed(value);
-  if (any || (value.is_null() && !target.is_array())) return ot_set_lvalue(s, target, copy), true;
+  if (any || (value.is_null() && !target.is_array())) {
+    ot_set_lvalue(s, target, copy);
+    return true;
+  }
   if (target.is_enumerated() && (value.type == type_integer || value.type == type_long) && !value.is_array())
     copy = node_enumerated(uint16_t(value.u), target.type, target.group);
   if (copy.is_array() != target.is_array() || copy.type == type_any || copy.is_enumerated() != target.is_enumerated() ||
@@ -205,9 +211,13 @@ bool assign(ObThis* s, OBDATA& target, const OBDATA& value) {
                       target.type, target.group);
     if (!copy.array) return false;
   }
-  if (!copy.is_object()) return ot_set_lvalue(s, target, copy), true;
+  if (!copy.is_object()) {
+    ot_set_lvalue(s, target, copy);
+    return true;
+  }
   if (copy.object && !object_is_a(s, copy.object, class_handle(target.group, target.type))) return false;
-  return ot_assign_obinst_checked(s, target, copy.object), true;
+  ot_assign_obinst_checked(s, target, copy.object);
+  return true;
 }
 
 }  // namespace kx::model

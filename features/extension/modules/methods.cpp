@@ -74,9 +74,14 @@ bool CallInfo::add_converted(const OBDATA& argument, const Parameter& p, bool de
   ObThis* const s = context_.s;
   Value& value = list_.add();
   value.own = node_null(type_any);
-  if (declared && (p.mode() == Parameter::by_reference) != argument.is_reference())
-    return rt_error(s, err_reference_argument), false;
-  if (argument.is_reference()) return value.ref = argument.ref, value.by_reference = true;
+  if (declared && (p.mode() == Parameter::by_reference) != argument.is_reference()) {
+    rt_error(s, err_reference_argument);
+    return false;
+  }
+  if (argument.is_reference()) {
+    value.ref = argument.ref;
+    return value.by_reference = true;
+  }
   value.readonly = p.mode() == Parameter::readonly;
 
   OBDATA node = node_borrowed(argument);
@@ -87,7 +92,10 @@ bool CallInfo::add_converted(const OBDATA& argument, const Parameter& p, bool de
       rt_error(s, err_bad_arguments, prototype_name(*routine_.group, *routine_.prototype));
     return false;
   }
-  if (!ot_type_loc(node) || (value.readonly && node.is_array())) return value.own = node, true;
+  if (!ot_type_loc(node) || (value.readonly && node.is_array())) {
+    value.own = node;
+    return true;
+  }
   if (node.is_object() && node.object && !value.readonly && ob_is_rtinst_autoinstantiate(*node.object))
     node.object = ob_copy_rtinst(s, node.object);
   value.take(node);

@@ -85,11 +85,17 @@ std::shared_ptr<OBExtensionModule> module_at(const void* address) {
 // One that can't be loaded is tried again the next time.
 Context::ModuleInUse* module_of(Context& c, const ExtensionRoutine& routine) {
   const std::u16string_view name = routine.group->types.names.text(routine.prototype->library);
-  if (c.s->restrictions) return rt_error(c.s, err_secured, prototype_name(*routine.group, *routine.prototype)), nullptr;
+  if (c.s->restrictions) {
+    rt_error(c.s, err_secured, prototype_name(*routine.group, *routine.prototype));
+    return nullptr;
+  }
   c.groups.insert(c.s->group_table[routine.group->id].share);
   if (const auto known = c.modules.find(name); known != c.modules.end()) return &known->second;
   std::shared_ptr<OBExtensionModule> module = find_module(c.s, *routine.group, name);
-  if (!module) return rt_error(c.s, err_external_library, name), nullptr;
+  if (!module) {
+    rt_error(c.s, err_external_library, name);
+    return nullptr;
+  }
   return &(c.modules[std::u16string(name)] = {std::move(module)});
 }
 

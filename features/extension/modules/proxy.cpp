@@ -51,7 +51,10 @@ class OB_OBJECT_PROXY final : public OB_OBJECT_BASE {
   int32_t getField(uint32_t field, OBDATA& value) override {
     return field < fields.size() ? (value = fields[field], call_done) : call_failed;
   }
-  int32_t setField(uint32_t, const OBDATA& value) override { return drop(context_, value), call_failed; }
+  int32_t setField(uint32_t, const OBDATA& value) override {
+    drop(context_, value);
+    return call_failed;
+  }
   OB_OBJECT_BASE* copy() override {
     OB_OBJECT_PROXY* const other = create(context_, *class_);
     other->marshaler = marshaler;
@@ -80,8 +83,14 @@ class OB_OBJECT_PROXY final : public OB_OBJECT_BASE {
 
  private:
   int32_t call(uint16_t slot, std::span<OBDATA> arguments, OBDATA& result, bool posted);
-  int32_t refuse(uint32_t error) { return rt_error(session, error), call_failed; }
-  int32_t finish(int32_t status, std::span<OBDATA> arguments) { return free_arguments(session, arguments), status; }
+  int32_t refuse(uint32_t error) {
+    rt_error(session, error);
+    return call_failed;
+  }
+  int32_t finish(int32_t status, std::span<OBDATA> arguments) {
+    free_arguments(session, arguments);
+    return status;
+  }
 
   Context& context_;
   OB_RUNTIME_CLASS* class_ = nullptr;

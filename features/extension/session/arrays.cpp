@@ -56,8 +56,14 @@ Place item_place(Context& c, KXArray* handle, const int32_t* index, bool grow) {
 int32_t store_item(Context& c, KXArray* handle, const int32_t* index, std::optional<OBDATA> value) {
   const Place whole = typed_place(c, handle, code::Array);
   if (!whole || !whole.node->array || !index || !value) return store(c, {}, value);
-  if (!fits(c, whole.node->array->empty, *value)) return drop(c, *value), KXR_TYPE_MISMATCH;
-  if (whole.readonly) return drop(c, *value), KXR_READ_ONLY;
+  if (!fits(c, whole.node->array->empty, *value)) {
+    drop(c, *value);
+    return KXR_TYPE_MISMATCH;
+  }
+  if (whole.readonly) {
+    drop(c, *value);
+    return KXR_READ_ONLY;
+  }
   const Place item = item_place(c, handle, index, true);
   return item ? store(c, item, value) : (drop(c, *value), KXR_OK);
 }

@@ -124,7 +124,10 @@ void free_call(Context& c, KXCallInfo* info) {
 int32_t add_argument(Context& c, KXCallInfo* info, std::optional<OBDATA> value, bool null) {
   ValueList* const list = c.list(info);
   if (!value) return KXR_INVALID_ARGUMENT;
-  if (!list || list->GetCount() == INT16_MAX) return drop(c, *value), KXR_NO_MEMORY;
+  if (!list || list->GetCount() == INT16_MAX) {
+    drop(c, *value);
+    return KXR_NO_MEMORY;
+  }
   Value& added = list->add();
   added.own = node_null(type_any);
   const int32_t status = store(c, added.place(), value);

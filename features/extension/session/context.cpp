@@ -31,7 +31,10 @@ void Context::mark(ObThis*) {
 }
 
 void Context::run_ends(ObThis*) {
-  while (!call_ && !frames_.empty()) frames_.pop_back(), --s->engine.call_level;
+  while (!call_ && !frames_.empty()) {
+    frames_.pop_back();
+    --s->engine.call_level;
+  }
   discard_proxies(*this);
 }
 
@@ -208,7 +211,10 @@ std::u16string wide_text(const char* text) {
   for (std::string_view rest = text ? text : ""; !rest.empty();) {
     size_t used = 0;
     result += from_ansi(rest, &used);
-    if (used < rest.size()) result += u'\xFFFD', ++used;
+    if (used < rest.size()) {
+      result += u'\xFFFD';
+      ++used;
+    }
     rest.remove_prefix(used);
   }
   return result;

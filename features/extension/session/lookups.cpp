@@ -49,7 +49,8 @@ class TypeList {
     if (a.type == 0xFFFF) {
       const ClassPlace type = name.empty() ? ClassPlace() : ob_find_class(s_, group_, name);
       if (!type) return false;
-      a.type = type.id(), a.group = type.group->id;
+      a.type = type.id();
+      a.group = type.group->id;
     }
     a.is_array = take(u'[');
     if (!a.is_array || take(u']')) return true;

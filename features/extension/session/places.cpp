@@ -113,11 +113,20 @@ bool fits(Context& c, const OBDATA& target, const OBDATA& value) {
 int32_t store(Context& c, const Place& place, std::optional<OBDATA> given) {
   if (!given) return KXR_INVALID_ARGUMENT;
   OBDATA value = *given;
-  if (!place) return drop(c, value), KXR_INVALID_ARGUMENT;
+  if (!place) {
+    drop(c, value);
+    return KXR_INVALID_ARGUMENT;
+  }
   OBDATA& target = *place.node;
   const bool any = takes_any(place);
-  if (!any && !fits(c, target, value)) return drop(c, value), KXR_TYPE_MISMATCH;
-  if (place.readonly) return drop(c, value), KXR_READ_ONLY;
+  if (!any && !fits(c, target, value)) {
+    drop(c, value);
+    return KXR_TYPE_MISMATCH;
+  }
+  if (place.readonly) {
+    drop(c, value);
+    return KXR_READ_ONLY;
+  }
   if (!any && value.is_null()) return store_null(c, place);
   if (value.is_array() && !value.array) value = node_null(type_any);
 
@@ -127,7 +136,10 @@ int32_t store(Context& c, const Place& place, std::optional<OBDATA> given) {
     if (!waits) set_exception(c, nullptr);  // the answer says it
     return KXR_TYPE_MISMATCH;
   }
-  if (!watched.exists()) return drop(c, value), KXR_INVALID_ARGUMENT;
+  if (!watched.exists()) {
+    drop(c, value);
+    return KXR_INVALID_ARGUMENT;
+  }
   if (!any && !target.is_array() && target.is_enumerated())
     value = node_enumerated(uint16_t(value.u), target.type, target.group);
   if (value.is_object() && value.object && value.object != target.object &&
@@ -206,7 +218,10 @@ OBDATA empty_value(ObThis* s, const OB_GROUP_DATA& group, uint16_t type) {
 // ---- Value objects
 
 Place Value::place() {
-  if (!owner) return context_.refuse(u"it has used a value that doesn't exist"), Place();
+  if (!owner) {
+    context_.refuse(u"it has used a value that doesn't exist");
+    return Place();
+  }
   if (ref) return {ot_ref_place(context_.s, *ref), this, {}, ref};
   return part.whole ? context_.place(part) : Place{&own, this, {}, nullptr, readonly};
 }
@@ -263,8 +278,10 @@ int32_t Value::set(std::optional<OBDATA> value) {
   if (value && is_plain() && own.flags & flag_any) {
     OBDATA typed = own;
     typed.flags &= uint16_t(~flag_any);
-    if (!(typed.is_object() && value->is_object()) && !fits(context_, typed, *value))
-      return drop(context_, *value), KXR_TYPE_MISMATCH;
+    if (!(typed.is_object() && value->is_object()) && !fits(context_, typed, *value)) {
+      drop(context_, *value);
+      return KXR_TYPE_MISMATCH;
+    }
   }
   return store(context_, place(), value);
 }

@@ -14,7 +14,10 @@ void deliver(IKX_ItemDataReceiver& to, const T& value, uint32_t size = sizeof(T)
 }
 
 bool deliver_cell(IKX_ItemDataReceiver& to, uint16_t type, const ResultCell& cell) {
-  if (std::holds_alternative<std::monostate>(cell)) return to.SetNull(), true;
+  if (std::holds_alternative<std::monostate>(cell)) {
+    to.SetNull();
+    return true;
+  }
   if (const double* number = std::get_if<double>(&cell)) {
     const auto whole = uint32_t(ot_get_longlong_value(node_double(*number)));
     if (type == type_double) deliver(to, *number);
@@ -81,7 +84,8 @@ class Receiver final : public IKX_ItemDataReceiver {
 
   void SetNull() override { cell.emplace(); }
   void SetData(uint32_t size, const void* data) override {
-    size_ = size, data_ = data;
+    size_ = size;
+    data_ = data;
     switch (type_) {
       case type_string: cell = text(); break;
       case type_decimal:

@@ -77,7 +77,8 @@ class CKX_Session final : public KXSessionOf<Char> {
   }
   KXObject* NewProxyObject(KXClass* type) override { return c.framed(new_proxy(c, c.type(type))); }
   int32_t SetProxyNativeObject(KXObject* proxy, IKX_Marshaler* native) override {
-    return set_marshaler(c, c.object(proxy), native), 1;
+    set_marshaler(c, c.object(proxy), native);
+    return 1;
   }
   IKX_Marshaler* GetProxyNativeObject(KXObject* proxy) override { return marshaler_of(c.object(proxy)); }
 
@@ -164,7 +165,10 @@ class CKX_Session final : public KXSessionOf<Char> {
   void SetFieldToNull(KXObject* object, KXId id) override { clear_field(c, object, id); }
   KXBool IsFieldArray(KXClass* type, KXId id) override { return declared_field(c, type, id).is_array(); }
   KXBool IsFieldObject(KXClass* type, KXId id) override { return declared_field(c, type, id).is_class(); }
-  int32_t UpdateField(KXObject* object, KXId id) override { return update_field(c, object, id), KXR_OK; }
+  int32_t UpdateField(KXObject* object, KXId id) override {
+    update_field(c, object, id);
+    return KXR_OK;
+  }
   IKX_Value* GetFieldAsValue(KXObject* object, KXId id, KXBool* null) override {
     return value_over(c, field_place(c, object, id), null);
   }

@@ -51,8 +51,10 @@ int32_t write_indirect(Context& c, OB_OBJECT_BASE& object, KXId id, OBDATA value
   const std::optional<FieldInfo> field = find_indirect(c, type, id);
   KXCallInfo info;
   const KXId set = field ? accessor(c, *field, FieldFunction::set) : KX_NO_ID;
-  if (init_call(c, Context::handle(type), set, &info))
-    return drop(c, value), field ? KXR_READ_ONLY : KXR_INVALID_ARGUMENT;
+  if (init_call(c, Context::handle(type), set, &info)) {
+    drop(c, value);
+    return field ? KXR_READ_ONLY : KXR_INVALID_ARGUMENT;
+  }
   ValueList* const list = c.list(&info);
   int32_t status = store(c, list->values()[0]->place(), value);
   if (!status) status = invoke(c, type, &object, set, list);
@@ -62,7 +64,11 @@ int32_t write_indirect(Context& c, OB_OBJECT_BASE& object, KXId id, OBDATA value
 
 // Such an object is asked each time.
 int32_t write_elsewhere(Context& c, OB_OBJECT_BASE& object, KXId id, OBDATA value) {
-  if (id >= object.getNumFields()) return c.refuse(no_field), drop(c, value), KXR_INVALID_ARGUMENT;
+  if (id >= object.getNumFields()) {
+    c.refuse(no_field);
+    drop(c, value);
+    return KXR_INVALID_ARGUMENT;
+  }
   Value& copy = c.framed(node_borrowed(object.getClassInfo()->image()[id]));
   if (const int32_t status = store(c, copy.place(), value)) return status;
   return object.setField(id, node_borrowed(copy.own)) < 0 ? KXR_READ_ONLY : KXR_OK;
@@ -88,7 +94,10 @@ OBDATA declared_field(Context& c, KXClass* handle, KXId id) {
     const std::optional<FieldInfo> field = find_indirect(c, type, id);
     return field ? make_node(0, field->bounds ? flag_array : 0, handle_class(field->type)) : OBDATA();
   }
-  if (id >= type.entry->image.size()) return c.refuse(no_field), OBDATA();
+  if (id >= type.entry->image.size()) {
+    c.refuse(no_field);
+    return OBDATA();
+  }
   const OBDATA& first = type.entry->image[id];
   return first.flags & flag_any ? node_empty(type_any) : first;
 }
@@ -104,7 +113,10 @@ Place field_place(Context& c, KXObject* handle, KXId id) {
   OB_OBJECT_BASE* const object = c.object(handle);
   if (!object) return {};
   if (id & indirect_field) return read_indirect(c, *object, id);
-  if (id >= object->getNumFields()) return c.refuse(no_field), Place();
+  if (id >= object->getNumFields()) {
+    c.refuse(no_field);
+    return Place();
+  }
   if (!object->isNonLocal()) return c.place(Part{token(handle), id});
   const OBDATA fetched = ob_get_field(object, id);
   Value& copy = c.framed(fetched);

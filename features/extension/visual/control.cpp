@@ -43,7 +43,10 @@ class ExtensionControl final : public UserObject, private IKX_WindowSite {
       name = native_->module->wide ? std::u16string(wide_text(given)) : wide_text(reinterpret_cast<const char*>(given));
     });
     store_text(ids::userobject::classname, name);
-    if (!ObZorvCreateControl()) window_ = nullptr, widget->takes_focus = false;
+    if (!ObZorvCreateControl()) {
+      window_ = nullptr;
+      widget->takes_focus = false;
+    }
     as<Adapter>().painter = [this](IKX_Canvas& canvas) {
       if (window_) call([&] { window_->Paint(&canvas, widget->client().width, widget->client().height); });
     };

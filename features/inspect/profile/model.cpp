@@ -77,7 +77,10 @@ OBDATA TraceSource::seconds(ObThis* s, int64_t ticks) const {
 TraceResult TraceModel::build(ObThis* s, const std::function<bool(uint32_t)>& go_on) {
   TraceResult result = open(s, name);
   if (result == TraceResult::success) result = find_names(s);
-  if (result != TraceResult::success) return file.close(), result;
+  if (result != TraceResult::success) {
+    file.close();
+    return result;
+  }
   state = building;
   begin();
   uint32_t done = 0;

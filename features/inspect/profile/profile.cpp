@@ -111,7 +111,10 @@ void Profile::leave(uint64_t time) {
     if (!ended.routine->depth) edge.outermost_total += total;
   }
   if (running_.empty()) total_ += total;
-  else running_.back().children += total, running_.back().line_children += total;
+  else {
+    running_.back().children += total;
+    running_.back().line_children += total;
+  }
 }
 
 // What is running counts for nothing; what it has called does.
@@ -122,8 +125,14 @@ void Profile::abandon() {
 
 bool Profile::add(const TraceActivity& a) {
   const uint64_t time = uint64_t(a.time);
-  if (a.kind == Activity::line) return reach_line(a.words[0], time), true;
-  if (a.kind == Activity::begin) return abandon(), true;
+  if (a.kind == Activity::line) {
+    reach_line(a.words[0], time);
+    return true;
+  }
+  if (a.kind == Activity::begin) {
+    abandon();
+    return true;
+  }
   if (a.kind == Activity::pcode || a.kind == Activity::user || a.kind == Activity::error) return true;
   const uint64_t key = key_of(a);
   if (a.category == TraceCategory::entry) {
@@ -134,9 +143,13 @@ bool Profile::add(const TraceActivity& a) {
     return true;
   }
   if (running_.empty()) return true;
-  if (key == running_.back().key || key == root_key || running_.back().key == root_key) return leave(time), true;
+  if (key == running_.back().key || key == root_key || running_.back().key == root_key) {
+    leave(time);
+    return true;
+  }
   if (has_class(a.kind) && !groups_.contains(uint16_t(a.words[0]))) return true;  // like its entry
-  return abandon(), false;
+  abandon();
+  return false;
 }
 
 bool Profile::finish() {
@@ -145,7 +158,10 @@ bool Profile::finish() {
   running_.shrink_to_fit();
   for (ProfileRoutine* routine : listed_) {
     uint64_t outermost = 0;
-    for (const ProfileCall* edge : routine->incoming) routine->add(*edge), outermost += edge->outermost_total;
+    for (const ProfileCall* edge : routine->incoming) {
+      routine->add(*edge);
+      outermost += edge->outermost_total;
+    }
     routine->total.sum = outermost;
   }
   system_routine().add_hit(total_, total_);
@@ -171,7 +187,10 @@ const std::vector<ProfileCall*>& Profile::outgoing_by_routine(ProfileRoutine& ro
       continue;
     }
     ProfileCall*& sum = list[place->second];
-    if (sum->line) sum = &calls_.emplace_back(*sum), sum->line = nullptr;
+    if (sum->line) {
+      sum = &calls_.emplace_back(*sum);
+      sum->line = nullptr;
+    }
     sum->add(*edge);
     sum->outermost_total += edge->outermost_total;
   }

@@ -82,13 +82,19 @@ TraceResult TraceFile::open_unchecked(const std::string& path) {
   if (is_open()) return TraceResult::already_open;
   struct stat status {};
   file_ = ::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
-  if (file_ < 0 || fstat(file_, &status) || !S_ISREG(status.st_mode)) return close(), TraceResult::open_error;
+  if (file_ < 0 || fstat(file_, &status) || !S_ISREG(status.st_mode)) {
+    close();
+    return TraceResult::open_error;
+  }
   size_ = uint64_t(status.st_size);
   buffer_.resize(1 << 16);
   groups_.clear();
   libraries_.clear();
   limit_to(0, sizeof header_);
-  if (!read(&header_, sizeof header_)) return close(), TraceResult::invalid_format;
+  if (!read(&header_, sizeof header_)) {
+    close();
+    return TraceResult::invalid_format;
+  }
   whole_tables_ = read_tables();
   rewind();
   return TraceResult::success;

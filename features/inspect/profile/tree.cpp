@@ -19,7 +19,10 @@ bool matches(const TraceTreeNode& node, const TraceActivity& exit) {
 bool TraceTree::leave(const TraceActivity& exit) {
   if (open_.empty()) return true;
   TraceTreeNode& node = *open_.back();
-  if (!matches(node, exit)) return open_.clear(), false;
+  if (!matches(node, exit)) {
+    open_.clear();
+    return false;
+  }
   if (node.kind == Activity::routine && is_root(node.words)) std::ranges::copy(exit.words, node.words);
   node.exit_time = exit.time;
   open_.pop_back();

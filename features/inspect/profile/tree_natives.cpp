@@ -49,8 +49,10 @@ int32_t trTree_SetTraceFileName(ObThis* s, uint32_t) {
 // Of the tree or of a node.
 int32_t treeComposite_EntryList(ObThis* s, uint32_t) {
   ThisNode self(s);
-  if (const auto whole = native_of_this<TreeModel>(s); whole && whole->state == TraceModel::built)
-    self.model = whole, self.node = &whole->tree->root();
+  if (const auto whole = native_of_this<TreeModel>(s); whole && whole->state == TraceModel::built) {
+    self.model = whole;
+    self.node = &whole->tree->root();
+  }
   if (!self.node) return answer_result(s, TraceResult::no_model);
   return answer_list(s, Arguments(s).place(), *self.model, ids::type::tracetreenode, TraceTree::children(*self.node),
                      class_of);

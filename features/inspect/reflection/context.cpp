@@ -56,7 +56,10 @@ void TypeInfoContext::close() {
 
 std::shared_ptr<ClassLists> TypeInfoContext::lists_of(const ClassPlace& type) {
   std::shared_ptr<ClassLists>& lists = classes_[type.entry];
-  if (!lists) lists = std::make_shared<ClassLists>(), lists->type = {shared_from_this(), type};
+  if (!lists) {
+    lists = std::make_shared<ClassLists>();
+    lists->type = {shared_from_this(), type};
+  }
   return lists;
 }
 
@@ -115,7 +118,10 @@ OB_OBJECT_BASE* ClassDefinitionObject::getInstance(ObThis* s) {
   unbound(s);
   if (const ClassPlace type = where_.place(); type && type.group != where_.session()->typedef_group) {
     if (ob_lock_group_readwrite(where_.session(), type.group->id)) locked_group_ = type.group->id;
-    else return rt_error(s, err_being_edited, type.group->group_name()), nullptr;
+    else {
+      rt_error(s, err_being_edited, type.group->group_name());
+      return nullptr;
+    }
   }
   instance_ = ob_instantiate_system_object(s, script_class_);
   if (instance_) NativeObject_Set(s, instance_, shared_from_this());

@@ -68,7 +68,10 @@ ScriptDefinition::ScriptDefinition(const std::shared_ptr<TypeInfoContext>& conte
   is_external_event = p.state & state_external;
   is_locally_scripted = found.owner == inspected;
   if (!is_event) return;
-  if (p.event_id != 0xFFFF) event_id = p.event_id, event_id_name = FN_SysEvtName(p.event_id);
+  if (p.event_id != 0xFFFF) {
+    event_id = p.event_id;
+    event_id_name = FN_SysEvtName(p.event_id);
+  }
   is_locally_defined = found.owner == inspected;
   is_locally_scripted &= ob_does_event_script_exist(context->session(), inspected, slot, false);
   is_scripted = ob_does_event_script_exist(context->session(), inspected, slot);
@@ -97,7 +100,10 @@ std::u16string ScriptDefinition::source() const {
                     same_name(prototype_name(*type.group, other), name);
   const ObjectText text(decode({reinterpret_cast<const char*>(bytes.data()), bytes.size()}, Encoding::utf16le));
   const SourceBlock* block = text.find(key);
-  if (!block && type.entry->header.ancestor == ids::type::function_object) key.owner = {}, block = text.find(key);
+  if (!block && type.entry->header.ancestor == ids::type::function_object) {
+    key.owner = {};
+    block = text.find(key);
+  }
   return std::u16string(block ? from_its_heading(text.text_of(*block)) : u"");
 }
 

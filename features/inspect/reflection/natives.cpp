@@ -143,7 +143,8 @@ int32_t FluxObject_getClassDefinition(ObThis* s, uint32_t) {
 
 int32_t ClassDefinitionObject_destroyObject(ObThis* s, uint32_t) {
   NativeObject_Set(s, ot_get_curr_obinst_expr(s), nullptr);
-  return ot_no_return_val(s), 1;
+  ot_no_return_val(s);
+  return 1;
 }
 
 int32_t ClassDef_FindMatchingFunction(ObThis* s, uint32_t count) {

@@ -45,7 +45,11 @@ struct Field {
       end = std::min(text.find(u';', begin), text.size());
       if (text.find_first_not_of(u' ', begin) >= end) continue;
       const std::vector<Recipient> meant = resolve_name(to_utf8(text.substr(begin, end - begin)));
-      if (meant.size() != 1) return edit->focus(), edit->select(begin, end), false;
+      if (meant.size() != 1) {
+        edit->focus();
+        edit->select(begin, end);
+        return false;
+      }
       people.push_back({kind, meant[0].name, meant[0].address});
     }
     return true;
@@ -67,7 +71,10 @@ class Dialogs final : public MailDialogs {
     const auto dialog = std::make_shared<Dialog>(u"Address book");
     const Ref<ui::ListBox> list = add_list(*dialog, book);
     std::vector<Recipient> result;
-    if (!chosen) return dialog->run({u"Close"}), result;
+    if (!chosen) {
+      dialog->run({u"Close"});
+      return result;
+    }
     const Field fields[] = {{Recipient::to, dialog->add_edit(u"&To")}, {Recipient::cc, dialog->add_edit(u"&Cc")}};
     for (const Recipient& who : *chosen)
       if (who.kind <= Recipient::cc) fields[who.kind].add(who);
@@ -79,7 +86,10 @@ class Dialogs final : public MailDialogs {
     dialog->on_command = [&](ui::Widget& field, int32_t code) {
       if (&field == list.get() && code == ui::ListBox::double_clicked) take(fields[0]);
     };
-    dialog->may_finish = [&](int32_t) { return result.clear(), fields[0].read(result) && fields[1].read(result); };
+    dialog->may_finish = [&](int32_t) {
+      result.clear();
+      return fields[0].read(result) && fields[1].read(result);
+    };
     if (dialog->run(ok_cancel) != 0) return {};
     std::ranges::copy_if(*chosen, std::back_inserter(result),
                          [](const Recipient& who) { return who.kind == Recipient::bcc; });

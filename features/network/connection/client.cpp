@@ -59,7 +59,7 @@ uint32_t handle_connection_error(ObThis* s, OB_OBJECT_BASE* script, const SmiErr
     ot_free_out_node(s, result);
   }
   switch (action) {
-    case exceptionretry: return retry = true, smi_done;
+    case exceptionretry: retry = true; return smi_done;
     case exceptionignore: return smi_ignored;
     case exceptionsubstitutereturnvalue: return substitute ? smi_done : smi_ignored;
   }
@@ -91,7 +91,10 @@ SmiError DKX_ClientConnection::attempt(ObThis* s, const std::function<SmiError()
     bool retry = false;
     if (!error.failed()) return error;
     const uint32_t code = handleError(s, error, retry, nullptr, false);
-    if (!retry) return error.code = code, error;
+    if (!retry) {
+      error.code = code;
+      return error;
+    }
   }
 }
 
@@ -165,7 +168,10 @@ SmiError DKX_ClientConnection::connect(ObThis* s) {
           call(message, [&](const MessagePtr& reply) { return dkx_read_session_reply(reply, session_id, privilege_); });
       if (!failure.failed() && privilege_ == noconnectprivilege)
         failure = transport_->failed(smi_error(smi_refused, user));
-      if (failure.failed()) transport_->expectEnd(), transport_->waitForDisconnect();
+      if (failure.failed()) {
+        transport_->expectEnd();
+        transport_->waitForDisconnect();
+      }
     }
     return failure;
   });

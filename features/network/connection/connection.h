@@ -29,7 +29,9 @@ class ObConnection {
   // A component by its name (nothing: that of the class).
   virtual SmiError lookup(ObThis*, std::optional<std::u16string_view> name, std::u16string_view proxy,
                           OB_OBJECT_BASE*& made) {
-    (void)name, (void)proxy, made = nullptr;
+    (void)name;
+    (void)proxy;
+    made = nullptr;
     return {.code = smi_failed, .number = 50};
   }
 };

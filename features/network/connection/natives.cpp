@@ -42,12 +42,14 @@ int32_t put_property(ObThis* s, std::u16string_view name) {
     if (name == u"__Options") object->properties->setList(name, value);
     else object->properties->set(name, value);
   }
-  return ot_no_return_val(s), 1;
+  ot_no_return_val(s);
+  return 1;
 }
 
 int32_t read_property(ObThis* s, std::u16string_view name) {
   const auto object = connect_object(s);
-  return ot_set_return_string(s, object ? object->properties->getString(name) : u""), 1;
+  ot_set_return_string(s, object ? object->properties->getString(name) : u"");
+  return 1;
 }
 
 int32_t answer_number(Arguments& arguments, int32_t number) { return arguments.answer(node_long(number)); }
@@ -142,22 +144,26 @@ int32_t DKXTraceSet(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const std::u16string_view options = arguments.text();
   if (const auto object = connect_object(s); object && !arguments.null) object->trace->setOptions(options);
-  return ot_no_return_val(s), 1;
+  ot_no_return_val(s);
+  return 1;
 }
 
 int32_t DKXTraceGet(ObThis* s, uint32_t) {
   const auto object = connect_object(s);
-  return ot_set_return_string(s, object ? object->trace->getOptions() : u""), 1;
+  ot_set_return_string(s, object ? object->trace->getOptions() : u"");
+  return 1;
 }
 
 int32_t DKXDriverErrorStrGet(ObThis* s, uint32_t) {
   const auto object = connect_object(s);
-  return ot_set_return_string(s, object ? object->error.text : u""), 1;
+  ot_set_return_string(s, object ? object->error.text : u"");
+  return 1;
 }
 
 int32_t DKXDriverErrorCodeGet(ObThis* s, uint32_t) {
   const auto object = connect_object(s);
-  return ot_set_return_val(s, node_long(object ? object->error.number : 0)), 1;
+  ot_set_return_val(s, node_long(object ? object->error.number : 0));
+  return 1;
 }
 
 // ---- connection
@@ -172,7 +178,8 @@ int32_t DKXCreateConnectObject(ObThis* s, uint32_t) {
     state.all[state.last] = object;
     ob_set_ulong_field(script, ids::connection::__connection, state.last);
   }
-  return ot_no_return_val(s), 1;
+  ot_no_return_val(s);
+  return 1;
 }
 
 int32_t DKXDestroyConnectObject(ObThis* s, uint32_t) {
@@ -182,7 +189,8 @@ int32_t DKXDestroyConnectObject(ObThis* s, uint32_t) {
     object->script = nullptr;
     object->connection = nullptr;
   }
-  return ot_no_return_val(s), 1;
+  ot_no_return_val(s);
+  return 1;
 }
 
 int32_t DKXConnectToRemote(ObThis* s, uint32_t) {
@@ -229,7 +237,10 @@ int32_t DKXLookup(ObThis* s, uint32_t count) {
   std::optional<std::u16string_view> name;
   if (arguments.more()) name = arguments.text();
   std::u16string home;
-  if (arguments.more()) arguments.null = false, home = arguments.text();
+  if (arguments.more()) {
+    arguments.null = false;
+    home = arguments.text();
+  }
   const std::shared_ptr<ObConnectObject> object = connect_object(s);
   if (!object || !variable) return answer_number(arguments, general_failure);
   const std::u16string before = object->properties->getString(u"EJBHome");
@@ -291,7 +302,13 @@ int32_t DKXGetConnectionInfo(ObThis* s, uint32_t) {
 
 // ---- remoteobject: proxies of a time when each had functions of its own
 
-int32_t KXOBJI_oldProxyError(ObThis* s, uint32_t) { return rt_error(s, err_old_proxy), 0; }
-int32_t KXOBJI_oldProxyIgnore(ObThis* s, uint32_t) { return ot_no_return_val(s), 1; }
+int32_t KXOBJI_oldProxyError(ObThis* s, uint32_t) {
+  rt_error(s, err_old_proxy);
+  return 0;
+}
+int32_t KXOBJI_oldProxyIgnore(ObThis* s, uint32_t) {
+  ot_no_return_val(s);
+  return 1;
+}
 
 }  // namespace kx

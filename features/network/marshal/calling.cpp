@@ -172,9 +172,14 @@ SmiError DKX_MARSHALING::readResult(ObThis* s, SMIMSG_READER& in, std::span<cons
   ValueReader reader(s, *peer_, service_->exports, in, arrivals);
   if (!reader.read(result)) return reader.error;
   SmiError error;
-  if (declared_.type == type_void) drop_value(s, result), result = node_null(type_any);
-  else if (!fits_place(s, declared_, result)) error = smi_error(smi_bad_format, uint32_t(smi_bad_value));
-  else if (result.is_null()) drop_value(s, result), result = null_value(s, declared_);
+  if (declared_.type == type_void) {
+    drop_value(s, result);
+    result = node_null(type_any);
+  } else if (!fits_place(s, declared_, result)) error = smi_error(smi_bad_format, uint32_t(smi_bad_value));
+  else if (result.is_null()) {
+    drop_value(s, result);
+    result = null_value(s, declared_);
+  }
   const uint32_t count = error.failed() ? 0 : in.readULong();
   if (!error.failed() && in.failed()) error = smi_read_error(in.error());
   trace().traceFormat(SMI_TRACE::dump_args, u"Read Returned Reference Args: (%u)\r\n", count);
@@ -196,20 +201,28 @@ SmiError DKX_MARSHALING::readResult(ObThis* s, SMIMSG_READER& in, std::span<cons
     if (error.failed()) drop_value(s, value);
     else ot_assign_ref_any(s, variable, value);
   }
-  if (error.failed()) drop_value(s, result), result = node_null(type_any);
-  else arrivals.handOver(result);
+  if (error.failed()) {
+    drop_value(s, result);
+    result = node_null(type_any);
+  } else arrivals.handOver(result);
   return error;
 }
 
 // A client's script may ask for another try, or give a result itself.
 int32_t DKX_MARSHALING::failed(ObThis* s, const SmiError& error, OBDATA& result) {
   const std::shared_ptr<DKX_Connection> user = peer_->connection->user.lock();
-  if (!user) return dkx_raise(s, error), call_failed;
+  if (!user) {
+    dkx_raise(s, error);
+    return call_failed;
+  }
   bool retry = false;
   const uint32_t code = user->handleError(s, error, retry, &result, true);
   if (retry) return queue_retry;
   if (int32_t(code) < 0) return call_failed;
-  if (code == smi_ignored) return result = null_value(s, declared_), call_done;
+  if (code == smi_ignored) {
+    result = null_value(s, declared_);
+    return call_done;
+  }
   return convert_result(s, declared_, result) ? call_done : call_failed;
 }
 

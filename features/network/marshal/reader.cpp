@@ -31,8 +31,14 @@ OBDATA null_value(ObThis* s, const DeclaredType& type) {
 
 bool convert_result(ObThis* s, const DeclaredType& type, OBDATA& value) {
   OBDATA given = std::exchange(value, null_value(s, type));
-  if (type.type == type_void || given.is_null()) return drop_value(s, given), true;
-  if (fits_place(s, type, given)) return value = given, true;
+  if (type.type == type_void || given.is_null()) {
+    drop_value(s, given);
+    return true;
+  }
+  if (fits_place(s, type, given)) {
+    value = given;
+    return true;
+  }
   return ot_set_lvalue(s, value, given) && !s->engine.pending_exception;
 }
 
@@ -177,7 +183,10 @@ bool ValueReader::enumerated(OBDATA& out) {
   trace(u"Read Enum: name(%s), value(%d)\r\n", name, value);
   const ClassPlace type = ob_find_class(s_, name);
   if (!type.is_enum()) return fail(smi_error(smi_no_enumeration, name));
-  if (value && ob_get_enum_value_name(s_, type.handle(), value).empty()) return in_.fail(), !failed();
+  if (value && ob_get_enum_value_name(s_, type.handle(), value).empty()) {
+    in_.fail();
+    return !failed();
+  }
   out = node_enumerated(uint16_t(value), type.id(), type.group->id);
   return true;
 }
@@ -210,7 +219,10 @@ bool ValueReader::array(OBDATA& out) {
   std::vector<ArrayBound> bounds;
   if (bounded) {
     const int dimensions = in_.readShort();
-    if (dimensions < 1 || dimensions > most_dimensions) return in_.fail(), !failed();
+    if (dimensions < 1 || dimensions > most_dimensions) {
+      in_.fail();
+      return !failed();
+    }
     for (int i = 0; i < dimensions; ++i) {
       const int32_t lower = in_.readLong(), upper = in_.readLong();
       trace(u"Dimension[%d]: low(%d), high(%d)\r\n", i, lower, upper);
@@ -235,7 +247,10 @@ bool ValueReader::items(ScriptArray& a, bool structures) {
   for (uint32_t i = 0; i < a.count; ++i) {
     OBDATA& item = *a.at(i);
     if (!structures) {
-      if (!readInto(item)) return in_.fail(), !failed();
+      if (!readInto(item)) {
+        in_.fail();
+        return !failed();
+      }
       continue;
     }
     OBDATA value;
@@ -252,7 +267,10 @@ bool ValueReader::structure(const ClassPlace& type, OBDATA& out, OB_OBJECT_BASE*
     return fail(smi_error(smi_no_object, type.name()));
   const uint32_t fields = in_.readCount(1);
   if (failed()) return false;
-  if (depth_ == deepest_value) return in_.fail(), !failed();
+  if (depth_ == deepest_value) {
+    in_.fail();
+    return !failed();
+  }
   const bool usable = ready && ready->getClassInfo()->handle() == type.handle();
   OB_OBJECT_BASE* const o = usable ? ready : arrivals_.keep(ob_create_object(s_, type.handle()));
   if (!o) return fail(smi_error(smi_no_object, type.name()));
@@ -314,8 +332,10 @@ bool ValueReader::readInto(OBDATA& place) {
 bool ValueReader::put(OBDATA& place, OBDATA& value) {
   const bool shaped = place.is_array() && place.array && value.is_array() && value.array && !takes_any(place);
   if (!fits_place(s_, takes_any(place) ? DeclaredType(type_any) : DeclaredType(place), value) ||
-      (shaped && !same_shape(*place.array, *value.array)))
-    return drop_value(s_, value), false;
+      (shaped && !same_shape(*place.array, *value.array))) {
+    drop_value(s_, value);
+    return false;
+  }
   const bool fixed_length = place.type == type_blob && place.places();
   if (fixed_length || place.type == type_objhandle) return ot_set_lvalue(s_, place, value);
   if (!value.is_null() || takes_any(place)) return Arrivals::store(s_, place, value);

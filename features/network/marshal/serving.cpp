@@ -175,7 +175,8 @@ bool CallReader::namedRoutine(std::u16string_view name, uint16_t count) {
   int32_t status = rtRoutineFindProto(s_, *type_, event, name, arguments, found);
   if (found && dkx_may_call(found)) return prepare(found);
   if (found) status = call_not_accessible;
-  call.name = name, call.event = event;
+  call.name = name;
+  call.event = event;
   if (status >= 0) return true;  // as anywhere, an event that nobody has declared does nothing
   rt_report_call(s_, status, err_dynamic_function);
   return false;
@@ -184,7 +185,10 @@ bool CallReader::namedRoutine(std::u16string_view name, uint16_t count) {
 bool CallReader::prepare(const PrototypePlace& found) {
   call.number = found.slot;
   auto matched = ob_prepare_class_call(s_, *found.owner.group, *found.prototype, arguments);
-  if (!matched) return arguments.clear(), fail(smi_error(smi_bad_format, uint32_t(call_wrong_count)));
+  if (!matched) {
+    arguments.clear();
+    return fail(smi_error(smi_bad_format, uint32_t(call_wrong_count)));
+  }
   arguments = std::move(*matched);
   return true;
 }

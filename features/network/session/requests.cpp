@@ -214,7 +214,10 @@ OB_OBJECT_BASE* dkx_create_object(ObThis* s, std::u16string_view class_name, Smi
                       ob_get_ancestor_system_class(s, type).id() == ids::type::nonvisualobject;
   OB_OBJECT_BASE* const made = served ? ob_create_object(s, type.handle()) : nullptr;
   error = take_exception(s);
-  if (made && !error.failed()) return made->stacked = true, made;
+  if (made && !error.failed()) {
+    made->stacked = true;
+    return made;
+  }
   if (made) ob_let_go(s, made);
   if (!error.failed()) error = smi_error(smi_no_class, class_name);
   return nullptr;

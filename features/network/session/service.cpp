@@ -139,7 +139,8 @@ SmiError DKX_SESSION_SERVICE::process(const MessagePtr& message, uint8_t kind, S
     case was_forced_disconnect:
       connection_.trace->traceMessage(SMI_TRACE::smi_calls, line_forced, connection_.id);
       connection_.noteLeave();
-      return connectionLost(smi_forced_off), SmiError();
+      connectionLost(smi_forced_off);
+      return SmiError();
     case exec_web_kx:
       return connection_.listener ? dkx_execute_web_request(connection(), message, in) : smi_error(smi_internal);
   }

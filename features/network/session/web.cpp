@@ -109,7 +109,10 @@ class WebRequest final : public ObRequest {
 
   SmiError read(SMIMSG_READER&);
   int32_t execute(ObThis*) override;
-  int32_t abort(ObThis* s) override { return leave(s), queue_done; }
+  int32_t abort(ObThis* s) override {
+    leave(s);
+    return queue_done;
+  }
   void cancel(ObThis* s) override { leave(s); }
 
   void sendError(std::u16string_view text);
@@ -125,7 +128,8 @@ class WebRequest final : public ObRequest {
   void leave(ObThis*);
   template <class... Values>
   bool refuse(std::u16string_view format, const Values&... values) {
-    return sendError(format_text(format, values...)), false;
+    sendError(format_text(format, values...));
+    return false;
   }
 
   const std::shared_ptr<SMI_CONNECTION> connection_;
@@ -258,7 +262,8 @@ int32_t WebRequest::execute(ObThis* s) {
       if (called) (void)dkx_run_connection_event(s, ids::application::event::connectionend, {}, nothing);
     }
   }
-  return leave(s), queue_done;
+  leave(s);
+  return queue_done;
 }
 
 void WebRequest::leave(ObThis*) {

@@ -45,7 +45,10 @@ class PendingReplies final : public SMI_REPLY_WAITER {
     if (found == waits_.end()) return smi_failed;
     Wait& wait = found->second;
     changed_.wait(lock, [&] { return !wait.replies.empty() || wait.ended; });
-    if (!wait.replies.empty()) reply = std::move(wait.replies.front()), wait.replies.pop_front();
+    if (!wait.replies.empty()) {
+      reply = std::move(wait.replies.front());
+      wait.replies.pop_front();
+    }
     if (wait.ended && wait.replies.empty()) waits_.erase(found);
     return reply ? smi_done : smi_wait_aborted;
   }
@@ -93,10 +96,12 @@ class SmiBacklog : public std::enable_shared_from_this<SmiBacklog> {
  public:
   std::shared_ptr<void> ticket(size_t size) {
     const std::lock_guard lock(mutex_);
-    ++requests_, bytes_ += size;
+    ++requests_;
+    bytes_ += size;
     return std::shared_ptr<void>(nullptr, [self = shared_from_this(), size](void*) {
       const std::lock_guard lock(self->mutex_);
-      --self->requests_, self->bytes_ -= size;
+      --self->requests_;
+      self->bytes_ -= size;
       self->changed_.notify_all();
     });
   }
@@ -247,7 +252,8 @@ bool SMI_CONNECTION::attachDriver(Driver made) {
     reader_ = start_thread("connection",
                            [self = shared_from_this(), link = driver_, backlog = backlog_](std::stop_token) mutable {
                              self->readMessages(link, *backlog);
-                             link.reset(), self.reset();
+                             link.reset();
+                             self.reset();
                            });
     return true;
   } catch (const std::system_error&) {
@@ -269,7 +275,10 @@ SmiError SMI_CONNECTION::send(const SMIMSG& message, bool synchronous) {
   const Driver link = driver();
   if (!link && !local_) return failed(smi_error(smi_not_connected));
   const std::shared_ptr<SMI_REPLY_WAITER> waiter = replyWaiter();
-  if (synchronous) waiter->expectReply(header.sequence), expectReply();
+  if (synchronous) {
+    waiter->expectReply(header.sequence);
+    expectReply();
+  }
   SmiError error;
   if (local_) {
     const auto bytes = message.bytes();
@@ -282,8 +291,12 @@ SmiError SMI_CONNECTION::send(const SMIMSG& message, bool synchronous) {
   if (error.failed()) {
     if (synchronous) waiter->dropReply(header.sequence);
   } else {
-    ++statistics.messages_sent, statistics.bytes_sent += message.size();
-    if (listener) ++listener->statistics.messages_sent, listener->statistics.bytes_sent += message.size();
+    ++statistics.messages_sent;
+    statistics.bytes_sent += message.size();
+    if (listener) {
+      ++listener->statistics.messages_sent;
+      listener->statistics.bytes_sent += message.size();
+    }
     traceBlock(true, message.bytes(), message.secret);
   }
   last_activity_ = tick_count();
@@ -348,8 +361,12 @@ bool SMI_CONNECTION::readMessage(SMI_DRIVER_CONNECTION& link, SmiBacklog& backlo
   }
   const MemoryEmergency emergency;  // other clients may use up the memory: this one must still be heard
   const size_t size = incoming.bytes.size();
-  ++statistics.messages_received, statistics.bytes_received += size;
-  if (listener) ++listener->statistics.messages_received, listener->statistics.bytes_received += size;
+  ++statistics.messages_received;
+  statistics.bytes_received += size;
+  if (listener) {
+    ++listener->statistics.messages_received;
+    listener->statistics.bytes_received += size;
+  }
   traceBlock(false, incoming.bytes, listener && !admitted_);
   const auto message = std::make_shared<SMIMSG>(std::move(incoming.bytes));
   SMIMSG::Header header;

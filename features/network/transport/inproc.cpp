@@ -28,9 +28,9 @@ class InprocConnection final : public SocketConnection {
   bool connect(const SMI_ADDRESS&, SMI_DRIVER_ERROR& error) override {
     MeetingPlace& place = meeting_place();
     const std::lock_guard lock(place.mutex);
-    if (!place.listener) return set_error(error, SMI_DRIVER_ERROR::not_found, u"Inproc"), false;
+    if (!place.listener) return set_error(error, SMI_DRIVER_ERROR::not_found, u"Inproc");
     int ends[2];
-    if (::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) return set_system_error(error, errno), false;
+    if (::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) return set_system_error(error, errno);
     for (const int end : ends) limit_waiting(end);
     socket_ = FileDescriptor(ends[0]);
     place.waiting.emplace_back(ends[1]);
@@ -63,7 +63,10 @@ class InprocListener final : public SMI_DRIVER_LISTENER {
     MeetingPlace& place = meeting_place();
     const std::lock_guard lock(place.mutex);
     stopped_ = true;
-    if (place.listener == this) place.listener = nullptr, place.waiting.clear();
+    if (place.listener == this) {
+      place.listener = nullptr;
+      place.waiting.clear();
+    }
     place.changed.notify_all();
   }
 

@@ -53,7 +53,10 @@ void SMIMSG::writeString(std::u16string_view text) {
   const size_t at = bytes_.size();
   bytes_.resize(at + (text.size() + 1) * sizeof(char16_t));
   uint8_t* to = bytes_.data() + at;
-  for (const char16_t c : text) *to++ = uint8_t(c >> 8), *to++ = uint8_t(c);
+  for (const char16_t c : text) {
+    *to++ = uint8_t(c >> 8);
+    *to++ = uint8_t(c);
+  }
 }
 
 void SMIMSG::writeDecimal(const Decimal& value) {
@@ -115,7 +118,10 @@ void SMIMSG_READER::fail(uint32_t reason) {
 }
 
 std::span<const uint8_t> SMIMSG_READER::take(size_t size) {
-  if (size > rest_.size()) return fail(smi_end_of_data), std::span<const uint8_t>();
+  if (size > rest_.size()) {
+    fail(smi_end_of_data);
+    return std::span<const uint8_t>();
+  }
   const std::span<const uint8_t> taken = rest_.first(size);
   rest_ = rest_.subspan(size);
   return taken;

@@ -77,10 +77,13 @@ class PipeConnection final : public SocketConnection {
     sockaddr_un path;
     if (!has_service(address, error)) return false;
     if (!is_here(address) || !find_socket(folder_, address, path))
-      return set_error(error, SMI_DRIVER_ERROR::not_found, pipe_name(address)), false;
+      return set_error(error, SMI_DRIVER_ERROR::not_found, pipe_name(address));
     socket_ = FileDescriptor(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
     limit_waiting(socket_.get());
-    if (::connect(socket_.get(), reinterpret_cast<sockaddr*>(&path), sizeof path) == 0) return limitFirstAnswer(), true;
+    if (::connect(socket_.get(), reinterpret_cast<sockaddr*>(&path), sizeof path) == 0) {
+      limitFirstAnswer();
+      return true;
+    }
     if (errno == ENOENT || errno == ECONNREFUSED) set_error(error, SMI_DRIVER_ERROR::not_found, pipe_name(address));
     else if (errno == EAGAIN) set_error(error, SMI_DRIVER_ERROR::busy, pipe_name(address));
     else set_system_error(error, errno);
@@ -150,8 +153,7 @@ class PipeListener final : public SocketListener {
 
   bool startListening(const SMI_ADDRESS& address, SMI_DRIVER_ERROR& error) override {
     if (!has_service(address, error)) return false;
-    if (!find_socket(folder_, address, path_))
-      return set_error(error, SMI_DRIVER_ERROR::not_found, pipe_name(address)), false;
+    if (!find_socket(folder_, address, path_)) return set_error(error, SMI_DRIVER_ERROR::not_found, pipe_name(address));
     std::error_code ignored;
     const std::filesystem::path folder = std::filesystem::path(path_.sun_path).parent_path();
     if (folder_.empty()) {
@@ -164,7 +166,7 @@ class PipeListener final : public SocketListener {
     if (::connect(socket.get(), path, sizeof path_) != 0 && errno == ECONNREFUSED) ::unlink(path_.sun_path);
     socket = FileDescriptor(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
     if (::bind(socket.get(), path, sizeof path_) != 0 || ::listen(socket.get(), SOMAXCONN) != 0)
-      return set_system_error(error, errno), false;
+      return set_system_error(error, errno);
     if (!folder_.empty()) ::chmod(path_.sun_path, 0666);
     socket_ = std::move(socket);
     address_ = u"pipe:" + std::u16string(address.service);

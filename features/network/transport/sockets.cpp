@@ -73,7 +73,7 @@ class TcpListener final : public SocketListener {
     const Addresses found(given, AI_PASSIVE);
     if (!found.list) {
       const std::u16string why = server_name(given) + u": " + to_utf16(::gai_strerror(found.failure));
-      return set_error(error, SMI_DRIVER_ERROR::other, why), false;
+      return set_error(error, SMI_DRIVER_ERROR::other, why);
     }
     int failure = 0;
     for (const addrinfo* a = found.list; a && !socket_; a = a->ai_next) {
@@ -83,7 +83,7 @@ class TcpListener final : public SocketListener {
         socket_ = std::move(socket);
       else failure = errno;
     }
-    if (!socket_) return set_system_error(error, failure), false;
+    if (!socket_) return set_system_error(error, failure);
     sockaddr_storage bound{};
     socklen_t size = sizeof bound;
     ::getsockname(socket_.get(), reinterpret_cast<sockaddr*>(&bound), &size);
@@ -100,15 +100,16 @@ class TcpListener final : public SocketListener {
 
 }  // namespace
 
-void set_error(SMI_DRIVER_ERROR& error, SMI_DRIVER_ERROR::Reason reason, std::u16string_view text) {
+bool set_error(SMI_DRIVER_ERROR& error, SMI_DRIVER_ERROR::Reason reason, std::u16string_view text) {
   error.reason = reason;
   text = text.substr(0, std::size(error.text) - 1);
   *std::ranges::copy(text, error.text).out = u'\0';
+  return false;
 }
 
-void set_system_error(SMI_DRIVER_ERROR& error, int number) {
+bool set_system_error(SMI_DRIVER_ERROR& error, int number) {
   char text[200];
-  set_error(error, SMI_DRIVER_ERROR::other, to_utf16(::strerror_r(number, text, sizeof text)));
+  return set_error(error, SMI_DRIVER_ERROR::other, to_utf16(::strerror_r(number, text, sizeof text)));
 }
 
 static void set_limit(int socket, int option, uint32_t seconds) {
@@ -155,7 +156,11 @@ bool SocketConnection::connect(const SMI_ADDRESS& address, SMI_DRIVER_ERROR& err
     int result;
     do result = ::connect(socket.get(), a->ai_addr, a->ai_addrlen);
     while (result != 0 && errno == EINTR);
-    if (result == 0) return socket_ = std::move(socket), limitFirstAnswer(), true;
+    if (result == 0) {
+      socket_ = std::move(socket);
+      limitFirstAnswer();
+      return true;
+    }
     failure = errno;
   }
   if (failure == EINPROGRESS || failure == ETIMEDOUT) set_error(error, SMI_DRIVER_ERROR::busy, server_name(address));
@@ -178,7 +183,7 @@ bool SocketConnection::write(std::initializer_list<std::pair<const void*, size_t
     if (sent < 0) {
       const bool slow = errno == EAGAIN;  // and what has been sent can't be taken back
       SocketConnection::disconnect();
-      return set_error(error, slow ? SMI_DRIVER_ERROR::cut_short : SMI_DRIVER_ERROR::not_connected, u""), false;
+      return set_error(error, slow ? SMI_DRIVER_ERROR::cut_short : SMI_DRIVER_ERROR::not_connected, u"");
     }
     for (; first < count && size_t(sent) >= left[first].iov_len; ++first) sent -= ssize_t(left[first].iov_len);
     if (first == count) break;
@@ -293,7 +298,10 @@ bool SharedConnection::awaitTurn() {
     changed_.wait(lock, [this] { return turn_ == nobody || over_; });
     if (over_) return false;
     turn_ = reading_thread;
-    if (std::exchange(incomplete_, false)) return wakeReader(EPOLLIN), true;
+    if (std::exchange(incomplete_, false)) {
+      wakeReader(EPOLLIN);
+      return true;
+    }
   }
   return true;
 }

@@ -85,9 +85,10 @@ class SocketListener : public SMI_DRIVER_LISTENER {
   std::u16string address_;
 };
 
-void set_error(SMI_DRIVER_ERROR&, SMI_DRIVER_ERROR::Reason, std::u16string_view text);
+// Both answer false, which their callers pass on.
+bool set_error(SMI_DRIVER_ERROR&, SMI_DRIVER_ERROR::Reason, std::u16string_view text);
 // For files and sockets: "Connection refused", for example.
-void set_system_error(SMI_DRIVER_ERROR&, int number);
+bool set_system_error(SMI_DRIVER_ERROR&, int number);
 bool has_service(const SMI_ADDRESS&, SMI_DRIVER_ERROR&);
 void limit_waiting(int socket);  // no send takes longer than a minute
 void raise_descriptor_limit();   // as far as we may: each client needs one

@@ -57,7 +57,10 @@ class Parameters {
     }
     VARIANT& passed = passed_[passed_.size() - 1 - i];
     passed = by_reference ? com::reference_to(home) : static_cast<const VARIANT&>(home);
-    if (by_reference && whole) passed.vt = VT_BYREF | VT_VARIANT, passed.pvarVal = &home;
+    if (by_reference && whole) {
+      passed.vt = VT_BYREF | VT_VARIANT;
+      passed.pvarVal = &home;
+    }
     return true;
   }
 
@@ -105,7 +108,10 @@ class Call {
   int32_t run() {
     for (;;) {
       const Outcome outcome = attempt();
-      if (interrupted()) return ot_no_return_val(s_), s_->engine.pending_exception != nullptr;
+      if (interrupted()) {
+        ot_no_return_val(s_);
+        return s_->engine.pending_exception != nullptr;
+      }
       if (outcome == done) break;
       const uint32_t first = access_ == Access::method ? err_ole_function_name : err_ole_property_name;
       const bool as_failed = access_ == Access::get && outcome == wrong_type;
@@ -113,9 +119,15 @@ class Call {
       const Action action = fire(
           u"error", {node_uint(uint16_t(error.number)), node_string(s_, error.text), node_string(s_, error.group_name),
                      node_string(s_, error.class_name), node_string(s_, error.routine_name), node_uint(error.line)});
-      if (interrupted()) return ot_no_return_val(s_), s_->engine.pending_exception != nullptr;
+      if (interrupted()) {
+        ot_no_return_val(s_);
+        return s_->engine.pending_exception != nullptr;
+      }
       if (action == ignore || (action == substitute && access_ != Access::put)) break;
-      if (action != retry) return ot_no_return_val(s_), rt_error_using_struct(s_, error, u"OLERuntimeError");
+      if (action != retry) {
+        ot_no_return_val(s_);
+        return rt_error_using_struct(s_, error, u"OLERuntimeError");
+      }
     }
     return answer();
   }
@@ -135,11 +147,15 @@ class Call {
 
   int32_t answer() {
     DestroyIfUnreferenced();
-    if (access_ == Access::put) return ot_no_return_val(s_), 1;
+    if (access_ == Access::put) {
+      ot_no_return_val(s_);
+      return 1;
+    }
     OBDATA value = result_.value;
     value.flags &= ~flag_any;
     if (value.is_object()) ob_clear_instance_ref_no_del(s_, &result_.value);
-    return ot_set_return_val(s_, node_borrowed(value)), 1;
+    ot_set_return_val(s_, node_borrowed(value));
+    return 1;
   }
 
   // What the script has left in `returnvalue` is the result, if it says so.
@@ -191,7 +207,8 @@ class Call {
       SetErrorInfo(nullptr);
       if (!guarded(s_, [&] { answer = object->Invoke(id, &IID_NULL, locale, way, &list, result, &e, &wrong); })) {
         e = {.wCode = 0xFFFF, .scode = E_UNEXPECTED};
-        return value.take(), DISP_E_EXCEPTION;
+        value.take();
+        return DISP_E_EXCEPTION;
       }
       const bool may_have_run = answer == RPC_E_CALL_CANCELED || answer == RPC_E_DISCONNECTED;
       if (SUCCEEDED(answer) || answer == DISP_E_EXCEPTION || may_have_run || is_script_error(answer)) return answer;

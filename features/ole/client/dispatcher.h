@@ -26,7 +26,10 @@ class Dispatcher {
     const FUNCDESC* function = nullptr;  // null: its parameters aren't known
   };
 
-  ~Dispatcher() { Attach({}), belong_to(nullptr); }
+  ~Dispatcher() {
+    Attach({});
+    belong_to(nullptr);
+  }
   const Ref<IDispatch>& object() const { return object_; }
   void Attach(Ref<IDispatch>);  // null disconnects
 

@@ -30,7 +30,11 @@ int32_t KXROI_DispatcherOpen(KXDispatcher* d, const char16_t* file, const char16
   return d ? d->connection.Open(file ? file : u"", class_name ? class_name : u"") : kx::ole::no_such_class;
 }
 int32_t KXROI_DispatcherAssign(KXDispatcher* d, IDispatch* object) {
-  return d ? d->connection.Attach(object), S_OK : E_POINTER;
+  if (d) {
+    d->connection.Attach(object);
+    return S_OK;
+  }
+  return E_POINTER;
 }
 int32_t KXROI_DispatcherClear(KXDispatcher* d) { return KXROI_DispatcherAssign(d, nullptr); }
 

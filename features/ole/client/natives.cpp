@@ -25,7 +25,8 @@ struct Dispatchers : FeatureState {
   }
   bool give_back(uint32_t handle) {
     if (!lent.erase(handle)) return false;
-    return static_cast<IUnknown*>(handle_free(HandleKind::object, handle))->Release(), true;
+    static_cast<IUnknown*>(handle_free(HandleKind::object, handle))->Release();
+    return true;
   }
   std::map<uint32_t, std::shared_ptr<Dispatcher>> all;
   uint32_t last = 0;
@@ -96,13 +97,15 @@ int32_t KXROI_Create_Object(ObThis* s, uint32_t) {
   while (!++state.last || state.all.contains(state.last)) {}
   state.all[state.last] = std::make_shared<Dispatcher>();
   ob_set_field(ot_get_curr_obinst_expr(s), handle_field, node_objhandle(state.last));
-  return ot_no_return_val(s), 1;
+  ot_no_return_val(s);
+  return 1;
 }
 
 int32_t KXROI_Destroy_Object(ObThis* s, uint32_t) {
   auto gone = state_of<Dispatchers>(s).all.extract(ob_get_ulong_field(ot_get_curr_obinst_expr(s), handle_field));
   guarded(s, [&] { const auto ends = std::move(gone); });
-  return ot_no_return_val(s), 1;
+  ot_no_return_val(s);
+  return 1;
 }
 
 // ---- Connecting
@@ -167,13 +170,19 @@ int32_t KXROI_IsAlive(ObThis* s, uint32_t) {
 int32_t KXROI_DispatchersysSetAutomationTimeOut(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const int32_t milliseconds = arguments.whole();
-  return answer(s, arguments, -1, [&](Dispatcher&) { return CoSetCallTimeout(milliseconds), 0; });
+  return answer(s, arguments, -1, [&](Dispatcher&) {
+    CoSetCallTimeout(milliseconds);
+    return 0;
+  });
 }
 
 int32_t KXROI_DispatchersysSetLocale(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   const uint16_t language = arguments.choice(), order = arguments.more() ? arguments.choice() : 0;
-  return answer(s, arguments, -1, [&](Dispatcher& d) { return d.locale = LCID(order) << 16 | language, 0; });
+  return answer(s, arguments, -1, [&](Dispatcher& d) {
+    d.locale = LCID(order) << 16 | language;
+    return 0;
+  });
 }
 
 int32_t KXROI_DispatchersysGetNativePointer(ObThis* s, uint32_t) {

@@ -22,7 +22,10 @@ class Strip final : public ui::Widget {
     int32_t procedure(const Message& m) override {
       const auto keep = strip.ref();
       const auto c = strip.component_.lock();
-      if (c && (is_mouse(m.message) || m.message == WM_MOUSELEAVE)) return c->OnBarMessage(strip.border_, m), 0;
+      if (c && (is_mouse(m.message) || m.message == WM_MOUSELEAVE)) {
+        c->OnBarMessage(strip.border_, m);
+        return 0;
+      }
       return strip.behave(m);
     }
     Strip& strip;
@@ -72,7 +75,10 @@ HRESULT Component::SetBorderSpace(ui::Insets wanted) {
   const bool none = wanted == ui::Insets();
   if (none && border_ == wanted) return S_OK;
   if (!none) {
-    ask([this] { return bars_ = com::query<IOleInPlaceBars>(ui_object.get()), S_OK; });
+    ask([this] {
+      bars_ = com::query<IOleInPlaceBars>(ui_object.get());
+      return S_OK;
+    });
     if (!bars_) return E_NOINTERFACE;
     if (!RequestBorderSpace(wanted)) return INPLACE_E_NOTOOLSPACE;
   }
@@ -80,7 +86,11 @@ HRESULT Component::SetBorderSpace(ui::Insets wanted) {
   const ui::Ref<WindowRecord> frame = window ? frame_of(*window) : nullptr;
   if (frame && frame != window) FN_FrameSetBorder(*frame, wanted);  // which may run scripts
   place_bars();
-  if (border_ == ui::Insets()) ask([this] { return bars_ = {}, S_OK; });
+  if (border_ == ui::Insets())
+    ask([this] {
+      bars_ = {};
+      return S_OK;
+    });
   return border_ == wanted ? S_OK : E_FAIL;
 }
 
@@ -123,7 +133,10 @@ void Component::InvalidateBars() {
 void Component::DrawBar(uint32_t border, ui::Canvas& canvas, SIZE size, const ui::Font& font) {
   Painter painter(canvas, font);
   if (paint(bars_, [&](auto& it) { return it.DrawBar(border, &painter, size); }) == E_UNEXPECTED)
-    ask([this] { return bars_ = {}, S_OK; });  // one that faults isn't asked again
+    ask([this] {
+      bars_ = {};
+      return S_OK;
+    });  // one that faults isn't asked again
 }
 
 void Component::OnBarMessage(uint32_t border, const Message& m) {

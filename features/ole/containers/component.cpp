@@ -43,7 +43,10 @@ HRESULT Component::Open(const KXOLEIP::Make& make) {
     CLSID id{};
     ask(object, [&](auto& it) { return it.GetUserClassID(&id); });
     keeps_size = com::class_value(com::class_key(id) + u"\\DisplayMode", u"SizeMode").value_or(u"").starts_with(u'1');
-    ask([this] { return InitOCX(), S_OK; });
+    ask([this] {
+      InitOCX();
+      return S_OK;
+    });
   }
   return site() ? made : E_UNEXPECTED;
 }
@@ -71,9 +74,23 @@ void Component::CloseOleObject() {
   if (const uint32_t given = std::exchange(advised_, 0)) ask(object, [&](auto& it) { return it.Unadvise(given); });
   ask(object, [](auto& it) { return it.Close(OLECLOSE_NOSAVE); });
   ask(object, [](auto& it) { return it.SetClientSite(nullptr); });
-  ask([this] { return ui_object = {}, bars_ = {}, in_place = {}, pages = {}, S_OK; });
-  ask([this] { return control = {}, link = {}, view = {}, S_OK; });
-  ask([this] { return object = {}, S_OK; });
+  ask([this] {
+    ui_object = {};
+    bars_ = {};
+    in_place = {};
+    pages = {};
+    return S_OK;
+  });
+  ask([this] {
+    control = {};
+    link = {};
+    view = {};
+    return S_OK;
+  });
+  ask([this] {
+    object = {};
+    return S_OK;
+  });
 }
 
 void Component::ReadControlInfo() {
@@ -86,11 +103,17 @@ void Component::ReadControlInfo() {
 // One that refuses keeps its menus, so they go only afterwards.
 bool Component::InPlaceDeactivate() {
   if (!in_place) return true;
-  if (in_place_locks) return deactivation_waits = true, false;
+  if (in_place_locks) {
+    deactivation_waits = true;
+    return false;
+  }
   const HRESULT result = ask(in_place, [](auto& it) { return it.InPlaceDeactivate(); });
   if (FAILED(result) && result != E_UNEXPECTED) return false;  // one that faults has no say
   UIDeactivate();
-  ask([this] { return in_place = {}, S_OK; });
+  ask([this] {
+    in_place = {};
+    return S_OK;
+  });
   // A document that fills the control saves itself when it is left, unless the control lets go of it.
   if (pages && owner_ && owner_->component().get() == this)
     ask(object, [](auto& it) { return it.Close(OLECLOSE_SAVEIFDIRTY); });

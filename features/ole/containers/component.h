@@ -33,7 +33,10 @@ class Component final : public std::enable_shared_from_this<Component> {
   HRESULT ask(const Ref<Interface>& member, const Call& call) {
     Ref<Interface> target = member;
     const HRESULT result = target ? ask([&] { return call(*target.get()); }) : HRESULT(S_FALSE);
-    ask([&] { return target = {}, S_OK; });
+    ask([&] {
+      target = {};
+      return S_OK;
+    });
     return result;
   }
 

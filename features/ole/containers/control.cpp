@@ -67,9 +67,14 @@ HRESULT KXOLEIP::Replace(const Make& make) {
   if (!site_) return E_UNEXPECTED;
   const auto next = std::make_shared<Component>(*this);
   const HRESULT made = next->Open(make);
-  if (FAILED(made) || !site_) return next->CloseOleObject(), FAILED(made) ? made : E_UNEXPECTED;
+  if (FAILED(made) || !site_) {
+    next->CloseOleObject();
+    return FAILED(made) ? made : E_UNEXPECTED;
+  }
   settle({});
-  view_state_ = nullptr, icon_.reset(), class_icon_.reset();
+  view_state_ = nullptr;
+  icon_.reset();
+  class_icon_.reset();
   if (const auto old = std::exchange(component_, next)) old->CloseOleObject();
   // Letting go of the old one may have closed the window, or put in another.
   if (component_ != next || !site_) return S_OK;
@@ -86,7 +91,9 @@ HRESULT KXOLEIP::Replace(const Make& make) {
 void KXOLEIP::Clear() {
   const auto keep = shared_from_this();
   settle({});
-  view_state_ = nullptr, icon_.reset(), class_icon_.reset();
+  view_state_ = nullptr;
+  icon_.reset();
+  class_icon_.reset();
   const auto old = std::exchange(component_, nullptr);
   if (!old) return;
   old->CloseOleObject();
@@ -96,7 +103,10 @@ void KXOLEIP::Clear() {
 void KXOLEIP::site_ends() {
   settle({});
   const auto last = std::exchange(component_, nullptr);
-  if (last) last->CloseOleObject(), UpdateDispatcher();
+  if (last) {
+    last->CloseOleObject();
+    UpdateDispatcher();
+  }
   site_ = nullptr;
 }
 
@@ -150,7 +160,8 @@ int16_t KXOLEIP::Open(const std::u16string& file) {
   if (!document) return opened ? no_such_file : other;  // no compound file; else damaged, or somebody has it
   if (FAILED(Replace(loading(document->root)))) return other;
   take_with_it(*document->root);
-  return settle({document, nullptr, file}), 0;
+  settle({document, nullptr, file});
+  return 0;
 }
 
 int16_t KXOLEIP::Open(const std::shared_ptr<KXROISTORAGE>& storage, const std::u16string& member) {
@@ -159,7 +170,8 @@ int16_t KXOLEIP::Open(const std::shared_ptr<KXROISTORAGE>& storage, const std::u
   const std::shared_ptr<com::Element> found = storage->element()->find(member);
   if (!found || !found->is_storage || FAILED(Replace(loading(found)))) return other;
   take_with_it(*found);
-  return settle({nullptr, storage, member}), 0;
+  settle({nullptr, storage, member});
+  return 0;
 }
 
 // ---- Saving
@@ -206,16 +218,23 @@ int16_t KXOLEIP::Save() {
   if (home.storage) {
     if (!home.storage->element() || !home.storage->writable() || !put_into(*home.storage->element(), home.name))
       return other;
-    return home.storage->document()->changed = true, 0;
+    home.storage->document()->changed = true;
+    return 0;
   }
   const std::shared_ptr<com::Element> tree = SaveToStorage();
   if (!tree) return other;
   com::Element& root = *home.document->root;
   const com::Element before = root;
-  root.members.swap(tree->members), root.class_id = tree->class_id;
+  root.members.swap(tree->members);
+  root.class_id = tree->class_id;
   home.document->changed = true;
-  if (attempt([&] { return home.document->flush(), true; })) return 0;
-  root = before, home.document->changed = false;
+  if (attempt([&] {
+        home.document->flush();
+        return true;
+      }))
+    return 0;
+  root = before;
+  home.document->changed = false;
   return other;
 }
 
@@ -227,7 +246,8 @@ int16_t KXOLEIP::SaveAs(const std::u16string& file) {
   std::shared_ptr<com::Document> document;
   if (home_.document && native_path(home_.name) == native_path(file)) return Save();
   if (!attempt([&] { return (document = com::Document::create(native_path(file), tree)) != nullptr; })) return other;
-  return settle({document, nullptr, file}), 0;
+  settle({document, nullptr, file});
+  return 0;
 }
 
 int16_t KXOLEIP::SaveAs(const std::shared_ptr<KXROISTORAGE>& storage, const std::u16string& member) {
@@ -237,7 +257,8 @@ int16_t KXOLEIP::SaveAs(const std::shared_ptr<KXROISTORAGE>& storage, const std:
   if (!com::is_member_name(member)) return bad_name;
   if (!storage->writable() || !put_into(*storage->element(), member)) return other;
   storage->document()->changed = true;
-  return settle({nullptr, storage, member}), 0;
+  settle({nullptr, storage, member});
+  return 0;
 }
 
 // Its storage has gone on to another file.
@@ -261,7 +282,10 @@ std::vector<uint8_t> KXOLEIP::GetBinary() {
 }
 
 bool KXOLEIP::SetBinary(std::span<const uint8_t> stored) {
-  if (stored.empty()) return Clear(), true;
+  if (stored.empty()) {
+    Clear();
+    return true;
+  }
   const std::shared_ptr<com::Element> tree = tree_of(stored);
   if (!tree || FAILED(Replace(loading(tree)))) return false;
   take_with_it(*tree);

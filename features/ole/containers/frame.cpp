@@ -93,7 +93,8 @@ class Frame final : public com::Object<IOleInPlaceFrame> {
     const auto c = link_.lock();
     if (!c) return E_FAIL;
     const ui::Size area = c->BorderArea();
-    return *frame = {area.width, area.height}, S_OK;
+    *frame = {area.width, area.height};
+    return S_OK;
   }
   HRESULT RequestBorderSpace(const BORDERWIDTHS* wanted) override {
     const auto c = link_.lock();
@@ -126,7 +127,8 @@ bool enter_frame(const std::shared_ptr<Component>& c, std::span<const OLEMENUITE
   const ui::Ref<WindowRecord> window = menu_window(*c->site());
   if (!window) return false;
   c->guest = Menus(menus).ready(c);
-  return FN_SetGuest(*window, c->guest), true;
+  FN_SetGuest(*window, c->guest);
+  return true;
 }
 
 void leave_frame(Component& c) {

@@ -40,7 +40,10 @@ class ItemView final : public ui::Widget, public ControlSite {
       const bool input = (m.message >= WM_KEYDOWN && m.message <= WM_SYSCHAR) ||
                          (m.message >= WM_MOUSEMOVE && m.message <= WM_MOUSEHWHEEL) || m.message == WM_SETFOCUS ||
                          m.message == WM_KILLFOCUS;
-      if (m.message == begin_work) return view.control->Activate(view.verb_), 0;
+      if (m.message == begin_work) {
+        view.control->Activate(view.verb_);
+        return 0;
+      }
       if (input && c && c->OnMessage(m.message, m.wparam, m.lparam)) return 1;
       return view.ended() ? 0 : view.behave(m);
     }
@@ -124,7 +127,10 @@ extern "C" bool kx_ole_activate_item(kx::RavelinObject& rows, kx::ObThis* s, int
   view->set_border(ui::Border::lowered);
   dialog->add_row({}, view, {std::clamp(size.width, 320, 900), std::clamp(size.height, 60, 600)});
   std::vector<uint8_t> after;
-  dialog->may_finish = [&](int32_t) { return after = view->control->GetBinary(), !after.empty(); };
+  dialog->may_finish = [&](int32_t) {
+    after = view->control->GetBinary();
+    return !after.empty();
+  };
   const bool accepted = dialog->run({u"OK", u"Cancel"}, ui::Dialog::none) == 0;  // Enter is the component's
   const int32_t now = accepted && rows.attached() ? rows.row_of_id(id) : 0;
   return now && (same_component(after, before) || rows.set_item(now, column, db::Bytes(after)));

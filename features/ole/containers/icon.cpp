@@ -52,7 +52,8 @@ Icon icon_of(IOleObject* object) {
   CLSID id{};
   BSTR type = nullptr, file = nullptr;
   if (!object) return {};
-  object->GetUserClassID(&id), object->GetUserType(USERCLASSTYPE_SHORT, &type);
+  object->GetUserClassID(&id);
+  object->GetUserType(USERCLASSTYPE_SHORT, &type);
   std::u16string label = com::take_text(type);
   if (const Ref<IMoniker> source = com::moniker_of(object))
     if (source->GetFile(&file), file) label = last_part(com::take_text(file));

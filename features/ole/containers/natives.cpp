@@ -177,7 +177,12 @@ int32_t fnOLESave(ObThis* s, uint32_t) {
 }
 int32_t fnOLEClear(ObThis* s, uint32_t) {
   return method<int16_t>(
-      s, [](OleRecord& c) { return std::shared_ptr(c.control)->Clear(), 0; }, not_shown);
+      s,
+      [](OleRecord& c) {
+        std::shared_ptr(c.control)->Clear();
+        return 0;
+      },
+      not_shown);
 }
 
 // ---- Verbs
@@ -197,7 +202,12 @@ int32_t fnDoVerb(ObThis* s, uint32_t) {
 }
 int32_t fnSelectObject(ObThis* s, uint32_t) {
   return method<int16_t>(
-      s, [](OleRecord& c, bool on) { return c.select(on), 0; }, not_shown);
+      s,
+      [](OleRecord& c, bool on) {
+        c.select(on);
+        return 0;
+      },
+      not_shown);
 }
 
 // ---- Properties
@@ -234,7 +244,8 @@ int32_t KXROI_ControlsysSetObjectData(ObThis* s, uint32_t) {
   const Bytes bytes = arguments.blob();
   const auto record = std::dynamic_pointer_cast<OleRecord>(FN_GetObjectWindowRecord(ot_get_curr_obinst_expr(s)));
   if (record) std::shared_ptr(record->control)->SetBinary(arguments.null ? Bytes() : bytes);
-  return ot_no_return_val(s), 1;
+  ot_no_return_val(s);
+  return 1;
 }
 
 int32_t KXROI_ControlsysGetNativePointer(ObThis* s, uint32_t) {

@@ -25,7 +25,8 @@ class Neighbours final : public com::Object<IOleContainer> {
     std::vector<Ref<IOleObject>> found;
     if (const ui::Ref<WindowRecord> window = record ? record->window() : nullptr) collect(*window, found);
     if (index >= found.size()) return S_FALSE;
-    return *out = found[index].take(), S_OK;
+    *out = found[index].take();
+    return S_OK;
   }
 
  private:
@@ -71,7 +72,8 @@ class ExtendedControl final : public com::Members {
       const std::optional<Variant> number = com::changed(c.arguments[0], boolean ? VT_BOOL : VT_I4);
       if (!number) return DISP_E_TYPEMISMATCH;
       record->store_number(slot, boolean ? number->boolVal != 0 : number->lVal);
-      return record->field_assigned(slot), S_OK;
+      record->field_assigned(slot);
+      return S_OK;
     }
     if (id == name) return c.answer(Variant(record->obj()->getClassName()));
     if (id == parent) return c.answer(Variant(Ref<IDispatch>()));
@@ -87,8 +89,10 @@ class ExtendedControl final : public com::Members {
 HRESULT ClientSite::QueryInterface(const IID* id, void** out) {
   if (id && out && *id == IOleDocumentSite::iid) {
     const std::shared_ptr<Component> c = link_.lock();
-    if (!c || c->owner()->display_type() != ids::omdisplaytype::displayasactivexdocument)
-      return *out = nullptr, E_NOINTERFACE;
+    if (!c || c->owner()->display_type() != ids::omdisplaytype::displayasactivexdocument) {
+      *out = nullptr;
+      return E_NOINTERFACE;
+    }
   }
   return Object::QueryInterface(id, out);
 }
@@ -195,17 +199,24 @@ HRESULT ClientSite::OnInPlaceDeactivate() {
   const auto c = link_.lock();
   if (!c) return E_FAIL;
   leave_frame(*c);
-  c->ui_active = false, c->in_place = {}, c->ui_object = {};
-  if (const Ref view = c->pages) view->Show(0), view->UIActivate(0);
+  c->ui_active = false;
+  c->in_place = {};
+  c->ui_object = {};
+  if (const Ref view = c->pages) {
+    view->Show(0);
+    view->UIActivate(0);
+  }
   ui::Widget& widget = c->site()->shown_on();
   widget.set_caret({});
-  return widget.invalidate(), S_OK;
+  widget.invalidate();
+  return S_OK;
 }
 
 HRESULT ClientSite::OnPosRectChange(const RECT* wanted) {
   const auto c = link_.lock();
   if (!c || !wanted) return c ? E_POINTER : E_FAIL;
-  return c->site()->place_changed({wanted->x, wanted->y, wanted->width, wanted->height}), S_OK;
+  c->site()->place_changed({wanted->x, wanted->y, wanted->width, wanted->height});
+  return S_OK;
 }
 
 HRESULT ClientSite::DeactivateAndUndo() {
@@ -219,7 +230,8 @@ HRESULT ClientSite::Invalidate(const RECT* part) {
   std::optional<ui::Rect> damage;
   if (part) damage = {part->x, part->y, part->width, part->height};
   else c->InvalidateBars();
-  return c->site()->shown_on().invalidate(damage), S_OK;
+  c->site()->shown_on().invalidate(damage);
+  return S_OK;
 }
 
 HRESULT ClientSite::SetFocus(int32_t focus) {
@@ -234,7 +246,8 @@ HRESULT ClientSite::SetCapture(int32_t capture) {
   const auto c = link_.lock();
   if (!c || c->drawing) return E_FAIL;
   ui::Widget& widget = c->site()->shown_on();
-  return capture ? widget.capture_mouse() : widget.release_mouse(), S_OK;
+  capture ? widget.capture_mouse() : widget.release_mouse();
+  return S_OK;
 }
 
 HRESULT ClientSite::SetCaret(const RECT* at) {
@@ -242,7 +255,8 @@ HRESULT ClientSite::SetCaret(const RECT* at) {
   if (!c) return E_FAIL;
   std::optional<ui::Rect> caret;
   if (at) caret = {at->x, at->y, at->width, at->height};
-  return c->site()->shown_on().set_caret(caret), S_OK;
+  c->site()->shown_on().set_caret(caret);
+  return S_OK;
 }
 
 HRESULT ClientSite::SetTimer(uint32_t milliseconds) {
@@ -258,13 +272,20 @@ HRESULT ClientSite::SetTimer(uint32_t milliseconds) {
 
 HRESULT ClientSite::OnControlInfoChanged() {
   const auto c = link_.lock();
-  return c ? c->ReadControlInfo(), S_OK : E_FAIL;
+  if (c) {
+    c->ReadControlInfo();
+    return S_OK;
+  }
+  return E_FAIL;
 }
 
 HRESULT ClientSite::LockInPlaceActive(int32_t lock) {
   const auto c = link_.lock();
   if (!c) return E_FAIL;
-  if (lock) return ++c->in_place_locks, S_OK;
+  if (lock) {
+    ++c->in_place_locks;
+    return S_OK;
+  }
   if (c->in_place_locks && --c->in_place_locks == 0 && std::exchange(c->deactivation_waits, false))
     c->InPlaceDeactivate();
   return S_OK;
@@ -292,7 +313,11 @@ HRESULT ClientSite::ShowPropertyFrame() {
 
 HRESULT ClientSite::OnChanged(DISPID id) {
   const auto c = link_.lock();
-  return c ? c->PropertyNotice(id, false), S_OK : E_FAIL;
+  if (c) {
+    c->PropertyNotice(id, false);
+    return S_OK;
+  }
+  return E_FAIL;
 }
 HRESULT ClientSite::OnRequestEdit(DISPID id) {
   const auto c = link_.lock();
@@ -316,7 +341,10 @@ HRESULT ClientSite::ActivateMe(IOleDocumentView* given) {
   c->pages = view;
   const ui::Rect area = c->site()->shown_on().client();
   const RECT whole{0, 0, area.width, area.height};
-  return view->UIActivate(1), view->SetRect(&whole), view->Show(1), S_OK;
+  view->UIActivate(1);
+  view->SetRect(&whole);
+  view->Show(1);
+  return S_OK;
 }
 
 // ---- The ambient properties
@@ -329,7 +357,8 @@ HRESULT ClientSite::Invoke(DISPID id, const IID* null, LCID, uint16_t flags, DIS
   if (!c) return E_FAIL;
   Variant value = c->site()->ambient(id);
   if (value.vt == VT_EMPTY) return DISP_E_MEMBERNOTFOUND;
-  return *result = value.take(), S_OK;
+  *result = value.take();
+  return S_OK;
 }
 
 }  // namespace kx::ole

@@ -68,8 +68,14 @@ class ClientSite final : public com::Object<IOleClientSite, IAdviseSink, IOleInP
 
   HRESULT ActivateMe(IOleDocumentView*) override;
 
-  HRESULT GetTypeInfoCount(uint32_t* count) override { return *count = 0, S_OK; }
-  HRESULT GetTypeInfo(uint32_t, LCID, ITypeInfo** out) override { return *out = nullptr, E_NOTIMPL; }
+  HRESULT GetTypeInfoCount(uint32_t* count) override {
+    *count = 0;
+    return S_OK;
+  }
+  HRESULT GetTypeInfo(uint32_t, LCID, ITypeInfo** out) override {
+    *out = nullptr;
+    return E_NOTIMPL;
+  }
   HRESULT GetIDsOfNames(const IID*, const OLECHAR* const*, uint32_t, LCID, DISPID*) override { return E_NOTIMPL; }
   HRESULT Invoke(DISPID, const IID*, LCID, uint16_t flags, DISPPARAMS*, VARIANT*, EXCEPINFO*, uint32_t*) override;
 
@@ -81,8 +87,14 @@ class EventSink final : public com::Object<IDispatch> {
  public:
   explicit EventSink(const std::shared_ptr<Component>& c) : link_(c) {}
   HRESULT QueryInterface(const IID*, void** out) override;
-  HRESULT GetTypeInfoCount(uint32_t* count) override { return *count = 0, S_OK; }
-  HRESULT GetTypeInfo(uint32_t, LCID, ITypeInfo** out) override { return *out = nullptr, E_NOTIMPL; }
+  HRESULT GetTypeInfoCount(uint32_t* count) override {
+    *count = 0;
+    return S_OK;
+  }
+  HRESULT GetTypeInfo(uint32_t, LCID, ITypeInfo** out) override {
+    *out = nullptr;
+    return E_NOTIMPL;
+  }
   HRESULT GetIDsOfNames(const IID*, const OLECHAR* const*, uint32_t, LCID, DISPID*) override { return E_NOTIMPL; }
   HRESULT Invoke(DISPID, const IID*, LCID, uint16_t flags, DISPPARAMS*, VARIANT*, EXCEPINFO*, uint32_t*) override;
 

@@ -43,7 +43,8 @@ int32_t KXOLE_InvokeKXTimer(ObThis* s, OB_OBJECT_BASE* window, void*, int32_t in
   const OBDATA arguments[] = {node_long(interval), node_of(window)};
   const CallReceiver functions{nullptr, class_handle(s->typedef_group_id, ids::type::systemfunctions)};
   const uint32_t status = rtRoutineExecByName(s, functions, u"Timer", arguments, {.check_arguments = true});
-  return rtReturnValFree(s), status == call_ran ? 1 : -1;
+  rtReturnValFree(s);
+  return status == call_ran ? 1 : -1;
 }
 
 int32_t KXOLE_ObGlobalRefInLib(ObThis* s, const OLECHAR* library, const OLECHAR* const* names, int32_t count) {
@@ -82,7 +83,8 @@ int32_t KXOLE_CheckFuncConvertToBlob(ObThis* s, OB_OBJECT_BASE* object, const OL
 HRESULT KXOLE_InitContextInfo(ObThis* s, void*, OB_OBJECT_BASE** object, int16_t error_code, uint32_t handle) {
   if (!s || !object || !is_a(s, *object, ids::type::contextinformation)) return E_INVALIDARG;
   ob_set_int_field(*object, ids::service::errorcode, error_code);
-  return ob_set_ulong_field(*object, ids::contextinformation::handle, handle), S_OK;
+  ob_set_ulong_field(*object, ids::contextinformation::handle, handle);
+  return S_OK;
 }
 HRESULT KXOLE_InitContextKeyword(ObThis*, void*, OB_OBJECT_BASE**, uint32_t) { return E_FAIL; }
 HRESULT KXOLE_InitContextInet(ObThis*, void*, OB_OBJECT_BASE**, uint32_t) { return E_FAIL; }

@@ -50,10 +50,15 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
 
   HRESULT QueryInterface(const IID* id, void** out) override {
     if (!id || !out || *id != IID_InboundObject) return Object::QueryInterface(id, out);
-    return AddRef(), *out = this, S_OK;
+    AddRef();
+    *out = this;
+    return S_OK;
   }
   HRESULT InterfaceSupportsErrorInfo(const IID*) override { return S_OK; }
-  HRESULT GetTypeInfoCount(uint32_t* count) override { return *count = 1, S_OK; }
+  HRESULT GetTypeInfoCount(uint32_t* count) override {
+    *count = 1;
+    return S_OK;
+  }
 
   HRESULT GetTypeInfo(uint32_t, LCID, ITypeInfo** out) override {
     *out = nullptr;
@@ -73,7 +78,10 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
       if (items) name.remove_suffix(items_suffix.size());
       const auto found = std::ranges::find_if(
           table_, [&](const Symbol& one) { return same_name(one.name, name) && (!items || one.field.bounds); });
-      if (found == table_.end()) return ids[0] = DISPID_UNKNOWN, DISP_E_UNKNOWNNAME;
+      if (found == table_.end()) {
+        ids[0] = DISPID_UNKNOWN;
+        return DISP_E_UNKNOWNNAME;
+      }
       ids[0] = DISPID(found - table_.begin()) + (items ? in_order : 0);
       for (uint32_t i = 1; i < count; ++i) ids[i] = DISPID(i + 2);
       return S_OK;
@@ -101,10 +109,16 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
     });
   }
 
-  HRESULT Activate() override { return trigger(u"kxm_component_activate"), S_OK; }
+  HRESULT Activate() override {
+    trigger(u"kxm_component_activate");
+    return S_OK;
+  }
   void Deactivate() override {
     trigger(u"kxm_component_deactivate");
-    enter([this] { return rtdb_disconnect_all(s_), S_OK; });
+    enter([this] {
+      rtdb_disconnect_all(s_);
+      return S_OK;
+    });
   }
   int32_t CanBePooled() override { return trigger(u"kxm_component_canbepooled"); }
 
@@ -127,7 +141,8 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
       OBDATA result;
       if (slot != 0xFFFF && type.invokeStatic(s_, instance_.object, slot, {}, result) == call_done && !result.is_null())
         answer = result.type == type_boolean ? int16_t(result.u) : ot_get_int_value(result);
-      return drop(s_, result), S_OK;
+      drop(s_, result);
+      return S_OK;
     });
     return answer;
   }
@@ -221,7 +236,8 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
       HRESULT outcome = status == call_ran || s_->engine.pending_exception ? S_OK : raise(r, script_failed);
       if (status == call_ran && value && arguments.empty() && !s_->engine.pending_exception)
         outcome = answer(r, *value);
-      return rtReturnValFree(s_), outcome;
+      rtReturnValFree(s_);
+      return outcome;
     }
     return raise(r, no_such_function);
   }
@@ -274,7 +290,10 @@ Ref<IDispatch> inbound_object(Session& session, OB_OBJECT_BASE* object, const CL
 
 OB_OBJECT_BASE* script_object_behind(ObThis* s, IDispatch* given) {
   Ref<InboundObject> own;
-  if (!session_of(s) || FAILED(given->QueryInterface(&IID_InboundObject, own.out_any()))) return own.take(), nullptr;
+  if (!session_of(s) || FAILED(given->QueryInterface(&IID_InboundObject, own.out_any()))) {
+    own.take();
+    return nullptr;
+  }
   return own->instance(s);
 }
 

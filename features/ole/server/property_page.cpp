@@ -19,14 +19,19 @@ class PainterPropertyPage final : public com::Object<IPropertyPage> {
     return S_OK;
   }
   HRESULT GetPageInfo(PROPPAGEINFO* out) override {
-    return *out = {message_text(8009).data(), std::size(fields), fields}, S_OK;
+    *out = {message_text(8009).data(), std::size(fields), fields};
+    return S_OK;
   }
   HRESULT GetField(uint32_t field, VARIANT* out) override {
     Variant value;
     if (field >= std::size(fields)) return DISP_E_BADINDEX;
     if (objects_.empty()) return E_UNEXPECTED;
     const HRESULT read = com::invoke(objects_[0].get(), members[field], DISPATCH_PROPERTYGET, {}, value);
-    return SUCCEEDED(read) ? *out = value.take(), S_OK : read;
+    if (SUCCEEDED(read)) {
+      *out = value.take();
+      return S_OK;
+    }
+    return read;
   }
   HRESULT SetField(uint32_t field, const VARIANT* value) override {
     if (field >= std::size(fields)) return DISP_E_BADINDEX;

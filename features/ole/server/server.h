@@ -22,7 +22,10 @@ class Session final : public com::Members {
   Ref<IDispatch> CreateObjectInstance(std::u16string_view class_name, const CLSID&);
   Ref<IDispatch> WrapobInst(OB_OBJECT_BASE*);  // one that belongs to the scripts
 
-  HRESULT GetTypeInfoCount(uint32_t* count) override { return *count = 1, S_OK; }
+  HRESULT GetTypeInfoCount(uint32_t* count) override {
+    *count = 1;
+    return S_OK;
+  }
   HRESULT GetTypeInfo(uint32_t, LCID, ITypeInfo**) override;
 
   ObThis* runtime() const { return runtime_; }

@@ -152,7 +152,10 @@ int32_t fnMemberRename(ObThis* s, uint32_t) {
 int32_t fnstmCreate(ObThis* s, uint32_t) { return create<KXROISTREAM>(s); }
 
 int32_t fnstmDestroy(ObThis* s, uint32_t) {
-  return answer<KXROISTREAM>(s, Arguments(s), [&](auto&) { return forget<KXROISTREAM>(s), 0; });
+  return answer<KXROISTREAM>(s, Arguments(s), [&](auto&) {
+    forget<KXROISTREAM>(s);
+    return 0;
+  });
 }
 
 int32_t KXROI_StreamsysGetName(ObThis* s, uint32_t) {

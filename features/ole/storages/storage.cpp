@@ -72,7 +72,8 @@ int16_t KXROISTORAGE::open_member(std::u16string_view name, uint16_t share_mode,
     parent->document_->changed = true;
   }
   if (!member->is_storage || member->in_use) return not_opened;
-  return take(parent->document_, member, parent), 0;
+  take(parent->document_, member, parent);
+  return 0;
 }
 
 int16_t KXROISTORAGE::Open(std::u16string_view name, uint16_t read_mode, uint16_t share_mode,
@@ -94,7 +95,10 @@ int16_t KXROISTORAGE::Save() {
     if (std::ranges::count(children_, child)) child->Save();
   while (!streams_.empty()) streams_.back()->Close();
   if (!element_ || element_->removed) return other_failure;
-  return parent_ ? 0 : attempt(other_failure, [&] { return document_->flush(), 0; });
+  return parent_ ? 0 : attempt(other_failure, [&] {
+    document_->flush();
+    return 0;
+  });
 }
 
 int16_t KXROISTORAGE::Close() {
@@ -107,7 +111,10 @@ int16_t KXROISTORAGE::Clear() {
   while (!controls.empty()) controls.back()->storage_cleared();
   while (!streams_.empty()) streams_.back()->Close();
   while (!children_.empty()) children_.back()->Clear();
-  const int code = !document_ || parent_ ? 0 : attempt(other_failure, [&] { return document_->flush(), 0; });
+  const int code = !document_ || parent_ ? 0 : attempt(other_failure, [&] {
+    document_->flush();
+    return 0;
+  });
   let_go();
   name_.clear();
   writable_ = false;
@@ -130,7 +137,10 @@ int16_t KXROISTORAGE::copy_into(const KXROISTORAGE& parent, std::u16string_view 
   if (!parent.writable_ || parent.element_->removed || (old && (old->in_use || old->contains(*element_))))
     return denied;
   parent.element_->remove(name);
-  if (parent.element_->add(name, copy)) return parent.document_->changed = true, 0;
+  if (parent.element_->add(name, copy)) {
+    parent.document_->changed = true;
+    return 0;
+  }
   if (old) parent.element_->add(name, old);
   return other_failure;
 }
@@ -153,11 +163,16 @@ int16_t KXROISTORAGE::SaveAs(std::u16string_view name, std::shared_ptr<KXROISTOR
       if (!std::ranges::count(storage.children_, child)) continue;
       const auto held = child->shared_from_this();
       const auto twin = child->element_->removed ? nullptr : storage.element_->find(child->name_);
-      if (twin) child->take(document, twin, storage.shared_from_this()), again(again, *child);
-      else child->Clear();
+      if (twin) {
+        child->take(document, twin, storage.shared_from_this());
+        again(again, *child);
+      } else child->Clear();
     }
     for (StoredControl* control : std::vector(storage.controls))
-      if (std::ranges::count(storage.controls, control)) control->move_to(*storage.element_), document->changed = true;
+      if (std::ranges::count(storage.controls, control)) {
+        control->move_to(*storage.element_);
+        document->changed = true;
+      }
   };
   move_dependents(move_dependents, *this);
   if (!parent) document->flush();
@@ -246,7 +261,8 @@ int32_t KXROISTREAM::Read(std::span<std::byte> into) {
   if (read_mode_ == stgwrite || element_->removed) return -2;
   return attempt(-2, [&] {
     const size_t count = element_->data.read(uint64_t(position_), into);
-    return position_ += int64_t(count), int32_t(count);
+    position_ += int64_t(count);
+    return int32_t(count);
   });
 }
 
@@ -256,7 +272,8 @@ int32_t KXROISTREAM::Write(std::span<const std::byte> bytes) {
   return attempt(-2, [&] {
     element_->data.write(uint64_t(position_), bytes);
     document_->changed |= !bytes.empty();
-    return position_ += int64_t(bytes.size()), int32_t(bytes.size());
+    position_ += int64_t(bytes.size());
+    return int32_t(bytes.size());
   });
 }
 

@@ -84,7 +84,8 @@ class Legend {
       rows_.emplace_back();
     }
     Row& row = rows_.back();
-    row.width += entry.width() + (row.entries.empty() ? 0 : entry_gap), row.height = std::max(row.height, height);
+    row.width += entry.width() + (row.entries.empty() ? 0 : entry_gap);
+    row.height = std::max(row.height, height);
     row.entries.push_back(std::move(entry));
     return true;
   }

@@ -89,8 +89,14 @@ class Fields final : public Properties {
 
 class GraphWidget final : public ui::Button {
  public:
-  GraphWidget() { tells_double_clicks = true, opaque = false; }
-  void set_shows_focus(bool on) { shows_focus_ = on, invalidate(); }
+  GraphWidget() {
+    tells_double_clicks = true;
+    opaque = false;
+  }
+  void set_shows_focus(bool on) {
+    shows_focus_ = on;
+    invalidate();
+  }
 
   std::function<void(ui::Canvas&)> painter;
   std::function<void(ui::Accessible&)> describer;
@@ -109,7 +115,11 @@ class GraphWidget final : public ui::Button {
   void restyled() override {
     if (resized) resized();
   }
-  void on_end() override { painter = nullptr, describer = nullptr, resized = nullptr; }
+  void on_end() override {
+    painter = nullptr;
+    describer = nullptr;
+    resized = nullptr;
+  }
 
   bool shows_focus_ = false;
 };
@@ -135,9 +145,10 @@ class GraphRecord final : public CtlData, public GraphControl {
     for (const uint16_t text : {f::titledispattr, f::legenddispattr, f::piedispattr})
       listen(ob_get_inst_field(obj(), text));
     for (const uint16_t field : {f::series, f::category, f::values})
-      if (OB_OBJECT_BASE* axis = listen(ob_get_inst_field(obj(), field)))
-        listen(ob_get_inst_field(axis, ids::graxis::dispattr)),
-            listen(ob_get_inst_field(axis, ids::graxis::labeldispattr));
+      if (OB_OBJECT_BASE* axis = listen(ob_get_inst_field(obj(), field))) {
+        listen(ob_get_inst_field(axis, ids::graxis::dispattr));
+        listen(ob_get_inst_field(axis, ids::graxis::labeldispattr));
+      }
     look_changed();
   }
 
@@ -199,7 +210,10 @@ class GraphRecord final : public CtlData, public GraphControl {
     const draw::Size size = widget->client().size();
     GraphLook look(fields, size, {}, ui::look::ink);
     look.for_paper = for_paper;
-    if (!fields.problem().empty()) look.title = fields.problem(), look.title_text.display = nullptr;
+    if (!fields.problem().empty()) {
+      look.title = fields.problem();
+      look.title_text.display = nullptr;
+    }
     return fields.calls_scripts() ? compose(GraphModel(*model), look, size)
                                   : compose(*model, look, size);  // they may change it
   }

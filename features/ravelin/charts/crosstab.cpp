@@ -230,7 +230,8 @@ bool crosstab_dialog(Store& store) {
     const auto box = std::make_shared<ui::Dialog>(u"Cross Table");
     box->set_sign(draw::Sign::warning);
     box->add_text(store.error());
-    return box->run({u"OK"}), false;
+    box->run({u"OK"});
+    return false;
   };
   return dialog->run({u"OK", u"Cancel"}) == 0 ? !store.stopped() : store.fail(u"the dialog was cancelled");
 }

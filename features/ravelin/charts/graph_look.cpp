@@ -46,10 +46,13 @@ class Reader {
     axis.label = from_.text(name + u"label");
     axis.text = text(name + u"dispattr.", .92, 400, .68);
     axis.label_text = text(name + u"labeldispattr.", .92, 400, .85);
-    axis.autoscale = get(u"autoscale"), axis.shaded = get(u"shadebackedge");
-    axis.cumulative = get(u"scalevalue") & 1, axis.percent = get(u"scalevalue") & 2;
-    axis.least = from_.number(name + u"minimumvalue"), axis.most = from_.number(name + u"maximumvalue");
-    axis.first_moment = from_.moment(name + u"minvaldatetime"),
+    axis.autoscale = get(u"autoscale");
+    axis.shaded = get(u"shadebackedge");
+    axis.cumulative = get(u"scalevalue") & 1;
+    axis.percent = get(u"scalevalue") & 2;
+    axis.least = from_.number(name + u"minimumvalue");
+    axis.most = from_.number(name + u"maximumvalue");
+    axis.first_moment = from_.moment(name + u"minvaldatetime");
     axis.last_moment = from_.moment(name + u"maxvaldatetime");
     axis.round_to = from_.number(name + u"roundto");
     axis.round_unit = AxisLook::Unit(get(u"roundtounit") & 7);
@@ -57,11 +60,15 @@ class Reader {
     axis.major_divisions = std::clamp(get(u"majordivisions"), 0, 200);
     axis.minor_divisions = std::clamp(get(u"minordivisions"), 0, 20);
     axis.every = std::max(get(u"displayeverynlabels"), 1);
-    axis.frame = line_of(get(u"frame")), axis.origin = line_of(get(u"originline")),
+    axis.frame = line_of(get(u"frame"));
+    axis.origin = line_of(get(u"originline"));
     axis.drop = line_of(get(u"droplines"));
-    axis.primary = line_of(get(u"primaryline")), axis.secondary = line_of(get(u"secondaryline"));
-    axis.major_grid = line_of(get(u"majorgridline")), axis.minor_grid = line_of(get(u"minorgridline"));
-    axis.major_ticks = AxisLook::Ticks(get(u"majortic") & 3), axis.minor_ticks = AxisLook::Ticks(get(u"minortic") & 3);
+    axis.primary = line_of(get(u"primaryline"));
+    axis.secondary = line_of(get(u"secondaryline"));
+    axis.major_grid = line_of(get(u"majorgridline"));
+    axis.minor_grid = line_of(get(u"minorgridline"));
+    axis.major_ticks = AxisLook::Ticks(get(u"majortic") & 3);
+    axis.minor_ticks = AxisLook::Ticks(get(u"minortic") & 3);
     return axis;
   }
 
@@ -99,7 +106,9 @@ GraphLook::GraphLook(Properties& from, draw::Size size, const draw::Font& font, 
   title_text = read.text(u"titledispattr.", 1.08, 700, 1);
   legend_text = read.text(u"legenddispattr.", .92, 400, .68);
   pie_text = read.text(u"piedispattr.", .92, 400, .85);
-  series = read.axis(u"series."), category = read.axis(u"category."), values = read.axis(u"values.");
+  series = read.axis(u"series.");
+  category = read.axis(u"category.");
+  values = read.axis(u"values.");
 }
 
 std::u16string TextLook::formatted(const Datum& datum, Text usual_format) const {

@@ -17,9 +17,10 @@ std::optional<std::pair<ScenePoint, ScenePoint>> clipped(ScenePoint a, ScenePoin
   double first = 0, last = 1;
   for (const auto& [from, way] : {std::pair(a.x, b.x - a.x), std::pair(a.y, b.y - a.y)}) {
     if (!way && std::abs(from - .5) > .5 + 1e-9) return {};
-    if (way)
-      first = std::max(first, std::min(-from / way, (1 - from) / way)),
+    if (way) {
+      first = std::max(first, std::min(-from / way, (1 - from) / way));
       last = std::min(last, std::max(-from / way, (1 - from) / way));
+    }
   }
   if (first > last) return {};
   return std::pair(first > 0 ? a + (b - a) * first : a, last < 1 ? a + (b - a) * last : b);
@@ -133,7 +134,10 @@ class Marks {
     ScenePoint a = seen({bar.left, bar.foot}, 0), b = seen({bar.right, bar.end}, 0);
     double &near = project_.lying ? a.y : a.x, &far = project_.lying ? b.y : b.x;
     if (far - near >= 4) {
-      if (!plot_.scene.for_paper) a = {std::round(a.x), std::round(a.y)}, b = {std::round(b.x), std::round(b.y)};
+      if (!plot_.scene.for_paper) {
+        a = {std::round(a.x), std::round(a.y)};
+        b = {std::round(b.x), std::round(b.y)};
+      }
       far -= apart;
     }
     add_shape({{a, {a.x, b.y}, b, {b.x, a.y}}, true, bar.paint.fill, bar.paint.edge, bar.paint.hit});

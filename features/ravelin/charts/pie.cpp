@@ -109,7 +109,8 @@ class Pie {
     for (const Slice& slice : slices_) {
       const Paint paint(model_, series_, slice.point);
       Outline edge = rim(tip(slice), slice.from, slice.to);
-      edge.insert(edge.begin(), seen(tip(slice))), edge.push_back(seen(tip(slice)));
+      edge.insert(edge.begin(), seen(tip(slice)));
+      edge.push_back(seen(tip(slice)));
       for (size_t i = 1; i < edge.size(); ++i) {
         const ScenePoint a = edge[i - 1], b = edge[i], down{0, thickness_};
         const bool cut_face = i == 1 || i + 1 == edge.size();

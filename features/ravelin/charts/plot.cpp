@@ -166,7 +166,8 @@ class Axis {
       label.caption = scene_.caption(std::move(text), look_.text, widest_, label.caption.hit);
       if (label.caption.size.width + 6 > room) return false;
     }
-    return labels_ = std::move(broken), true;
+    labels_ = std::move(broken);
+    return true;
   }
 
   draw::Size largest() const {
@@ -355,14 +356,18 @@ Plotted::Plotted(const GraphModel& model, const GraphLook& look) {
   for (size_t i = 0; stacked && i < model.categories().size(); ++i) stack(series, i, look.values.percent);
   for (auto* list : {&series, &overlays})
     for (const Series& s : *list)
-      for (const Point& p : s.points) xs.include(p.x), values.include(p.value);
+      for (const Point& p : s.points) {
+        xs.include(p.x);
+        values.include(p.value);
+      }
 }
 
 void add_plot(Scene& scene, const GraphModel& model, const GraphLook& look, Rect room) {
   const Plotted data(model, look);
   Axis categories(scene, look, look.category, !data.lying, false), values(scene, look, look.values, data.lying, true);
   Axis &below = data.lying ? values : categories, &beside = data.lying ? categories : values;
-  below.add_title(room), beside.add_title(room);
+  below.add_title(room);
+  beside.add_title(room);
 
   const int32_t edge = (room.right() + std::min(room.right() + 8, scene.area.right())) / 2;  // for labels
   const ScenePoint shift = depth_shift(look, data, room);
@@ -400,11 +405,15 @@ void add_plot(Scene& scene, const GraphModel& model, const GraphLook& look, Rect
 
   plot.project = {room, data.lying, shift, look.is_3d() ? look.perspective : 0};
   add_walls(scene, look, plot.project);
-  categories.add_grid(plot.project, plot.categories), values.add_grid(plot.project, plot.values);
+  categories.add_grid(plot.project, plot.categories);
+  values.add_grid(plot.project, plot.values);
   series.add_grid(plot.project);
-  categories.add_lines(plot.project, plot.categories), values.add_lines(plot.project, plot.values);
+  categories.add_lines(plot.project, plot.categories);
+  values.add_lines(plot.project, plot.values);
   add_marks(plot);
-  values.add_labels(plot.project), categories.add_labels(plot.project), series.add_labels(plot.project);
+  values.add_labels(plot.project);
+  categories.add_labels(plot.project);
+  series.add_labels(plot.project);
 }
 
 }  // namespace kx::ravelin

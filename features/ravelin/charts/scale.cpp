@@ -51,7 +51,8 @@ double Extent::number_of(const Datum& datum) {
 
 void Extent::include(double number) {
   if (std::isnan(number)) return;
-  least = std::min(least, number), most = std::max(most, number);
+  least = std::min(least, number);
+  most = std::max(most, number);
   if (number > 0) least_positive = std::min(least_positive, number);
 }
 
@@ -65,23 +66,29 @@ Scale::Scale(const Extent& extent, const AxisLook& look, bool from_zero, int ste
     : type_(extent.type ? extent.type : uint16_t(type_double)), percent_(look.percent), texts_(&extent.texts) {
   steps = std::clamp(steps, 1, 12);
   if (type_ == type_string) {
-    least_ = from_zero ? 0 : .5, most_ = std::max(double(extent.texts.size()), 1.) + .5;
+    least_ = from_zero ? 0 : .5;
+    most_ = std::max(double(extent.texts.size()), 1.) + .5;
     for (size_t i = 1; i <= extent.texts.size(); ++i) marks_.push_back(double(i));
     return;
   }
   if (type_ == type_double) base_ = look.base;
-  if (extent.least <= extent.most) least_ = std::max(extent.least, -vast), most_ = std::min(extent.most, vast);
-  if (base_)
-    least_ = extent.least_positive <= most_ ? extent.least_positive * (from_zero ? .99 : 1) : 1,
+  if (extent.least <= extent.most) {
+    least_ = std::max(extent.least, -vast);
+    most_ = std::min(extent.most, vast);
+  }
+  if (base_) {
+    least_ = extent.least_positive <= most_ ? extent.least_positive * (from_zero ? .99 : 1) : 1;
     most_ = std::max(most_, least_ * 1.01);
-  else if (type_ == type_double && (from_zero || least_ < most_ / 3))
-    least_ = std::min(least_, 0.), most_ = std::max(most_, 0.);
-  else if (from_zero && type_ != type_double) least_ -= (most_ - least_) / 20;  // the shortest bar is still one
+  } else if (type_ == type_double && (from_zero || least_ < most_ / 3)) {
+    least_ = std::min(least_, 0.);
+    most_ = std::max(most_, 0.);
+  } else if (from_zero && type_ != type_double) least_ -= (most_ - least_) / 20;  // the shortest bar is still one
   if (!base_ && most_ - least_ <= std::max(std::abs(most_) * 1e-12, 1 / vast)) {
     const double room = type_ == type_time                               ? 1 / 24.
                         : is_moment(type_) || std::abs(most_) < 1 / vast ? 1
                                                                          : std::abs(most_) / 10;
-    least_ -= std::abs(most_) < 1 / vast ? 0 : room, most_ += room;
+    least_ -= std::abs(most_) < 1 / vast ? 0 : room;
+    most_ += room;
   }
   if (type_ == type_time) least_ = std::max(least_, 0.);
 
@@ -109,7 +116,8 @@ bool Scale::take_bounds(const AxisLook& look) {
   const double most = is_moment(type_) ? number(look.last_moment) : std::min(look.most, vast);
   if (look.autoscale || !(most - least > std::max(std::abs(most) * 1e-12, 1 / vast)) || (base_ && least <= 0))
     return false;
-  least_ = least, most_ = most;
+  least_ = least;
+  most_ = most;
   return true;
 }
 
@@ -118,13 +126,17 @@ void Scale::round_bounds(const AxisLook& look) {
     if (type_ == type_time) return;
     const int months = int(std::clamp(look.round_to * (look.round_unit == AxisLook::years ? 12 : 1), 1., 12000.));
     const auto [first, last] = months_around(least_, most_, months);
-    least_ = std::min(least_, start_of_month(first)), most_ = std::max(most_, start_of_month(last));
+    least_ = std::min(least_, start_of_month(first));
+    most_ = std::max(most_, start_of_month(last));
     return;
   }
   constexpr double days[] = {1, 0, 0, 1, 3600 * second, 60 * second, second, second / 1e6};
   const double unit = std::min(look.round_to, vast) * (is_moment(type_) ? days[look.round_unit] : 1);
   const double least = std::floor(least_ / unit + hair) * unit, most = std::ceil(most_ / unit - hair) * unit;
-  if (std::isfinite(most - least) && least < most) least_ = least, most_ = most;
+  if (std::isfinite(most - least) && least < most) {
+    least_ = least;
+    most_ = most;
+  }
 }
 
 void Scale::mark_evenly(double step, double offset, bool widen) {
@@ -132,7 +144,10 @@ void Scale::mark_evenly(double step, double offset, bool widen) {
   const double first = widen ? std::floor(from + hair) : std::ceil(from - hair),
                last = widen ? std::ceil(to - hair) : std::floor(to + hair);
   for (int i = 0; i <= last - first && i <= 1000; ++i) marks_.push_back((first + i) * step + offset);
-  if (widen && marks_.size() > 1) least_ = marks_.front(), most_ = marks_.back();
+  if (widen && marks_.size() > 1) {
+    least_ = marks_.front();
+    most_ = marks_.back();
+  }
   if (marks_.size() < 2) marks_ = {least_, most_};
 }
 
@@ -142,7 +157,10 @@ void Scale::mark_powers(int steps, bool widen) {
   const double unit = std::log(base_), from = std::log(std::max(least_, 1 / vast)) / unit, to = std::log(most_) / unit;
   const double first = widen ? std::floor(from + hair) : std::ceil(from - hair);
   const double last = widen ? std::max(std::ceil(to - hair), first + 1) : std::floor(to + hair);
-  if (widen) least_ = std::pow(base_, first), most_ = std::pow(base_, last);
+  if (widen) {
+    least_ = std::pow(base_, first);
+    most_ = std::pow(base_, last);
+  }
   for (double power = first; power <= last; power += std::max(1., std::ceil((last - first) / steps)))
     marks_.push_back(std::pow(base_, power));
   if (marks_.size() < 2) marks_ = {least_, most_};
@@ -167,7 +185,10 @@ void Scale::mark_moments(int steps, bool widen) {
                    : months <= 6 ? 6
                                  : 12 * int(round_step(std::max(months / 12, 1.)));
   const auto [first, last] = months_around(least_, most_, step);
-  if (widen) least_ = std::min(least_, start_of_month(first)), most_ = std::max(most_, start_of_month(last));
+  if (widen) {
+    least_ = std::min(least_, start_of_month(first));
+    most_ = std::max(most_, start_of_month(last));
+  }
   for (int month = first; month <= last; month += step)
     if (const double start = start_of_month(month); start >= least_ && start <= most_) marks_.push_back(start);
   format_ = step < 12 ? u"mmm yyyy" : u"yyyy";

@@ -46,10 +46,15 @@ void trace(cairo_t* cr, const Shape& shape) {
 
 void paint_shape(draw::Canvas& canvas, const Shape& shape) {
   cairo_t* const cr = canvas.cairo();
-  if (shape.closed && shape.fill.color.alpha) trace(cr, shape), draw::use_color(cr, shape.fill.color), cairo_fill(cr);
+  if (shape.closed && shape.fill.color.alpha) {
+    trace(cr, shape);
+    draw::use_color(cr, shape.fill.color);
+    cairo_fill(cr);
+  }
   if (shape.closed && shape.fill.hatch != draw::Hatch::none) {
     const draw::Canvas::Clipped restored(canvas, canvas.clip());
-    trace(cr, shape), cairo_clip(cr);
+    trace(cr, shape);
+    cairo_clip(cr);
     canvas.fill(canvas.clip(), {draw::transparent, shape.fill.hatch, shape.fill.hatch_color});
   }
   const Stroke& stroke = shape.stroke;
@@ -60,7 +65,8 @@ void paint_shape(draw::Canvas& canvas, const Shape& shape) {
   cairo_set_dash(cr, dashes.data(), int(dashes.size()), 0);
   cairo_set_line_width(cr, stroke.width);
   draw::use_color(cr, stroke.color);
-  trace(cr, shape), cairo_stroke(cr);
+  trace(cr, shape);
+  cairo_stroke(cr);
   cairo_set_dash(cr, nullptr, 0, 0);
 }
 
@@ -73,7 +79,8 @@ void paint_caption(draw::Canvas& canvas, const Caption& c, bool for_paper) {
   if (c.degrees) {
     canvas.translate(box.x + box.width / 2, box.y + box.height / 2);
     canvas.rotate(-c.degrees);
-    box.x = -box.width / 2, box.y = -box.height / 2;
+    box.x = -box.width / 2;
+    box.y = -box.height / 2;
   }
   canvas.fill(box, c.back);
   canvas.label(c.text, box, c.font, c.color,

@@ -38,7 +38,9 @@ class Table {
   using enum Attribute::Flag;
 
   void begin(uint32_t kinds, uint8_t flags = 0, std::u16string prefix = {}) {
-    kinds_ = kinds, flags_ = flags, prefix_ = std::move(prefix);
+    kinds_ = kinds;
+    flags_ = flags;
+    prefix_ = std::move(prefix);
   }
   // Several paths with blanks between.
   void add(Text paths, Attribute::Form form, Text standard = {}, Text words = {}) {
@@ -85,7 +87,9 @@ void Table::add_head() {
   add(u"split", length);
   begin(of(Kind::ravelin), read_only);
   add(u"definition names error", text);
-  add(u"columns pages toprow", whole);
+  add(u"columns pages", whole);
+  begin(of(Kind::ravelin), of_window);
+  add(u"toprow", whole);
 }
 
 void Table::add_source() {

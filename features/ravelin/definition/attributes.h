@@ -94,7 +94,8 @@ struct Attribute {
   enum Flag : uint8_t {
     computable = 1,  // it can be given as formula.NAME
     fixed = 2,       // modify can't change it
-    read_only = 4    // the store answers it
+    read_only = 4,   // the store answers it
+    of_window = 8    // the same, and modify passes it on to the window: it is in no definition
   };
 
   std::u16string path;

@@ -241,7 +241,10 @@ void Completion::check(const Block& block) {
     mistake(place_of(block, u"range"), u"a range is written like 1-3,7");
   if (block.kind != Kind::column) return;
   const Editor editor = block.choice<Editor>(u"editor");
-  if (editor == Editor::lookup) needs(u"lookup.from"), needs(u"lookup.value");
+  if (editor == Editor::lookup) {
+    needs(u"lookup.from");
+    needs(u"lookup.value");
+  }
   if (editor == Editor::ole && block.choice<ColumnType>(u"type") != ColumnType::blob)
     mistake(place_of(block, u"editor"), u"only a blob can hold an OLE object");
 }

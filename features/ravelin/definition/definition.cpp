@@ -10,7 +10,10 @@ namespace {
 // A copy is compiled anew, and its places in the old text mean nothing in the next one.
 void forget_source(Block& block) {
   block.at = nowhere;
-  for (Setting& setting : block.settings) setting.at = nowhere, setting.expression = nullptr;
+  for (Setting& setting : block.settings) {
+    setting.at = nowhere;
+    setting.expression = nullptr;
+  }
   for (Block& child : block.children) forget_source(child);
 }
 
@@ -36,7 +39,13 @@ double width_in_pixels(const Field& field) {
 
 }  // namespace
 
-DefinitionPtr Definition::read(ObThis* s, Text text) { return std::make_shared<Definition>(s, read_blocks(text)); }
+DefinitionPtr Definition::read(ObThis* s, Text text) {
+  Block root = read_blocks(text);
+  for (const Setting& setting : root.settings)
+    if (setting.attribute->flags & Attribute::of_window)
+      mistake(setting.at, u"%s can only be modified", setting.attribute->path);
+  return std::make_shared<Definition>(s, std::move(root));
+}
 
 DefinitionPtr Definition::changed(ObThis* s, const std::function<void(Block&)>& change) const {
   Block root = root_;

@@ -34,7 +34,10 @@ class Reader {
   char16_t peek(size_t at) const { return at < text_.size() ? text_[at] : u'\0'; }
   size_t end_of_path(size_t at) const;
   void skip_space();
-  bool at_end() { return skip_space(), at_ == text_.size(); }
+  bool at_end() {
+    skip_space();
+    return at_ == text_.size();
+  }
   bool closes(const Item& block);
   Item item();
   bool value_ends() const;

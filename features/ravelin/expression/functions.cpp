@@ -167,7 +167,9 @@ Value call_native(ObThis* s, const Expression& call, std::span<OBDATA> nodes, st
     ~Outer() {
       for (OBDATA& node : nodes) ot_free_out_node(s, node);
       ot_no_return_val(s);
-      s->call.arguments = arguments, s->call.result = result, s->call.return_set = return_set;
+      s->call.arguments = arguments;
+      s->call.result = result;
+      s->call.return_set = return_set;
     }
   } const outer{s, nodes};
   s->call.arguments = {nodes.data(), sizeof(OBDATA), uint32_t(nodes.size()), 0};

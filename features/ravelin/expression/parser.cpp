@@ -93,8 +93,9 @@ Text Parser::take_word() {
 }
 
 bool Parser::take(Text wanted) {
-  const Text word = word_ahead();
-  const bool there = is_name(wanted) ? same_name(word, wanted) : text_.substr(at_).starts_with(wanted);
+  here();
+  const bool is_word = wanted[0] >= u'a';  // all signs are below
+  const bool there = is_word ? same_name(word_ahead(), wanted) : text_.substr(at_).starts_with(wanted);
   if (there) at_ += wanted.size();
   return there;
 }
@@ -260,10 +261,16 @@ Expression Parser::number() {
   };
   digits();
   const bool point = peek() == u'.';
-  if (point) ++at_, digits();
+  if (point) {
+    ++at_;
+    digits();
+  }
   const size_t signed_exponent = peek(1) == u'-' || peek(1) == u'+';
   const bool exponent = to_lower(peek()) == u'e' && is_digit(peek(1 + signed_exponent));
-  if (exponent) at_ += 1 + signed_exponent, digits();
+  if (exponent) {
+    at_ += 1 + signed_exponent;
+    digits();
+  }
   const Text text = text_.substr(first, at_ - first);
   Decimal exact{};
   if (exponent ? !std::isfinite(parse_double(text)) : !dec_from_string(exact, text))

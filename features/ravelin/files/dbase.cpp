@@ -167,7 +167,10 @@ void Writer::write(const ByteSink& sink) {
       text.insert(field.kind == 'N' ? 0 : text.size(), field.width - text.size(), ' ');
       bytes += text;
     }
-    if (bytes.size() > 60'000) sink(bytes), bytes.clear();
+    if (bytes.size() > 60'000) {
+      sink(bytes);
+      bytes.clear();
+    }
   }
   sink(bytes += file_end);
 }

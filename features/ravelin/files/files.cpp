@@ -189,7 +189,10 @@ class Import {
     const Field& field = definition_.field(index);
     if (!pasted_) return parse(text, field, value);
     if (has_values_ && parse(text, field, value)) return true;
-    if (const auto labelled = store_.value_labelled(index + 1, text)) return value = kept_ = *labelled, true;
+    if (const auto labelled = store_.value_labelled(index + 1, text)) {
+      value = kept_ = *labelled;
+      return true;
+    }
     const auto plain = reader_->read(index, {}, text);
     if (!plain) return false;
     if (field.type != type_string && plain->empty()) return true;

@@ -31,8 +31,10 @@ Datum Datum::on_scale(double number, uint16_t type) {
   const int64_t milli = std::llround((seconds - day * 86400) * 1000);
   DateTime moment;
   if (!datetime_from_daynum(moment, type == type_time ? 20000 : day)) return {};
-  moment.hour = uint8_t(milli / 3'600'000), moment.minute = uint8_t(milli / 60'000 % 60);
-  moment.second = uint8_t(milli / 1000 % 60), moment.microseconds = uint32_t(milli % 1000 * 1000);
+  moment.hour = uint8_t(milli / 3'600'000);
+  moment.minute = uint8_t(milli / 60'000 % 60);
+  moment.second = uint8_t(milli / 1000 % 60);
+  moment.microseconds = uint32_t(milli % 1000 * 1000);
   return {moment, type};
 }
 

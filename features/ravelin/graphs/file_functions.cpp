@@ -22,7 +22,8 @@ class Lines final : public Table {
     for (size_t series = 0; series < model.series().size(); ++series)
       for (size_t point = 0; point < model.point_count(series); ++point) {
         places_.emplace_back(series, point);
-        note(types[1], model.x(series, point)), note(types[2], model.value(series, point));
+        note(types[1], model.x(series, point));
+        note(types[2], model.value(series, point));
       }
     for (size_t i = 0; i < 3; ++i) headings.push_back({field_names[i], {types[i] ? types[i] : uint16_t(type_string)}});
     rows = int32_t(places_.size());
@@ -98,7 +99,10 @@ struct ImportCall : GraphCall {
     } catch (const FileProblem&) {
       added = -1;
     }
-    if (added > 0) *model = std::move(draft), changed(true);
+    if (added > 0) {
+      *model = std::move(draft);
+      changed(true);
+    }
     return answer(node_long(added));
   }
 
@@ -120,7 +124,8 @@ bool save(GraphCall& call, const std::string& path, FileType type, bool headings
   }
   try {
     Lines lines(*call.model);
-    return save_table(path, lines, type, headings, encoding), true;
+    save_table(path, lines, type, headings, encoding);
+    return true;
   } catch (const FileProblem& problem) {
     return call.fail(problem.reason);
   }

@@ -140,7 +140,8 @@ ModelPtr element_model(Store& store, const Block& element, int32_t first, int32_
   const auto model = std::make_shared<GraphModel>(graph.styles);
   if (graph.building) return model;  // one of its expressions asks for it
   if (graph.version != store.data_version() || graph.models.size() > 100) graph.models.clear();
-  graph.version = store.data_version(), graph.definition = store.hold_definition();
+  graph.version = store.data_version();
+  graph.definition = store.hold_definition();
   if (const auto known = graph.models.find({first, last}); known != graph.models.end()) return known->second;
 
   graph.building = true;

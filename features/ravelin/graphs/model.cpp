@@ -215,8 +215,10 @@ bool GraphModel::change_value(size_t series, size_t point, const Datum& given, c
     series_[series].points[point].x = *new_key;
   } else {
     for (auto& [name, styles] : *styles_)
-      if (auto node = styles.points.extract(categories_[point].name()))
-        node.key() = new_key->name(), styles.points.insert(std::move(node));
+      if (auto node = styles.points.extract(categories_[point].name())) {
+        node.key() = new_key->name();
+        styles.points.insert(std::move(node));
+      }
     categories_[point] = *new_key;
     category_places_.clear();
   }
@@ -250,8 +252,14 @@ void GraphModel::remove_value(size_t series, size_t point) {
 void GraphModel::clear(bool series, bool categories) {
   for (Series& s : series_) s.points.clear();
   for (auto& [name, styles] : *styles_) styles.points.clear();
-  if (series) series_.clear(), styles_->clear();
-  if (categories) categories_.clear(), category_places_.clear();
+  if (series) {
+    series_.clear();
+    styles_->clear();
+  }
+  if (categories) {
+    categories_.clear();
+    category_places_.clear();
+  }
   settle_shape();
 }
 

@@ -13,7 +13,10 @@ enum Of : bool { of_series, of_point };
 struct StyleCall : GraphCall {
   StyleCall(ObThis* s, uint32_t count, Of of) : GraphCall(s, count) {
     if (of == of_series) series = series_by_name();
-    else series = index(), point = index();
+    else {
+      series = index();
+      point = index();
+    }
   }
   bool found() const { return ready() && series && (!point || model->has_point(*series, *point)); }
   int32_t get(Style::Key key) const { return model->style(*series, point, key); }

@@ -54,7 +54,7 @@ int32_t fnSetTransObject(ObThis* s, uint32_t count) {
   Call call(s, count);
   OB_OBJECT_BASE* const transaction = transaction_argument(call);
   const std::shared_ptr<Link> link = transaction ? Link::borrow(s, transaction) : nullptr;
-  if (call.ready() && link) call->link = link;
+  if (call.ready() && link) call->use_link(link);
   return call.status(call.ready() && (link || call->fail(u"the transaction object isn't connected")));
 }
 
@@ -63,7 +63,7 @@ int32_t fnSetTrans(ObThis* s, uint32_t count) {
   Call call(s, count);
   OB_OBJECT_BASE* const transaction = transaction_argument(call);
   if (!call.ready() || !transaction) return call.status(false);
-  call->link = std::make_shared<Link>(rtdb_settings(transaction));
+  call->use_link(std::make_shared<Link>(rtdb_settings(transaction)));
   return call.status(true);
 }
 
@@ -115,8 +115,10 @@ int32_t fnRetrieve(ObThis* s, uint32_t count) {
     if (i == 0 && is_presentation(s, node)) store = FN_ZQGetEngineObject(s, node.object);
     else if (std::optional<Argument> argument = FN_RetrieveArgFromValue(node))
       arguments.push_back(std::move(*argument));
-    else if (store)
-      return store->fail(u"argument %d is an object, or an array of several kinds", i + 1), call.long_result(-1);
+    else if (store) {
+      store->fail(u"argument %d is an object, or an array of several kinds", i + 1);
+      return call.long_result(-1);
+    }
   }
   return call.long_result(store ? store->retrieve(std::move(arguments)) : -1);
 }

@@ -17,7 +17,8 @@ const Block* block_with(Call& call, int column, Text attribute) {
   if (!call.ready()) return nullptr;
   const Block* block = call->has_field(column) ? call->definition().field(column - 1).block : nullptr;
   if (block && find_attribute(block->kind, attribute)) return block;
-  return call->fail(u"there is no column %d", column), nullptr;
+  call->fail(u"there is no column %d", column);
+  return nullptr;
 }
 
 int32_t get_text(ObThis* s, uint32_t count, Text attribute) {

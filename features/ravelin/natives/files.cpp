@@ -27,7 +27,8 @@ std::u16string ask_for_file(Call& call, FileQuestion::Kind kind) {
                               .flags = saves ? ask_overwrite : file_must_exist};
   const FileAnswer answer = FN_AskForFiles(call.session, question);
   if (answer && !answer->empty() && !call->stopped()) return answer->front();
-  return call->fail(u"no file was chosen"), u"";
+  call->fail(u"no file was chosen");
+  return u"";
 }
 
 int32_t save_as_shown(ObThis* s, uint32_t count, bool with_encoding) {
@@ -63,7 +64,10 @@ struct ImportCall : Call {
     if (more() && !null) range.last_field = integer();
     if (more() && !null) range.first_column = integer();
   }
-  int32_t no_type() { return null = false, long_result(-3); }
+  int32_t no_type() {
+    null = false;
+    return long_result(-3);
+  }
 
   std::optional<FileType> type;
   Text source;
@@ -119,7 +123,10 @@ int32_t fnImportClipboard(ObThis* s, uint32_t count) {
   if (call.null_type) return call.no_type();
   if (!call.ready()) return call.long_result(-1);
   const std::optional<std::string> bytes = clipboard_bytes(s, plain_text_clip);
-  if (!bytes) return call->fail(u"the clipboard has no text"), call.long_result(-1);
+  if (!bytes) {
+    call->fail(u"the clipboard has no text");
+    return call.long_result(-1);
+  }
   const std::string names = clipboard_bytes(s, column_names_clip).value_or("");
   return call.long_result(
       import_pasted(*call.store, to_utf16(*bytes), call.type.value_or(FileType::text), call.range, to_utf16(names)));

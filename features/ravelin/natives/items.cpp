@@ -15,8 +15,13 @@ struct ItemCall : Call {
     const uint16_t own = ready() && !wrong ? store->definition().field(number - 1).type : type;
     if (own != type && !(is_numeric(own) && is_numeric(type))) refuse(err_item_type);
   }
-  void refuse(uint32_t error) { wrong = true, rt_error(session, error); }
+  void refuse(uint32_t error) {
+    wrong = true;
+    rt_error(session, error);
+  }
   Value read() {
+    if (ready() && !wrong && !original && store->has_column(number) && store->rows().has(from, row)) [[likely]]
+      return store->rows().get(store->rows().slot(from, row), number - 1);
     const std::optional<Value> value = ready() && !wrong ? store->item(row, number, from, original) : Value();
     if (!value) refuse(err_row_or_column);
     return value.value_or(Value());
@@ -58,7 +63,10 @@ int32_t fnGetItemDecimal(ObThis* s, uint32_t count) {
   std::u16string digits;
   if (!is_null(value) && call->definition().field(call.number - 1).type == type_real)
     value = Text(digits = plain_text(value, type_real));
-  if (!fit(value, {type_decimal}, digits)) value = {}, rt_error(s, err_overflow);
+  if (!fit(value, {type_decimal}, digits)) {
+    value = {};
+    rt_error(s, err_overflow);
+  }
   return call.answer(node_of(s, value, type_decimal));
 }
 

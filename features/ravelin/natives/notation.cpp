@@ -164,7 +164,10 @@ Remedy ask_for_remedy(Store& store, const ErrorStruct& error, OBDATA& substitute
   if (!object || store.stopped()) return Remedy::fail;
   const bool control = ob_get_obinst_system_class(s, object) == ids::type::ravelin;
   OBDATA action = node_enumerated(0, ids::type::exceptionaction, s->typedef_group_id);
-  const auto lent = [](OBDATA node) { return node.flags |= mode_readonly, node_borrowed(node); };
+  const auto lent = [](OBDATA node) {
+    node.flags |= mode_readonly;
+    return node_borrowed(node);
+  };
   OBDATA texts[] = {node_string(s, error.text), node_string(s, error.group_name), node_string(s, error.class_name),
                     node_string(s, error.routine_name)};
   OBDATA arguments[8] = {node_uint(uint16_t(error.number)),
@@ -193,7 +196,10 @@ int32_t attempt(ObThis* s, Text name, uint32_t messages, Work&& work) {
     const StorePtr store = part.store.lock();
     Failure failure{other_fault, u"its definition has gone"};
     try {
-      if (store && store->attached()) return ot_set_return_val(s, work(*store, part.path)), 1;
+      if (store && store->attached()) {
+        ot_set_return_val(s, work(*store, part.path));
+        return 1;
+      }
     } catch (Failure& thrown) {
       failure = std::move(thrown);
     }
@@ -213,7 +219,10 @@ int32_t attempt(ObThis* s, Text name, uint32_t messages, Work&& work) {
   }
 }
 
-int32_t without_result(ObThis* s, int32_t status) { return ot_no_return_val(s), status; }
+int32_t without_result(ObThis* s, int32_t status) {
+  ot_no_return_val(s);
+  return status;
+}
 
 const ScriptArray* list_argument(Arguments& arguments) {
   arguments.integer();  // its length
@@ -232,7 +241,10 @@ int32_t zqSetProperty(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   const Text name = arguments.text();
   const OBDATA value = arguments.any();
-  const auto set = [&](Store& store, Text path) { return Access(store, path, name).set(value), node_null(type_any); };
+  const auto set = [&](Store& store, Text path) {
+    Access(store, path, name).set(value);
+    return node_null(type_any);
+  };
   return without_result(s, attempt(s, name, for_properties, set));
 }
 
@@ -250,7 +262,8 @@ int32_t zqSetPropertyItem(ObThis* s, uint32_t count) {
   const ScriptArray* const subscripts = list_argument(arguments);
   const OBDATA value = arguments.any();
   const auto set = [&](Store& store, Text path) {
-    return Access(store, path, name).set_item(subscripts, value), node_null(type_any);
+    Access(store, path, name).set_item(subscripts, value);
+    return node_null(type_any);
   };
   return without_result(s, attempt(s, name, for_properties, set));
 }

@@ -91,11 +91,15 @@ bool parse_digits(Text text, int64_t& number) {
 }
 
 bool parse_whole(Text text, Value& value) {
-  if (int64_t number; parse_digits(text, number)) return value = number, true;
+  if (int64_t number; parse_digits(text, number)) {
+    value = number;
+    return true;
+  }
   Decimal number, whole;
   value = Decimal{};
   if (!dec_from_string(number, text) || !dec_truncate(whole, number, 0) || dec_compare(whole, number)) return false;
-  return value = whole, true;
+  value = whole;
+  return true;
 }
 
 Text trimmed(Text text) {

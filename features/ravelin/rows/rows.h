@@ -4,6 +4,7 @@
 #include <map>
 #include <unordered_map>
 
+#include "features/ravelin/rows/key_index.h"
 #include "features/ravelin/rows/slot_list.h"
 
 namespace kx::ravelin {
@@ -68,7 +69,10 @@ class Rows {
   // ---- Making and moving rows. A row that was made or taken lies in no buffer until it is put or dropped.
 
   RowSlot make(Status);  // all null
-  void fill(RowSlot slot, int column, const Value& value) { columns_[size_t(column)].set(slot, value); }
+  void fill(RowSlot slot, int column, const Value& value) {
+    if (id(slot) && !searched_.empty()) searched_.erase(column);
+    columns_[size_t(column)].set(slot, value);
+  }
   void set_id(RowSlot, int32_t id);                            // else it gets the next one when it is put
   void put(Buffer, int32_t before, std::span<const RowSlot>);  // at the end for 0 and what lies beyond
   void append_quietly(Buffer, RowSlot);                        // whoever does tells of it afterwards
@@ -89,13 +93,18 @@ class Rows {
 
   Status status(RowSlot slot) const { return records_[slot].status; }
   void set_status(RowSlot, Status);  // `unchanged` and `new_row` forget the originals
-  bool changed(RowSlot slot, int column) const { return find_original(slot, column); }
+  bool changed(RowSlot, int column) const;
   void mark_changed(RowSlot, int column, const Value& original);  // one that is changed keeps its original
   void mark_unchanged(RowSlot, int column);
   void reset_statuses();  // as after an update
 
   bool selected(RowSlot slot) const { return records_[slot].selected; }
   void select(RowSlot slot, bool on) { records_[slot].selected = on; }
+
+  // ---- Searching the primary buffer for a value of a column
+
+  void note_search(int column, int32_t looked_at);  // how many rows it took
+  const KeyIndex* keys(int column);                 // null unless searches have taken more than making it would
 
   // ---- Those who work on them
 
@@ -144,6 +153,9 @@ class Rows {
     Kept value;
   };
   const Original* find_original(RowSlot, int column) const;
+  size_t bit_of(RowSlot slot, int column) const { return size_t(slot) * columns_.size() + size_t(column); }
+  bool was_null(RowSlot, int column) const;
+  void forget_null(RowSlot, int column);
   void forget_originals(RowSlot);
   void give_id(RowSlot);
 
@@ -151,10 +163,23 @@ class Rows {
   std::vector<Record> records_;
   std::vector<RowSlot> free_;
   std::unordered_map<RowSlot, std::vector<Original>> originals_;
+  std::vector<bool> was_null_;  // in place of an original; so were most items of new rows
   SlotList buffers_[3];
   int32_t last_id_ = 0;
   uint64_t edits_ = 0, order_version_ = 1;
   int holds_ = 0;
+
+  // As long as rows keep their numbers; others may follow them.
+  struct Searched {
+    uint64_t version = 0;
+    int64_t looked_at = 0;
+    int32_t indexed = 0;  // rows
+    KeyIndex index;
+  };
+  Searched& searched(int column);
+  KeyIndex* index_with(int column, int32_t row);
+  std::unordered_map<int, Searched> searched_;
+  uint64_t numbers_version_ = 1;
 
   struct IdIndex {
     uint64_t version = 0;

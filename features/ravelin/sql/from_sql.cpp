@@ -113,8 +113,14 @@ std::u16string syntax_from_sql(ObThis* s, db::Connection& connection, Text state
   Block root{Kind::ravelin};
   read_modifications(root, head);
   std::vector<db::Column> columns;
-  if (!describe(connection, statement, columns)) return error = connection.outcome().message, u"";
-  if (columns.empty()) return error = u"The statement gives no rows", u"";
+  if (!describe(connection, statement, columns)) {
+    error = connection.outcome().message;
+    return u"";
+  }
+  if (columns.empty()) {
+    error = u"The statement gives no rows";
+    return u"";
+  }
   std::u16string table;
   const std::vector<std::u16string> key = writable_key(connection, statement, columns, table);
   if (!key.empty()) root.own_child(Kind::source).set(u"name", table);

@@ -110,12 +110,14 @@ bool Operation::preview(StatementKind kind) {
     return node_enumerated(uint16_t(number), type, s->typedef_group_id);
   };
   sql.previewing = true;
-  sql.buffer = buffer_, sql.row = row_;
+  sql.buffer = buffer_;
+  sql.row = row_;
   const int32_t answer =
       store_.raise(kxm_zqnsql, {value(request_, ids::type::sqlpreviewfunction), value(kind, ids::type::sqlpreviewtype),
                                 node_string(s, text_), value(buffer_, ids::type::zqbuffer), node_long(row_)});
   sql.previewing = false;
-  sql.buffer = Buffer::primary, sql.row = 0;
+  sql.buffer = Buffer::primary;
+  sql.row = 0;
   if (answer) return store_.fail(u"a script has refused the statement");
   if (sql.preview == text_) return true;
   text_ = sql.preview;
@@ -139,8 +141,10 @@ bool Operation::report(const db::Outcome& outcome) {
   const std::u16string message = outcome.message;  // the outcome ends with the next statement
   undo();
   link_->failed();
-  store_.sql.code = code, store_.sql.message = message;
-  store_.sql.buffer = buffer_, store_.sql.row = row_;
+  store_.sql.code = code;
+  store_.sql.message = message;
+  store_.sql.buffer = buffer_;
+  store_.sql.row = row_;
   store_.fail(u"%s", message);
   ObThis* const s = store_.session;
   const OBDATA buffer = node_enumerated(uint16_t(buffer_), ids::type::zqbuffer, s->typedef_group_id);

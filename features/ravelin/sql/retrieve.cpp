@@ -127,8 +127,14 @@ void Retrieval::undo() {
 
 int32_t Store::retrieve(std::vector<Argument> arguments) {
   if (!may_move_rows()) return -1;
-  if (!link) return fail(u"there is no connection: call settransobject first"), -1;
-  if (definition_->part(Kind::retrieve).text(u"statement").empty()) return fail(u"the definition has no statement"), -1;
+  if (!link) {
+    fail(u"there is no connection: call settransobject first");
+    return -1;
+  }
+  if (definition_->part(Kind::retrieve).text(u"statement").empty()) {
+    fail(u"the definition has no statement");
+    return -1;
+  }
   if (!check_arguments(*this, arguments)) return -1;
   retrieve_lookups();
   if (stopped() || !link) return -1;
@@ -145,6 +151,12 @@ int32_t Store::retrieve(std::vector<Argument> arguments) {
   raise(kxm_zqnretrieveend, {node_long(rows)});
   announce_row();
   return stopped() ? -1 : rows;
+}
+
+// With another's rows it won't retrieve itself, so its lookups must come now.
+void Store::use_link(std::shared_ptr<Link> wanted) {
+  link = std::move(wanted);
+  if (rows_->users.front() != this) retrieve_lookups();
 }
 
 void Store::retrieve_lookups() {

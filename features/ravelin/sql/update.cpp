@@ -107,7 +107,8 @@ std::optional<std::vector<Kept>> RowOperation::fetch_one(std::span<const int> co
   }
   result = nullptr;
   if (outcome.status > 0) return row;
-  return outcome.ok() ? ambiguous() : report(outcome), std::nullopt;
+  outcome.ok() ? ambiguous() : report(outcome);
+  return std::nullopt;
 }
 
 // ---- Updating
@@ -165,14 +166,18 @@ bool Update::run(bool reset) {
   if (store_.raise(kxm_zqnupdatestart)) return store_.fail(u"a script has refused to update");
   edits_.clear();
   plan();
-  if (steps_.empty()) return finish(reset), true;
+  if (steps_.empty()) {
+    finish(reset);
+    return true;
+  }
   if ((steps_[0].kind != StatementKind::insert && !needs_key()) || !prepare()) return false;
   db::Connection* connection = connect();
   own_transaction_ = !connection->in_transaction();
   if (own_transaction_ && !connection->begin().ok()) return report(connection->outcome());
   if (!std::ranges::all_of(steps_, [&](const Step& step) { return write(step); })) return false;
   text_.clear();
-  buffer_ = Buffer::primary, row_ = 0;
+  buffer_ = Buffer::primary;
+  row_ = 0;
   if (!(connection = connect())) return false;
   if (own_transaction_ && !connection->commit().ok()) return report(connection->outcome());
   own_transaction_ = false;
@@ -187,7 +192,8 @@ void Update::undo() {
 }
 
 bool Update::write(const Step& step) {
-  buffer_ = step.buffer, row_ = step.row;
+  buffer_ = step.buffer;
+  row_ = step.row;
   const RowSlot slot = rows_->slot(buffer_, row_);
   std::erase_if(edits_, [&](const Rows::Edit& edit) { return edit.slot == slot; });  // these go with the row
   return step.kind == StatementKind::insert ? insert(slot) : change(slot, step.kind);
@@ -219,8 +225,10 @@ bool Update::insert(RowSlot slot) {
   };
   for (int index = 0; index < count_; ++index) {
     const bool null = is_null(rows_->get(slot, index));
-    if (column(index).automatic && null) automatic.push_back(index), add(returning, names_.columns[size_t(index)]);
-    else if (column(index).written && (!null || rows_->changed(slot, index))) add_column(index);
+    if (column(index).automatic && null) {
+      automatic.push_back(index);
+      add(returning, names_.columns[size_t(index)]);
+    } else if (column(index).written && (!null || rows_->changed(slot, index))) add_column(index);
   }
   // Servers disagree on how to say "nothing".
   const auto plain = std::ranges::find_if(columns_, [](const Field& one) { return one.written && !one.automatic; });

@@ -34,18 +34,24 @@ void BlobWriter::text(Text text) {
 
 void BlobWriter::value(const Value& value) {
   if (const auto* whole = std::get_if<int64_t>(&value)) {
-    number(Tag::whole, 1), number(uint64_t(*whole), 8);
+    number(Tag::whole, 1);
+    number(uint64_t(*whole), 8);
   } else if (const auto* floating = std::get_if<double>(&value)) {
-    number(Tag::floating, 1), raw(floating, sizeof *floating);
+    number(Tag::floating, 1);
+    raw(floating, sizeof *floating);
   } else if (const auto* decimal = std::get_if<Decimal>(&value)) {
-    number(Tag::decimal, 1), raw(decimal, sizeof *decimal);
+    number(Tag::decimal, 1);
+    raw(decimal, sizeof *decimal);
   } else if (const auto* moment = std::get_if<DateTime>(&value)) {
     number(!moment->has_time() ? Tag::date : !moment->has_date() ? Tag::time : Tag::datetime, 1);
     number(uint64_t(pack(*moment)), 8);
   } else if (const auto* characters = std::get_if<Text>(&value)) {
-    number(Tag::text, 1), text(*characters);
+    number(Tag::text, 1);
+    text(*characters);
   } else if (const auto* bytes = std::get_if<db::Bytes>(&value)) {
-    number(Tag::blob, 1), number(bytes->size(), 4), raw(bytes->data(), bytes->size());
+    number(Tag::blob, 1);
+    number(bytes->size(), 4);
+    raw(bytes->data(), bytes->size());
   } else {
     number(Tag::null, 1);
   }
@@ -106,7 +112,8 @@ Value BlobReader::value() {
     case Tag::floating: return std::bit_cast<double>(number(8));
     case Tag::decimal: {
       const Decimal number{this->number(8), this->number(8)};
-      return expect(dec_valid(number)), number;
+      expect(dec_valid(number));
+      return number;
     }
     case Tag::date:
     case Tag::time:

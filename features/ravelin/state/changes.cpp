@@ -60,7 +60,8 @@ class Merge {
 
 bool Merge::read(db::Bytes bytes) {
   BlobReader in(bytes, BlobKind::changes);
-  sender_ = in.number(8), edits_ = in.number(8);
+  sender_ = in.number(8);
+  edits_ = in.number(8);
   in.expect(sender_);
   std::vector<uint16_t> types(in.count(2));
   for (uint16_t& type : types) type = uint16_t(in.number(2));
@@ -178,8 +179,10 @@ int32_t Merge::apply(bool skip_conflicts) {
   std::unordered_set<RowSlot> deleted;
   for (const Sent& sent : sent_) {
     if (!sent.deleted) set_items(sent);
-    else if (sent.target != no_slot)
-      deleted.insert(sent.target), exchange_.known[{sender_, sent.row.id}] = rows_.id(sent.target);
+    else if (sent.target != no_slot) {
+      deleted.insert(sent.target);
+      exchange_.known[{sender_, sent.row.id}] = rows_.id(sent.target);
+    }
   }
   rows_.tell({Change::rows});
   remove(deleted);
@@ -214,13 +217,17 @@ int32_t get_changes(Store& store, db::Bytes cookie, Bytes& bytes) try {
   bytes = out.finish();
   return int32_t(changed.size());
 } catch (const DamagedBlob&) {
-  return store.fail(u"this is no cookie, or a damaged one"), -1;
+  store.fail(u"this is no cookie, or a damaged one");
+  return -1;
 }
 
 Bytes get_cookie(Store& store) {
   BlobWriter out(BlobKind::cookie);
   out.number(store.rows().exchange.arrived.size(), 4);
-  for (const auto& [sender, edits] : store.rows().exchange.arrived) out.number(sender, 8), out.number(edits, 8);
+  for (const auto& [sender, edits] : store.rows().exchange.arrived) {
+    out.number(sender, 8);
+    out.number(edits, 8);
+  }
   return out.finish();
 }
 
@@ -231,7 +238,8 @@ int32_t set_changes(Store& store, db::Bytes bytes, bool skip_conflicts) try {
   store.announce_row();
   return result;
 } catch (const DamagedBlob&) {
-  return store.fail(u"these are no changes of a store, or damaged ones"), -1;
+  store.fail(u"these are no changes of a store, or damaged ones");
+  return -1;
 }
 
 }  // namespace kx::ravelin

@@ -149,7 +149,10 @@ DefinitionPtr grid_for(ObThis* s, IKX_NativeResultSet& source) {
 
 // A bigint travels as a decimal, which has room for all its digits.
 std::shared_ptr<IKX_NativeResultSet> result_set_from(Store& store, Buffer buffer) {
-  if (buffer > Buffer::filtered) return store.fail(u"there is no such buffer"), nullptr;
+  if (buffer > Buffer::filtered) {
+    store.fail(u"there is no such buffer");
+    return nullptr;
+  }
   const auto result = std::make_shared<StoredResultSet>();
   const Definition& definition = store.definition();
   for (const Field& column : definition.columns())

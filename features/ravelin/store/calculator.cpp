@@ -70,14 +70,20 @@ void Calculator::begin(Place place) {
   kept_.clear();
 }
 
-Value Calculator::operator()(const Expression& expression, Place place) { return begin(place), run(expression); }
+Value Calculator::operator()(const Expression& expression, Place place) {
+  begin(place);
+  return run(expression);
+}
 
 Value Calculator::field(int index, Place place) {
   begin(place);
   return index < definition_->column_count() ? column(index) : formula(index);
 }
 
-std::u16string Calculator::shown(int index, Place place) { return begin(place), format(index); }
+std::u16string Calculator::shown(int index, Place place) {
+  begin(place);
+  return format(index);
+}
 
 void Calculator::prefetch(const Expression& e, RowSlot slot) const {
   if (e.op == Op::column) rows_->prefetch(slot, e.index);

@@ -62,7 +62,10 @@ bool Store::move_to(int32_t row, int column) {
 // Without a window, all rows are one page.
 int32_t Store::scroll(Scroll how, int32_t row) {
   if (const auto shown = view()) return shown->scroll(how, row);
-  if (!row_count()) return fail(u"there are no rows"), -1;
+  if (!row_count()) {
+    fail(u"there are no rows");
+    return -1;
+  }
   if (how == Scroll::next_row || how == Scroll::prior_row) row = current_row_ + (how == Scroll::next_row ? 1 : -1);
   else if (how != Scroll::to_row) row = how == Scroll::next_page ? row_count() : 1;
   return move_to(std::clamp(row, 1, row_count()), current_column_) ? current_row_ : -1;

@@ -3,6 +3,7 @@
 
 #include "features/ravelin/rows/sort.h"
 #include "features/ravelin/store/calculator.h"
+#include "platform/text/weight.h"
 
 namespace kx::ravelin {
 namespace {
@@ -112,7 +113,8 @@ void move_marked(std::vector<RowSlot>& from, std::vector<RowSlot>& to, std::span
   for (const RowSlot slot : from) {
     const bool moves = marks[slot] == mark;
     from[kept] = to[moved] = slot;
-    kept += !moves, moved += moves;
+    kept += !moves;
+    moved += moves;
   }
   from.resize(kept);
   to.resize(moved);
@@ -162,16 +164,69 @@ bool Store::filter() {
   return !stopped();
 }
 
+namespace {
+
+// A value that a column must have wherever a condition holds.
+struct Key {
+  int column;
+  Value value;
+};
+
+// Nothing when there is none, or when the condition may count on being asked for each row.
+std::optional<Key> key_of(const Expression& condition) {
+  if (condition.uses & Expression::uses_order) return {};
+  if (condition.op == Op::both) {
+    const auto first = key_of(condition.operands[0]);
+    return first ? first : key_of(condition.operands[1]);
+  }
+  if (condition.op != Op::equal || condition.operands[0].op != Op::column) return {};
+  if (condition.operands[1].op != Op::constant) return {};
+  return Key{condition.operands[0].index, condition.operands[1].constant};
+}
+
+// False only if they differ in every language.
+bool may_be_equal(const Value& a, const Value& b) {
+  if (a.index() != b.index()) return false;
+  if (const auto* number = std::get_if<int64_t>(&a)) return *number == std::get<int64_t>(b);
+  const auto* text = std::get_if<Text>(&a);
+  return !text || equality(*text, std::get<Text>(b)) != Equality::different;
+}
+
+// Asks whether the condition holds only where the column may have that value.
+int32_t find_key(const Store& store, Calculator& calculator, const Expression& condition, const Key& key, int32_t from,
+                 int32_t to) {
+  Rows& rows = calculator.rows();
+  const int step = to < from ? -1 : 1;
+  const uint32_t wanted = KeyIndex::key_of(key.value);
+  const bool indexed = wanted != KeyIndex::any_key && rows.keys(key.column);
+  const auto candidate = [&](int32_t row) {
+    if (const KeyIndex* const index = indexed ? rows.keys(key.column) : nullptr) row = index->next(wanted, row, step);
+    return row && (to - row) * step >= 0 ? row : 0;
+  };
+  const auto is_found = [&](int32_t row) {
+    return may_be_equal(rows.get(rows.slot(Buffer::primary, row), key.column), key.value) &&
+           is_true(calculator(condition, calculator.place(row)));
+  };
+  int32_t row = candidate(from);
+  while (row && !store.stopped() && !is_found(row)) row = candidate(row + step);
+  if (!indexed) rows.note_search(key.column, std::abs((row ? row : to) - from) + 1);
+  return store.stopped() ? -1 : row;
+}
+
+}  // namespace
+
 int32_t Store::find(Text text, int32_t from, int32_t to) {
   Calculator calculator(*this);
   Expression condition;
   try {
     condition = compile_condition({session, calculator.definition()}, text);
   } catch (const Mistake& mistake) {
-    return fail(u"%s", problem_in(text, mistake).text()), -1;
+    fail(u"%s", problem_in(text, mistake).text());
+    return -1;
   }
   if (!row_id(from)) return 0;
   to = std::clamp(to, 1, row_count());
+  if (const auto key = key_of(condition)) return find_key(*this, calculator, condition, *key, from, to);
   for (int32_t row = from, step = to < from ? -1 : 1; !stopped(); row += step) {
     if (is_true(calculator(condition, calculator.place(row)))) return row;
     if (row == to) return 0;
@@ -194,19 +249,28 @@ std::shared_ptr<const std::vector<int32_t>> Store::group_starts(int level) {
     for (size_t i = 0; i < keys.size(); ++i) {
       if (row <= rows - 8) calculator.prefetch(*keys[i], calculator.place(row + 8).slot);
       const Value value = calculator(*keys[i], calculator.place(row));
-      if (compare(value, values[i]) != 0) values[i] = value, begins = true;
+      if (compare(value, values[i]) != 0) {
+        values[i] = value;
+        begins = true;
+      }
     }
     if (begins) starts->push_back(row);
   }
   if (version != data_version_ || stopped()) return starts;
+  for (const Expression* key : keys) group_columns_.add(calculator.definition(), *key);
   group_starts_.resize(std::max(group_starts_.size(), size_t(level) + 1));
   return group_starts_[size_t(level)] = starts;
 }
 
 int32_t Store::find_group_change(int32_t row, int level) {
-  if (level < 1 || size_t(level) > definition_->groups().size())
-    return fail(u"there is no group of level %d", level), -1;
-  if (row < 0) return fail(u"there is no row %d", row), -1;
+  if (level < 1 || size_t(level) > definition_->groups().size()) {
+    fail(u"there is no group of level %d", level);
+    return -1;
+  }
+  if (row < 0) {
+    fail(u"there is no row %d", row);
+    return -1;
+  }
   const auto starts = group_starts(level);
   const auto next = std::ranges::lower_bound(*starts, row);
   return next == starts->end() ? 0 : *next;

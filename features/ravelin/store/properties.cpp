@@ -40,7 +40,7 @@ std::u16string Store::property(const Target& target) {
   const Text path = target.attribute->path;
   if (const Setting* setting = block.find(path, target.computed)) return setting->text;
   if (target.computed) return {};
-  if (target.attribute->flags & Attribute::read_only) {
+  if (target.attribute->flags & (Attribute::read_only | Attribute::of_window)) {
     if (path == u"definition") return definition_->text();
     if (path == u"error") return error_;
     if (path == u"columns") return longlong_text(definition_->column_count());
@@ -56,27 +56,56 @@ std::u16string Store::property(const Target& target) {
   return definition_->standard_text(block, *target.attribute);
 }
 
+int Store::column_number(Text name) const {
+  if (const auto known = known_names_.find(name); known != known_names_.end()) return known->second;
+  const int number = definition_->field_number(name);
+  constexpr size_t most = 1000;  // a script may make up ever new ones
+  if (number && known_names_.size() < most) known_names_.emplace(name, number);
+  return number;
+}
+
 void Store::adopt(DefinitionPtr definition) {
   definition_ = std::move(definition);
+  known_names_.clear();
   if (!can_be_current(current_column_)) {
     pending_.reset();
     current_column_ = 0;
     double lowest = 0;
     for (int column = 1; column <= definition_->column_count(); ++column) {
       const double order = definition_->effective_number(*definition_->field(column - 1).block, u"taborder");
-      if (can_be_current(column) && (!current_column_ || order < lowest)) current_column_ = column, lowest = order;
+      if (can_be_current(column) && (!current_column_ || order < lowest)) {
+        current_column_ = column;
+        lowest = order;
+      }
     }
   }
   tell({Change::definition});
 }
 
+// It is the window's, and doesn't stay in the definition. 0: it wasn't given.
+int32_t Store::take_top_row(Block& root) const {
+  const Setting* const given = root.find(u"toprow");
+  if (!given) return 0;
+  if (!view()) mistake(given->at, u"there is no window");
+  if (root.choice<Processing>(u"processing") != Processing::grid)
+    mistake(given->at, u"the window shows the current row: use setrow");
+  const auto row = int32_t(std::clamp(given->number, 1., double(INT32_MAX)));
+  root.set(u"toprow", {});
+  return row;
+}
+
 bool Store::change_definition(const std::function<void(Block&)>& change, Text text) {
   const DefinitionPtr old = definition_;
+  int32_t top_row = 0;
   try {
-    adopt(old->changed(session, change));
+    adopt(old->changed(session, [&](Block& root) {
+      change(root);
+      top_row = take_top_row(root);
+    }));
   } catch (const Mistake& mistake) {
     return fail(u"%s", problem_in(text, mistake).text());
   }
+  if (top_row) view()->show_from(top_row);
   if (has_script(kxm_zqnprintmarginchange) && margins(*old) != margins(*definition_)) raise(kxm_zqnprintmarginchange);
   return true;
 }

@@ -43,8 +43,12 @@ void Store::tell(const Change& change) {
   const bool of_selection = change.kind == Change::selection || change.kind == Change::current;
   if (of_selection ? definition_->watches_selection() : change.kind != Change::text) {
     ++data_version_;
-    if (!sums_.empty()) sums_.clear();
-    group_starts_.clear();
+    const int column = change.kind == Change::item ? change.column : 0;
+    std::erase_if(sums_, [&](const auto& known) { return known.second->columns.has(column); });
+    if (group_columns_.has(column)) {
+      group_starts_.clear();
+      group_columns_ = {};
+    }
   }
   if (pages_) pages_->changed(change);
   if (const auto shown = view()) shown->changed(change);
@@ -116,13 +120,19 @@ void Store::fill_initial_values(RowSlot slot) {
 }
 
 int32_t Store::insert_row(int32_t before) {
-  if (before < 0) return fail(u"there is no row %d", before), -1;
+  if (before < 0) {
+    fail(u"there is no row %d", before);
+    return -1;
+  }
   if (!may_move_rows()) return -1;
   retrieve_lookups();
   const std::shared_ptr<Rows> rows = rows_;
   const RowSlot slot = rows->make(Status::new_row);
   fill_initial_values(slot);
-  if (stopped() || rows != rows_) return rows->drop({&slot, 1}), -1;
+  if (stopped() || rows != rows_) {
+    rows->drop({&slot, 1});
+    return -1;
+  }
   const int32_t row = rows->has(Buffer::primary, before) ? before : row_count() + 1;
   rows->put(Buffer::primary, row, {&slot, 1});
   announce_row();

@@ -46,6 +46,7 @@ class View : public Listener {
   virtual void select_text() {}             // the pending one was refused, and typing replaces it
 
   virtual int32_t top_row() = 0;
+  virtual void show_from(int32_t) {}                // that row is at the top, if enough follow it
   virtual int32_t scroll(Scroll, int32_t row) = 0;  // the row that is reached, or -1
   virtual int32_t clicked_row() = 0;
   virtual int clicked_column() = 0;

@@ -159,7 +159,10 @@ Document Reader::read(std::string_view bytes) {
   groups_.push_back({.opens_band = true});
   while (!groups_.empty()) {
     const Token token = tokens.next();
-    if (token.kind != Token::bytes && token.kind != Token::escaped) flush_bytes(), to_skip_ = 0;
+    if (token.kind != Token::bytes && token.kind != Token::escaped) {
+      flush_bytes();
+      to_skip_ = 0;
+    }
     switch (token.kind) {
       case Token::end: throw BadRtf();
       case Token::open:
@@ -204,8 +207,10 @@ void Reader::word(std::string_view name, std::optional<int32_t> number) {
   if (std::exchange(starred_, name == "*") && name != "shppict" && name != "fldinst") g.target = Target::skipped;
   else if (target_word(name)) return;
   else if (name == "uc") g.substitutes = std::clamp(number.value_or(1), 0, 16);
-  else if (name == "u") add_text(std::u16string(1, char16_t(number.value_or(0)))), to_skip_ = g.substitutes;
-  else if (g.target == Target::fonts || g.target == Target::colors) table_word(name, number.value_or(0));
+  else if (name == "u") {
+    add_text(std::u16string(1, char16_t(number.value_or(0))));
+    to_skip_ = g.substitutes;
+  } else if (g.target == Target::fonts || g.target == Target::colors) table_word(name, number.value_or(0));
   else if (g.target == Target::picture) picture_word(name, number.value_or(0));
   else if (const char16_t* c = look_up(characters, name)) add_text(Text(c, 1));
   else if (!character_word(name, number) && !paragraph_word(name, number)) document_word(name, number.value_or(0));
@@ -222,12 +227,22 @@ bool Reader::target_word(std::string_view name) {
     // Of several sections, the first one that has any counts.
     const Band band = is_header ? header : footer;
     if (!in_text || g.opens_band || g.band != detail || !is_blank(document_.bands[band])) g.target = Target::skipped;
-    else g.band = band, g.opens_band = true, g.format = {};
+    else {
+      g.band = band;
+      g.opens_band = true;
+      g.format = {};
+    }
   } else if (name == "pict") {
     g.target = in_text ? Target::picture : Target::skipped;
-    if (in_text) g.opens_picture = true, picture_ = {};
+    if (in_text) {
+      g.opens_picture = true;
+      picture_ = {};
+    }
   } else if (name == "field") {
-    if (in_text && !g.opens_field) g.opens_field = true, fields_.emplace_back();
+    if (in_text && !g.opens_field) {
+      g.opens_field = true;
+      fields_.emplace_back();
+    }
   } else if (name == "fldinst") {
     g.target = in_text && !fields_.empty() ? Target::instruction : Target::skipped;
   } else if (name == "fldrslt") {
@@ -260,9 +275,14 @@ bool Reader::character_word(std::string_view name, std::optional<int32_t> number
   Group& g = group();
   if (const Emphasis* mark = look_up(marks, name)) g.style.set(*mark, number != 0);
   else if (name == "ulnone") g.style.set(underline, false);
-  else if (name == "nosupersub") g.style.set(subscript, false), g.style.set(superscript, false);
-  else if (name == "plain") g.style = {}, g.font.reset(), g.hidden = false;
-  else if (name == "f") g.font = number;
+  else if (name == "nosupersub") {
+    g.style.set(subscript, false);
+    g.style.set(superscript, false);
+  } else if (name == "plain") {
+    g.style = {};
+    g.font.reset();
+    g.hidden = false;
+  } else if (name == "f") g.font = number;
   else if (name == "fs") g.style.half_points = std::clamp(number.value_or(24), 2, 2000);
   else if (name == "v") g.hidden = number != 0;
   else if (name != "cf") return false;
@@ -275,8 +295,11 @@ bool Reader::paragraph_word(std::string_view name, std::optional<int32_t> number
   Group& g = group();
   const int32_t length = std::clamp(number.value_or(0), -longest_length, longest_length);
   if (const draw::Align* align = look_up(alignments, name)) g.format.align = *align;
-  else if (name == "pard") g.format = {}, g.line = g.gap_above = 0, g.is_multiple = false;
-  else if (name == "fi") g.format.first = length;
+  else if (name == "pard") {
+    g.format = {};
+    g.line = g.gap_above = 0;
+    g.is_multiple = false;
+  } else if (name == "fi") g.format.first = length;
   else if (name == "li") g.format.left = std::max(length, 0);
   else if (name == "ri") g.format.right = std::max(length, 0);
   else if (name == "sa") g.format.gap = std::max(length, 0);

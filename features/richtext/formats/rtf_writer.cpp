@@ -12,7 +12,11 @@ class Writer {
   std::string write(Extent, bool with_page);
 
  private:
-  void word(std::string_view name, int64_t number) { out_ += '\\', out_ += name, out_ += std::to_string(number); }
+  void word(std::string_view name, int64_t number) {
+    out_ += '\\';
+    out_ += name;
+    out_ += std::to_string(number);
+  }
   void text(Text);
   void style(const Style&);
   void format(const Format&);
@@ -43,7 +47,10 @@ void Writer::text(Text text) {
     else if (c == line_break || c == u'\r' || c == u'\n') out_ += "\\line ";
     else if (c == u'\\' || c == u'{' || c == u'}') out_ += {'\\', char(c)};
     else if (c >= u' ' && c < 0x7F) out_ += char(c);
-    else word("u", int16_t(c)), out_ += '?';
+    else {
+      word("u", int16_t(c));
+      out_ += '?';
+    }
   }
 }
 
@@ -64,7 +71,10 @@ void Writer::format(const Format& format) {
   if (format.left) word("li", format.left);
   if (format.right) word("ri", format.right);
   if (format.gap) word("sa", format.gap);
-  if (format.spacing != 100) word("sl", (format.spacing * 240 + 50) / 100), word("slmult", 1);
+  if (format.spacing != 100) {
+    word("sl", (format.spacing * 240 + 50) / 100);
+    word("slmult", 1);
+  }
   constexpr const char* tabs[] = {"", "\\tqc", "\\tqr", "\\tqdec"};
   for (const auto& [at, align] : format.tab_stops) {
     out_ += tabs[int(align)];
@@ -88,8 +98,10 @@ void Writer::field(const Object& field, const Style& look) {
 
 void Writer::picture(const Object& picture) {
   out_ += picture.is_jpeg() ? "{\\pict\\jpegblip" : "{\\pict\\pngblip";
-  word("picw", picture.image->size().width), word("pich", picture.image->size().height);
-  word("picwgoal", picture.size.width), word("pichgoal", picture.size.height);
+  word("picw", picture.image->size().width);
+  word("pich", picture.image->size().height);
+  word("picwgoal", picture.size.width);
+  word("pichgoal", picture.size.height);
   for (size_t i = 0; i < picture.file.size(); ++i) {
     constexpr char digits[] = "0123456789abcdef";
     if (i % 64 == 0) out_ += "\r\n";
@@ -118,22 +130,34 @@ void Writer::story(const Paragraphs& all, Extent extent) {
 }
 
 void Writer::page(const PageSetup& page) {
-  if (page.paper) word("paperw", page.paper->width), word("paperh", page.paper->height);
+  if (page.paper) {
+    word("paperw", page.paper->width);
+    word("paperh", page.paper->height);
+  }
   if (page.paper && page.paper->width > page.paper->height) out_ += "\\landscape";
-  word("margl", page.left), word("margr", page.right), word("margt", page.top), word("margb", page.bottom);
+  word("margl", page.left);
+  word("margr", page.right);
+  word("margt", page.top);
+  word("margb", page.bottom);
   out_ += "\r\n";
 }
 
 void Writer::tables() {
   out_ += "{\\fonttbl";
   for (size_t i = 0; i < faces_.size(); ++i) {
-    out_ += '{', word("f", int64_t(i)), out_ += "\\fnil ";
+    out_ += '{';
+    word("f", int64_t(i));
+    out_ += "\\fnil ";
     text(faces_[i]);
     out_ += ";}";
   }
   out_ += "}{\\colortbl;";
-  for (const draw::Color color : colors_)
-    word("red", color.red), word("green", color.green), word("blue", color.blue), out_ += ';';
+  for (const draw::Color color : colors_) {
+    word("red", color.red);
+    word("green", color.green);
+    word("blue", color.blue);
+    out_ += ';';
+  }
   out_ += "}\r\n";
 }
 

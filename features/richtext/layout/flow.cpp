@@ -40,7 +40,10 @@ void Flow::spliced(size_t first, size_t removed, size_t added) {
   for (size_t i = first; i < first + added; ++i) set_height(i, guess(*paragraphs()[i]));
 
   if (top_ >= first + removed && removed) top_ += added - removed;
-  else if (top_ > first && (added != removed || removed == heights_.size())) top_ = first, hidden_ = 0;
+  else if (top_ > first && (added != removed || removed == heights_.size())) {
+    top_ = first;
+    hidden_ = 0;
+  }
   if (added == heights_.size()) width_ = 0;
 }
 
@@ -77,8 +80,14 @@ size_t Flow::line_count() { return number_of({heights_.size(), 0}); }
 Flow::Line Flow::moved(Line line, int64_t by) {
   const auto count = [&] { return int64_t(shape(line.paragraph)->line_count()); };
   int64_t index = int64_t(line.index) + by;
-  while (index < 0 && line.paragraph > 0) --line.paragraph, index += count();
-  while (index >= count() && line.paragraph + 1 < heights_.size()) index -= count(), ++line.paragraph;
+  while (index < 0 && line.paragraph > 0) {
+    --line.paragraph;
+    index += count();
+  }
+  while (index >= count() && line.paragraph + 1 < heights_.size()) {
+    index -= count();
+    ++line.paragraph;
+  }
   return {line.paragraph, size_t(std::clamp<int64_t>(index, 0, count() - 1))};
 }
 
@@ -98,7 +107,10 @@ Flow::Line Flow::top_line() {
   return {top_, index};
 }
 
-void Flow::scroll_to(Line line) { top_ = line.paragraph, hidden_ = shape(top_)->line_bounds(line.index).y; }
+void Flow::scroll_to(Line line) {
+  top_ = line.paragraph;
+  hidden_ = shape(top_)->line_bounds(line.index).y;
+}
 
 void Flow::scroll_by(int32_t pixels) {
   hidden_ += pixels;
@@ -138,15 +150,21 @@ void Flow::reveal(Place place, int32_t window_height) {
   const std::optional<int32_t> y = y_of(place.paragraph, window_height);
   const bool above = y ? *y + caret.y < 0 : place.paragraph < top_;
   if (y && !above && *y + caret.bottom() <= window_height) return;
-  top_ = place.paragraph, hidden_ = caret.y;
+  top_ = place.paragraph;
+  hidden_ = caret.y;
   if (!above) scroll_by(caret.height - window_height);
 }
 
 Flow::Seen Flow::seen_at(int32_t y) {
   Seen one{top_, shape(top_), -hidden_};
-  while (y < one.y && one.paragraph > 0) one.shape = shape(--one.paragraph), one.y -= one.shape->height();
-  while (y >= one.y + one.shape->height() && one.paragraph + 1 < heights_.size())
-    one.y += one.shape->height(), one.shape = shape(++one.paragraph);
+  while (y < one.y && one.paragraph > 0) {
+    one.shape = shape(--one.paragraph);
+    one.y -= one.shape->height();
+  }
+  while (y >= one.y + one.shape->height() && one.paragraph + 1 < heights_.size()) {
+    one.y += one.shape->height();
+    one.shape = shape(++one.paragraph);
+  }
   return one;
 }
 

@@ -21,7 +21,8 @@ Pages::Pages(const Document& document, draw::Size paper, bool with_bands) : pape
   };
   const int32_t top = std::min(taken(header, page.top, header_top_), paper.height * 2 / 3);
   const int32_t bottom = taken(footer, page.bottom, paper.height - footer_bottom_);
-  body_.y = top, body_.height = std::max(paper.height - top - bottom, paper.height / 3);
+  body_.y = top;
+  body_.height = std::max(paper.height - top - bottom, paper.height / 3);
 
   // The number of pages may stand in the text, and take room there.
   break_pages(document, 1);
@@ -47,10 +48,15 @@ void Pages::break_pages(const Document& document, int32_t expected_count) {
   for (size_t index = 0; index < document.bands[detail].size(); ++index) {
     const Paragraph& paragraph = *document.bands[detail][index];
     const auto shape_here = [&] { return shape_of(paragraph, inside, document.values, {count(), expected_count}); };
-    const auto turn_page = [&] { pages_.emplace_back(), y = 0; };
+    const auto turn_page = [&] {
+      pages_.emplace_back();
+      y = 0;
+    };
     ShapeRef shape = shape_here();
-    if (y > 0 && (paragraph.format.new_page || y + shape->line_bounds(0).height > body_.height))
-      turn_page(), shape = shape_here();
+    if (y > 0 && (paragraph.format.new_page || y + shape->line_bounds(0).height > body_.height)) {
+      turn_page();
+      shape = shape_here();
+    }
     for (size_t line = 0; line < shape->line_count(); ++line) {
       const draw::Rect bounds = shape->line_bounds(line);
       if (y > 0 && y + bounds.height > body_.height) turn_page();

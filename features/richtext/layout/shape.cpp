@@ -75,7 +75,10 @@ ShapeRef make_shape(const Paragraph& paragraph, const Room& room, const Values& 
     const bool is_field = run.object && run.object->is_field();
     if (is_field) shown += shown_value(*run.object, room, values, numbers);
     else shown.append(paragraph.text, start, end - start);
-    if (run.object && !is_field) made.object = fitted(run.object->size, width, room.height), made.rise = 0;
+    if (run.object && !is_field) {
+      made.object = fitted(run.object->size, width, room.height);
+      made.rise = 0;
+    }
     made.end = shown.size();
     if (run.object) spots.push_back({start, made.start, made.end, run.object, made.object});
   });

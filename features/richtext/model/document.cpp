@@ -23,7 +23,8 @@ ObjectRef make_field(Text name) { return std::make_shared<Object>(Object{.name =
 
 ObjectRef make_picture(draw::ImageRef image, std::string file) {
   const auto picture = std::make_shared<Object>();
-  picture->image = image, picture->file = std::move(file);
+  picture->image = image;
+  picture->file = std::move(file);
   if (!picture->is_jpeg() && !picture->file.starts_with("\x89PNG")) {
     const std::vector<uint8_t> png = image->png();
     picture->file.assign(png.begin(), png.end());

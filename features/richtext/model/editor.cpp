@@ -10,21 +10,29 @@ void Editor::load(Document document) {
   std::swap(document_, document);
   for (const Band band : {detail, header, footer})
     spliced(band, 0, document.bands[band].size(), document_.bands[band].size());
-  undo_.clear(), redo_.clear();
+  undo_.clear();
+  redo_.clear();
   band_ = detail;
   select({}, {});
   modified = false;
-  ++revision_, ++loads_;
+  ++revision_;
+  ++loads_;
 }
 
-void Editor::set_page(const PageSetup& page) { document_.page = page, ++revision_; }
+void Editor::set_page(const PageSetup& page) {
+  document_.page = page;
+  ++revision_;
+}
 
 void Editor::set_value(Text name, Text value, bool is_edit) {
   std::u16string& kept = document_.values[std::u16string(name)];
   if (kept == value) return;
   kept = value;
   ++revision_;
-  if (is_edit) modified = true, ++edits_;
+  if (is_edit) {
+    modified = true;
+    ++edits_;
+  }
 }
 
 // ---- The selection
@@ -63,8 +71,10 @@ Editor::Step Editor::splice(Band band, size_t first, size_t count, Paragraphs ma
   else all.erase(at, at + ptrdiff_t(count - made.size()));
   std::ranges::move(made, all.begin() + ptrdiff_t(first));
   spliced(band, first, count, step.count);
-  modified = true, typing_ = false;
-  ++revision_, ++edits_;
+  modified = true;
+  typing_ = false;
+  ++revision_;
+  ++edits_;
   return step;
 }
 
@@ -83,7 +93,8 @@ void Editor::replace(const Paragraphs& part) {
   const Place end{from.paragraph + part.size() - 1, last.size()};
   if (to.offset < tail.size() && (part.size() > 1 || from.offset == 0)) {
     const bool new_page = last.format.new_page;
-    last.format = tail.format, last.format.new_page = new_page;
+    last.format = tail.format;
+    last.format.new_page = new_page;
   }
   last.append(tail, to.offset, tail.size());
   made.front() = share(std::move(first));
@@ -132,10 +143,16 @@ void Editor::insert(ObjectRef object) {
 void Editor::type(Text plain) {
   const bool joins = typing_ && !undo_.empty();
   std::optional<Step> word;
-  if (joins) word = std::move(undo_.back()), undo_.pop_back();
+  if (joins) {
+    word = std::move(undo_.back());
+    undo_.pop_back();
+  }
   const uint64_t before = edits_;
   insert(plain);
-  if (word && edits_ > before) word->count += undo_.back().count - 1, undo_.pop_back();
+  if (word && edits_ > before) {
+    word->count += undo_.back().count - 1;
+    undo_.pop_back();
+  }
   if (word) undo_.push_back(std::move(*word));
   typing_ = edits_ > before && plain.find_first_of(u" \t\r\f") == Text::npos;
 }
@@ -149,7 +166,10 @@ Style Editor::style() const {
 }
 
 void Editor::change_style(const std::function<void(Style&)>& change) {
-  const auto changed = [&](Style style) { return change(style), style; };
+  const auto changed = [&](Style style) {
+    change(style);
+    return style;
+  };
   const auto [from, to] = selection();
   if (from == to) {
     next_style_ = changed(style());

@@ -33,8 +33,11 @@ void select_one(RichText& t, Place at) { t.select(at, {at.paragraph, at.offset +
 // False when the event has answered something else than 0, or nothing may go on after it.
 bool allowed_by(RichRecord& c, int32_t code, std::optional<std::u16string> text, const PrintedPage& page = {}) {
   ui::Notice notice;
-  notice.code = code, notice.text = std::move(text);
-  notice.item = page.number, notice.other_item = page.count, notice.column = page.row;
+  notice.code = code;
+  notice.text = std::move(text);
+  notice.item = page.number;
+  notice.other_item = page.count;
+  notice.column = page.row;
   return c.widget->notify(notice) == 0 && c.live && !c.runtime->engine.pending_exception &&
          !c.runtime->engine.halt_flag();
 }
@@ -51,7 +54,7 @@ bool print_text(RichRecord& c, const print::Settings& settings, Text pages, bool
     return progress.page(page.in_job, page.row ? 0 : page.count) && allowed_by(c, RichRecord::print_header, {}, page) &&
            allowed_by(c, RichRecord::print_footer, {}, page);
   };
-  return t.print(*job, *range, before_page) && job->pages() > 0 && job->close();
+  return t.print(*job, *range, before_page) && job->pages() > 0 && printing::close(c.runtime, *job);
 }
 
 }  // namespace
@@ -62,7 +65,8 @@ int32_t rtcInputFieldInsert(ObThis* s, uint32_t) {
   return text_method<int16_t>(s, [](RichText& t, Text name) {
     const auto cannot_be_written = [](char16_t c) { return c < u' ' || c == u'"' || c == u'\\'; };
     if (name.empty() || name.size() > longest_name || std::ranges::any_of(name, cannot_be_written)) return -1;
-    return t.insert(make_field(name)), 1;
+    t.insert(make_field(name));
+    return 1;
   });
 }
 
@@ -84,7 +88,10 @@ int32_t rtcInputFieldCurrentName(ObThis* s, uint32_t) {
 int32_t rtcInputFieldDeleteCurrent(ObThis* s, uint32_t) {
   return text_method<int16_t>(s, [](RichText& t) {
     const std::optional<Place> field = current_field(t);
-    if (field) select_one(t, *field), t.insert(Text());
+    if (field) {
+      select_one(t, *field);
+      t.insert(Text());
+    }
     return status(field.has_value());
   });
 }
@@ -137,7 +144,10 @@ int32_t rtcScrollPriorPage(ObThis* s, uint32_t) {
 }
 
 int32_t rtcPreview(ObThis* s, uint32_t) {
-  return text_method<int16_t>(s, [](RichRecord& c, bool on) { return c.view().set_preview(on), 1; });
+  return text_method<int16_t>(s, [](RichRecord& c, bool on) {
+    c.view().set_preview(on);
+    return 1;
+  });
 }
 
 int32_t rtcIsPreview(ObThis* s, uint32_t) {
@@ -185,7 +195,8 @@ int32_t rtcSaveDocument(ObThis* s, uint32_t) {
 int32_t rtcPrint(ObThis* s, uint32_t) {
   return text_method<int16_t>(s, [s](RichRecord& c, int16_t copies, Text range, bool collate, bool cancel_dialog) {
     print::Settings settings = printing::settings(s);
-    settings.copies = copies, settings.collate = collate;
+    settings.copies = copies;
+    settings.collate = collate;
     return status(print_text(c, settings, range, cancel_dialog));
   });
 }

@@ -14,7 +14,10 @@ enum class Indent : uint16_t { first, left, right };  // the enumeration `paragr
 
 std::u16string plain(const RichText& t, Range range) { return plain_text(t.paragraphs(), range, t.document().values); }
 int32_t length_of(const RichText& t, Range range) { return int32_t(plain(t, range).size()); }
-int32_t select_and_count(RichText& t, Range range) { return t.select(range), length_of(t, t.selection()); }
+int32_t select_and_count(RichText& t, Range range) {
+  t.select(range);
+  return length_of(t, t.selection());
+}
 Range line_of_selection(RichText& t) { return t.flow().range_of(t.flow().line_at(t.selection().from)); }
 
 bool can_enter(const RichText& t, Band band) {
@@ -67,12 +70,16 @@ int32_t rtcSelectText(ObThis* s, uint32_t) {
         const Range selected = t.selection();
         if (!enter(t, band)) return -1;
         const bool is_caret = l2 == 0 && c2 == 0;
-        if (!is_caret && std::pair(l2, c2) < std::pair(l1, c1)) std::swap(l1, l2), std::swap(c1, c2);
+        if (!is_caret && std::pair(l2, c2) < std::pair(l1, c1)) {
+          std::swap(l1, l2);
+          std::swap(c1, c2);
+        }
         const std::optional<Place> from = place_of(t, {l1, c1}, false);
         std::optional<Place> to = is_caret ? from : place_of(t, {l2, c2}, true);
         if (!to && c2 > 0) to = whole(t.paragraphs()).to;  // beyond the last line
         if (from && to) return select_and_count(t, {*from, *to});
-        t.enter(before), t.select(selected);
+        t.enter(before);
+        t.select(selected);
         return -1;
       });
 }
@@ -212,12 +219,18 @@ int32_t rtcPasteRTF(ObThis* s, uint32_t) {
     const Band before = t.band();
     const Place anchor = t.anchor(), caret = t.caret();
     const bool elsewhere = band && band != before;
-    if (elsewhere) t.enter(*band), t.select({SIZE_MAX, 0}, {SIZE_MAX, 0});
+    if (elsewhere) {
+      t.enter(*band);
+      t.select({SIZE_MAX, 0}, {SIZE_MAX, 0});
+    }
     const Place start = t.selection().from;
     t.insert(*part);
     const Range pasted{start, t.caret()};
     const Paragraphs added = slice(t.paragraphs(), pasted);
-    if (elsewhere) t.enter(before), t.select(anchor, caret);
+    if (elsewhere) {
+      t.enter(before);
+      t.select(anchor, caret);
+    }
     t.fetch();
     return int32_t(plain_text(added, whole(added), t.document().values).size());
   });
@@ -259,7 +272,8 @@ int32_t rtcGetAlignment(ObThis* s, uint32_t) {
 int32_t rtcSetAlignment(ObThis* s, uint32_t) {
   return text_method<int16_t>(s, [](RichText& t, draw::Align align) {
     if (align > draw::Align::right) return -1;
-    return t.change_format([&](Format& format) { format.align = align; }), 1;
+    t.change_format([&](Format& format) { format.align = align; });
+    return 1;
   });
 }
 
@@ -275,7 +289,8 @@ int32_t rtcSetSpacing(ObThis* s, uint32_t) {
   enum class Spacing : uint16_t { single, one_and_a_half, twice };
   return text_method<int16_t>(s, [](RichText& t, Spacing spacing) {
     if (spacing > Spacing::twice) return -1;
-    return t.change_format([&](Format& format) { format.spacing = 100 + 50 * int32_t(spacing); }), 1;
+    t.change_format([&](Format& format) { format.spacing = 100 + 50 * int32_t(spacing); });
+    return 1;
   });
 }
 
@@ -288,7 +303,8 @@ int32_t rtcSetParagraphSetting(ObThis* s, uint32_t) {
   return text_method<int16_t>(s, [](RichText& t, Indent which, int32_t mils) {
     constexpr int32_t most = mils_of_twips(longest_length);
     if (mils > most || mils < (which == Indent::first ? -most : 0)) return -1;
-    return t.change_format([&](Format& format) { format.*member_for(which) = twips_of_mils(mils); }), 1;
+    t.change_format([&](Format& format) { format.*member_for(which) = twips_of_mils(mils); });
+    return 1;
   });
 }
 

@@ -23,7 +23,9 @@ int32_t View::tell(Code code, int32_t item, std::optional<std::u16string> text) 
   if (ended() || is_part) return 0;
   if (item < 0 && !text) return command(code);
   Notice notice;
-  notice.code = code, notice.item = item, notice.text = std::move(text);
+  notice.code = code;
+  notice.item = item;
+  notice.text = std::move(text);
   return notify(notice);
 }
 
@@ -100,7 +102,10 @@ bool View::shortcut(Key key) {
     if (message == WM_COPY || editable()) send(message);
     return true;
   }
-  if (key == Key{'A', control}) return content_->select(whole(content_->paragraphs())), true;
+  if (key == Key{'A', control}) {
+    content_->select(whole(content_->paragraphs()));
+    return true;
+  }
   if (key.code != key_f6 || content_->band() == detail) return false;
   content_->enter(content_->band() == header ? footer : header);
   return true;
@@ -133,8 +138,10 @@ bool View::on_key(Key key) {
   const bool refused = tell(key_pressed, key.code) != 0;
   key_used_ = refused;
   if (refused || ended() || key.with.alt) return refused;
-  if (content_->source() && key.with.control && (key.code == key_page_up || key.code == key_page_down))
-    return content_->scroll_to_row(content_->current_row() + (key.code == key_page_up ? -1 : 1)), true;
+  if (content_->source() && key.with.control && (key.code == key_page_up || key.code == key_page_down)) {
+    content_->scroll_to_row(content_->current_row() + (key.code == key_page_up ? -1 : 1));
+    return true;
+  }
   if (previewing()) {
     if (key.code == key_page_up || key.code == key_page_down) scroll_pages(key.code == key_page_up ? -1 : 1);
     else if (key.code == key_up || key.code == key_down) scroll_lines(key.code == key_up ? -3 : 3);
@@ -249,7 +256,10 @@ void View::drag_to(Point at) {
 
 void View::on_timer(uint32_t id) {
   if (id == drag_timer && dragged_ && !previewing()) drag_to(*dragged_);
-  if (id == settle_timer) stop_timer(id), content_->settle();
+  if (id == settle_timer) {
+    stop_timer(id);
+    content_->settle();
+  }
 }
 
 void View::on_mouse(const Mouse& mouse) {

@@ -55,7 +55,8 @@ class Scale : public Strip {
 
   void on_mouse(const Mouse& mouse) override {
     if (mouse.presses() && can_change() && grab(mouse.at)) {
-      held_ = mouse.at, moved_ = false;
+      held_ = mouse.at;
+      moved_ = false;
       capture_mouse();
     } else if (held_ && mouse.action == Mouse::move) {
       moved_ |= mouse.at != *held_;
@@ -80,7 +81,10 @@ class Ruler : public Scale {
  public:
   using Scale::Scale;
   int32_t height_for(int32_t) const override { return view_.options().ruler && !view_.previewing() ? 24 : 0; }
-  void describe(Accessible& self) const override { self.role = "ruler", self.name = u"Indents"; }
+  void describe(Accessible& self) const override {
+    self.role = "ruler";
+    self.name = u"Indents";
+  }
 
  private:
   enum Indent { first, left, right };
@@ -91,7 +95,10 @@ class Ruler : public Scale {
 
   bool grab(Point at) override {
     for (const Indent which : {at.y < client().height / 2 ? first : left, right})
-      if (std::abs(at.x - x_of(place_of(which, shown_.format))) <= 6) return held_ = which, true;
+      if (std::abs(at.x - x_of(place_of(which, shown_.format))) <= 6) {
+        held_ = which;
+        return true;
+      }
     return false;
   }
 
@@ -100,8 +107,10 @@ class Ruler : public Scale {
     if (!moved_) return;
     if (held_ == right) return void(f.right = std::max(full_width() - std::max(twips, f.left + least), 0));
     twips = std::max(std::min(twips, full_width() - f.right - least), 0);
-    if (held_ == left) f.left = twips, f.first = std::max(f.first, -twips);
-    else f.first = twips - f.left;
+    if (held_ == left) {
+      f.left = twips;
+      f.first = std::max(f.first, -twips);
+    } else f.first = twips - f.left;
   }
 
   void paint(Canvas& canvas) override {
@@ -131,7 +140,10 @@ class TabStrip : public Scale {
  public:
   using Scale::Scale;
   int32_t height_for(int32_t) const override { return view_.options().tab_bar && !view_.previewing() ? 14 : 0; }
-  void describe(Accessible& self) const override { self.role = "ruler", self.name = u"Tab stops"; }
+  void describe(Accessible& self) const override {
+    self.role = "ruler";
+    self.name = u"Tab stops";
+  }
 
  private:
   bool grab(Point at) override {

@@ -180,7 +180,8 @@ void View::lay_out() {
   left_ = std::clamp(left_, 0, std::max(widest - room.width, 0));
 
   const std::vector<Painted> before = std::exchange(painted_, to_be_painted());
-  damage(before, painted_), damage(painted_, before);
+  damage(before, painted_);
+  damage(painted_, before);
 
   Flow& flow = content_->flow();
   const int32_t height = pane(content_->band()).height;
@@ -242,8 +243,10 @@ int32_t View::first_shown() {
 int32_t View::scroll_lines(int32_t by) {
   Flow& flow = content_->flow();
   const int32_t before = scroll(Axis::vertical).position;
-  if (previewing())
-    return scroll_to(Axis::vertical, before + std::clamp(by, -1'000'000, 1'000'000) * scroll_step), first_shown();
+  if (previewing()) {
+    scroll_to(Axis::vertical, before + std::clamp(by, -1'000'000, 1'000'000) * scroll_step);
+    return first_shown();
+  }
   if (by) flow.scroll_to(flow.moved(flow.top_line(), by));
   refresh();
   if (scroll(Axis::vertical).position != before) tell(scrolled_down);
@@ -304,7 +307,8 @@ void View::describe(ui::Accessible& self) const {
   const Place caret = content_->caret(), from{caret.paragraph - std::min(caret.paragraph, reach), 0};
   const size_t last = std::min(caret.paragraph + reach, all.size() - 1);
   if (self.role == ui::Accessible().role) self.role = "text";
-  self.editable = editable(), self.multiline = true;
+  self.editable = editable();
+  self.multiline = true;
   self.value = plain_text(all, {from, {last, all[last]->size()}}, content_->document().values);
   for (const char16_t c : plain_text(all, {from, caret}, content_->document().values))
     self.caret += (c & 0xFC00) != 0xDC00;

@@ -41,7 +41,10 @@ class TabRecord final : public CtlData {
   int32_t index_of(const CtlData* page) const;  // -1: it is none of them
 
   void pages_changed();  // their number, their order, or what their tabs show
-  void palette_changed() override { CtlData::palette_changed(), pages_changed(); }
+  void palette_changed() override {
+    CtlData::palette_changed();
+    pages_changed();
+  }
   void restyle();
   void restyle(ui::TabControl::Style);
   void show_selected();             // the page of the widget's selected tab

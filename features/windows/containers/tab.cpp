@@ -280,11 +280,15 @@ bool TabRecord::move(int32_t from, int32_t to) {
 int32_t TabRecord::procedure(const Message& m) {
   switch (m.message) {
     case select_first_page:
-      if (m.attached<FirstSelection>()) return first_selection(), 0;
+      if (m.attached<FirstSelection>()) {
+        first_selection();
+        return 0;
+      }
       break;
     case WM_SIZE: {
       const int32_t answer = CtlData::procedure(m);
-      return fit_pages(), answer;
+      fit_pages();
+      return answer;
     }
     case WM_KEYDOWN:
       if (!widget->focused()) return send_to_parent(*this, m) != 0;
@@ -293,7 +297,8 @@ int32_t TabRecord::procedure(const Message& m) {
       close_drop_downs();
       if (!FN_IsDragAuto(*this)) return dispatch(m);
       const int32_t answer = widget->behave(m);
-      return FN_ControlPreProcessMessage(*this, m), answer;
+      FN_ControlPreProcessMessage(*this, m);
+      return answer;
     }
     default: break;
   }
@@ -315,8 +320,10 @@ bool TabRecord::cycle_pages(bool backward) {
 bool TabRecord::select_by_letter(char16_t letter) {
   const std::vector<Ref<UserObject>> all = pages();
   for (int32_t i = 0; i < int32_t(all.size()); ++i)
-    if (i != tabs().selected() && tabs().selectable(i) && mnemonic_of(all[i]->text(page_field::text)) == letter)
-      return tabs().select(i), true;
+    if (i != tabs().selected() && tabs().selectable(i) && mnemonic_of(all[i]->text(page_field::text)) == letter) {
+      tabs().select(i);
+      return true;
+    }
   return false;
 }
 
@@ -366,7 +373,8 @@ int32_t fnTCSelectTab(ObThis* s, uint32_t) {
   return method<int16_t>(s, [](TabRecord& tab, OBDATA page) {
     const int32_t index = page_named_by(tab, page);
     if (index < 0 || index >= tab.tabs().count()) return -1;
-    return tab.tabs().select(index), 1;
+    tab.tabs().select(index);
+    return 1;
   });
 }
 

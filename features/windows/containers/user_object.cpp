@@ -157,7 +157,8 @@ int32_t fnPageCreated(ObThis* s, uint32_t) {
 int32_t fnCreatePage(ObThis* s, uint32_t) {
   return method<int16_t>(s, [](UserObject& page) {
     if (!page.tab() || page.has_controls) return -1;
-    return page.create_late(), 1;
+    page.create_late();
+    return 1;
   });
 }
 

@@ -42,7 +42,8 @@ constexpr Notification notifications[] = {{button_code::clicked, kxm_bnclicked, 
 // 0 is off, 1 on, 2 the third state.
 int32_t take_state(CtlData& c, const Message& m) {
   c.as<CheckBox>().set_state(m.wparam == 2 ? mixed : m.wparam ? on : off);
-  return store_state(c), 0;
+  store_state(c);
+  return 0;
 }
 
 int32_t tell_state(CtlData& c, const Message&) { return int32_t(c.as<CheckBox>().state()); }

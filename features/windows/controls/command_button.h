@@ -7,7 +7,10 @@ namespace kx {
 
 class ButtonRecord : public CtlData {
  public:
-  bool show_default(bool on) override { return as<ui::PushButton>().set_default(on), true; }
+  bool show_default(bool on) override {
+    as<ui::PushButton>().set_default(on);
+    return true;
+  }
 };
 
 extern const ControlClass command_button;

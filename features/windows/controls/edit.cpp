@@ -62,7 +62,10 @@ namespace {
 
 class MultiLineRecord : public EditRecord {
  public:
-  bool begin() override { return as<Edit>().set_multiline(true), true; }
+  bool begin() override {
+    as<Edit>().set_multiline(true);
+    return true;
+  }
 
  private:
   bool types_enter() const override { return flag(many::ignoredefaultbutton) || !FN_HasDefaultButton(*this); }
@@ -162,7 +165,11 @@ constexpr Notification notifications[] = {
 
 constexpr uint32_t set_read_only = 0xCF;
 constexpr Command commands[] = {
-    {set_read_only, [](CtlData& c, const Message& m) { return c.as<Edit>().set_read_only(m.wparam != 0), 1; }},
+    {set_read_only,
+     [](CtlData& c, const Message& m) {
+       c.as<Edit>().set_read_only(m.wparam != 0);
+       return 1;
+     }},
 };
 
 // ---- Functions

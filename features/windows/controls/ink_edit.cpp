@@ -108,7 +108,10 @@ constexpr Notification notifications[] = {
 };
 
 int32_t send_message(ObThis* s, uint32_t message) {
-  return method<int16_t>(s, [=](InkEdit& edit) { return edit.send(message), 1; });
+  return method<int16_t>(s, [=](InkEdit& edit) {
+    edit.send(message);
+    return 1;
+  });
 }
 
 Ref<InkEditRecord> current_record(ObThis* s) {
@@ -137,7 +140,10 @@ int32_t fnInkEditRecognizeText(ObThis* s, uint32_t) {
 }
 
 int32_t fnInkEditReplaceText(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [](InkEdit& edit, Text text) { return edit.replace_selection(text), 1; });
+  return method<int16_t>(s, [](InkEdit& edit, Text text) {
+    edit.replace_selection(text);
+    return 1;
+  });
 }
 
 int32_t fnInkEditSelectedLength(ObThis* s, uint32_t) {

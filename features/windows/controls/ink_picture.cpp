@@ -176,11 +176,17 @@ int32_t fnInkPictureSaveInkBlob(ObThis* s, uint32_t) {
 }
 
 int32_t fnInkPictureResetInk(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [](InkPad& pad) { return pad.set_ink({}), 1; });
+  return method<int16_t>(s, [](InkPad& pad) {
+    pad.set_ink({});
+    return 1;
+  });
 }
 
 int32_t fnInkPictureResetPicture(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [](InkPad& pad) { return pad.set_picture(nullptr), 1; });
+  return method<int16_t>(s, [](InkPad& pad) {
+    pad.set_picture(nullptr);
+    return 1;
+  });
 }
 
 int32_t fnInkPictureGetStatus(ObThis* s, uint32_t) {

@@ -80,7 +80,8 @@ template <int32_t Calendar::Style::*member, bool in_lparam = false>
 int32_t set_number(CtlData& c, const Message& m) {
   Calendar::Style style = c.as<Calendar>().style();
   const int32_t before = std::exchange(style.*member, in_lparam ? m.lparam : int32_t(m.wparam));
-  return c.as<Calendar>().set_style(style), before;
+  c.as<Calendar>().set_style(style);
+  return before;
 }
 
 int32_t FN_MonthCalSetColor(CtlData& c, const Message& m) {
@@ -135,7 +136,8 @@ class Call : public Arguments {
   }
   int32_t result(int32_t code) {
     if (calendar) calendar->update();
-    return ot_set_return_val(s_, node_integer(int16_t(code))), 1;
+    ot_set_return_val(s_, node_integer(int16_t(code)));
+    return 1;
   }
 
  private:
@@ -216,14 +218,16 @@ int32_t fnMCSetToday(ObThis* s, uint32_t count) {
   Call call(s, count);
   const Calendar::Day day = call.day();
   if (!call.calendar || call.null) return call.result(-1);
-  return call.calendar->set_today(day), call.result(0);
+  call.calendar->set_today(day);
+  return call.result(0);
 }
 
 int32_t fnMCSetDateLimits(ObThis* s, uint32_t count) {
   Call call(s, count);
   const Calendar::Days days = call.ordered_days();
   if (!call.calendar || call.null) return call.result(call.calendar ? null_argument : not_shown);
-  return call.calendar->set_limits(days), call.result(0);
+  call.calendar->set_limits(days);
+  return call.result(0);
 }
 
 int32_t fnMCSetSelectedDate(ObThis* s, uint32_t count) {

@@ -134,7 +134,11 @@ constexpr Notification notifications[] = {{button_code::clicked, kxm_bnclicked, 
 constexpr uint32_t get_check = 0xF0, set_check = 0xF1;
 constexpr Command commands[] = {
     {get_check, [](CtlData& c, const Message&) { return int32_t(is_checked(c)); }},
-    {set_check, [](CtlData& c, const Message& m) { return check(c, m.wparam != 0), 0; }},
+    {set_check,
+     [](CtlData& c, const Message& m) {
+       check(c, m.wparam != 0);
+       return 0;
+     }},
 };
 
 // ---- groupbox

@@ -115,12 +115,14 @@ constexpr Field track_fields[] = {
 
 template <void (TrackBar::*setter)(int32_t), bool in_wparam = false>
 int32_t set_number(CtlData& c, const Message& m) {
-  return (c.as<TrackBar>().*setter)(in_wparam ? int16_t(m.wparam) : int16_t(m.lparam)), 0;
+  (c.as<TrackBar>().*setter)(in_wparam ? int16_t(m.wparam) : int16_t(m.lparam));
+  return 0;
 }
 
 template <void (TrackBar::*setter)(int32_t, int32_t)>
 int32_t set_pair(CtlData& c, const Message& m) {
-  return (c.as<TrackBar>().*setter)(low_half(m.lparam), high_half(m.lparam)), 0;
+  (c.as<TrackBar>().*setter)(low_half(m.lparam), high_half(m.lparam));
+  return 0;
 }
 
 constexpr Command track_commands[] = {
@@ -193,7 +195,8 @@ const ControlClass progress_bar{.base = &drag_object,
                                 .drag = {90, 91, 92, 93}};
 
 int32_t command_progress_bar(CtlData& c, ProgressMessage message, int32_t wparam = 0, int32_t lparam = 0) {
-  return work_progress_bar(c, {.message = message, .wparam = uint32_t(wparam), .lparam = lparam}), 1;
+  work_progress_bar(c, {.message = message, .wparam = uint32_t(wparam), .lparam = lparam});
+  return 1;
 }
 
 }  // namespace

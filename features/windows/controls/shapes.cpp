@@ -41,7 +41,10 @@ void set_place(CtlData& c, const Field& row) {
   Rect r = c.bounds();
   if (changes(x)) r.x = pixels_x(c.number(x));
   if (changes(y)) r.y = pixels_y(c.number(y));
-  if (changes(width) || changes(height)) r.width = pixels_x(c.number(width)), r.height = pixels_y(c.number(height));
+  if (changes(width) || changes(height)) {
+    r.width = pixels_x(c.number(width));
+    r.height = pixels_y(c.number(height));
+  }
   c.set_bounds(r);
 }
 

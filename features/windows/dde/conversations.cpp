@@ -87,7 +87,12 @@ uint32_t Conversations::stand_in(const Address& address) {
   if (address.peer.empty()) return address.window;
   std::unique_ptr<Endpoint>& known = stand_ins_[address];
   if (!known)
-    known = std::make_unique<Endpoint>([address](const Message& m) { return send_over_bus(address, m), 0; }, false);
+    known = std::make_unique<Endpoint>(
+        [address](const Message& m) {
+          send_over_bus(address, m);
+          return 0;
+        },
+        false);
   return known->handle();
 }
 
@@ -128,7 +133,10 @@ std::optional<Conversations::Answer> Conversations::ask(uint32_t window, uint32_
   const uint32_t patience = s_->app_info ? s_->app_info->ddeTimeout : 20000, start = queue.ticks();
   const uint32_t alarm = queue.set_timer(0, 0, patience, [](uint32_t, uint32_t, uint32_t) {});
   waits_.push_back(&wait);
-  const auto end = afterwards([&] { std::erase(waits_, &wait), queue.kill_timer(0, alarm); });
+  const auto end = afterwards([&] {
+    std::erase(waits_, &wait);
+    queue.kill_timer(0, alarm);
+  });
   const bool shown = s_->app_info && s_->app_info->windows && s_->app_info->windows->any_open();
   if (shown) ui::desktop().force_cursor({"wait"}, true);
   FN_DoMessageLoop(s_, [&] { return wait.answer || queue.ticks() - start >= patience || !Endpoint::exists(window); });
@@ -154,8 +162,11 @@ bool Conversations::answers_wait(uint32_t window, uint32_t partner, Kind kind, c
     } else if (packet.serial != wait->serial) continue;
     else if (kind == WM_DDE_ACK)
       wait->answer = packet.flags & Packet::positive && wait->asked != WM_DDE_REQUEST ? accepted : refused;
-    else if (kind == WM_DDE_DATA && packet.flags & Packet::response && same_name(packet.item, wait->packet.item))
-      wait->answer = accepted, wait->packet = packet, taken = true;
+    else if (kind == WM_DDE_DATA && packet.flags & Packet::response && same_name(packet.item, wait->packet.item)) {
+      wait->answer = accepted;
+      wait->packet = packet;
+      taken = true;
+    }
   }
   return taken;
 }
@@ -212,7 +223,8 @@ std::optional<int32_t> Conversations::take(uint32_t window, const Message& m) {
         post(window, partner, WM_DDE_TERMINATE, end_of(as_server));
     if (std::ranges::count(all, partner, &Conversation::partner) == 0) stand_ins_.erase(from);
   } else if (kind != WM_DDE_ACK) {
-    return serve(window, partner, kind, *packet), 0;
+    serve(window, partner, kind, *packet);
+    return 0;
   }
   count_listeners();
   return {};  // these three have events of the ordinary kind

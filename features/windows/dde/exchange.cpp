@@ -66,12 +66,15 @@ int take_call(sd_bus_message* call, void*, sd_bus_error*) {
                           &value) <= 0)
     return 0;
   const std::lock_guard lock(exchange().mutex);
-  if (kind <= WM_DDE_INITIATE || kind > WM_DDE_EXECUTE || !exchange().lines.contains({to, {sender, from}}))
-    return sd_bus_reply_method_errorf(call, SD_BUS_ERROR_ACCESS_DENIED, "there is no such conversation"), 1;
+  if (kind <= WM_DDE_INITIATE || kind > WM_DDE_EXECUTE || !exchange().lines.contains({to, {sender, from}})) {
+    sd_bus_reply_method_errorf(call, SD_BUS_ERROR_ACCESS_DENIED, "there is no such conversation");
+    return 1;
+  }
   packet.item = to_utf16(item);
   packet.value = to_utf16(value);
   deliver(to, Kind(kind), {sender, from}, packet);
-  return sd_bus_reply_method_return(call, ""), 1;
+  sd_bus_reply_method_return(call, "");
+  return 1;
 }
 
 void peer_gone(const std::string& peer) {
@@ -80,7 +83,8 @@ void peer_gone(const std::string& peer) {
     if (!peer.empty() && line.second.peer != peer) return false;
     Packet end;
     end.flags = Packet::lost;
-    return deliver(line.first, WM_DDE_TERMINATE, line.second, end), true;
+    deliver(line.first, WM_DDE_TERMINATE, line.second, end);
+    return true;
   });
 }
 
@@ -101,11 +105,14 @@ int take_answer(sd_bus_message* answer, void* asked, sd_bus_error*) {
   const char* const sender = sd_bus_message_get_sender(answer);
   uint32_t window = 0;
   if (!sender || sd_bus_message_is_method_error(answer, nullptr) || sd_bus_message_read(answer, "u", &window) <= 0 ||
-      !window)
-    return initiation->server.set_value({}), 0;
+      !window) {
+    initiation->server.set_value({});
+    return 0;
+  }
   const std::lock_guard lock(exchange().mutex);
   exchange().lines.insert({initiation->client, {sender, window}});
-  return initiation->server.set_value(Address{sender, window}), 0;
+  initiation->server.set_value(Address{sender, window});
+  return 0;
 }
 
 }  // namespace

@@ -159,8 +159,10 @@ int32_t stop_hot_link(Call call) {
 // ([window,] application, topic)
 Names served_names(Call& call) {
   OBDATA first = call.any();
-  if (first.type != type_string)
-    call.window = window_of(first.is_object() ? first.object : nullptr), first = call.any();
+  if (first.type != type_string) {
+    call.window = window_of(first.is_object() ? first.object : nullptr);
+    first = call.any();
+  }
   const std::u16string application(first.type == type_string ? text_of(first) : u"");
   return {application, std::u16string(call.text())};
 }
@@ -201,8 +203,11 @@ int32_t set_data(Call call) {
     const Conversations::Current* now = call.talk.current;
     if (call.null || !now || now->kind == WM_DDE_EXECUTE) return call.result(-1);
     packet.item = now->packet.item;
-    if (now->kind == WM_DDE_REQUEST)
-      packet.format = now->packet.format, packet.flags = Packet::response, packet.serial = now->packet.serial;
+    if (now->kind == WM_DDE_REQUEST) {
+      packet.format = now->packet.format;
+      packet.flags = Packet::response;
+      packet.serial = now->packet.serial;
+    }
     return call.result(call.talk.post(now->window, now->partner, WM_DDE_DATA, packet) ? 1 : -1);
   }
   const Names names = call.names();

@@ -97,7 +97,8 @@ int32_t DropDownRecord::procedure(const Message& m) {
       return run_message_event(m).value_or(0);
     case WM_PARENTNOTIFY:  // a press in the list that always shows
       if (m.wparam != WM_LBUTTONDOWN && m.wparam != WM_RBUTTONDOWN && m.wparam != WM_MBUTTONDOWN) break;
-      return run_message_event({.window = m.window, .message = m.wparam, .lparam = m.lparam}), 0;
+      run_message_event({.window = m.window, .message = m.wparam, .lparam = m.lparam});
+      return 0;
     case WM_KILLFOCUS:
       field().close();
       tell_if_modified();
@@ -241,7 +242,8 @@ int32_t fnPDDInsertItem(ObThis* s, uint32_t) {
 // A text that no item begins with changes nothing; an index that none has empties the field.
 int32_t fnCOMBOSelectItem(ObThis* s, uint32_t count) {
   const auto chosen = [](DropDownRecord& c, int32_t index) {
-    return c.store_shown(), c.list().has(index) ? index + 1 : 0;
+    c.store_shown();
+    return c.list().has(index) ? index + 1 : 0;
   };
   if (count == 2)
     return method<int16_t>(s, [&](DropDownRecord& c, Text text, int16_t after) {
@@ -249,8 +251,10 @@ int32_t fnCOMBOSelectItem(ObThis* s, uint32_t count) {
       if (index >= 0) c.field().choose(index);
       return chosen(c, index);
     });
-  return method<int16_t>(
-      s, [&](DropDownRecord& c, int16_t index) { return c.field().choose(index - 1), chosen(c, index - 1); });
+  return method<int16_t>(s, [&](DropDownRecord& c, int16_t index) {
+    c.field().choose(index - 1);
+    return chosen(c, index - 1);
+  });
 }
 
 int32_t fnCOMBOClear(ObThis* s, uint32_t) { return send_for_selection(s, WM_CLEAR); }

@@ -19,7 +19,10 @@ int32_t NamedPictures::add(CtlData& c, std::u16string_view name) {
   if (list_.pictures.empty()) list_.size = {std::min(c.number(width), largest), std::min(c.number(height), largest)};
   list_.mask = c.number(mask);
   const int32_t number = FN_ResAddListPicture(c.runtime, list_, name, small_);
-  if (number == 1) c.store_number(width, list_.size.width), c.store_number(height, list_.size.height);
+  if (number == 1) {
+    c.store_number(width, list_.size.width);
+    c.store_number(height, list_.size.height);
+  }
   return number;
 }
 
@@ -71,7 +74,10 @@ int32_t fnLISTFindItem(ObThis* s, uint32_t) {
 }
 
 int32_t fnLISTReset(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [](ListRecord& c) { return c.clear(), 1; });
+  return method<int16_t>(s, [](ListRecord& c) {
+    c.clear();
+    return 1;
+  });
 }
 
 int32_t fnLISTText(ObThis* s, uint32_t) {

@@ -146,7 +146,10 @@ int32_t fnLVDeleteItem(ObThis* s, uint32_t) {
 }
 
 int32_t fnLVDeleteItems(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [](ListView& view) { return view.clear(), 1; });
+  return method<int16_t>(s, [](ListView& view) {
+    view.clear();
+    return 1;
+  });
 }
 
 int32_t fnLVGetItem1(ObThis* s, uint32_t count) {
@@ -205,8 +208,10 @@ int32_t fnLVFindItem2(ObThis* s, uint32_t) {
 }
 
 int32_t fnLVEditLabel(ObThis* s, uint32_t) {
-  return method<int16_t>(
-      s, [](ListView& view, int16_t index) { return view.focus(), result(view.edit_label(index - 1)); });
+  return method<int16_t>(s, [](ListView& view, int16_t index) {
+    view.focus();
+    return result(view.edit_label(index - 1));
+  });
 }
 
 int32_t fnLVSelectedIndex(ObThis* s, uint32_t) {
@@ -255,7 +260,8 @@ int32_t fnLVGetColumn(ObThis* s, uint32_t) {
 
 int32_t fnLVSetColumn(ObThis* s, uint32_t) {
   return method<int16_t>(s, [](ListView& view, int16_t index, Text title, draw::Align align, int16_t width) {
-    return view.set_column(index - 1, column_of(title, align, width)), 1;
+    view.set_column(index - 1, column_of(title, align, width));
+    return 1;
   });
 }
 
@@ -264,7 +270,10 @@ int32_t fnLVTotalColumns(ObThis* s, uint32_t) {
 }
 
 int32_t fnLVArrange(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [](ListView& view) { return view.arrange(), 1; });
+  return method<int16_t>(s, [](ListView& view) {
+    view.arrange();
+    return 1;
+  });
 }
 
 int32_t fnLVGetOrigin(ObThis* s, uint32_t) {

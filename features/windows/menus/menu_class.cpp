@@ -66,7 +66,10 @@ std::optional<int16_t> FN_MenuShow(ObThis* s, OB_OBJECT_BASE* object, bool on) {
     const Ref<WindowRecord> window = item->window.lock();
     if (!item->obj()) continue;
     if (window && window->menu && window->menu->obj()) FN_WindowChangeMenu(*window, window->menu->obj(), {});
-    else item->read_state(), item->changed();
+    else {
+      item->read_state();
+      item->changed();
+    }
   }
   return 1;
 }
@@ -89,8 +92,10 @@ int32_t fnPopMenu(ObThis* s, uint32_t) {
   OB_OBJECT_BASE* const object = ot_get_curr_obinst_expr(s);
   const int16_t x = arguments.integer(), y = arguments.integer();
   if (arguments.null) return arguments.answer(node_integer(-1));
-  if (const ScriptArray* items = ob_get_array_field(object, f::item); !items || !items->count)
-    return rt_error(s, err_null_object), 0;
+  if (const ScriptArray* items = ob_get_array_field(object, f::item); !items || !items->count) {
+    rt_error(s, err_null_object);
+    return 0;
+  }
   const Ref<ui::Widget> owner = popup_owner(s);
   if (!owner) return arguments.answer(node_integer(-1));
 

@@ -56,8 +56,10 @@ OB_OBJECT_BASE* Windows::menu_item_of(const Message& m) {
 int32_t FN_MenuCommand(WindowRecord& w, const Message& m) {
   const Ref<const Guest> guest = w.guest;
   if (const auto command = uint16_t(m.wparam);
-      guest && m.message == WM_COMMAND && command >= Guest::first_command && command < MenuRegistry::first_command)
-    return guest->chosen(command), 1;
+      guest && m.message == WM_COMMAND && command >= Guest::first_command && command < MenuRegistry::first_command) {
+    guest->chosen(command);
+    return 1;
+  }
   const Ref<MenuItemData> item = item_meant(MenuRegistry::of(w.runtime), m);
   const Ref<WindowRecord> sheet = active_sheet(w);
   int32_t answer = sheet ? sheet->widget->send(m.message, m.wparam, m.lparam, m.attachment) : 0;

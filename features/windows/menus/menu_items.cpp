@@ -88,7 +88,10 @@ class MenuRegistry::Commands {
   uint16_t next() {
     for (int tried = first; tried < end; ++tried) {
       last_ = uint16_t(last_ + 1 < end ? last_ + 1 : first);
-      if (!used_[last_]) return used_[last_] = true, last_;
+      if (!used_[last_]) {
+        used_[last_] = true;
+        return last_;
+      }
     }
     return 0;
   }

@@ -20,6 +20,7 @@ constexpr int32_t slot_count = 16;
 constexpr size_t longest_title = 61;
 constexpr std::u16string_view missing_picture = u"NotFound!";
 
+bool is_from_menu(const Ref<ToolItem>& tool) { return !tool->path.empty(); }  // else it is a host's
 MenuItemData& source_of(const ToolItem& tool) { return static_cast<MenuItemData&>(*tool.path.back()); }
 
 std::u16string application_text(ObThis* s, uint16_t field) {
@@ -36,23 +37,6 @@ std::u16string title_for(const WindowRecord& w, int32_t slot) {
           .substr(0, longest_title);
   if (title.empty()) title = frame ? u"FrameBar" : u"SheetBar";
   return slot ? title + to_utf16(std::to_string(slot + 1)) : title;
-}
-
-Ref<ToolGroup> group_for(WindowRecord& w, ToolSet& set, int32_t slot) {
-  namespace window = ids::window;
-  if (Ref<ToolGroup> group = tool_group(w, slot)) return group;
-  if (slot < 0 || slot >= slot_count) return nullptr;
-  ui::BarPlace wanted{.visible = w.flag(window::toolbarvisible),
-                      .alignment = ui::Alignment(w.choice(window::toolbaralignment, int32_t(ui::Alignment::floating))),
-                      .floating = floating_bounds(w),
-                      .title = title_for(w, slot)};
-  for (const Ref<ToolGroup>& other : set.groups()) {
-    if (w.kind != WindowKind::sheet || !other->place->visible || other->place->title != wanted.title) continue;
-    wanted.alignment = other->place->alignment;
-    w.store_number(window::toolbaralignment, int32_t(wanted.alignment));
-    break;
-  }
-  return set.add_group(w.widget->handle(), w.kind == WindowKind::frame, uint16_t(slot), wanted);
 }
 
 Ref<ToolGroup> group_with(const ToolSet& set, const Ref<ToolItem>& tool) {
@@ -99,7 +83,7 @@ void add_button(WindowRecord& w, ToolSet& set, const Ref<MenuItemData>& item) {
   const std::u16string name = item->string(f::toolbaritemname);
   const Ref<MenuItemData> parent = item->parent.lock();
   if ((name.empty() && !cascade) || (name.starts_with(u' ') && parent == w.menu)) return;
-  const Ref<ToolGroup> group = group_for(w, set, item->number(f::toolbaritembarindex) - 1);
+  const Ref<ToolGroup> group = FN_ToolGroupCreate(w, set, item->number(f::toolbaritembarindex) - 1);
   if (!group) return;
 
   const Ref<ToolItem> tool = group->add(item->has_popup() ? uint16_t(parent->position_of(*item)) : item->command, u"");
@@ -113,9 +97,10 @@ void add_button(WindowRecord& w, ToolSet& set, const Ref<MenuItemData>& item) {
 
 // A drop-down offers the buttons of all the items below it that are in the same bar.
 void link_choices(ToolGroup& group) {
-  for (const Ref<ToolItem>& tool : group.items) tool->offered_by.reset();
+  for (const Ref<ToolItem>& tool : group.items)
+    if (is_from_menu(tool)) tool->offered_by.reset();
   for (const Ref<ToolItem>& tool : group.items) {
-    if (!tool->drops()) continue;
+    if (!tool->drops() || !is_from_menu(tool)) continue;
     const MenuItemData& cascade = source_of(*tool);
     const Ref<ToolItem> before = std::exchange(tool->current, nullptr);
     if (!cascade.flag(f::dropdown)) continue;
@@ -133,20 +118,9 @@ void link_choices(ToolGroup& group) {
   }
 }
 
-void arrange(WindowRecord& w, ToolSet& set) {
-  const uint32_t owner = w.widget->handle();
-  set.remove_groups([&](const ToolGroup& group) { return group.owner == owner && group.items.empty(); });
-  for (const Ref<ToolGroup>& group : set.groups()) {
-    if (group->owner != owner) continue;
-    link_choices(*group);
-    group->sort();
-  }
-  set.lay_out();
-}
-
 void move_to_bar(WindowRecord& w, ToolSet& set, ToolGroup& from, const Ref<ToolItem>& tool) {
   const MenuItemData& item = source_of(*tool);
-  const Ref<ToolGroup> to = group_for(w, set, item.number(f::toolbaritembarindex) - 1);
+  const Ref<ToolGroup> to = FN_ToolGroupCreate(w, set, item.number(f::toolbaritembarindex) - 1);
   if (!to) ob_set_int_field(item.obj(), f::toolbaritembarindex, int16_t(from.slot + 1));
   if (!to || to.get() == &from) return;
   std::erase(from.items, tool);
@@ -154,6 +128,35 @@ void move_to_bar(WindowRecord& w, ToolSet& set, ToolGroup& from, const Ref<ToolI
 }
 
 }  // namespace
+
+Ref<ToolGroup> FN_ToolGroupCreate(WindowRecord& w, ToolSet& set, int32_t slot) {
+  namespace window = ids::window;
+  if (Ref<ToolGroup> group = tool_group(w, slot)) return group;
+  if (slot < 0 || slot >= slot_count) return nullptr;
+  ui::BarPlace wanted{.visible = w.flag(window::toolbarvisible),
+                      .alignment = ui::Alignment(w.choice(window::toolbaralignment, int32_t(ui::Alignment::floating))),
+                      .floating = floating_bounds(w),
+                      .title = title_for(w, slot)};
+  for (const Ref<ToolGroup>& other : set.groups()) {
+    if (w.kind != WindowKind::sheet || !other->place->visible || other->place->title != wanted.title) continue;
+    wanted.alignment = other->place->alignment;
+    w.store_number(window::toolbaralignment, int32_t(wanted.alignment));
+    break;
+  }
+  return set.add_group(w.widget->handle(), w.kind == WindowKind::frame, uint16_t(slot), wanted);
+}
+
+void FN_ToolBarArrange(WindowRecord& w, ToolSet& set) {
+  const uint32_t owner = w.widget->handle();
+  set.remove_groups([&](const ToolGroup& group) { return group.owner == owner && group.items.empty(); });
+  for (const Ref<ToolGroup>& group : set.groups()) {
+    if (group->owner != owner) continue;
+    link_choices(*group);
+    group->sort();
+    std::ranges::stable_partition(group->items, is_from_menu);
+  }
+  set.lay_out();
+}
 
 void FN_ToolBarBuildFromMenu(WindowRecord& w) {
   const Ref<ToolSet> set = FN_ToolBarOfWindow(w);
@@ -163,10 +166,10 @@ void FN_ToolBarBuildFromMenu(WindowRecord& w) {
     set->shares_places = !title.empty() && title == application_text(w.runtime, ids::application::toolbarsheettitle);
   set->close_drop_down();
   for (const Ref<ToolGroup>& group : set->groups())
-    if (group->owner == w.widget->handle()) group->items.clear();
+    if (group->owner == w.widget->handle()) std::erase_if(group->items, is_from_menu);
   for (const Ref<MenuItemData>& item : FN_CollectMenuItems(*w.menu))
     if (item->obj()) add_button(w, *set, item);
-  arrange(w, *set);
+  FN_ToolBarArrange(w, *set);
   if (const Ref<ToolGroup> first = tool_group(w, 0)) FN_ToolBarReportMoved(*frame_of(w), *first);
 }
 
@@ -179,19 +182,22 @@ void FN_ToolItemMenuFieldChanged(const Ref<MenuItemData>& item, uint16_t field) 
   if (!group) {
     if ((field != f::toolbaritemname && field != f::toolbaritembarindex) || item->has_popup()) return;
     add_button(*w, *set, item);
-    return arrange(*w, *set);
+    return FN_ToolBarArrange(*w, *set);
   }
 
   read_fields(*tool);
   switch (field) {
     case f::toolbaritemname:
     case f::toolbaritemdownname: load_pictures(w->runtime, *tool); return set->repaint();
-    case f::currentitem: link_choices(*group), write_fields(*tool); return set->repaint();
-    case f::toolbaritembarindex: move_to_bar(*w, *set, *group, tool); return arrange(*w, *set);
+    case f::currentitem:
+      link_choices(*group);
+      write_fields(*tool);
+      return set->repaint();
+    case f::toolbaritembarindex: move_to_bar(*w, *set, *group, tool); return FN_ToolBarArrange(*w, *set);
     case f::toolbaritemvisible:
     case f::toolbaritemorder:
     case f::toolbaritemspace:
-    case f::dropdown: return arrange(*w, *set);
+    case f::dropdown: return FN_ToolBarArrange(*w, *set);
     default: return set->repaint();
   }
 }

@@ -22,8 +22,10 @@ void apply_application_field(ToolSet& set, OB_OBJECT_BASE* application, uint16_t
   const bool on = ob_get_int_field(application, field);
   if (field == app::toolbartext && on != set.text_mode()) set.show_text(on);
   else if (field == app::toolbartips && on != set.tips_mode()) set.show_tips(on);
-  else if (field == app::toolbarusercontrol) set.user_control = on, set.repaint();
-  else if (field == app::toolbarpopmenutext) set.menu_texts = ob_get_string_field(application, field);
+  else if (field == app::toolbarusercontrol) {
+    set.user_control = on;
+    set.repaint();
+  } else if (field == app::toolbarpopmenutext) set.menu_texts = ob_get_string_field(application, field);
   else if (field == app::toolbarframetitle || field == app::toolbarsheettitle)
     for (const Ref<ToolGroup>& group : set.groups())
       if (group->of_frame == (field == app::toolbarframetitle))

@@ -25,7 +25,9 @@ std::optional<ui::Rect> FN_ToolBarWorkSpace(WindowRecord&);
 
 // ---- Buttons
 
-void FN_ToolBarBuildFromMenu(WindowRecord&);  // in place of the buttons that it had
+Ref<ui::ToolGroup> FN_ToolGroupCreate(WindowRecord&, ui::ToolSet&, int32_t slot);  // or the one that there is; or null
+void FN_ToolBarArrange(WindowRecord&, ui::ToolSet&);  // after changes to the window's buttons
+void FN_ToolBarBuildFromMenu(WindowRecord&);          // in place of the buttons that it had
 void FN_ToolItemMenuFieldChanged(const Ref<MenuItemData>&, uint16_t field);
 
 // ---- Fields

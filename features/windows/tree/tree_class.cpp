@@ -130,11 +130,16 @@ constexpr Notification notifications[] = {
 
 template <void (ui::Widget::*setter)(ui::look::Tint)>
 int32_t set_color(CtlData& c, const Message& m) {
-  return ((*c.widget).*setter)(ui::Color::from_number(uint32_t(m.lparam))), 0;
+  ((*c.widget).*setter)(ui::Color::from_number(uint32_t(m.lparam)));
+  return 0;
 }
 
 constexpr Command commands[] = {
-    {0x1107, [](CtlData& c, const Message& m) { return c.as<TreeView>().set_indent(int32_t(m.wparam)), 0; }},
+    {0x1107,
+     [](CtlData& c, const Message& m) {
+       c.as<TreeView>().set_indent(int32_t(m.wparam));
+       return 0;
+     }},
     {0x111D, set_color<&ui::Widget::set_back_color>},
     {0x111E, set_color<&ui::Widget::set_text_color>},
 };
@@ -193,7 +198,10 @@ int32_t TreeRecord::add_picture(PictureList& list, std::u16string_view name) {
   list.mask = number(width + 2);
   const int32_t added = FN_ResAddListPicture(runtime, list, name);
   if (added < 0) return -1;
-  if (first) store_number(width, list.size.width), store_number(height, list.size.height);
+  if (first) {
+    store_number(width, list.size.width);
+    store_number(height, list.size.height);
+  }
   show_pictures();
   return added;
 }

@@ -16,7 +16,10 @@ using Sort = TreeRecord::Sort;
 using Where = TreeView::Where;
 
 // Ends a function that changes what is seen.
-int16_t done(TreeView& tree, bool succeeded = true) { return tree.update(), succeeded ? 1 : -1; }
+int16_t done(TreeView& tree, bool succeeded = true) {
+  tree.update();
+  return succeeded ? 1 : -1;
+}
 
 // ---- The structure
 
@@ -95,8 +98,10 @@ int32_t insert(TreeRecord& r, Item parent, Where where, Item after, OBDATA what,
   TreeView& tree = r.tree();
   if ((parent && !r.has(parent)) || (where == Where::after && !r.has(after)) || (!picture && !what.object)) return -1;
   Description d;
-  if (picture) d.content.label = text_of(what), d.content.picture = std::max<int16_t>(*picture, 0);
-  else d = FN_TreeViewItemFromObject(r.runtime, what.object);
+  if (picture) {
+    d.content.label = text_of(what);
+    d.content.picture = std::max<int16_t>(*picture, 0);
+  } else d = FN_TreeViewItemFromObject(r.runtime, what.object);
   if (picture) d.content.selected_picture = d.content.picture;
   FN_TreeViewApplyLevelPictures(r, parent, d.content);
 
@@ -111,7 +116,8 @@ int32_t insert(TreeRecord& r, Item parent, Where where, Item after, OBDATA what,
   if (!item) return -1;
   apply_rest(r, item, d);
   if (sort == Sort::by_script) r.sort(parent, sort);
-  return tree.update(), item;
+  tree.update();
+  return item;
 }
 
 int32_t insert_at(ObThis* s, Where where) {
@@ -125,12 +131,14 @@ int32_t insert_at(ObThis* s, Where where) {
 int16_t delete_picture(TreeRecord& r, PictureList& list, int32_t number) {
   if (!list.at(number)) return -1;
   list.pictures.erase(list.pictures.begin() + number - 1);
-  return r.show_pictures(), done(r.tree());
+  r.show_pictures();
+  return done(r.tree());
 }
 
 int16_t delete_pictures(TreeRecord& r, PictureList& list) {
   if (std::exchange(list, {}).pictures.empty()) return -1;
-  return r.show_pictures(), done(r.tree());
+  r.show_pictures();
+  return done(r.tree());
 }
 
 Item find(const TreeView& tree, uint16_t where, Item from) {
@@ -229,7 +237,8 @@ int32_t fnTVGetItem(ObThis* s, uint32_t) {
     const OBDATA* const place = variable && r.has(item) ? ot_ref_place(s, *variable) : nullptr;
     if (!place || !place->object) return -1;
     const KeptValue kept(s, place->object);
-    return FN_TreeViewItemToObject(r, item, place->object), 1;
+    FN_TreeViewItemToObject(r, item, place->object);
+    return 1;
   });
 }
 

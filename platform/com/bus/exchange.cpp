@@ -32,7 +32,8 @@ int answered(sd_bus_message* m, void* given, sd_bus_error*) {
   else if (sd_bus_message_is_method_error(m, nullptr)) a.result = RPC_E_DISCONNECTED;
   else if (sd_bus_message_read(m, "i", &a.result) <= 0 || !read_wires(m, a.values)) a = {};
   else a.sender = sd_bus_message_get_sender(m);
-  return pending.done.set(), 0;
+  pending.done.set();
+  return 0;
 }
 
 // Windows stay painted, and what the user has typed at a call that hangs isn't meant for what comes after it. All other
@@ -121,7 +122,10 @@ void Apartment::post(std::function<void()> work) {
 bool Apartment::run_waiting() {
   for (bool any = false;; any = true) {
     std::unique_lock lock(mutex_);
-    if (waiting_.empty()) return queue_->cancel_calls(this), any;
+    if (waiting_.empty()) {
+      queue_->cancel_calls(this);
+      return any;
+    }
     const std::function<void()> work = std::move(waiting_.front());
     waiting_.pop_front();
     lock.unlock();
@@ -149,7 +153,10 @@ Answer ask(const std::string& peer, const char* method, const std::function<Wire
 void tell(const std::string& peer, const char* method, Wires values) {
   bus::post([=, values = std::move(values)](sd_bus* bus) {
     const OwnedMessage call = new_call(bus, peer, method, values);
-    if (call) sd_bus_message_set_expect_reply(call.get(), 0), sd_bus_send(bus, call.get(), nullptr);
+    if (call) {
+      sd_bus_message_set_expect_reply(call.get(), 0);
+      sd_bus_send(bus, call.get(), nullptr);
+    }
   });
 }
 

@@ -88,17 +88,28 @@ class Proxy final : public Object<IDispatch> {
 
   // Other interfaces don't cross, but asking for one tells whether the object is still there.
   HRESULT QueryInterface(const IID* id, void** out) override {
-    if (id && out && *id == IID_Proxy) return AddRef(), *out = this, S_OK;
+    if (id && out && *id == IID_Proxy) {
+      AddRef();
+      *out = this;
+      return S_OK;
+    }
     const HRESULT result = Object::QueryInterface(id, out);
     return result != E_NOINTERFACE || SUCCEEDED(call("Ping", {}).result) ? result : RPC_E_DISCONNECTED;
   }
-  HRESULT GetTypeInfoCount(uint32_t* count) override { return *count = 0, S_OK; }
-  HRESULT GetTypeInfo(uint32_t, LCID, ITypeInfo** out) override { return *out = nullptr, E_NOTIMPL; }
+  HRESULT GetTypeInfoCount(uint32_t* count) override {
+    *count = 0;
+    return S_OK;
+  }
+  HRESULT GetTypeInfo(uint32_t, LCID, ITypeInfo** out) override {
+    *out = nullptr;
+    return E_NOTIMPL;
+  }
 
   HRESULT GetIDsOfNames(const IID*, const OLECHAR* const* names, uint32_t count, LCID locale, DISPID* ids) override {
     if (count != 1) return count ? DISP_E_UNKNOWNNAME : E_INVALIDARG;
     const Answer answer = call("Find", {wire_of(names[0]), wire_of(locale)});
-    return *ids = answer.values.empty() ? DISPID_UNKNOWN : DISPID(answer.values[0].whole), answer.result;
+    *ids = answer.values.empty() ? DISPID_UNKNOWN : DISPID(answer.values[0].whole);
+    return answer.result;
   }
 
   HRESULT Invoke(DISPID id, const IID*, LCID locale, uint16_t flags, DISPPARAMS* given, VARIANT* result,
@@ -151,7 +162,8 @@ Wire pack(const VARIANT& value, const std::string& peer) {
     Ref<Proxy> proxy;
     if (FAILED(object->QueryInterface(&IID_Proxy, proxy.out_any()))) proxy.take();
     if (proxy && proxy->peer == peer && peer != own_name()) return Wire{VT_DISPATCH, proxy->number, 0, peer};
-    object->AddRef(), ++Apartment::of_thread()->held;
+    object->AddRef();
+    ++Apartment::of_thread()->held;
     const std::lock_guard lock(tables().mutex);
     while (!++tables().last || tables().loans.contains(tables().last)) {}
     tables().loans[tables().last] = {object, Apartment::of_thread(), peer};
@@ -242,7 +254,10 @@ Answer answer_for_offer(const Request& r) {
 void route(std::shared_ptr<Request> r) {
   if (r->values.empty()) return void(r->answer.result = E_INVALIDARG);
   const bool obtains = r->method == "Obtain";
-  if (r->method == "Release") return r->answer.result = S_OK, end_loan(uint32_t(r->values[0].whole), r->sender);
+  if (r->method == "Release") {
+    r->answer.result = S_OK;
+    return end_loan(uint32_t(r->values[0].whole), r->sender);
+  }
   const std::optional<Lent> target = obtains ? find_offer(r->values[0].text) : find_loan(r->values[0].whole, r->sender);
   if (obtains) r->answer.result = MK_E_UNAVAILABLE;
   if (target) target->home->post([r, obtains] { r->answer = obtains ? answer_for_offer(*r) : answer_for_object(*r); });
@@ -284,7 +299,10 @@ class OnBus final : public Processes {
 
   uint32_t serve(uint32_t milliseconds) override {
     Apartment& own = *Apartment::of_thread();
-    if (!own.run_waiting()) own.arrived.wait(std::chrono::milliseconds(milliseconds)), own.run_waiting();
+    if (!own.run_waiting()) {
+      own.arrived.wait(std::chrono::milliseconds(milliseconds));
+      own.run_waiting();
+    }
     return own.held;
   }
 };

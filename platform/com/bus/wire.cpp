@@ -76,7 +76,9 @@ bool read_content(sd_bus_message* m, Wire& w, std::string_view content, int dept
   if (content == "d") return sd_bus_message_read(m, "d", &w.real) > 0;
   if (content.size() > 4) return read_array(m, w, content.ends_with("ay)"), depth);
   const int read = content == "s" ? sd_bus_message_read(m, "s", &text) : sd_bus_message_read(m, "(su)", &text, &number);
-  return w.text = text, w.whole = number, read > 0;
+  w.text = text;
+  w.whole = number;
+  return read > 0;
 }
 
 bool read_list(sd_bus_message* m, Wires& wires, int depth) {

@@ -118,7 +118,10 @@ class Reader {
     const auto made = std::make_shared<Element>(
         Element{entry.kind != Entry::stream, entry.class_id, entry.state_bits, entry.created, entry.modified});
     made->depth = depth;
-    if (!made->is_storage) return made->data = data(entry), made;
+    if (!made->is_storage) {
+      made->data = data(entry);
+      return made;
+    }
     // From a list: some writers chain thousands of siblings one behind the other.
     for (std::vector<uint32_t> waiting = {entry.child}; !waiting.empty();) {
       const uint32_t number = waiting.back();

@@ -53,8 +53,10 @@ size_t StreamData::read(uint64_t at, std::span<std::byte> into) const {
   if (at >= size()) return 0;
   into = into.first(std::min<uint64_t>(into.size(), size() - at));
   const size_t count = into.size();
-  if (extents_.empty())
-    return std::ranges::copy_n(bytes_.begin() + ptrdiff_t(at), ptrdiff_t(count), into.begin()), count;
+  if (extents_.empty()) {
+    std::ranges::copy_n(bytes_.begin() + ptrdiff_t(at), ptrdiff_t(count), into.begin());
+    return count;
+  }
   for (auto run = std::ranges::upper_bound(extents_, at, {}, &Extent::end); !into.empty(); ++run) {
     const uint64_t begin = run == extents_.begin() ? 0 : run[-1].end,
                    length = std::min<uint64_t>(into.size(), run->end - at);

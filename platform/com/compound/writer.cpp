@@ -114,7 +114,10 @@ class Writer {
 
   // What is handed on is whole sectors, so the buffer's length tells how much is missing to the next one.
   std::span<std::byte> room(size_t size) {
-    if (buffer_.size() >= batch && buffer_.size() % sector_size == 0) output_(buffer_), buffer_.clear();
+    if (buffer_.size() >= batch && buffer_.size() % sector_size == 0) {
+      output_(buffer_);
+      buffer_.clear();
+    }
     buffer_.resize(buffer_.size() + size);
     return std::span(buffer_).last(size);
   }
@@ -144,7 +147,10 @@ std::vector<std::byte> compound_bytes(const Element& root) {
 
 void write_compound(const Element& root, int file) {
   uint64_t at = 0;
-  Writer(root, [&](std::span<const std::byte> bytes) { write_at(file, bytes, at), at += bytes.size(); }).write();
+  Writer(root, [&](std::span<const std::byte> bytes) {
+    write_at(file, bytes, at);
+    at += bytes.size();
+  }).write();
 }
 
 }  // namespace kx::com

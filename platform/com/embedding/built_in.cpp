@@ -6,7 +6,10 @@
 
 namespace kx::com {
 
-bool (*run_component)(const std::function<void()>&) = [](const std::function<void()>& work) { return work(), true; };
+bool (*run_component)(const std::function<void()>&) = [](const std::function<void()>& work) {
+  work();
+  return true;
+};
 
 HRESULT BuiltIn::Advise(IAdviseSink* sink, uint32_t* cookie) {
   if (!sink || !cookie) return E_POINTER;
@@ -29,12 +32,15 @@ void draw_labelled(IKX_Canvas& canvas, SIZE size, const std::u16string& text, bo
   constexpr uint32_t white = 0xFFFFFF, grey = 0x808080, light = 0xC0C0C0, black = 0;
   const int32_t w = size.width, h = size.height;
   canvas.FillRectangle(0, 0, w, h, white);
-  canvas.DrawLine(0, 0, w, 0, grey, 1), canvas.DrawLine(0, h - 1, w, h - 1, grey, 1);
-  canvas.DrawLine(0, 0, 0, h, grey, 1), canvas.DrawLine(w - 1, 0, w - 1, h, grey, 1);
+  canvas.DrawLine(0, 0, w, 0, grey, 1);
+  canvas.DrawLine(0, h - 1, w, h - 1, grey, 1);
+  canvas.DrawLine(0, 0, 0, h, grey, 1);
+  canvas.DrawLine(w - 1, 0, w - 1, h, grey, 1);
   int32_t left = 6;
   if (paper && w > 40 && h >= 24) {
     const int32_t top = (h - 20) / 2;
-    canvas.FillRectangle(left, top, 15, 20, grey), canvas.FillRectangle(left + 1, top + 1, 13, 18, white);
+    canvas.FillRectangle(left, top, 15, 20, grey);
+    canvas.FillRectangle(left + 1, top + 1, 13, 18, white);
     for (int32_t line = 4; line < 17; line += 3) canvas.DrawLine(left + 3, top + line, left + 12, top + line, light, 1);
     left += 22;
   }
@@ -52,10 +58,17 @@ class KeptObject final : public BuiltIn {
  public:
   KeptObject(std::shared_ptr<Element> storage, const CLSID& id) : storage_(std::move(storage)), id_(id) {}
 
-  HRESULT GetClassID(CLSID* out) override { return *out = id_, S_OK; }
-  HRESULT GetUserType(uint32_t, BSTR* out) override { return *out = new_text(name_of_class(id_)), S_OK; }
+  HRESULT GetClassID(CLSID* out) override {
+    *out = id_;
+    return S_OK;
+  }
+  HRESULT GetUserType(uint32_t, BSTR* out) override {
+    *out = new_text(name_of_class(id_));
+    return S_OK;
+  }
   HRESULT Draw(IKX_Canvas* canvas, SIZE size) override {
-    return draw_labelled(*canvas, size, name_of_class(id_), false), S_OK;
+    draw_labelled(*canvas, size, name_of_class(id_), false);
+    return S_OK;
   }
   HRESULT Load(IStorage*) override { return E_UNEXPECTED; }
   HRESULT Save(IStorage* to, int32_t) override { return storage_on(storage_)->CopyTo(to); }

@@ -32,11 +32,20 @@ class BuiltIn : public Object<IOleObject, IViewObject2, IPersistStorage, IDataOb
   HRESULT DoVerb(int32_t, const RECT*) override { return OLEOBJ_E_NOVERBS; }
   HRESULT GetVerb(uint32_t, OLEVERB*) override { return S_FALSE; }
   HRESULT GetUserClassID(CLSID* out) override { return GetClassID(out); }
-  HRESULT SetExtent(SIZE size) override { return extent_ = size, S_OK; }
-  HRESULT GetExtent(SIZE* out) override { return *out = extent_, S_OK; }
+  HRESULT SetExtent(SIZE size) override {
+    extent_ = size;
+    return S_OK;
+  }
+  HRESULT GetExtent(SIZE* out) override {
+    *out = extent_;
+    return S_OK;
+  }
   HRESULT Advise(IAdviseSink*, uint32_t* cookie) override;
   HRESULT Unadvise(uint32_t cookie) override;
-  HRESULT GetMiscStatus(uint32_t* out) override { return *out = 0, S_OK; }
+  HRESULT GetMiscStatus(uint32_t* out) override {
+    *out = 0;
+    return S_OK;
+  }
   HRESULT IsDirty() override { return dirty_ ? S_OK : S_FALSE; }
   HRESULT InitNew() override { return S_OK; }
   HRESULT GetFormat(uint32_t, BSTR*) override { return S_FALSE; }
@@ -62,6 +71,7 @@ void draw_name(IKX_Canvas&, SIZE, const Element& storage);
 // ---- The built-in objects
 
 Ref<IOleObject> new_file_object();  // an IPersistFile, too
+std::string file_of(IOleObject*);   // for other programs, while the object lives; empty when it is no embedded file
 Ref<IOleObject> new_link(IMoniker*);
 Ref<IOleObject> new_kept_object(std::shared_ptr<Element> storage, const CLSID&);  // of a class that isn't there
 

@@ -38,18 +38,32 @@ class FileObject final : public BuiltIn, public IPersistFile {
   }
 
   HRESULT QueryInterface(const IID* id, void** out) override {
-    if (id && out && *id == IID_IPersistFile) return *out = static_cast<IPersistFile*>(this), AddRef(), S_OK;
+    if (id && out && *id == IID_IPersistFile) {
+      *out = static_cast<IPersistFile*>(this);
+      AddRef();
+      return S_OK;
+    }
+    if (id && out && *id == CLSID_EmbeddedFile) {
+      *out = this;
+      AddRef();
+      return S_OK;
+    }  // by which file_of knows its own
     return BuiltIn::QueryInterface(id, out);
   }
   uint32_t AddRef() override { return BuiltIn::AddRef(); }
   uint32_t Release() override { return BuiltIn::Release(); }
 
-  HRESULT GetClassID(CLSID* out) override { return *out = CLSID_EmbeddedFile, S_OK; }
+  HRESULT GetClassID(CLSID* out) override {
+    *out = CLSID_EmbeddedFile;
+    return S_OK;
+  }
   HRESULT GetUserType(uint32_t form, BSTR* out) override {
-    return *out = new_text(form == USERCLASSTYPE_SHORT ? u"File" : u"Embedded File"), S_OK;
+    *out = new_text(form == USERCLASSTYPE_SHORT ? u"File" : u"Embedded File");
+    return S_OK;
   }
   HRESULT Draw(IKX_Canvas* canvas, SIZE size) override {
-    return draw_labelled(*canvas, size, to_utf16(name_), true), S_OK;
+    draw_labelled(*canvas, size, to_utf16(name_), true);
+    return S_OK;
   }
 
   HRESULT Load(const OLECHAR* path, uint32_t) override {
@@ -58,7 +72,9 @@ class FileObject final : public BuiltIn, public IPersistFile {
     if (std::error_code error; std::filesystem::is_regular_file(path_, error)) bytes = read_whole_file(path_);
     if (!bytes) return MK_E_CANTOPENFILE;
     if (bytes->size() > StreamData::longest) return STG_E_MEDIUMFULL;
-    name_ = safe_name(path_), bytes_ = std::move(*bytes), dirty_ = true;
+    name_ = safe_name(path_);
+    bytes_ = std::move(*bytes);
+    dirty_ = true;
     return S_OK;
   }
   HRESULT Save(const OLECHAR*) override { return E_NOTIMPL; }
@@ -79,7 +95,10 @@ class FileObject final : public BuiltIn, public IPersistFile {
     if (clear_dirty) dirty_ = false;
     return S_OK;
   }
-  HRESULT IsDirty() override { return take_changes(), BuiltIn::IsDirty(); }
+  HRESULT IsDirty() override {
+    take_changes();
+    return BuiltIn::IsDirty();
+  }
 
   HRESULT GetVerb(uint32_t index, OLEVERB* out) override {
     return index ? S_FALSE : (*out = {OLEIVERB_PRIMARY, u"&Open"}, S_OK);
@@ -87,17 +106,22 @@ class FileObject final : public BuiltIn, public IPersistFile {
   HRESULT DoVerb(int32_t verb, const RECT*) override {
     if (verb != OLEIVERB_PRIMARY && verb != OLEIVERB_OPEN && verb != OLEIVERB_SHOW) return OLEOBJ_S_CANNOT_DOVERB_NOW;
     if (!std::getenv("DISPLAY") && !std::getenv("WAYLAND_DISPLAY")) return OLEOBJ_S_CANNOT_DOVERB_NOW;
-    if (path_.empty() && copy_.empty() && !write_copy()) return E_ACCESSDENIED;
-    start_program({"xdg-open", path_.empty() ? copy_ : path_});
+    const std::string path = path_for_others();
+    if (path.empty()) return E_ACCESSDENIED;
+    start_program({"xdg-open", path});
     return S_OK;
   }
-  HRESULT Close(uint32_t) override { return take_changes(), S_OK; }
+  HRESULT Close(uint32_t) override {
+    take_changes();
+    return S_OK;
+  }
 
   // Its bytes under their own type as far as texts go; everything else is "application/octet-stream".
   HRESULT GetFormat(uint32_t index, BSTR* out) override {
     const bool text = bytes_.size() < 1 << 20 && is_utf8(bytes_) && bytes_.find('\0') == bytes_.npos;
     if (index > uint32_t(text)) return S_FALSE;
-    return *out = new_text(index < uint32_t(text) ? text_type : u"application/octet-stream"), S_OK;
+    *out = new_text(index < uint32_t(text) ? text_type : u"application/octet-stream");
+    return S_OK;
   }
   HRESULT GetData(const OLECHAR* type, SAFEARRAY** out) override {
     take_changes();
@@ -109,20 +133,36 @@ class FileObject final : public BuiltIn, public IPersistFile {
   HRESULT SetData(const OLECHAR* type, const SAFEARRAY* bytes) override {
     if (type != std::u16string_view(text_type) && type != std::u16string_view(u"application/octet-stream"))
       return DV_E_FORMATETC;
-    bytes_ = bytes_of(bytes), dirty_ = true;
-    return tell(&IAdviseSink::OnDataChange), S_OK;
+    bytes_ = bytes_of(bytes);
+    dirty_ = true;
+    if (!copy_.empty()) write_copy();
+    tell(&IAdviseSink::OnDataChange);
+    return S_OK;
+  }
+
+  // Empty when it can't be written. Whoever got the copy may have moved it away.
+  std::string path_for_others() {
+    if (!path_.empty()) return path_;
+    if (copy_.empty() || access(copy_.c_str(), F_OK) != 0) write_copy();
+    return copy_;
   }
 
  private:
   bool write_copy() try {
-    std::string folder = std::filesystem::temp_directory_path() / "kx-XXXXXX";
-    if (!mkdtemp(folder.data())) return false;
-    folder_ = folder, copy_ = folder + "/" + name_;
+    if (folder_.empty()) {
+      std::string folder = std::filesystem::temp_directory_path() / "kx-XXXXXX";
+      if (!mkdtemp(folder.data())) return false;
+      folder_ = folder;
+    }
+    copy_ = folder_ + "/" + name_;
     FileReplacement file(copy_, -1, 0600);
     write_at(file.fd(), std::as_bytes(std::span(bytes_)), 0);
-    return file.commit(), written_ = stamp(), true;
+    file.commit();
+    written_ = stamp();
+    return true;
   } catch (const std::system_error&) {
-    return copy_.clear(), false;
+    copy_.clear();
+    return false;
   }
   std::filesystem::file_time_type stamp() const {
     std::error_code missing;
@@ -132,7 +172,9 @@ class FileObject final : public BuiltIn, public IPersistFile {
     if (copy_.empty() || stamp() == written_) return;
     std::optional<std::string> bytes = read_whole_file(copy_);
     if (!bytes || bytes->size() > StreamData::longest) return;
-    written_ = stamp(), bytes_ = std::move(*bytes), dirty_ = true;
+    written_ = stamp();
+    bytes_ = std::move(*bytes);
+    dirty_ = true;
   }
 
   std::string path_, name_ = "file", bytes_;
@@ -143,5 +185,13 @@ class FileObject final : public BuiltIn, public IPersistFile {
 }  // namespace
 
 Ref<IOleObject> new_file_object() { return static_cast<IOleObject*>(new FileObject); }
+
+std::string file_of(IOleObject* object) {
+  void* found = nullptr;
+  if (FAILED(object->QueryInterface(&CLSID_EmbeddedFile, &found))) return {};
+  const std::string path = static_cast<FileObject*>(found)->path_for_others();
+  object->Release();
+  return path;
+}
 
 }  // namespace kx::com

@@ -38,10 +38,18 @@ struct SourceSink final : Object<IAdviseSink> {
 class Link final : public BuiltIn, public IOleLink {
  public:
   explicit Link(IMoniker* moniker) : moniker_(moniker) { follow(); }
-  ~Link() override { sink_->link = nullptr, leave_source(), stop_following(); }
+  ~Link() override {
+    sink_->link = nullptr;
+    leave_source();
+    stop_following();
+  }
 
   HRESULT QueryInterface(const IID* id, void** out) override {
-    if (id && out && *id == IOleLink::iid) return *out = static_cast<IOleLink*>(this), AddRef(), S_OK;
+    if (id && out && *id == IOleLink::iid) {
+      *out = static_cast<IOleLink*>(this);
+      AddRef();
+      return S_OK;
+    }
     return BuiltIn::QueryInterface(id, out);
   }
   uint32_t AddRef() override { return BuiltIn::AddRef(); }
@@ -52,18 +60,30 @@ class Link final : public BuiltIn, public IOleLink {
   HRESULT SetUpdateOptions(uint32_t option) override {
     if (option != OLEUPDATE_ALWAYS && option != OLEUPDATE_ONCALL) return E_INVALIDARG;
     dirty_ |= option != option_;
-    return option_ = option, follow(), S_OK;
+    option_ = option;
+    follow();
+    return S_OK;
   }
-  HRESULT GetUpdateOptions(uint32_t* out) override { return *out = option_, S_OK; }
+  HRESULT GetUpdateOptions(uint32_t* out) override {
+    *out = option_;
+    return S_OK;
+  }
   HRESULT SetSourceMoniker(IMoniker* moniker) override {
-    moniker_ = moniker, dirty_ = true, stamp_ = {};
+    moniker_ = moniker;
+    dirty_ = true;
+    stamp_ = {};
     if (moniker) Update();
-    return tell(&IAdviseSink::OnRename), S_OK;
+    tell(&IAdviseSink::OnRename);
+    return S_OK;
   }
-  HRESULT GetSourceMoniker(IMoniker** out) override { return *out = Ref(moniker_).take(), *out ? S_OK : S_FALSE; }
+  HRESULT GetSourceMoniker(IMoniker** out) override {
+    *out = Ref(moniker_).take();
+    return *out ? S_OK : S_FALSE;
+  }
   HRESULT GetBoundSource(IUnknown** out) override {
     if (!source_ && moniker_) Update();
-    return *out = Ref<IUnknown>(source_.get()).take(), *out ? S_OK : OLE_E_CANT_BINDTOSOURCE;
+    *out = Ref<IUnknown>(source_.get()).take();
+    return *out ? S_OK : OLE_E_CANT_BINDTOSOURCE;
   }
   HRESULT IsUpToDate() override {
     if (!moniker_) return S_OK;
@@ -78,19 +98,29 @@ class Link final : public BuiltIn, public IOleLink {
     const HRESULT bound = moniker_->BindToObject(&IOleObject::iid, found.out_any());
     if (FAILED(bound) || !found) return FAILED(bound) ? bound : OLE_E_CANT_BINDTOSOURCE;
     leave_source();
-    source_ = found, stamp_ = now, dirty_ = true;
+    source_ = found;
+    stamp_ = now;
+    dirty_ = true;
     source_->Advise(sink_.get(), &advised_);
-    return tell(&IAdviseSink::OnDataChange), tell(&IAdviseSink::OnViewChange), S_OK;
+    tell(&IAdviseSink::OnDataChange);
+    tell(&IAdviseSink::OnViewChange);
+    return S_OK;
   }
 
   // ---- Everything else is the source's
 
-  HRESULT GetClassID(CLSID* out) override { return *out = CLSID_Link, S_OK; }
+  HRESULT GetClassID(CLSID* out) override {
+    *out = CLSID_Link;
+    return S_OK;
+  }
   HRESULT GetUserClassID(CLSID* out) override { return source_ ? source_->GetUserClassID(out) : GetClassID(out); }
   HRESULT GetUserType(uint32_t form, BSTR* out) override {
     return source_ ? source_->GetUserType(form, out) : (*out = new_text(u"Link"), S_OK);
   }
-  HRESULT GetMiscStatus(uint32_t* out) override { return *out = OLEMISC_ISLINKOBJECT, S_OK; }
+  HRESULT GetMiscStatus(uint32_t* out) override {
+    *out = OLEMISC_ISLINKOBJECT;
+    return S_OK;
+  }
   HRESULT GetExtent(SIZE* out) override { return source_ ? source_->GetExtent(out) : BuiltIn::GetExtent(out); }
   HRESULT GetVerb(uint32_t index, OLEVERB* out) override { return source_ ? source_->GetVerb(index, out) : S_FALSE; }
   HRESULT DoVerb(int32_t verb, const RECT* position) override {
@@ -101,7 +131,8 @@ class Link final : public BuiltIn, public IOleLink {
   HRESULT Draw(IKX_Canvas* canvas, SIZE size) override {
     const Ref view = query<IViewObject2>(source_.get());
     if (view) return view->Draw(canvas, size);
-    return draw_labelled(*canvas, size, text_from(moniker_.get(), &IMoniker::GetDisplayName), true), S_OK;
+    draw_labelled(*canvas, size, text_from(moniker_.get(), &IMoniker::GetDisplayName), true);
+    return S_OK;
   }
   HRESULT GetFormat(uint32_t index, BSTR* type) override {
     const Ref data = query<IDataObject>(source_.get());
@@ -123,13 +154,16 @@ class Link final : public BuiltIn, public IOleLink {
     if (option_ == OLEUPDATE_ONCALL || FAILED(Update()))
       if (const auto copy = element->find(copy_storage); copy && copy->is_storage)
         OleLoad(storage_on(copy).get(), nullptr, source_.out());
-    return dirty_ = false, follow(), S_OK;
+    dirty_ = false;
+    follow();
+    return S_OK;
   }
   HRESULT Save(IStorage* to, int32_t clear_dirty) override {
     const std::shared_ptr<Element> element = element_of(to);
     if (!element) return E_INVALIDARG;
     write_stream(*element, name_stream, to_utf8(text_from(moniker_.get(), &IMoniker::GetDisplayName)));
-    element->remove(by_hand_stream), element->remove(copy_storage);
+    element->remove(by_hand_stream);
+    element->remove(copy_storage);
     if (option_ == OLEUPDATE_ONCALL) write_stream(*element, by_hand_stream, {});
     if (const auto copy = std::make_shared<Element>();
         source_ && SUCCEEDED(OleSave(source_.get(), storage_on(copy).get(), 0)))

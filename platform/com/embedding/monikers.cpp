@@ -26,9 +26,18 @@ class Moniker final : public Object<IMoniker> {
  public:
   Moniker(std::u16string file, std::u16string item) : file_(std::move(file)), item_(std::move(item)) {}
 
-  HRESULT GetDisplayName(BSTR* out) override { return *out = new_text(name()), S_OK; }
-  HRESULT GetFile(BSTR* out) override { return *out = new_text(file_), S_OK; }
-  HRESULT GetItem(BSTR* out) override { return *out = new_text(item_), item_.empty() ? S_FALSE : S_OK; }
+  HRESULT GetDisplayName(BSTR* out) override {
+    *out = new_text(name());
+    return S_OK;
+  }
+  HRESULT GetFile(BSTR* out) override {
+    *out = new_text(file_);
+    return S_OK;
+  }
+  HRESULT GetItem(BSTR* out) override {
+    *out = new_text(item_);
+    return item_.empty() ? S_FALSE : S_OK;
+  }
 
   HRESULT BindToObject(const IID* id, void** out) override {
     *out = nullptr;
@@ -94,5 +103,9 @@ HRESULT CoRegisterRunning(IMoniker* moniker, IUnknown* object, uint32_t* cookie)
 
 HRESULT CoRevokeRunning(uint32_t cookie) {
   const auto gone = running.extract(cookie);
-  return gone ? gone.mapped().object->Release(), S_OK : E_INVALIDARG;
+  if (gone) {
+    gone.mapped().object->Release();
+    return S_OK;
+  }
+  return E_INVALIDARG;
 }

@@ -41,7 +41,8 @@ class Stream final : public Object<IStream> {
     if (!from && size) return E_POINTER;
     return attempt([&] {
       element_->data.write(position_, {static_cast<const std::byte*>(from), size});
-      return position_ += size, S_OK;
+      position_ += size;
+      return S_OK;
     });
   }
   HRESULT Seek(int64_t offset, uint32_t origin, uint64_t* position) override {
@@ -53,7 +54,10 @@ class Stream final : public Object<IStream> {
     return S_OK;
   }
   HRESULT SetSize(uint64_t size) override {
-    return attempt([&] { return element_->data.resize(size), S_OK; });
+    return attempt([&] {
+      element_->data.resize(size);
+      return S_OK;
+    });
   }
 
  private:
@@ -67,7 +71,11 @@ class Storage final : public Object<IStorage> {
   const std::shared_ptr<Element> element;
 
   HRESULT QueryInterface(const IID* id, void** out) override {
-    if (id && out && *id == own_storage) return *out = this, AddRef(), S_OK;
+    if (id && out && *id == own_storage) {
+      *out = this;
+      AddRef();
+      return S_OK;
+    }
     return Object::QueryInterface(id, out);
   }
   HRESULT CreateStream(const OLECHAR* name, IStream** out) override {
@@ -78,11 +86,13 @@ class Storage final : public Object<IStorage> {
   }
   HRESULT OpenStream(const OLECHAR* name, IStream** out) override {
     const auto found = find(name, false);
-    return *out = found ? Ref<IStream>(new Stream(found)).take() : nullptr, found ? S_OK : STG_E_FILENOTFOUND;
+    *out = found ? Ref<IStream>(new Stream(found)).take() : nullptr;
+    return found ? S_OK : STG_E_FILENOTFOUND;
   }
   HRESULT OpenStorage(const OLECHAR* name, IStorage** out) override {
     const auto found = find(name, true);
-    return *out = found ? storage_on(found).take() : nullptr, found ? S_OK : STG_E_FILENOTFOUND;
+    *out = found ? storage_on(found).take() : nullptr;
+    return found ? S_OK : STG_E_FILENOTFOUND;
   }
   HRESULT GetMember(uint32_t index, BSTR* name, uint32_t* type) override {
     if (index >= element->members.size()) return S_FALSE;
@@ -95,9 +105,13 @@ class Storage final : public Object<IStorage> {
     return element->remove(name ? name : u"") ? S_OK : STG_E_FILENOTFOUND;
   }
   HRESULT SetClass(const CLSID* id) override {
-    return element->class_id = std::bit_cast<std::array<uint8_t, 16>>(*id), S_OK;
+    element->class_id = std::bit_cast<std::array<uint8_t, 16>>(*id);
+    return S_OK;
   }
-  HRESULT GetClass(CLSID* out) override { return *out = std::bit_cast<CLSID>(element->class_id), S_OK; }
+  HRESULT GetClass(CLSID* out) override {
+    *out = std::bit_cast<CLSID>(element->class_id);
+    return S_OK;
+  }
   HRESULT CopyTo(IStorage* to) override {
     const std::shared_ptr<Element> target = element_of(to);
     if (!target || element->contains(*target)) return E_INVALIDARG;
@@ -123,7 +137,8 @@ class Storage final : public Object<IStorage> {
       const auto made = std::make_shared<Element>(Element{.is_storage = storage});
       element->remove(name);
       if (!element->add(name, made)) return STG_E_INVALIDNAME;
-      return take(made), S_OK;
+      take(made);
+      return S_OK;
     });
   }
 };
@@ -136,7 +151,8 @@ std::shared_ptr<Element> element_of(IStorage* storage) {
   Storage* own = nullptr;
   if (!storage || FAILED(storage->QueryInterface(&own_storage, reinterpret_cast<void**>(&own))) || !own) return nullptr;
   auto element = own->element;
-  return own->Release(), element;
+  own->Release();
+  return element;
 }
 
 std::string read_stream(const Element& storage, std::u16string_view name) {
@@ -167,7 +183,10 @@ std::string_view bytes_of(const SAFEARRAY* array) {
 
 using namespace kx::com;
 
-HRESULT StgCreateStorage(IStorage** out) { return *out = storage_on(std::make_shared<Element>()).take(), S_OK; }
+HRESULT StgCreateStorage(IStorage** out) {
+  *out = storage_on(std::make_shared<Element>()).take();
+  return S_OK;
+}
 
 HRESULT StgOpenBytes(const SAFEARRAY* file, IStorage** out) {
   *out = nullptr;
@@ -175,7 +194,8 @@ HRESULT StgOpenBytes(const SAFEARRAY* file, IStorage** out) {
     const auto bytes = std::as_bytes(std::span(bytes_of(file)));
     const auto source = std::make_shared<Source>(std::vector(bytes.begin(), bytes.end()));
     if (!has_signature(*source)) return STG_E_DOCFILECORRUPT;
-    return *out = storage_on(read_compound(source)).take(), S_OK;
+    *out = storage_on(read_compound(source)).take();
+    return S_OK;
   });
 }
 

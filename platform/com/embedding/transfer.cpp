@@ -28,17 +28,43 @@ class Data final : public Object<IDataObject> {
   const std::vector<DataItem> items_;
 };
 
-// The one file that a file manager has copied.
+bool offers(IDataObject* data, const OLECHAR* type) {
+  BSTR offered;
+  for (uint32_t i = 0; data && data->GetFormat(i, &offered) == S_OK; ++i)
+    if (take_text(offered) == type) return true;
+  return false;
+}
+
+// The one file that a file manager has copied. A file beside an object is there for other programs only.
 std::optional<std::string> only_file(IDataObject* data) {
+  if (offers(data, object_type)) return {};
   const std::string list = data_of(data, files_type).value_or("");
   const size_t end = list.find_first_of("\r\n");
   if (list.find_first_not_of("\r\n", end) != list.npos && end != list.npos) return {};
   return path_of_uri(std::string_view(list).substr(0, end));
 }
 
-HRESULT make(const CLSID& id, Ref<IOleObject>& out) {
-  if (id == CLSID_EmbeddedFile) return out = new_file_object(), S_OK;
-  if (id == CLSID_Link) return out = new_link(nullptr), S_OK;
+// A class may name the one that has taken its place, which also reads what it has saved.
+CLSID newest(CLSID id) {
+  constexpr int most_steps = 10;  // they may form a ring
+  CLSID next;
+  for (int step = 0; step < most_steps; ++step, id = next) {
+    const std::u16string name = class_value(class_key(id) + u"\\AutoConvertTo").value_or(u"");
+    if (FAILED(CLSIDFromString(name.c_str(), &next)) || !class_value(class_key(next) + u"\\InProcServer32")) break;
+  }
+  return id;
+}
+
+HRESULT make(const CLSID& wanted, Ref<IOleObject>& out) {
+  if (wanted == CLSID_EmbeddedFile) {
+    out = new_file_object();
+    return S_OK;
+  }
+  if (wanted == CLSID_Link) {
+    out = new_link(nullptr);
+    return S_OK;
+  }
+  const CLSID id = newest(wanted);
   const HRESULT made = CoCreateInstance(&id, CLSCTX_INPROC_SERVER, &IOleObject::iid, out.out_any());
   return FAILED(made) || out ? made : E_NOINTERFACE;
 }
@@ -51,7 +77,10 @@ HRESULT place(IOleObject* object, IOleClientSite* site, Load&& load) {
   const bool first = status & OLEMISC_SETCLIENTSITEFIRST;
   if (site && first) object->SetClientSite(site);
   const HRESULT loaded = load();
-  if (FAILED(loaded)) return first && site ? object->SetClientSite(nullptr) : S_OK, loaded;
+  if (FAILED(loaded)) {
+    first&& site ? object->SetClientSite(nullptr) : S_OK;
+    return loaded;
+  }
   if (site && !first) object->SetClientSite(site);
   return S_OK;
 }
@@ -101,7 +130,11 @@ HRESULT OleCreate(const CLSID* id, IOleClientSite* site, IOleObject** out) {
     const Ref persist = query<IPersistStreamInit>(object.get());
     return persist ? persist->InitNew() : S_OK;
   });
-  return SUCCEEDED(placed) ? *out = object.take(), S_OK : placed;
+  if (SUCCEEDED(placed)) {
+    *out = object.take();
+    return S_OK;
+  }
+  return placed;
 }
 
 HRESULT OleCreateFromFile(const OLECHAR* path, IOleClientSite* site, IOleObject** out) {
@@ -121,7 +154,8 @@ HRESULT OleCreateLink(IMoniker* moniker, IOleClientSite* site, IOleObject** out)
   const Ref link = new_link(moniker);
   if (const HRESULT bound = query<IOleLink>(link.get())->Update(); FAILED(bound)) return bound;
   if (site) link->SetClientSite(site);
-  return *out = Ref(link).take(), S_OK;
+  *out = Ref(link).take();
+  return S_OK;
 }
 
 HRESULT OleLoad(IStorage* storage, IOleClientSite* site, IOleObject** out) {
@@ -133,13 +167,20 @@ HRESULT OleLoad(IStorage* storage, IOleClientSite* site, IOleObject** out) {
   const CLSID id = class_in(*element);
   Ref<IOleObject> object;
   const HRESULT made = make(id, object);
-  if (FAILED(made)) return *out = new_kept_object(element, id).take(), S_OK;
+  if (FAILED(made)) {
+    *out = new_kept_object(element, id).take();
+    return S_OK;
+  }
   const HRESULT loaded = place(object.get(), site, [&] {
     Ref<IStream> stream;
     storage->OpenStream(control_stream, stream.out());
     return load(object.get(), (control ? storage_on(own) : Ref(storage)).get(), stream.get());
   });
-  return SUCCEEDED(loaded) ? *out = object.take(), S_OK : loaded;
+  if (SUCCEEDED(loaded)) {
+    *out = object.take();
+    return S_OK;
+  }
+  return loaded;
 }
 
 HRESULT OleSave(IOleObject* object, IStorage* storage, int32_t clear_dirty) {
@@ -156,7 +197,10 @@ HRESULT OleSave(IOleObject* object, IStorage* storage, int32_t clear_dirty) {
     storage->CreateStream(control_stream, stream.out());
     storage->CreateStorage(control_storage, to.out());
     if (!stream || !to) return E_FAIL;
-    if (stream_persist) return to->SetClass(&id), stream_persist->Save(stream.get(), clear_dirty);
+    if (stream_persist) {
+      to->SetClass(&id);
+      return stream_persist->Save(stream.get(), clear_dirty);
+    }
   }
   to->SetClass(&id);
   return persist->Save(to.get(), clear_dirty);
@@ -172,29 +216,31 @@ HRESULT OleGetData(IOleObject* object, const OLECHAR* application, IDataObject**
   BSTR type = nullptr, source = nullptr, path = nullptr;
   object->GetUserType(USERCLASSTYPE_FULL, &type);
   const Ref link = moniker_of(object);
-  if (link) link->GetDisplayName(&source), link->GetFile(&path);
+  if (link) {
+    link->GetDisplayName(&source);
+    link->GetFile(&path);
+  }
   std::u16string type_name = take_text(type);
   const std::string target = to_utf8(take_text(source)), target_file = to_utf8(take_text(path));
   if (link) type_name = u"Linked " + type_name;
   std::vector<DataItem> items{
       {object_type, std::string(bytes_of(file))},
       {object_name_type, to_utf8(type_name) + '\n' + (link ? target : to_utf8(application ? application : u""))}};
-  if (link) items.push_back({link_type, target}), items.push_back({files_type, file_uri(target_file) + "\r\n"});
+  if (link) {
+    items.push_back({link_type, target});
+    items.push_back({files_type, file_uri(target_file) + "\r\n"});
+  }
   BSTR offered;
   if (const Ref own = query<IDataObject>(object))
     for (uint32_t i = 0; own->GetFormat(i, &offered) == S_OK && i < 32; ++i)
       if (std::u16string name = take_text(offered); std::optional<std::string> bytes = data_of(own.get(), name.c_str()))
         items.push_back({std::move(name), std::move(*bytes)});
-  return *out = data_object(std::move(items)).take(), S_OK;
+  *out = data_object(std::move(items)).take();
+  return S_OK;
 }
 
 HRESULT OleQueryCreateFromData(IDataObject* data, int32_t link) {
-  BSTR type;
-  for (uint32_t i = 0; data && data->GetFormat(i, &type) == S_OK; ++i) {
-    const std::u16string name = take_text(type);
-    if (name == (link ? link_type : object_type) || (name == files_type && only_file(data))) return S_OK;
-  }
-  return S_FALSE;
+  return offers(data, link ? link_type : object_type) || only_file(data) ? S_OK : S_FALSE;
 }
 
 HRESULT OleCreateFromData(IDataObject* data, int32_t link, IOleClientSite* site, IOleObject** out) {

@@ -153,7 +153,8 @@ ConnectionPtr open(const Settings& settings, Outcome& outcome) {
   }
   if (level &&
       !SQL_SUCCEEDED(SQLSetConnectAttr(link->handle(), SQL_ATTR_TXN_ISOLATION, reinterpret_cast<void*>(level), 0))) {
-    return failure(*link, outcome), nullptr;
+    failure(*link, outcome);
+    return nullptr;
   }
   auto connection = server.make(settings, std::move(link));
   if (connection->set_up()) return connection;

@@ -8,8 +8,17 @@
 namespace kx::db {
 namespace {
 
+constexpr const char16_t* broken_message = u"The connection to the server is lost";
+
 // By the class of states that the standard has for it.
 bool is_of_link(const Diagnostic& failure) { return failure.state.starts_with(u"08"); }
+
+// What the driver knows; some tell of a lost link by states that mean anything.
+bool is_dead(const Link& link) {
+  SQLUINTEGER dead = SQL_CD_FALSE;
+  SQLGetConnectAttr(link.handle(), SQL_ATTR_CONNECTION_DEAD, &dead, sizeof dead, nullptr);
+  return dead == SQL_CD_TRUE;
+}
 
 // "commit" or "rollback" as a whole statement, not "rollback to a".
 bool ends_transaction(std::u16string_view text) {
@@ -69,14 +78,13 @@ void OdbcConnection::learn() {
 }
 
 bool OdbcConnection::alive() {
-  SQLUINTEGER dead = SQL_CD_FALSE;
+  if (link_broken_) return false;
   const OdbcPrepared probe(*link_, u"");
   Diagnostic failure;
   if (!SQL_SUCCEEDED(link_->execute(probe.handle, u"select 1"))) {  // the server may just not like it
     link_->diagnostic(SQL_HANDLE_STMT, probe.handle, 1, failure);
   }
-  SQLGetConnectAttr(link_->handle(), SQL_ATTR_CONNECTION_DEAD, &dead, sizeof dead, nullptr);
-  return dead != SQL_CD_TRUE && !is_of_link(failure);
+  return !(link_broken_ = is_of_link(failure) || is_dead(*link_));
 }
 
 std::optional<std::u16string> OdbcConnection::ask(std::u16string_view text) {
@@ -106,12 +114,13 @@ std::u16string failure_text(const Link& link, SQLSMALLINT kind, SQLHANDLE handle
 const Outcome& OdbcConnection::fail_here(SQLSMALLINT kind, SQLHANDLE handle) {
   Diagnostic first;
   std::u16string message = failure_text(*link_, kind, handle, first);
-  link_broken_ |= is_of_link(first);
+  short_of_room_ |= is_short_of_room(first);
+  link_broken_ = link_broken_ || is_of_link(first) || is_dead(*link_);
   if (begun_ || (in_transaction_ && manual_)) {
     failed_ = true;
-    lost_ = lost_ || gave_up(first);
+    lost_ = lost_ || link_broken_ || gave_up(first);
   }
-  return fail(first.code, std::move(message));
+  return fail(link_broken_ ? code_closed : first.code, std::move(message));
 }
 
 void OdbcConnection::take_notices(SQLHSTMT handle) {
@@ -136,11 +145,14 @@ bool OdbcConnection::gave_up(const Diagnostic& failure) {
   return is_of_link(failure) || failure.state.starts_with(u"40");
 }
 
+bool OdbcConnection::is_short_of_room(const Diagnostic& failure) { return failure.state.starts_with(u"53"); }
+
 bool OdbcConnection::enter(std::u16string_view) {
   if (manual_ == in_transaction_) return true;
   const auto mode = in_transaction_ ? SQL_AUTOCOMMIT_OFF : SQL_AUTOCOMMIT_ON;
   if (!SQL_SUCCEEDED(SQLSetConnectAttr(link_->handle(), SQL_ATTR_AUTOCOMMIT, reinterpret_cast<void*>(mode), 0))) {
-    return fail_here(SQL_HANDLE_DBC, link_->handle()), false;
+    fail_here(SQL_HANDLE_DBC, link_->handle());
+    return false;
   }
   manual_ = in_transaction_;
   return true;
@@ -161,14 +173,19 @@ const Outcome& OdbcConnection::end_transaction(SQLSMALLINT how) {
     return fail_here(SQL_HANDLE_DBC, link_->handle()).ok();
   };
   const bool open = begun_ || (in_transaction_ && manual_) || manners_.hides_begin;
-  if (!open) {
+  if (link_broken_) {  // and the server has undone the work
+    how == SQL_COMMIT ? fail(code_refused, not_committed_message) : fail(code_closed, broken_message);
+  } else if (!open) {
     succeed();
   } else if (how == SQL_ROLLBACK) {
     if (!end(how) && lost_ && alive()) succeed();  // there was nothing left to undo
   } else if (const bool undone = lost_ || !can_commit(); undone || !end(how)) {
+    committed_ |= !undone && link_broken_;  // the answer may be all that is lost
     const Outcome reason = undone ? fail(code_refused, not_committed_message) : outcome_;
-    end(SQL_ROLLBACK);
+    if (!link_broken_) end(SQL_ROLLBACK);
     outcome_ = reason;
+  } else {
+    committed_ = true;
   }
   in_transaction_ = begun_ = changed_ = failed_ = lost_ = false;
   return outcome_;
@@ -177,11 +194,24 @@ const Outcome& OdbcConnection::end_transaction(SQLSMALLINT how) {
 // ---- Statements
 
 bool OdbcConnection::admit(std::u16string_view text, std::span<const Value> values) {
-  if (lost_) return fail(code_refused, link_broken_ ? u"The connection to the server is lost" : lost_message), false;
-  for (const Value& value : values) {
-    if (std::u16string reason = refusal(value); !reason.empty()) return fail(code_conversion, std::move(reason)), false;
+  if (link_broken_) {
+    fail(code_closed, broken_message);
+    return false;
   }
-  if (text.find(u'\0') != text.npos) return fail(code_refused, u"A statement can't have the character 0"), false;
+  if (lost_) {
+    fail(code_refused, lost_message);
+    return false;
+  }
+  for (const Value& value : values) {
+    if (std::u16string reason = refusal(value); !reason.empty()) {
+      fail(code_conversion, std::move(reason));
+      return false;
+    }
+  }
+  if (text.find(u'\0') != text.npos) {
+    fail(code_refused, u"A statement can't have the character 0");
+    return false;
+  }
   return enter(text);
 }
 
@@ -192,12 +222,18 @@ std::unique_ptr<OdbcPrepared> OdbcConnection::prepare(std::u16string_view text, 
     if (auto known = cache_.take(text)) return known;
   }
   auto prepared = std::make_unique<OdbcPrepared>(*link_, plain ? text : u"");
-  if (!prepared->handle) return fail_here(SQL_HANDLE_DBC, link_->handle()), nullptr;
+  if (!prepared->handle) {
+    fail_here(SQL_HANDLE_DBC, link_->handle());
+    return nullptr;
+  }
   if (scrolls || one_at_a_time_) {
     SQLSetStmtAttr(prepared->handle, SQL_ATTR_CURSOR_TYPE, reinterpret_cast<void*>(SQL_CURSOR_STATIC), 0);
   }
   if (!cursor.empty()) SQLSetCursorNameW(prepared->handle, wide(cursor.data()), SQLSMALLINT(cursor.size()));
-  if (!SQL_SUCCEEDED(link_->prepare(prepared->handle, text))) return fail_here(*prepared), nullptr;
+  if (!SQL_SUCCEEDED(link_->prepare(prepared->handle, text))) {
+    fail_here(*prepared);
+    return nullptr;
+  }
   prepared->several = may_give_several(text);
   prepared->counts = begins_with(text, {u"insert", u"update", u"delete"});
   return prepared;
@@ -207,8 +243,10 @@ void OdbcConnection::release(std::unique_ptr<OdbcPrepared> prepared) {
   SQLFreeStmt(prepared->handle, SQL_CLOSE);
   for (auto* slots : {&prepared->slots, &prepared->parameters}) {
     for (Slot& slot : *slots) {
-      if (!slot.bound && slot.text.size() + slot.encoded.size() > 10'000)
-        slot.text = slot.decoded = {}, slot.encoded = {};
+      if (!slot.bound && slot.text.size() + slot.encoded.size() > 10'000) {
+        slot.text = slot.decoded = {};
+        slot.encoded = {};
+      }
     }
   }
   if (!prepared->text.empty()) cache_.give(std::move(prepared));
@@ -224,7 +262,8 @@ bool OdbcConnection::bind(OdbcPrepared& prepared, std::span<const Value> values)
     if (!SQL_SUCCEEDED(SQLBindParameter(prepared.handle, SQLUSMALLINT(i + 1), SQL_PARAM_INPUT, slot.kind, to.type,
                                         to.size, to.digits, const_cast<void*>(to.data),
                                         std::max<SQLLEN>(slot.length, 0), &slot.length))) {
-      return fail_here(prepared), false;
+      fail_here(prepared);
+      return false;
     }
   }
   return true;
@@ -268,7 +307,10 @@ const Outcome& OdbcConnection::finish(std::unique_ptr<OdbcPrepared> prepared, SQ
   }
   // Not kept for another use: a change that gives rows couldn't be repeated, should it fail for being outdated.
   if (columns > 0 && (manners_.guesses_types || (prepared->counts && !manners_.keeps_columns))) prepared->text.clear();
-  if (columns == 0 || !result) return release(std::move(prepared)), outcome_;
+  if (columns == 0 || !result) {
+    release(std::move(prepared));
+    return outcome_;
+  }
   if (prepared->slots.empty() || !manners_.keeps_columns) {
     describe_columns(*prepared);
     bind_columns(*prepared);

@@ -9,21 +9,25 @@ Slot::Parameter Slot::set(const Value& value, bool narrow) {
     const size_t size = std::max<size_t>(characters.size(), 1);
     if (narrow) {
       to_utf8(characters, encoded);
-      kind = SQL_C_CHAR, length = SQLLEN(encoded.size());
+      kind = SQL_C_CHAR;
+      length = SQLLEN(encoded.size());
       return Parameter{SQLSMALLINT(is_long ? SQL_LONGVARCHAR : SQL_VARCHAR), std::max(size, encoded.size()), 0,
                        encoded.c_str()};
     }
-    kind = SQL_C_WCHAR, length = SQLLEN(characters.size() * 2);
+    kind = SQL_C_WCHAR;
+    length = SQLLEN(characters.size() * 2);
     return Parameter{SQLSMALLINT(is_long ? SQL_WLONGVARCHAR : SQL_WVARCHAR), size, 0,
                      characters.data() ? characters.data() : u""};
   };
   length = 0;
   if (auto* number = std::get_if<int64_t>(&value)) {
-    kind = SQL_C_SBIGINT, whole = *number;
+    kind = SQL_C_SBIGINT;
+    whole = *number;
     return {SQL_BIGINT, 19, 0, &whole};
   }
   if (auto* number = std::get_if<double>(&value)) {
-    kind = SQL_C_DOUBLE, real = *number;
+    kind = SQL_C_DOUBLE;
+    real = *number;
     return {SQL_DOUBLE, 15, 0, &real};
   }
   if (auto* number = std::get_if<Decimal>(&value)) {
@@ -35,12 +39,14 @@ Slot::Parameter Slot::set(const Value& value, bool narrow) {
     return as_text(*characters, characters->size() > 4000);
   }
   if (auto* bytes = std::get_if<Bytes>(&value)) {
-    kind = SQL_C_BINARY, length = SQLLEN(bytes->size());
+    kind = SQL_C_BINARY;
+    length = SQLLEN(bytes->size());
     return {SQLSMALLINT(length > 8000 ? SQL_LONGVARBINARY : SQL_VARBINARY), std::max<size_t>(bytes->size(), 1), 0,
             bytes->empty() ? static_cast<const void*>(&whole) : bytes->data()};
   }
   if (auto* time = std::get_if<DateTime>(&value)) return set_moment(*time, narrow);
-  kind = SQL_C_CHAR, length = SQL_NULL_DATA;
+  kind = SQL_C_CHAR;
+  length = SQL_NULL_DATA;
   return {SQL_VARCHAR, 1, 0, &whole};
 }
 
@@ -54,7 +60,8 @@ Slot::Parameter Slot::set_moment(const DateTime& value, bool narrow) {
   const auto year = SQLSMALLINT(all.year + 1900);
   const auto month = SQLUSMALLINT(all.month + 1);
   if (!value.has_time()) {
-    kind = SQL_C_TYPE_DATE, date = {year, month, all.day};
+    kind = SQL_C_TYPE_DATE;
+    date = {year, month, all.day};
     return {SQL_TYPE_DATE, 10, 0, &date};
   }
   kind = SQL_C_TYPE_TIMESTAMP;
@@ -63,7 +70,10 @@ Slot::Parameter Slot::set_moment(const DateTime& value, bool narrow) {
 }
 
 bool Slot::value(Value& value) {
-  if (length == SQL_NULL_DATA) return value = std::monostate(), true;
+  if (length == SQL_NULL_DATA) {
+    value = std::monostate();
+    return true;
+  }
   DateTime time;
   switch (kind) {
     case SQL_C_SBIGINT: value = whole; return true;
@@ -71,7 +81,8 @@ bool Slot::value(Value& value) {
     case SQL_C_WCHAR: value = std::u16string_view(text.data(), size_t(length) / 2); return true;
     case SQL_C_CHAR:
       if (read_utf8({reinterpret_cast<const char*>(text.data()), size_t(length)}, decoded)) {
-        return value = std::u16string_view(decoded), true;
+        value = std::u16string_view(decoded);
+        return true;
       }
       [[fallthrough]];  // no text variable takes these bytes
     case SQL_C_BINARY: value = Bytes(reinterpret_cast<const uint8_t*>(text.data()), size_t(length)); return true;
@@ -104,10 +115,19 @@ bool Slot::get(SQLHSTMT handle, size_t column) {
     SQLLEN rest = 0;
     const SQLRETURN answer =
         SQLGetData(handle, number, kind, static_cast<char*>(place()) + filled, SQLLEN(left), &rest);
-    if (answer == SQL_NO_DATA) return length = SQLLEN(filled), true;
+    if (answer == SQL_NO_DATA) {
+      length = SQLLEN(filled);
+      return true;
+    }
     if (!SQL_SUCCEEDED(answer)) return false;
-    if (rest == SQL_NULL_DATA) return length = rest, true;
-    if (rest != SQL_NO_TOTAL && size_t(rest) + ending <= left) return length = SQLLEN(filled) + rest, true;
+    if (rest == SQL_NULL_DATA) {
+      length = rest;
+      return true;
+    }
+    if (rest != SQL_NO_TOTAL && size_t(rest) + ending <= left) {
+      length = SQLLEN(filled) + rest;
+      return true;
+    }
     filled += left - ending;
     const size_t more = rest == SQL_NO_TOTAL ? filled : size_t(rest) - (left - ending);
     text.resize((filled + more + ending) / 2 + 1);
@@ -184,11 +204,15 @@ const Outcome& OdbcStatement::fetch(Direction direction) {
 
 bool OdbcStatement::next_result() {
   if (!connection_) return false;
-  if (prepared_ ? !prepared_->several : kept_.size() == 1) return connection_->no_row(), false;
+  if (prepared_ ? !prepared_->several : kept_.size() == 1) {
+    connection_->no_row();
+    return false;
+  }
   if (!prepared_) {
     kept_.pop_front();
     show(std::move(kept_.front().columns));
-    return connection_->succeed(), true;
+    connection_->succeed();
+    return true;
   }
   prepared_->text.clear();  // its slots will be those of another result
   on_row_ = false;
@@ -196,14 +220,21 @@ bool OdbcStatement::next_result() {
   for (Slot& slot : prepared_->slots) slot.bound = false;
   for (SQLSMALLINT count = 0; count == 0;) {
     const SQLRETURN answer = SQLMoreResults(prepared_->handle);
-    if (answer == SQL_NO_DATA) return connection_->no_row(), false;
-    if (!SQL_SUCCEEDED(answer)) return connection_->fail_here(*prepared_), false;
+    if (answer == SQL_NO_DATA) {
+      connection_->no_row();
+      return false;
+    }
+    if (!SQL_SUCCEEDED(answer)) {
+      connection_->fail_here(*prepared_);
+      return false;
+    }
     SQLNumResultCols(prepared_->handle, &count);
   }
   connection_->describe_columns(*prepared_);
   connection_->bind_columns(*prepared_);
   show(std::move(prepared_->columns));
-  return connection_->succeed(), true;
+  connection_->succeed();
+  return true;
 }
 
 bool OdbcStatement::keep_results() {

@@ -118,6 +118,7 @@ const Outcome& SqliteConnection::commit() {
     return fail(code_refused, not_committed_message);
   }
   if (is_writing() && !run_plain("commit").ok()) return outcome_;  // it can be tried again
+  committed_ = true;
   in_transaction_ = false;
   return succeed();
 }
@@ -128,6 +129,7 @@ const Outcome& SqliteConnection::rollback() {
 }
 
 const Outcome& SqliteConnection::fail_here() {
+  short_of_room_ |= sqlite3_errcode(database_) == SQLITE_FULL;
   return fail(-sqlite3_extended_errcode(database_), text16(sqlite3_errmsg16(database_)));
 }
 
@@ -234,7 +236,10 @@ bool SqliteConnection::bind(Prepared& prepared, std::span<const Value> values, b
       return false;
     }
     Value value = values[prepared.places[i]];
-    if (std::u16string reason = refusal(value); !reason.empty()) return fail(code_conversion, std::move(reason)), false;
+    if (std::u16string reason = refusal(value); !reason.empty()) {
+      fail(code_conversion, std::move(reason));
+      return false;
+    }
     if (auto* number = std::get_if<Decimal>(&value)) value = *sqlite::as_number(*number);
     std::string& text = prepared.texts[i];
     auto bind_text = [&] {
@@ -261,7 +266,10 @@ bool SqliteConnection::bind(Prepared& prepared, std::span<const Value> values, b
     } else {
       result = sqlite3_bind_null(handle, i + 1);
     }
-    if (result != SQLITE_OK) return fail_here(), false;
+    if (result != SQLITE_OK) {
+      fail_here();
+      return false;
+    }
   }
   return true;
 }

@@ -51,7 +51,8 @@ void read_runs(const DibFormat& format, Input& in, Bitmap& bitmap) {
     if (count) {
       for (int i = 0; i < count; ++i) put(index_at(value, format.bits == 4 ? i % 2 : 0, format.bits));
     } else if (value[0] == 0) {
-      x = 0, ++line;
+      x = 0;
+      ++line;
     } else if (value[0] == 1) {
       return;
     } else if (value[0] == 2) {
@@ -106,7 +107,10 @@ DibFormat::DibFormat(Input& in) {
   Input header(in.take(length - 4));
   size.width = oldest ? header.u16() : int32_t(header.u32());
   size.height = oldest ? header.u16() : int32_t(header.u32());
-  if (size.height < 0 && size.height != INT32_MIN) size.height = -size.height, top_down = true;
+  if (size.height < 0 && size.height != INT32_MIN) {
+    size.height = -size.height;
+    top_down = true;
+  }
   header.take(2);
   bits = header.u16();
   if (!oldest) {
@@ -120,9 +124,13 @@ DibFormat::DibFormat(Input& in) {
     Input& from = length >= 52 ? header : in;
     for (int i = 0; i < (length >= 56 ? 4 : 3); ++i) masks[i] = from.u32();
   } else if (bits == 16) {
-    masks[0] = 0x7C00, masks[1] = 0x3E0, masks[2] = 0x1F;
+    masks[0] = 0x7C00;
+    masks[1] = 0x3E0;
+    masks[2] = 0x1F;
   } else {
-    masks[0] = 0xFF0000, masks[1] = 0xFF00, masks[2] = 0xFF;
+    masks[0] = 0xFF0000;
+    masks[1] = 0xFF00;
+    masks[2] = 0xFF;
   }
   if (bits == 0 || bits > 8) return;
   if (colors == 0) colors = 1u << bits;
@@ -169,7 +177,11 @@ ImageRef read_icon(Bytes file, Budget& budget) {
     whole.take(offset);
     Bytes entry = whole.take(length);
     std::pair rank{side >= 32 ? 32 - side : side - 1000, entry.size()};
-    if (rank > best_rank) best_rank = rank, best = entry, hot_spot = cursor ? spot : Point{};
+    if (rank > best_rank) {
+      best_rank = rank;
+      best = entry;
+      hot_spot = cursor ? spot : Point{};
+    }
   }
   std::vector<Bitmap> frames;
   frames.push_back(begins_with(best, "\x89PNG") ? read_with_pixbuf(best, "png", budget) : read_icon_dib(best, budget));

@@ -39,9 +39,12 @@ std::vector<uint8_t> unpack(Input in, int least_bits, size_t count) {
   while (out.size() < count) {
     for (; waiting_bits < bits; waiting_bits += 8) waiting |= uint32_t(in.u8()) << waiting_bits;
     uint32_t code = waiting & ((1u << bits) - 1);
-    waiting >>= bits, waiting_bits -= bits;
+    waiting >>= bits;
+    waiting_bits -= bits;
     if (code == clear) {
-      table.clear(), last = {}, bits = least_bits + 1;
+      table.clear();
+      last = {};
+      bits = least_bits + 1;
       continue;
     }
     if (last.length && first_entry + table.size() < 4096) table.push_back({last.start, last.length + 1});
@@ -64,8 +67,12 @@ std::vector<int32_t> row_order(int32_t height, bool interlaced) {
   auto pass = [&](int32_t first, int32_t step) {
     for (int32_t y = first; y < height; y += step) rows.push_back(y);
   };
-  if (interlaced) pass(0, 8), pass(4, 8), pass(2, 4), pass(1, 2);
-  else pass(0, 1);
+  if (interlaced) {
+    pass(0, 8);
+    pass(4, 8);
+    pass(2, 4);
+    pass(1, 2);
+  } else pass(0, 1);
   return rows;
 }
 

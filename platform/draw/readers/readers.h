@@ -22,7 +22,10 @@ class Input {
   }
   uint32_t number(size_t bytes) {
     uint32_t value = 0;
-    for (int shift = 0; uint8_t byte : take(bytes)) value |= uint32_t(byte) << shift, shift += 8;
+    for (int shift = 0; uint8_t byte : take(bytes)) {
+      value |= uint32_t(byte) << shift;
+      shift += 8;
+    }
     return value;
   }
   uint8_t u8() { return take(1)[0]; }

@@ -105,7 +105,11 @@ void BarDrag::dock(Alignment edge) {
     row = place.row + !joins;
     if (joins && other != group_ && place.offset <= offset && offset < end) offset = end;
   }
-  if (joins && offset >= (upright ? bar.height : bar.width)) joins = false, ++row, offset = std::max(wanted, 0);
+  if (joins && offset >= (upright ? bar.height : bar.width)) {
+    joins = false;
+    ++row;
+    offset = std::max(wanted, 0);
+  }
   const bool row_taken = std::ranges::any_of(others, [&](const Ref<ToolGroup>& g) { return g->place->row == row; });
   set_->dock(*group_, edge, row, offset, !joins && row_taken);
 }

@@ -31,6 +31,7 @@ class ChoiceGrid final : public GridPopup {
     if (button_->changed) button_->changed(*button_);
     if (button_->kind == ToolItem::palette) set_->set_down(*group_, *button_, true);
     set_->repaint();
+    if (tell_host(choices_[cell])) return;
     if (const Ref<Widget> owner = Widget::find(group_->owner)) owner->post(WM_COMMAND, choices_[cell]->command);
   }
 
@@ -47,7 +48,7 @@ Ref<GridPopup> make_color_well(const Ref<ToolSet>& set, uint32_t owner_handle, c
   return std::make_shared<ColorWell>(button->color_value, !plain, [set, owner, button](int32_t value) {
     button->color_value = value;
     set->repaint();
-    notify_color(*owner, set->frame(), button->command, value);
+    if (!tell_host(button)) notify_color(*owner, set->frame(), button->command, value);
   });
 }
 

@@ -77,7 +77,10 @@ bool GridPopup::take_key(const Message& message) {
   const Ref<Widget> kept = ref();
   const auto code = int32_t(message.wparam);
   if (message.message != WM_KEYDOWN) return false;
-  if (code == key_enter || code == key_escape) return choose(code == key_enter ? hot_ : -1), true;
+  if (code == key_enter || code == key_escape) {
+    choose(code == key_enter ? hot_ : -1);
+    return true;
+  }
   if (code < key_left || code > key_down) return false;
   const int32_t steps[] = {-1, -columns_, 1, columns_};
   const int32_t next = hot_ < 0 ? std::max(selected_, 0) : hot_ + steps[code - key_left];

@@ -52,8 +52,10 @@ int32_t far_edge(const BarPlace& place) {
 
 Rect ToolSet::area() const {
   Rect area = frame_->client();
-  area.cut_left(reserve.left), area.cut_top(reserve.top);
-  area.cut_right(reserve.right), area.cut_bottom(reserve.bottom);
+  area.cut_left(reserve.left);
+  area.cut_top(reserve.top);
+  area.cut_right(reserve.right);
+  area.cut_bottom(reserve.bottom);
   return area;
 }
 
@@ -125,7 +127,10 @@ void ToolSet::lay_out_edge(Alignment edge, Rect& rest) {
     BarPlace& place = *group->place;
     // One that has touched its neighbour stays with it, also when that shrinks.
     const bool glued = place.row == row && place.offset == taken_before;
-    if (std::exchange(row, place.row) != place.row) thickness += row_size, taken = 0;
+    if (std::exchange(row, place.row) != place.row) {
+      thickness += row_size;
+      taken = 0;
+    }
     taken_before = far_edge(place);
     if (place.offset < taken || (glued && place.offset != taken)) {
       place.offset = taken;

@@ -216,6 +216,7 @@ void ToolBar::on_end() {
 }
 
 void ToolBar::click(const Spot& spot) {
+  if (tell_host(spot.item->current ? spot.item->current : spot.item)) return;
   const ToolItem& item = spot.item->face();
   Widget& frame = set_->frame();
   if (item.kind == ToolItem::color) notify_color(frame, *this, item.command, item.color_value);

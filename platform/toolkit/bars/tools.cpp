@@ -1,6 +1,7 @@
 // The order, the measures and the look of tool items.
 #include "platform/toolkit/bars/tools.h"
 
+#include "platform/message/queue.h"
 #include "platform/toolkit/bars/color_well.h"
 #include "platform/toolkit/look.h"
 
@@ -21,6 +22,12 @@ std::vector<Ref<ToolItem>> ToolGroup::choices_of(const ToolItem& drop_down) cons
   for (const Ref<ToolItem>& item : items)
     if (item->offered_by.lock().get() == &drop_down) choices.push_back(item);
   return choices;
+}
+
+bool tell_host(const Ref<ToolItem>& item) {
+  if (!item->chosen) return false;
+  MessageQueue::of_thread()->post(call_message([item] { item->chosen(*item); }));
+  return true;
 }
 
 // Buttons with texts have room for nine digits, and the height for six points. The labels are painted a little larger,

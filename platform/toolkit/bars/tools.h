@@ -31,6 +31,8 @@ struct ToolItem {
   // A menu item that it stands for: the way there from the root of the menu.
   std::vector<Ref<MenuItem>> path;
   std::function<void(const ToolItem&)> changed;  // a person has changed `down` or `current`. It must run no script
+  // A host's own item: called for a click or a choice, in place of the command, when the thread takes its next message.
+  std::function<void(const ToolItem&)> chosen;
 
   std::weak_ptr<ToolItem> offered_by;  // a choice is in the group of its drop-down, but not in the bar
   Ref<ToolItem> current;
@@ -92,6 +94,8 @@ struct ToolMetrics {
 
   int32_t width_of(const ToolItem&) const;  // in a lying row
 };
+
+bool tell_host(const Ref<ToolItem>&);  // false: it is no host's
 
 // `state` has the look's `hot`, and `pressed` for a pressed drop part.
 void paint_tool(Canvas&, const ToolItem&, Rect, const ToolMetrics&, unsigned state);

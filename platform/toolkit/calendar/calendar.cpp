@@ -147,7 +147,8 @@ bool Calendar::on_key(Key key) {
     case key_end: to = key.with.control ? shown(false).last : Day(month_of(to) / time::last); break;
     default: return false;
   }
-  return choose(to, key.with.shift), true;
+  choose(to, key.with.shift);
+  return true;
 }
 
 // The months stay while the button is held, or other days would come under the pointer.
@@ -176,6 +177,9 @@ void Calendar::on_timer(uint32_t) {
   if (hot_.kind == pressed_) turn(pressed_ == Spot::back ? -1 : 1);
 }
 
-bool Calendar::on_wheel(Axis, const Mouse& mouse) { return turn(-mouse.notches), true; }
+bool Calendar::on_wheel(Axis, const Mouse& mouse) {
+  turn(-mouse.notches);
+  return true;
+}
 
 }  // namespace kx::ui

@@ -35,7 +35,10 @@ class Calendar : public Widget {
   Calendar();
 
   const Colors& colors() const { return colors_; }
-  void set_colors(const Colors& colors) { colors_ = colors, invalidate(); }
+  void set_colors(const Colors& colors) {
+    colors_ = colors;
+    invalidate();
+  }
   const Style& style() const { return style_; }
   void set_style(const Style&);
   Size natural_size() const;  // with one month and the border
@@ -46,7 +49,10 @@ class Calendar : public Widget {
   const std::optional<Days>& limits() const { return limits_; }
   void set_limits(Days);
   Day today() const;
-  void set_today(Day day) { today_ = day, invalidate(); }
+  void set_today(Day day) {
+    today_ = day;
+    invalidate();
+  }
   void set_bold(Day, bool, Repeat);
   void clear_bold();
 

@@ -4,9 +4,18 @@
 
 namespace kx::ui {
 
-void Choice::set_state(State state) { state_ = state, invalidate(); }
-void Choice::set_text_first(bool on) { text_first_ = on, invalidate(); }
-void Choice::set_mark_style(Border style) { mark_style_ = style, invalidate(); }
+void Choice::set_state(State state) {
+  state_ = state;
+  invalidate();
+}
+void Choice::set_text_first(bool on) {
+  text_first_ = on;
+  invalidate();
+}
+void Choice::set_mark_style(Border style) {
+  mark_style_ = style;
+  invalidate();
+}
 
 void Choice::paint(Canvas& canvas) {
   constexpr int32_t halo = 2;  // of the focus

@@ -9,11 +9,26 @@ Label::Label() {
   repaints_when_hot = false;
 }
 
-void Label::set_align(draw::Align align) { align_ = align, invalidate(); }
-void Label::set_hatch(draw::Hatch hatch) { hatch_ = hatch, invalidate(); }
-void Label::set_box_color(Color color) { box_color_ = color, invalidate(); }
-void Label::set_shows_focus(bool on) { shows_focus_ = on, invalidate(); }
-void Label::set_greys_when_disabled(bool on) { greys_ = on, invalidate(); }
+void Label::set_align(draw::Align align) {
+  align_ = align;
+  invalidate();
+}
+void Label::set_hatch(draw::Hatch hatch) {
+  hatch_ = hatch;
+  invalidate();
+}
+void Label::set_box_color(Color color) {
+  box_color_ = color;
+  invalidate();
+}
+void Label::set_shows_focus(bool on) {
+  shows_focus_ = on;
+  invalidate();
+}
+void Label::set_greys_when_disabled(bool on) {
+  greys_ = on;
+  invalidate();
+}
 
 void Label::paint_text(Canvas& canvas, const Font& font, Color color) {
   if (hatch_ != draw::Hatch::none) canvas.fill(client(), {draw::transparent, hatch_, text_color()});

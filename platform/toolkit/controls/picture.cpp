@@ -44,7 +44,8 @@ class Wiper final : public Filter {
 
 void Animator::set(draw::ImageRef image) {
   image_ = std::move(image);
-  frame_ = 0, played_ = 0;
+  frame_ = 0;
+  played_ = 0;
   if (std::exchange(waiting_, false)) owner_.stop_timer(timer);
   owner_.invalidate();
 }
@@ -67,11 +68,24 @@ void Animator::on_timer(uint32_t id) {
 
 // ---- Picture
 
-Picture::Picture() { opaque = false, tells_double_clicks = true, repaints_when_hot = false; }
+Picture::Picture() {
+  opaque = false;
+  tells_double_clicks = true;
+  repaints_when_hot = false;
+}
 
-void Picture::set_stretched(bool on) { stretched_ = on, invalidate(); }
-void Picture::set_inverted(bool on) { inverted_ = on, invalidate(); }
-void Picture::set_shows_focus(bool on) { shows_focus_ = on, invalidate(); }
+void Picture::set_stretched(bool on) {
+  stretched_ = on;
+  invalidate();
+}
+void Picture::set_inverted(bool on) {
+  inverted_ = on;
+  invalidate();
+}
+void Picture::set_shows_focus(bool on) {
+  shows_focus_ = on;
+  invalidate();
+}
 
 Rect Picture::picture_area() const {
   return stretched_ || !image() ? client() : Rect{0, 0, image()->size().width, image()->size().height};
@@ -97,8 +111,12 @@ void Picture::stamp(Point at) {
   });
 
   const auto stamp = std::make_shared<Stamp>();
-  stamp->image = image(), stamp->frame = animator_.frame(), stamp->area = picture_area(), stamp->inverted = inverted_;
-  stamp->backdrop = true, stamp->opaque = false;
+  stamp->image = image();
+  stamp->frame = animator_.frame();
+  stamp->area = picture_area();
+  stamp->inverted = inverted_;
+  stamp->backdrop = true;
+  stamp->opaque = false;
   stamp->set_bounds(place);
   stamp->begin(paper.get());
   stamp->place_behind(nullptr);
@@ -110,7 +128,11 @@ void Picture::stamp(Point at) {
 
 // ---- Animation
 
-Animation::Animation() { opaque = false, tells_double_clicks = true, repaints_when_hot = false; }
+Animation::Animation() {
+  opaque = false;
+  tells_double_clicks = true;
+  repaints_when_hot = false;
+}
 
 void Animation::set_clip(draw::ImageRef clip) {
   stop();
@@ -118,21 +140,31 @@ void Animation::set_clip(draw::ImageRef clip) {
   show(0);
 }
 
-void Animation::set_centered(bool on) { centered_ = on, invalidate(); }
+void Animation::set_centered(bool on) {
+  centered_ = on;
+  invalidate();
+}
 
 bool Animation::play(int32_t from, int32_t to, int32_t times) {
   if (!clip_ || from < 0 || times == 0) return false;
   const size_t last = std::min(size_t(to), clip_->frames() - 1);
   if (size_t(from) > last) return false;
   stop();
-  first_ = size_t(from), last_ = last;
-  if (first_ != last_) times_ = times, tell(started);
+  first_ = size_t(from);
+  last_ = last;
+  if (first_ != last_) {
+    times_ = times;
+    tell(started);
+  }
   show(first_);
   return true;
 }
 
 bool Animation::stop() {
-  if (std::exchange(times_, 0)) stop_timer(Animator::timer), tell(stopped);
+  if (std::exchange(times_, 0)) {
+    stop_timer(Animator::timer);
+    tell(stopped);
+  }
   return clip_ != nullptr;
 }
 

@@ -10,13 +10,16 @@ void Shape::set_ends(Point from, Point to) {
   if (kind_ == line) area = area.inset(-(pen_.width / 2 + 2));  // half of its thickness lies on each side
   const Point corner = area.origin();
   if (area == bounds() && from_ == from - corner && to_ == to - corner) return;
-  from_ = from - corner, to_ = to - corner;
+  from_ = from - corner;
+  to_ = to - corner;
   set_bounds(area);
   invalidate();
 }
 
 void Shape::set_look(const draw::Pen& pen, const draw::Fill& fill, Size corners) {
-  pen_ = pen, fill_ = fill, corners_ = corners;
+  pen_ = pen;
+  fill_ = fill;
+  corners_ = corners;
   set_ends(from(), to());
   invalidate();
 }

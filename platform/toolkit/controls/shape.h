@@ -7,7 +7,10 @@ namespace kx::ui {
 class Shape : public Widget {
  public:
   enum Kind : uint8_t { line, oval, rectangle };
-  explicit Shape(Kind kind) : kind_(kind) { backdrop = true, opaque = false; }
+  explicit Shape(Kind kind) : kind_(kind) {
+    backdrop = true;
+    opaque = false;
+  }
 
   // The ends of a line, else opposite corners; in the parent's client area. The bounds follow from them.
   Point from() const { return bounds().origin() + from_; }

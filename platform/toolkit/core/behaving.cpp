@@ -84,7 +84,7 @@ int32_t Widget::behave(const Message& m) {
   switch (m.message) {
     case WM_KEYDOWN: return on_key(key_of(m));
     case WM_KEYUP: return on_key_up(key_of(m));
-    case WM_CHAR: return on_character(char16_t(m.wparam)), 0;
+    case WM_CHAR: on_character(char16_t(m.wparam)); return 0;
     case WM_SYSKEYDOWN:
       if (const Key key = key_of(m); !on_key(key)) system_key(*this, key);
       return 0;
@@ -102,11 +102,12 @@ int32_t Widget::behave(const Message& m) {
     case WM_RBUTTONDBLCLK:
     case WM_MBUTTONDOWN:
     case WM_MBUTTONUP:
-    case WM_MBUTTONDBLCLK: return on_mouse(mouse_of(m)), 0;
+    case WM_MBUTTONDBLCLK: on_mouse(mouse_of(m)); return 0;
     case WM_RBUTTONUP: {
       const Point at = to_screen(unpack_point(m.lparam));
       on_mouse(mouse_of(m));
-      return send(WM_CONTEXTMENU, handle_, pack_words(at.x, at.y)), 0;
+      send(WM_CONTEXTMENU, handle_, pack_words(at.x, at.y));
+      return 0;
     }
     case WM_MOUSEWHEEL:
     case WM_MOUSEHWHEEL: {
@@ -117,7 +118,7 @@ int32_t Widget::behave(const Message& m) {
       const Axis axis = m.message == WM_MOUSEHWHEEL || mouse.with.shift ? Axis::horizontal : Axis::vertical;
       return on_wheel(axis, mouse) ? 0 : to_parent(*this, m);
     }
-    case WM_MOUSELEAVE: return on_mouse({.action = Mouse::leave, .at = from_screen(state().pointer)}), 0;
+    case WM_MOUSELEAVE: on_mouse({.action = Mouse::leave, .at = from_screen(state().pointer)}); return 0;
     case WM_CAPTURECHANGED:
       if (!m.attachment && !has_mouse()) on_mouse({.action = Mouse::cancel, .at = from_screen(state().pointer)});
       return 0;
@@ -128,7 +129,8 @@ int32_t Widget::behave(const Message& m) {
       return 0;
     case WM_SETTEXT: {
       const auto* text = handle_find<std::u16string>(HandleKind::text, uint32_t(m.lparam));
-      return on_text(text ? std::u16string(*text) : std::u16string()), 1;
+      on_text(text ? std::u16string(*text) : std::u16string());
+      return 1;
     }
     default: return on_other(m);
   }
@@ -137,7 +139,7 @@ int32_t Widget::behave(const Message& m) {
 int32_t Widget::on_other(const Message& m) {
   switch (m.message) {
     case WM_GETTEXTLENGTH: return int32_t(text().size());
-    case WM_SETREDRAW: return set_redraw(m.wparam), 0;
+    case WM_SETREDRAW: set_redraw(m.wparam); return 0;
     case WM_QUERYENDSESSION:
     case WM_QUERYOPEN:
     case WM_NCACTIVATE: return 1;
@@ -148,7 +150,7 @@ int32_t Widget::on_other(const Message& m) {
     case WM_CANCELMODE:
       if (has_mouse()) desktop().set_capture(nullptr);
       return 0;
-    case WM_SYSCHAR: return open_menu(*this, char16_t(m.wparam)), 0;
+    case WM_SYSCHAR: open_menu(*this, char16_t(m.wparam)); return 0;
     case WM_MOUSEACTIVATE:
     case WM_CONTEXTMENU:
     case WM_HELP: return to_parent(*this, m);

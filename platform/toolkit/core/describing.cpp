@@ -48,7 +48,9 @@ class Describer {
                                    {a.is_default, is_default}})
       if (on) node.flags |= flag;
     if (a.editable || !a.value.empty()) {
-      node.text = to_utf8(a.value), node.caret = a.caret, node.anchor = a.anchor;
+      node.text = to_utf8(a.value);
+      node.caret = a.caret;
+      node.anchor = a.anchor;
       const Point corner = const_cast<Widget&>(w).to_screen({});
       for (const Rect& place : a.characters)
         node.characters.push_back(place.empty() ? Rect() : place.moved(corner.x - origin_.x, corner.y - origin_.y));
@@ -79,8 +81,10 @@ std::u16string label_of(const Widget& field) {
     const int32_t left = r.x - l.right(), up = r.y - l.bottom();
     const bool beside = left >= -overlap && left < reach_left && std::abs(l.y - r.y) <= reach_up;
     const bool above = up >= -overlap && up <= reach_up && std::abs(l.x - r.x) <= overlap;
-    if (const int32_t distance = beside ? left : reach_left + up; (beside || above) && distance < nearest)
-      best = other.get(), nearest = distance;
+    if (const int32_t distance = beside ? left : reach_left + up; (beside || above) && distance < nearest) {
+      best = other.get();
+      nearest = distance;
+    }
   }
   return best ? without_mnemonic(best->text()) : std::u16string();
 }

@@ -93,7 +93,8 @@ Rect Desktop::work_area(Rect place) const {
   const display::Screen screen = display->screen();
   if (const Ref<Widget> window = screen.has_positions ? nullptr : active())
     return display->monitor_of(window->handle()).work_area;
-  place.width = std::max(place.width, 1), place.height = std::max(place.height, 1);
+  place.width = std::max(place.width, 1);
+  place.height = std::max(place.height, 1);
   const auto share = [place](const display::Monitor& monitor) { return share_of(monitor, place); };
   return std::ranges::max_element(screen.monitors, {}, share)->work_area;
 }

@@ -37,7 +37,8 @@ bool is_echo(const Event& event) {
   if (s.to_activate) return true;
   if (!s.awaited_focus || s.queue->ticks() - s.awaited_since > focus_patience) return false;
   if (event.kind != Event::focus_in || event.window != s.awaited_focus) return true;
-  return s.awaited_focus = 0, false;
+  s.awaited_focus = 0;
+  return false;
 }
 
 void focus_in(const Ref<Widget>& window) {
@@ -99,7 +100,7 @@ void Desktop::State::Inbox::put(Event event) {
   {
     const std::lock_guard lock(mutex);
     const bool outdates =
-        event.kind == Event::pointer_move || event.kind == Event::configure || event.kind == Event::files_over;
+        event.kind == Event::pointer_move || event.kind == Event::configure || event.kind == Event::dragged_over;
     if (outdates && !events.empty() && events.back().kind == event.kind && events.back().window == event.window)
       events.pop_back();
     events.push_back(std::move(event));
@@ -126,13 +127,19 @@ bool Desktop::State::next_input(Message& message, bool remove) {
 
 std::optional<Message> Desktop::State::translate(const Event& event) {
   if (event.kind > Event::key_up) return call_message([this, event] { handle(event); });
-  if (std::exchange(forced_until_input, false)) forced_cursor = {}, choose_cursor();
+  if (std::exchange(forced_until_input, false)) {
+    forced_cursor = {};
+    choose_cursor();
+  }
   queue->set_key(key_shift, event.modifiers & display::shift);
   queue->set_key(key_control, event.modifiers & display::control);
   queue->set_key(key_alt, event.modifiers & display::alt);
   std::optional<Message> message = event.kind >= Event::key_down ? key_message(event) : mouse_message(event);
   if (!dialogs.empty()) return {};
-  if (message) message->input = true, message->time = queue->ticks();
+  if (message) {
+    message->input = true;
+    message->time = queue->ticks();
+  }
   return message;
 }
 
@@ -151,6 +158,7 @@ void Desktop::State::handle(const Event& event) {
       return answer_end(agree_to_end(event.code) ? display::Display::Farewell::agreed
                                                  : display::Display::Farewell::refused);
     case Event::ends: return end_all(event.code);
+    case Event::drag_ended: return drag_ended(event.code);
     case Event::lost: return lose_display();
     case Event::settings: return settings_changed();
     case Event::answered:
@@ -175,9 +183,9 @@ void Desktop::State::handle(const Event& event) {
       else window->set_bounds(event.at);
       return;
     case Event::invoke: return invoke(*window, uint32_t(event.code));
-    case Event::files_over:
-    case Event::files_out:
-    case Event::files_dropped: return drag_files(window, event);
+    case Event::dragged_over:
+    case Event::dragged_away:
+    case Event::dropped: return drag(window, event);
     case Event::rescaled:
       Inside::pane(*window).scale = event.scale;
       damaged = true;

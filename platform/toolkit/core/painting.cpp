@@ -117,7 +117,10 @@ bool Desktop::State::next_paint(Message& message, bool remove) {
     const auto area = std::make_shared<Area>();
     area->rect = w->damage_;
     message = {.window = w->handle(), .message = WM_PAINT, .attachment = area};
-    if (remove) w->damage_ = {}, unpainted.pop_front();
+    if (remove) {
+      w->damage_ = {};
+      unpainted.pop_front();
+    }
     return true;
   }
   if (damaged) present();  // runs no script, so it needs no message
@@ -131,7 +134,10 @@ void Widget::update() {
   Desktop::State& all = state();
   if (!all.damaged || (all.display_tried && !all.display)) return;
   const Clock::time_point start = Clock::now();
-  if (!all.busy_since) all.busy_since = start, all.painting_time = {};
+  if (!all.busy_since) {
+    all.busy_since = start;
+    all.painting_time = {};
+  }
   if (all.painting_time > free_painting_time && all.painting_time * 4 > start - *all.busy_since) return;
   all.present();
   all.painting_time += Clock::now() - start;

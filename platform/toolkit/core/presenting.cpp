@@ -115,7 +115,10 @@ void Desktop::State::present() {
   }
   if (const Ref<Widget> top = Widget::find(std::exchange(to_activate, 0)); top && top->visible_) {
     display->activate(top->handle());
-    if (!test_user) awaited_focus = top->handle(), awaited_since = queue->ticks();
+    if (!test_user) {
+      awaited_focus = top->handle();
+      awaited_since = queue->ticks();
+    }
   }
   if (const Ref<Widget> typist = focus.lock()) present_caret(*display, *typist);
   show_cursor();
@@ -139,6 +142,16 @@ void Desktop::State::show_cursor() {
       with_pixels(*cursor.image, cursor.image->size(),
                   [&](display::Pixels pixels) { display->set_cursor(top->handle(), pixels, cursor.hot_spot); });
   }
+}
+
+bool Desktop::State::drag_by_display(Widget& source, const std::vector<display::Clip>& forms, const Cursor& icon) {
+  const uint32_t window = source.top_level()->handle();
+  if (!display || !queue->key_down(key_left_button)) return false;
+  if (!icon.image) return display->drag(window, forms, {}, {});
+  bool begun = false;
+  with_pixels(*icon.image, icon.image->size(),
+              [&](display::Pixels pixels) { begun = display->drag(window, forms, pixels, icon.hot_spot); });
+  return begun;
 }
 
 }  // namespace kx::ui

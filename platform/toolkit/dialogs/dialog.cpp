@@ -119,7 +119,10 @@ Size Dialog::lay_out() {
     lowest = std::max(lowest, y);
   }
   y = std::max(lowest - gap, sign_ ? margin + sign_size : 0) + margin;
-  if (tabs_) tabs_->set_bounds({gap, gap, right + margin - 2 * gap, y - gap}), y += gap;
+  if (tabs_) {
+    tabs_->set_bounds({gap, gap, right + margin - 2 * gap, y - gap});
+    y += gap;
+  }
   int32_t x = right - buttons;
   for (const Action& action : actions_) {
     action.button->set_bounds(
@@ -185,9 +188,18 @@ int32_t Dialog::run(const std::vector<std::u16string>& buttons, int32_t preferre
   place.y = std::max(room.y, std::min(place.y, room.bottom() - place.height));
   set_bounds(place);
   for (const Row& row : rows_)
-    if (row.field) row.field->begin(this), row.field->set_visible(row.page == page());
-  for (const Action& action : actions_) action.button->begin(this), action.button->set_visible(true);
-  if (tabs_) tabs_->begin(this), tabs_->set_visible(true);
+    if (row.field) {
+      row.field->begin(this);
+      row.field->set_visible(row.page == page());
+    }
+  for (const Action& action : actions_) {
+    action.button->begin(this);
+    action.button->set_visible(true);
+  }
+  if (tabs_) {
+    tabs_->begin(this);
+    tabs_->set_visible(true);
+  }
   const std::vector<Ref<Widget>> all = stops();
   last_focus_ = !all.empty() && !is_button(*all[0]) ? all[0] : preferred_;
 
@@ -215,13 +227,21 @@ void Dialog::on_focus(bool gained) {
 }
 
 int32_t Dialog::on_other(const Message& m) {
-  if (m.message == WM_CLOSE) return finish(cancel_), 0;
+  if (m.message == WM_CLOSE) {
+    finish(cancel_);
+    return 0;
+  }
   if (m.message == WM_ACTIVATE && !low_half(m.wparam))
     if (const Ref<Widget> now = desktop().focus(); now && now.get() != this && contains(*now)) last_focus_ = now;
   if (const Notice* const notice = m.message == WM_NOTIFY ? m.attached<Notice>() : nullptr) {
-    if (tabs_ && uint32_t(m.lparam) == tabs_->handle())
-      return notice->code == TabControl::changed ? page_changed() : void(), 0;
-    if (on_notice) return on_notice(*notice), 0;
+    if (tabs_ && uint32_t(m.lparam) == tabs_->handle()) {
+      if (notice->code == TabControl::changed) page_changed();
+      return 0;
+    }
+    if (on_notice) {
+      on_notice(*notice);
+      return 0;
+    }
   }
   const Ref<Widget> sender = m.message == WM_COMMAND ? find(uint32_t(m.lparam)) : nullptr;
   if (!sender) return Window::on_other(m);
@@ -256,14 +276,34 @@ void Dialog::move_focus(bool backward) {
 bool Dialog::take_key(Widget& target, uint32_t key) {
   const Modifiers with = desktop().modifiers();
   const bool on_button = is_button(target), back = key == key_left || key == key_up;
-  if (key == key_tab && with.control && tabs_)
-    return tabs_->select(tabs_->neighbour(page(), with.shift ? -1 : 1)), true;
-  if (key == key_tab) return move_focus(with.shift), true;
-  if (key == key_escape) return finish(cancel_), true;
-  if (key == key_enter && on_button) return static_cast<PushButton&>(target).click(), true;
-  if (key == key_enter && preferred_) return preferred_->click(), true;
-  if (on_button && (back || key == key_right || key == key_down)) return move_focus(back), true;
-  if (on_button && key == 'C' && with.control) return set_clipboard_text(all_text()), true;  // for reporting an error
+  if (key == key_tab && with.control && tabs_) {
+    tabs_->select(tabs_->neighbour(page(), with.shift ? -1 : 1));
+    return true;
+  }
+  if (key == key_tab) {
+    move_focus(with.shift);
+    return true;
+  }
+  if (key == key_escape) {
+    finish(cancel_);
+    return true;
+  }
+  if (key == key_enter && on_button) {
+    static_cast<PushButton&>(target).click();
+    return true;
+  }
+  if (key == key_enter && preferred_) {
+    preferred_->click();
+    return true;
+  }
+  if (on_button && (back || key == key_right || key == key_down)) {
+    move_focus(back);
+    return true;
+  }
+  if (on_button && key == 'C' && with.control) {
+    set_clipboard_text(all_text());
+    return true;
+  }  // for reporting an error
   return false;
 }
 
@@ -278,7 +318,10 @@ bool Dialog::take_mnemonic(char16_t letter) {
     return true;
   }
   for (const Action& action : actions_)
-    if (action.button->enabled() && has_mnemonic(action.button->text(), letter)) return action.button->click(), true;
+    if (action.button->enabled() && has_mnemonic(action.button->text(), letter)) {
+      action.button->click();
+      return true;
+    }
   return false;
 }
 

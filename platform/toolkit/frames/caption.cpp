@@ -114,7 +114,10 @@ void Window::paint_frame(Canvas& canvas) {
   }
   Rect inner = shrunk(outer, frame_.insets());
   canvas.fill(inner.cut_top(menu_height()), menu_bar_ ? menu_bar_->back_color() : look::face);
-  if (frame_.client_edge) canvas.fill(inner, back_color()), look::border(canvas, inner, Border::lowered, back_color());
+  if (frame_.client_edge) {
+    canvas.fill(inner, back_color());
+    look::border(canvas, inner, Border::lowered, back_color());
+  }
 
   Rect caption = caption_rect().moved(0, frame_.edge > Frame::line ? -1 : 0);
   const Ref<Window> sheet = maximized_sheet();

@@ -276,14 +276,22 @@ int32_t MdiClient::on_other(const Message& m) {
   const Ref<Window> sheet = sheet_named(m.wparam);
   switch (m.message) {
     case WM_MDIGETACTIVE: return int32_t(handle_of(active()));
-    case WM_MDIACTIVATE: return sheet ? activate(*sheet) : void(), 0;
-    case WM_MDIRESTORE: return sheet ? sheet->set_state(State::normal) : void(), 0;
-    case WM_MDIMAXIMIZE: return sheet ? sheet->set_state(State::maximized) : void(), 0;
-    case WM_MDIDESTROY: return sheet ? sheet->end() : void(), 0;
-    case WM_MDINEXT: return activate_next(m.lparam), 0;
-    case WM_MDITILE: return tile(m.wparam & 1), 1;
-    case WM_MDICASCADE: return cascade(), 1;
-    case WM_MDIICONARRANGE: return arrange_icons(), 0;
+    case WM_MDIACTIVATE:
+      if (sheet) activate(*sheet);
+      return 0;
+    case WM_MDIRESTORE:
+      if (sheet) sheet->set_state(State::normal);
+      return 0;
+    case WM_MDIMAXIMIZE:
+      if (sheet) sheet->set_state(State::maximized);
+      return 0;
+    case WM_MDIDESTROY:
+      if (sheet) sheet->end();
+      return 0;
+    case WM_MDINEXT: activate_next(m.lparam); return 0;
+    case WM_MDITILE: tile(m.wparam & 1); return 1;
+    case WM_MDICASCADE: cascade(); return 1;
+    case WM_MDIICONARRANGE: arrange_icons(); return 0;
     case WM_HSCROLL:
     case WM_VSCROLL:
       Widget::on_other(m);

@@ -210,7 +210,10 @@ bool Window::agrees_to(State wanted) {
 
 void Window::configured(State state, Rect content) {
   const Rect place = grown(content, Inside::decoration(*this));
-  if (auto& shown = Inside::pane(*this).shown) shown->content = content, shown->state = display::State(state);
+  if (auto& shown = Inside::pane(*this).shown) {
+    shown->content = content;
+    shown->state = display::State(state);
+  }
   if (state == state_) return state == State::minimized ? void() : set_bounds(place);
   // Our own idea of the normal bounds is better: the window may never have had them on the desktop.
   enter_state(state, state == State::maximized ? place : bounds_when(state));
@@ -219,7 +222,10 @@ void Window::configured(State state, Rect content) {
 // ---- Messages
 
 int32_t Window::system_command(const Message& m) {
-  if (const Done* const done = m.attached<Done>()) return done->allowed = true, 0;
+  if (const Done* const done = m.attached<Done>()) {
+    done->allowed = true;
+    return 0;
+  }
   const Ref<MdiClient> client = sheet_of();
   switch (m.wparam & 0xFFF0) {
     case SC_CLOSE: send(WM_CLOSE); break;
@@ -247,7 +253,7 @@ int32_t Window::system_command(const Message& m) {
 int32_t Window::on_other(const Message& m) {
   const Hit hit = Hit(m.wparam);
   switch (m.message) {
-    case WM_CLOSE: return end(), 0;
+    case WM_CLOSE: end(); return 0;
     case WM_SYSCOMMAND: return system_command(m);
     case WM_NCACTIVATE:
       caption_active_ = m.wparam;
@@ -261,7 +267,8 @@ int32_t Window::on_other(const Message& m) {
     case WM_NCLBUTTONDOWN:
     case WM_NCLBUTTONDBLCLK:
       if (!m.input || hit == Hit::hscroll || hit == Hit::vscroll) break;
-      return press_frame(hit, unpack_point(m.lparam), m.message == WM_NCLBUTTONDBLCLK), 0;
+      press_frame(hit, unpack_point(m.lparam), m.message == WM_NCLBUTTONDBLCLK);
+      return 0;
     case WM_NCRBUTTONUP:
       if (m.input && hit == Hit::caption) open_system_menu(unpack_point(m.lparam));
       return 0;

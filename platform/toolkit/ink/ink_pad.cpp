@@ -29,9 +29,18 @@ InkPad::InkPad() {
   set_back_color(look::window);
 }
 
-void InkPad::set_high_contrast(bool on) { high_contrast_ = on, invalidate(); }
-void InkPad::set_margins(Size margins) { margins_ = margins, invalidate(); }
-void InkPad::set_ink(Ink ink) { ink_ = std::move(ink), invalidate(); }
+void InkPad::set_high_contrast(bool on) {
+  high_contrast_ = on;
+  invalidate();
+}
+void InkPad::set_margins(Size margins) {
+  margins_ = margins;
+  invalidate();
+}
+void InkPad::set_ink(Ink ink) {
+  ink_ = std::move(ink);
+  invalidate();
+}
 
 void InkPad::set_tool(Tool tool) {
   tool_ = tool;

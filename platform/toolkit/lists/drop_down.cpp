@@ -112,7 +112,10 @@ void DropDown::set_shows_list(bool on) {
   restyled();
 }
 
-void DropDown::set_shows_arrow(bool on) { shows_arrow_ = on, restyled(); }
+void DropDown::set_shows_arrow(bool on) {
+  shows_arrow_ = on;
+  restyled();
+}
 
 int32_t DropDown::field_height() const {
   const int32_t picture = list_->picture_room().height;
@@ -290,10 +293,18 @@ bool DropDown::on_key(Key key) {
   if (const auto takes = takes_key; takes && takes(key)) return true;
   const bool vertical = key.code == key_up || key.code == key_down;
   const bool switches = key == Key{key_f4} || (vertical && key.with.alt);
-  if (popup_ && key.code == key_escape) return close(), true;
-  if (popup_ && (switches || key.code == key_enter))
-    return list_->marked() != chosen() ? pick(list_->marked()) : close(true), true;
-  if (switches) return open(), true;
+  if (popup_ && key.code == key_escape) {
+    close();
+    return true;
+  }
+  if (popup_ && (switches || key.code == key_enter)) {
+    list_->marked() != chosen() ? pick(list_->marked()) : close(true);
+    return true;
+  }
+  if (switches) {
+    open();
+    return true;
+  }
   if (editable_ && !vertical && key.code != key_page_up && key.code != key_page_down) {
     // The owner has been asked.
     auto takes = std::exchange(takes_key, nullptr);
@@ -303,7 +314,10 @@ bool DropDown::on_key(Key key) {
   }
   if (editable_ && list_->marked() < 0 && !text().empty()) {
     list_->set_current(list_->find_exact(text()));
-    if (const int32_t like = chosen() < 0 ? list_->find(text()) : -1; like >= 0) return step_to(like), true;
+    if (const int32_t like = chosen() < 0 ? list_->find(text()) : -1; like >= 0) {
+      step_to(like);
+      return true;
+    }
   }
   const int32_t target = list_->key_target(key, list_->marked());
   step_to(target);

@@ -64,7 +64,10 @@ class DropDown : public Edit {
   void on_end() override { popup_ = nullptr; }
   void on_text(std::u16string_view) override;
   void on_show(bool) override { close(); }
-  void on_enable(bool) override { close(), invalidate(); }
+  void on_enable(bool) override {
+    close();
+    invalidate();
+  }
   bool on_key(Key) override;
   void on_character(char16_t) override;
   void on_composition(std::u16string_view, size_t caret) override;

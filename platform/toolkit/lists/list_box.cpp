@@ -55,8 +55,14 @@ void ListBox::set_tab_stops(std::vector<int32_t> in_letters) {
   restyled();
 }
 
-void ListBox::set_pictures(ItemPictures pictures) { pictures_ = std::move(pictures), restyled(); }
-void ListBox::set_scrolls_across(bool on) { scrolls_across_ = on, restyled(); }
+void ListBox::set_pictures(ItemPictures pictures) {
+  pictures_ = std::move(pictures);
+  restyled();
+}
+void ListBox::set_scrolls_across(bool on) {
+  scrolls_across_ = on;
+  restyled();
+}
 
 // ---- Items
 
@@ -341,10 +347,10 @@ void ListBox::press(int32_t index, Modifiers with) {
 }
 
 bool ListBox::on_key(Key key) {
-  if ((key.code == key_left || key.code == key_right) && !key.with.alt && scroll(Axis::horizontal).last())
-    return send_scroll(*this, Axis::horizontal,
-                       {key.code == key_left ? ScrollCode::line_back : ScrollCode::line_on, 0}),
-           true;
+  if ((key.code == key_left || key.code == key_right) && !key.with.alt && scroll(Axis::horizontal).last()) {
+    send_scroll(*this, Axis::horizontal, {key.code == key_left ? ScrollCode::line_back : ScrollCode::line_on, 0});
+    return true;
+  }
   if (key == Key{'A', {.control = true}} && mode_ != Selection::single) {
     select_all(true);
   } else if (key.code == key_space && !key.with.alt && count() && !type_ahead_.under_way()) {
@@ -353,7 +359,10 @@ bool ListBox::on_key(Key key) {
     const int32_t target = key_target(key, current_);
     if (target < 0) return false;
     type_ahead_.end();
-    if (target == current_ && selected(target)) return reveal(target), true;
+    if (target == current_ && selected(target)) {
+      reveal(target);
+      return true;
+    }
     go_to(target, key.with);
   }
   tell(selection_changed);

@@ -177,7 +177,10 @@ void ListView::relabelled(int32_t index) {
     return has(first) && has(first + 1) &&
            comes_after(sort_key(item(first), *order_), sort_key(item(first + 1), *order_), *order_);
   };
-  if (order_ && (out_of_order(index - 1) || out_of_order(index))) order_.reset(), invalidate(client());
+  if (order_ && (out_of_order(index - 1) || out_of_order(index))) {
+    order_.reset();
+    invalidate(client());
+  }
   const int32_t before = widest_;
   note_width(item(index));
   if (widest_ != before) set_ranges();
@@ -192,8 +195,10 @@ bool ListView::set_text(int32_t index, int32_t column, std::u16string_view text)
 
 void ListView::Item::set_picture(int32_t column, int16_t number) {
   if (column == 0) picture = number;
-  else if (number || size_t(column) <= more_pictures.size())
-    more_pictures.resize(std::max(more_pictures.size(), size_t(column))), more_pictures[size_t(column) - 1] = number;
+  else if (number || size_t(column) <= more_pictures.size()) {
+    more_pictures.resize(std::max(more_pictures.size(), size_t(column)));
+    more_pictures[size_t(column) - 1] = number;
+  }
 }
 
 bool ListView::replace(int32_t index, Item given) {
@@ -204,7 +209,9 @@ bool ListView::replace(int32_t index, Item given) {
   if (given.label == now.label && given.picture == now.picture && given.more_pictures == now.more_pictures)
     return set_state(index, 0xFFFF, given.state);
   return change(index, 0xFFFF, given.state, [&](Item& it) {
-    it.label = given.label, it.picture = given.picture, it.more_pictures = given.more_pictures;
+    it.label = given.label;
+    it.picture = given.picture;
+    it.more_pictures = given.more_pictures;
   });
 }
 
@@ -284,14 +291,20 @@ bool ListView::change(int32_t index, uint16_t mask, uint16_t state, const std::f
   notice.old_state = it->state;
   notice.new_state = wanted();
   if (gains(has_focus)) {
-    if (has(focus_)) items_[focus_]->state &= ~has_focus, invalidate_item(focus_);
+    if (has(focus_)) {
+      items_[focus_]->state &= ~has_focus;
+      invalidate_item(focus_);
+    }
     focus_ = index;
   } else if (focus_ == index && !(wanted() & has_focus)) {
     focus_ = -1;
   }
   selected_ += bool(wanted() & selected) - bool(it->state & selected);
   it->state = wanted();
-  if (contents) contents(*it), relabelled(index);
+  if (contents) {
+    contents(*it);
+    relabelled(index);
+  }
   invalidate_item(index);
   notice.code = changed;
   notice.item = index;

@@ -20,8 +20,10 @@ class Sequence {
   T& operator[](int32_t index) { return const_cast<T&>(static_cast<const Sequence&>(*this)[index]); }
 
   void insert(int32_t index, T item) {
-    if (runs_.empty() || (index == size_ && runs_.back().size() >= longest))
-      runs_.emplace_back(), starts_.push_back(size_);
+    if (runs_.empty() || (index == size_ && runs_.back().size() >= longest)) {
+      runs_.emplace_back();
+      starts_.push_back(size_);
+    }
     const size_t run = run_of(index);
     runs_[run].insert(runs_[run].begin() + (index - starts_[run]), std::move(item));
     shift(run, 1);
@@ -34,7 +36,10 @@ class Sequence {
     T item = std::move(*place);
     runs_[run].erase(place);
     shift(run, -1);
-    if (runs_[run].empty()) runs_.erase(runs_.begin() + run), starts_.erase(starts_.begin() + run);
+    if (runs_[run].empty()) {
+      runs_.erase(runs_.begin() + run);
+      starts_.erase(starts_.begin() + run);
+    }
     return item;
   }
 

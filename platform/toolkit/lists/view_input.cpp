@@ -19,7 +19,8 @@ class LabelEdit : public Edit {
  private:
   bool on_key(Key key) override {
     if (key.code != key_enter && key.code != key_escape && key.code != key_tab) return Edit::on_key(key);
-    return done(key.code != key_escape), true;
+    done(key.code != key_escape);
+    return true;
   }
   void on_focus(bool on) override { on ? Edit::on_focus(on) : done(true); }
 };
@@ -43,7 +44,9 @@ bool ListView::edit_label(int32_t index) {
   edit->set_text(column_text(it->label, 0));
   edit->begin(this);
   // It is a child, so its parent is there whenever it hears anything.
-  edit->listener = [this](Edit::Code) { editor_ ? place_editor() : void(); };
+  edit->listener = [this](Edit::Code) {
+    if (editor_) place_editor();
+  };
   edit->done = [this](bool accept) { end_edit(accept); };
   editor_ = edit;
   edited_ = it;

@@ -102,7 +102,10 @@ ListView::Parts ListView::parts_of(int32_t index) const {
     parts.text.height = (wraps ? 2 : 1) * line_height_ + 2;
     return parts;
   }
-  if (options_.view == View::report) rest.x = header_bounds(0).x, rest.width = header_bounds(0).width;
+  if (options_.view == View::report) {
+    rest.x = header_bounds(0).x;
+    rest.width = header_bounds(0).width;
+  }
   rest.cut_left(label_padding);
   if (state.width) parts.state = rest.cut_left(state.width + 2).middle(state.width, state.height);
   parts.picture = rest.cut_left(picture.width ? picture.width + 2 : 0).middle(picture.width, picture.height);
@@ -119,7 +122,8 @@ std::vector<int32_t> ListView::cells_in(Rect area) const {
     int32_t index = 0;
     items_.find(0, [&](const Ref<Item>& it) {
       if (area.intersects({it->place.x, it->place.y, cell.width, cell.height})) found.push_back(index);
-      return ++index, false;
+      ++index;
+      return false;
     });
     return found;
   }
@@ -165,8 +169,12 @@ int32_t ListView::neighbour(int32_t index, look::Direction to) const {
   items_.find(0, [&](const Ref<Item>& it) {
     const Point way = it->place - from;
     const int64_t ahead = sign * (sideways ? way.x : way.y), aside = std::abs(sideways ? way.y : way.x);
-    if (ahead > 0 && ahead + 3 * aside < least) least = ahead + 3 * aside, nearest = at;
-    return ++at, false;
+    if (ahead > 0 && ahead + 3 * aside < least) {
+      least = ahead + 3 * aside;
+      nearest = at;
+    }
+    ++at;
+    return false;
   });
   return nearest;
 }
@@ -208,7 +216,10 @@ void ListView::arrange() {
 void ListView::note_width(const Item& it) {
   if (options_.view != View::list && options_.view != View::small_icons) return;
   const int32_t width = std::min(ruler_.of(column_text(it.label, 0)), widest_label);
-  if (width > widest_) widest_ = width, invalidate(client());
+  if (width > widest_) {
+    widest_ = width;
+    invalidate(client());
+  }
 }
 
 void ListView::measure_labels() {
@@ -238,7 +249,10 @@ void ListView::set_ranges() {
 
 void ListView::restyled() {
   line_height_ = std::max(draw::metrics(font()).height, 1);
-  if (ruler_.font() != font()) ruler_ = TextWidths(font()), measure_labels();
+  if (ruler_.font() != font()) {
+    ruler_ = TextWidths(font());
+    measure_labels();
+  }
   set_ranges();
   invalidate();
 }

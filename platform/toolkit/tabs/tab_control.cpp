@@ -64,7 +64,10 @@ std::u16string TabControl::tip_at(Point p) const {
 
 void TabControl::press(Point at) {
   for (const Arrow& arrow : arrows_)
-    if (arrow.bounds.contains(at)) return skipped_[arrow.strip] += arrow.step, lay_out(false);
+    if (arrow.bounds.contains(at)) {
+      skipped_[arrow.strip] += arrow.step;
+      return lay_out(false);
+    }
   const int32_t index = tab_at(at);
   if (!selectable(index)) return;
   if (style_.focus_on_press || index == selected_) focus();
@@ -91,7 +94,8 @@ void TabControl::on_mouse(const Mouse& mouse) {
 bool TabControl::on_wheel(Axis, const Mouse& mouse) {
   if (arrows_.empty() || frame_.contains(mouse.at)) return false;
   for (int32_t& skipped : skipped_) skipped -= mouse.notches;
-  return lay_out(false), true;
+  lay_out(false);
+  return true;
 }
 
 bool TabControl::on_key(Key key) {
@@ -99,7 +103,7 @@ bool TabControl::on_key(Key key) {
   tell(key_pressed, key.code);
   int32_t target = -1;
   switch (key.code) {
-    case key_enter: return tell(enter_pressed), true;
+    case key_enter: tell(enter_pressed); return true;
     case key_left:
     case key_up: target = neighbour(selected_, -1); break;
     case key_right:

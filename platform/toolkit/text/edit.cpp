@@ -22,15 +22,42 @@ Edit::Edit() {
 
 // ---- Settings
 
-void Edit::set_multiline(bool on) { wanted_.multiline = on, restyled(); }
-void Edit::set_scrolls_across(bool on) { scrolls_across_ = on, restyled(); }
-void Edit::set_scrolls_down(bool on) { scrolls_down_ = on, restyled(); }
-void Edit::set_password(bool on) { wanted_.password = on, restyled(); }
-void Edit::set_read_only(bool on) { wanted_.read_only = on, restyled(); }
-void Edit::set_align(draw::Align align) { wanted_.align = align, restyled(); }
-void Edit::set_tab_stops(std::vector<int32_t> in_letters) { tab_stops_ = std::move(in_letters), restyled(); }
-void Edit::set_margins(Insets margins) { margins_ = margins, restyled(); }
-void Edit::set_hides_selection(bool on) { hides_selection_ = on, invalidate(); }
+void Edit::set_multiline(bool on) {
+  wanted_.multiline = on;
+  restyled();
+}
+void Edit::set_scrolls_across(bool on) {
+  scrolls_across_ = on;
+  restyled();
+}
+void Edit::set_scrolls_down(bool on) {
+  scrolls_down_ = on;
+  restyled();
+}
+void Edit::set_password(bool on) {
+  wanted_.password = on;
+  restyled();
+}
+void Edit::set_read_only(bool on) {
+  wanted_.read_only = on;
+  restyled();
+}
+void Edit::set_align(draw::Align align) {
+  wanted_.align = align;
+  restyled();
+}
+void Edit::set_tab_stops(std::vector<int32_t> in_letters) {
+  tab_stops_ = std::move(in_letters);
+  restyled();
+}
+void Edit::set_margins(Insets margins) {
+  margins_ = margins;
+  restyled();
+}
+void Edit::set_hides_selection(bool on) {
+  hides_selection_ = on;
+  invalidate();
+}
 
 Rect Edit::view() const {
   const Insets m = margins_.value_or(Insets{3, wanted_.multiline ? 2 : 0, 2, 0});
@@ -68,7 +95,10 @@ void Edit::refresh() {
     set_scroll(Axis::vertical, {extent.lines, extent.page, extent.first_line});
     set_scroll(Axis::horizontal, {extent.width, view().width, extent.left, 8});
   }
-  if (!focused()) return editor_.forget_damage(), invalidate(client());
+  if (!focused()) {
+    editor_.forget_damage();
+    return invalidate(client());
+  }
   const Rect area = view(), caret = editor_.caret().moved(area.origin()).intersection(area);
   const Rect damage = editor_.take_damage().moved(area.origin());
   if (!damage.empty()) invalidate(Rect{0, damage.y, client().width, damage.height});
@@ -80,8 +110,14 @@ void Edit::settle() {
   const int32_t down = scroll(Axis::vertical).position, across = scroll(Axis::horizontal).position;
   if (has_changed) text_changed();
   refresh();
-  if (std::exchange(editor_.overflowed, false)) beep(), tell(too_long);
-  if (has_changed) tell(updating), tell(changed);
+  if (std::exchange(editor_.overflowed, false)) {
+    beep();
+    tell(too_long);
+  }
+  if (has_changed) {
+    tell(updating);
+    tell(changed);
+  }
   if (scroll(Axis::vertical).position != down) tell(scrolled_down);
   if (scroll(Axis::horizontal).position != across) tell(scrolled_across);
 }
@@ -197,9 +233,18 @@ bool Edit::shortcut(Key key) {
                    {{key_insert, control}, WM_COPY}, {{'V', control}, WM_PASTE},    {{key_insert, shift}, WM_PASTE},
                    {{'Z', control}, WM_UNDO}};
   for (const auto& row : shortcuts)
-    if (key == row.key) return send(row.message), true;
-  if (key == Key{key_tab, control} && wanted_.multiline) return send(WM_CHAR, u'\t'), true;
-  if (key == Key{'A', control}) return select_all(), true;
+    if (key == row.key) {
+      send(row.message);
+      return true;
+    }
+  if (key == Key{key_tab, control} && wanted_.multiline) {
+    send(WM_CHAR, u'\t');
+    return true;
+  }
+  if (key == Key{'A', control}) {
+    select_all();
+    return true;
+  }
   if (key != Key{'Y', control} && key != Key{'Z', {.shift = true, .control = true}}) return false;
   if (!read_only()) editor_.redo();
   settle();

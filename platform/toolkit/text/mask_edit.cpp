@@ -58,14 +58,20 @@ bool MaskEdit::admit(Change& change) {
   else if (change.text.size() > 1) next = mask_->paste(shown, selected.start, selected.end, change.text);
   else if (goes_on && !change.text.empty()) next = mask_->type_on(typed_, change.text[0]);
   else next = mask_->type(shown, selected.start, selected.end, change.text);
-  if (!next) return beep(), false;
+  if (!next) {
+    beep();
+    return false;
+  }
   typed_ = *next;
   if (next->open && next->open->unheard) beep();
   if (next->open && next->shown == shown && selected.empty() && next->caret == selected.start) return false;
   change = {{0, shown.size()}, next->shown, 0, next->caret};
   const bool fits = Edit::admit(change) && change.text.size() == next->shown.size();
   if (!fits && next->shown.size() > shown.size()) return false;
-  if (!fits) editor_.overflowed = false, change.text = next->shown;
+  if (!fits) {
+    editor_.overflowed = false;
+    change.text = next->shown;
+  }
   full_ = next->full;
   return true;
 }

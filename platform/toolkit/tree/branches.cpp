@@ -68,8 +68,13 @@ Item Branches::at_row(int32_t row) const {
     const int32_t before = nodes_[node.side[0]].rows, own = own_rows(at);
     if (row == before) return at;
     if (row < before) at = node.side[0];
-    else if (row < before + own) row -= before + 1, at = node.children;
-    else row -= before + own, at = node.side[1];
+    else if (row < before + own) {
+      row -= before + 1;
+      at = node.children;
+    } else {
+      row -= before + own;
+      at = node.side[1];
+    }
   }
 }
 
@@ -124,7 +129,10 @@ void Branches::link(Item item, Item after) {
 }
 
 Item Branches::add(Item parent, Item after) {
-  if (free_.empty()) free_.push_back(limit()), nodes_.emplace_back();
+  if (free_.empty()) {
+    free_.push_back(limit());
+    nodes_.emplace_back();
+  }
   const Item item = free_.back();
   free_.pop_back();
   nodes_[item] = {.parent = parent, .level = level(parent) + 1};
@@ -147,7 +155,10 @@ void Branches::reorder(Item parent, const std::vector<Item>& all_children) {
   nodes_[parent].open = false;
   nodes_[parent].children = none;
   Item after = none;
-  for (const Item child : all_children) link(child, after), after = child;
+  for (const Item child : all_children) {
+    link(child, after);
+    after = child;
+  }
   nodes_[parent].open = open;
 }
 

@@ -23,7 +23,8 @@ class TreeView::LabelEdit final : public Edit {
     };
     takes_key = [this](Key key) {
       if (key.code != key_enter && key.code != key_escape && key.code != key_tab) return false;
-      return finish(key.code != key_escape), true;
+      finish(key.code != key_escape);
+      return true;
     };
   }
 
@@ -190,8 +191,10 @@ void TreeView::follow(const Mouse& mouse) {
 }
 
 void TreeView::on_mouse(const Mouse& mouse) {
-  if (mouse.action == Mouse::cancel) press_.reset(), invalidate(client());
-  else if (!press_ && (mouse.presses() || mouse.presses(Mouse::right))) press(mouse);
+  if (mouse.action == Mouse::cancel) {
+    press_.reset();
+    invalidate(client());
+  } else if (!press_ && (mouse.presses() || mouse.presses(Mouse::right))) press(mouse);
   else if (press_ && mouse.releases(press_->button)) release(mouse);
   else follow(mouse);
   just_focused_ = false;
@@ -227,7 +230,10 @@ bool TreeView::move_by_key(Key key) {
 bool TreeView::on_key(Key key) {
   if (key.with.alt) return false;
   tell(key_pressed, key.code);
-  if (key.code == key_enter) return tell(enter_pressed), true;
+  if (key.code == key_enter) {
+    tell(enter_pressed);
+    return true;
+  }
   if (move_by_key(key)) return true;
   const Item item = current_;
   if (!item) return false;
@@ -235,7 +241,10 @@ bool TreeView::on_key(Key key) {
   if (right_to_left() && (key.code == key_left || key.code == key_right)) key.code ^= key_left ^ key_right;
   switch (key.code) {
     case key_left:
-      if (open) return collapse(item, true), true;
+      if (open) {
+        collapse(item, true);
+        return true;
+      }
       [[fallthrough]];
     case key_back:
       if (const Item parent = branches_.parent(item)) select(parent);
@@ -244,9 +253,9 @@ bool TreeView::on_key(Key key) {
       if (!open) toggle(item);
       else if (const Item child = branches_.first(item)) select(child);
       return true;
-    case key_add: return expand(item), true;
-    case key_subtract: return collapse(item, true), true;
-    case key_multiply: return expand_all(item), true;
+    case key_add: expand(item); return true;
+    case key_subtract: collapse(item, true); return true;
+    case key_multiply: expand_all(item); return true;
     case key_f2: return edit_label(item);
     case key_space:
       if (typed_.empty()) next_state(item);

@@ -91,7 +91,8 @@ bool TreeView::set_drop_target(Item item) {
   if (item && !branches_.has(item)) return false;
   entries_[std::exchange(drop_target_, item)].content.drop_highlighted = false;
   entries_[item].content.drop_highlighted = true;
-  return invalidate(), true;
+  invalidate();
+  return true;
 }
 
 // ---- Removing
@@ -246,7 +247,10 @@ void TreeView::close_others(Mark old, Item now) {
 
 bool TreeView::select(Item item) {
   if (item && !branches_.has(item)) return false;
-  if (item == current_ && (!item || content(item).selected)) return scroll_to_current(), true;
+  if (item == current_ && (!item || content(item).selected)) {
+    scroll_to_current();
+    return true;
+  }
   const Mark it = mark(item);
   const auto gone = [&] { return item && !alive(it); };
   end_edit(true);

@@ -31,10 +31,17 @@ void TreeView::set_indent(int32_t pixels) {
   restyled();
 }
 
-void TreeView::set_pictures(Pictures list) { pictures_ = std::move(list), restyled(); }
-void TreeView::set_state_pictures(Pictures list) { state_pictures_ = std::move(list), restyled(); }
+void TreeView::set_pictures(Pictures list) {
+  pictures_ = std::move(list);
+  restyled();
+}
+void TreeView::set_state_pictures(Pictures list) {
+  state_pictures_ = std::move(list);
+  restyled();
+}
 void TreeView::set_overlay(int32_t overlay, int32_t picture) {
-  overlays_[overlay & 15] = int16_t(picture), invalidate();
+  overlays_[overlay & 15] = int16_t(picture);
+  invalidate();
 }
 
 // ---- Measures

@@ -112,7 +112,10 @@ class TreeView : public Widget {
   bool on_key(Key) override;
   void on_character(char16_t) override;
   void on_mouse(const Mouse&) override;
-  void on_focus(bool on) override { just_focused_ = on, tell_of_focus(); }
+  void on_focus(bool on) override {
+    just_focused_ = on;
+    tell_of_focus();
+  }
   void on_enable(bool) override { end_edit(false); }
   void on_scroll(Axis, int32_t) override;
   void on_timer(uint32_t) override;

@@ -115,10 +115,21 @@ void ob_routlist_read(Reader& in, std::vector<Routine>& routines) {
 OB_PROTOTYPE read_prototype(Reader& in) {
   const auto s = in.get<StoredPrototype>();
   OB_PROTOTYPE p;
-  p.name = s.name, p.signature = s.signature, p.parameters = s.parameters, p.alias = s.alias, p.library = s.library;
-  p.slot = s.slot, p.module = s.module, p.routine = s.routine, p.system_id = s.system_id;
-  p.return_type = s.return_type, p.bits = s.bits, p.event_id = s.event_id, p.state = s.state;
-  p.exception_count = s.exception_count, p.exceptions = s.exceptions;
+  p.name = s.name;
+  p.signature = s.signature;
+  p.parameters = s.parameters;
+  p.alias = s.alias;
+  p.library = s.library;
+  p.slot = s.slot;
+  p.module = s.module;
+  p.routine = s.routine;
+  p.system_id = s.system_id;
+  p.return_type = s.return_type;
+  p.bits = s.bits;
+  p.event_id = s.event_id;
+  p.state = s.state;
+  p.exception_count = s.exception_count;
+  p.exceptions = s.exceptions;
   return p;
 }
 
@@ -417,8 +428,11 @@ std::optional<GroupHeader> read_group_header(std::span<const uint8_t> bytes) {
     if (entry.version < 0x10000) return result;
     OB_GROUP_DATA group;
     read_head(in, group, entry);
-    result.name = group.name, result.edit_time = group.edit_time, result.compile_time = group.compile_time;
-    result.flags = group.flags, result.reserved = group.reserved;
+    result.name = group.name;
+    result.edit_time = group.edit_time;
+    result.compile_time = group.compile_time;
+    result.flags = group.flags;
+    result.reserved = group.reserved;
     return result;
   } catch (const Damaged&) {
     return {};

@@ -153,7 +153,10 @@ CallArgument ob_get_arg_type_info(ObThis* s, const OBDATA& argument) {
   if (a.is_array && value->array) a.bounds = value->array->bounds();
   if (value->is_object() && value->object) {
     const OB_RUNTIME_CLASS* type = value->object->getClassInfo();
-    if (type) a.type = type->id, a.group = type->group->id;
+    if (type) {
+      a.type = type->id;
+      a.group = type->group->id;
+    }
   }
   return a;
 }
@@ -186,8 +189,10 @@ int32_t failure_of(CallMatch match) {
 int32_t rtRoutineFindProto(ObThis* s, const OB_RUNTIME_CLASS& runtime, bool event, std::u16string_view name,
                            std::span<const OBDATA> arguments, PrototypePlace& found) {
   const ClassPlace type{runtime.group, runtime.entry};
-  if (std::ranges::any_of(arguments, [&](const OBDATA& a) { return is_missing_item(s, a); }))
-    return rt_error(s, err_array_boundary), call_failed;
+  if (std::ranges::any_of(arguments, [&](const OBDATA& a) { return is_missing_item(s, a); })) {
+    rt_error(s, err_array_boundary);
+    return call_failed;
+  }
   std::vector<CallArgument> described;
   for (const OBDATA& a : arguments) described.push_back(ob_get_arg_type_info(s, a));
   const auto here = rt_code_place(s);
@@ -207,8 +212,12 @@ int32_t rtRoutineFindProto(ObThis* s, const OB_RUNTIME_CLASS& runtime, bool even
       const RefPackage* ref = arguments[i].is_reference() ? arguments[i].ref : nullptr;
       const OBDATA* place = ref ? ot_ref_place(s, *arguments[i].ref) : nullptr;
       if (!place) continue;
-      described[i].type = ref->type, described[i].group = ref->group;
-      if (place->flags & flag_any) described[i].is_array = false, described[i].bounds = {};
+      described[i].type = ref->type;
+      described[i].group = ref->group;
+      if (place->flags & flag_any) {
+        described[i].is_array = false;
+        described[i].bounds = {};
+      }
     }
     found = ob_type_proto_ref(s, type, name, event, relation, described, match);
   }
@@ -270,7 +279,10 @@ class PostedCall final : public ObRequest {
  private:
   // Nothing that belongs to the caller lives until then.
   void keep(OBDATA& argument) {
-    if (argument.is_object() && argument.object) return argument.object->addHolder(&argument, true, false), void();
+    if (argument.is_object() && argument.object) {
+      argument.object->addHolder(&argument, true, false);
+      return;
+    }
     if (argument.is_reference() && argument.mark == mark_borrowed)
       return rtDataCopy(session_, argument, OBDATA(argument));
     if (argument.mark != mark_borrowed) return;

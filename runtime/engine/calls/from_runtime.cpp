@@ -152,7 +152,10 @@ int32_t run_from_outside(ObThis* s, std::span<OBDATA> arguments, Slot& result, E
   Slot* const gap = first_free_slot(e);
   Slot* const top = gap + 1;
   const bool has_room = reinterpret_cast<std::byte*>(top + arguments.size() + 8) <= e.real_limit;
-  if (!has_room || (outer != e.frames && thread_stack_is_full())) return rt_error(s, err_no_memory), call_failed;
+  if (!has_room || (outer != e.frames && thread_stack_is_full())) {
+    rt_error(s, err_no_memory);
+    return call_failed;
+  }
   if (e.halt_flag()) return call_was_stopping;
   if (outer == e.frames) watch_trace(s);
   const NativeScope scope(s->call);

@@ -53,7 +53,8 @@ uint32_t Decoder::end_of_part(uint32_t at) const {
   for (const uint16_t* before = nullptr; at < block_.code.size() && !verified_.targets[at];) {
     const uint16_t* op = &block_.code[at];
     const uint32_t end = at + 1 + opcode_info(op[0])->operands;
-    takes.clear(), leaves.clear();
+    takes.clear();
+    leaves.clear();
     expand_stack_use(op, takes, leaves);
     if (takes.size() > begins.size()) return begins.size() == 1 && (op[0] == SM_AND || op[0] == SM_OR) ? at : 0;
     const size_t first = begins.size() - takes.size();

@@ -228,6 +228,7 @@ class Decoder {
   bool lends(const uint16_t* copy, size_t index) const;
   bool lends_items(const uint16_t* op) const;
   bool only_reads(const uint16_t* push, bool structures) const;
+  bool is_computation(const uint16_t* call) const;
   bool leaves_all_alone() const;
   void skip_to(const uint16_t* op) { next_ = uint32_t(op - block_.code.data()); }
 

@@ -122,7 +122,7 @@ void Decoder::describe_result(const uint16_t* op) {
       return;
     // These show what belongs to somebody else.
     case SM_PUSH_LOCAL_ARGREF: case SM_PUSH_LOCAL_ARGREF_ANY: case SM_PUSH_LOCAL_ARGREF_DOUBLE: case SM_PUSH_LOCAL_ARGREF_DEC:
-    case SM_PUSH_LOCAL_ARGREF_LONGLONG: case SM_PUSH_LOCAL_ARGREF_RP: top().owns = false, top().foreign = true; return;
+    case SM_PUSH_LOCAL_ARGREF_LONGLONG: case SM_PUSH_LOCAL_ARGREF_RP: top().owns = false; top().foreign = true; return;
     default: break;
   }
   // clang-format on

@@ -2,6 +2,8 @@
 #include <cstring>
 
 #include "runtime/classes/classes.h"
+#include "runtime/engine/calls/from_scripts.h"
+#include "runtime/engine/compute.h"
 #include "runtime/engine/decode/decode.h"
 #include "runtime/engine/rebind.h"
 #include "runtime/typedef/ids/types.h"
@@ -123,7 +125,8 @@ const uint16_t* Decoder::next_op(const uint16_t* op) const {
 const uint16_t* Decoder::taker_of(const uint16_t* op, size_t depth, size_t index) const {
   std::string takes, leaves;
   for (op = next_op(op); op; op = next_op(op)) {
-    takes.clear(), leaves.clear();
+    takes.clear();
+    leaves.clear();
     expand_stack_use(op, takes, leaves);
     if (depth < takes.size() + index + 1) return op;
     depth += leaves.size() - takes.size();
@@ -177,28 +180,38 @@ bool Decoder::only_reads(const uint16_t* push, bool structures) const {
          family == OpFamily::assign;
 }
 
+// Whether a built-in function is called that only computes.
+bool Decoder::is_computation(const uint16_t* call) const {
+  if (opcode_info(call[0])->name.starts_with("SM_CLASS_CALL") && !(call[3] & call_posted) &&
+      call[-3] == SM_PUSH_FUNC_CLASS && call[-1] == ids::type::systemfunctions)
+    return computation_of(find_built_in(session_, call[-1], call[1]).name, call[2], unknown_type).function;
+  return false;
+}
+
 // Whether the routine runs no other and stores only into its own variables, so that nothing else changes meanwhile.
 bool Decoder::leaves_all_alone() const {
   const std::vector<uint16_t>& code = block_.code;
   for (size_t at = 0; at < code.size(); at += 1 + opcode_info(code[at])->operands) {
-    // clang-format off
-    switch (opcode_info(code[at])->family) {
-      case OpFamily::arithmetic: case OpFamily::compare: case OpFamily::convert: case OpFamily::inline_function:
-      case OpFamily::assign: continue;
-      case OpFamily::array:
-        if (code[at] == SM_INDEX_LV || code[at] == SM_INDEX_RP) return false;
-        continue;
-      default: break;
+    const uint16_t* op = &code[at];
+    const OpcodeInfo& info = *opcode_info(op[0]);
+    bool alone = false;
+    switch (info.family) {
+      case OpFamily::assign: alone = true; break;
+      case OpFamily::array: alone = op[0] != SM_INDEX_LV && op[0] != SM_INDEX_RP; break;
+      case OpFamily::call: alone = is_computation(op); break;
+      case OpFamily::object:
+        alone = op[0] == SM_DOT || op[0] == SM_DOT_DOUBLE || op[0] == SM_DOT_LONGLONG || op[0] == SM_DOT_DEC ||
+                op[0] == SM_CAT_STRING;
+        break;
+      case OpFamily::push:
+        // An object that only a parameter holds would end, and its destructor runs.
+        if (op[0] == SM_PUSH_LOCAL_VAR_LV)
+          alone = op[1] >= routine_.parameters || known_type(frame_.initial[op[1]]) < first_class_type;
+        else alone = info.leaves != "p" && info.leaves != "r";
+        break;
+      default: alone = !can_call_out(op) && op[0] != SM_COPY_ARRAY_INSTANCE; break;
     }
-    switch (code[at]) {
-      case SM_PUSH_LOCAL_VAR: case SM_PUSH_LOCAL_VAR_DOUBLE: case SM_PUSH_LOCAL_VAR_LONGLONG: case SM_PUSH_LOCAL_VAR_LV:
-      case SM_PUSH_CONST_INT: case SM_PUSH_CONST_LONG: case SM_PUSH_CONST_DOUBLE: case SM_PUSH_CONST_REF:
-      case SM_PUSH_CONST_BOOL: case SM_PUSH_CONST_STRING: case SM_PUSH_THIS:
-      case SM_DOT: case SM_DOT_DOUBLE: case SM_DOT_LONGLONG: case SM_JUMP: case SM_JUMPTRUE: case SM_JUMPFALSE:
-      case SM_RETURN: continue;
-      default: return false;
-    }
-    // clang-format on
+    if (!alone) return false;
   }
   return true;
 }
@@ -312,7 +325,7 @@ void Decoder::translate(const uint16_t* op) {
     case SM_DOTFUNCCALL_ANY: return call_object(op);
     case SM_CLASS_CALL: case SM_CLASS_CALL_DOUBLE: case SM_CLASS_CALL_LONGLONG: case SM_CLASS_CALL_DEC:
     case SM_CLASS_CALL_ANY: return call_function(op);
-    case SM_EVENTCALL: return general(op), after_general_call(stack_.size() - op[2]);
+    case SM_EVENTCALL: general(op); return after_general_call(stack_.size() - op[2]);
     case SM_FREE_INV_METH_ARGS: return free_argument(op);
     case SM_PUSH_TRY: {
       flush();
@@ -320,9 +333,9 @@ void Decoder::translate(const uint16_t* op) {
       jump(at, op[1] / 2, Fix::a);
       return jump(at, op[2] / 2, Fix::b);
     }
-    case SM_POP_TRY: flush(), emit(ins_POP_TRY); return;
+    case SM_POP_TRY: flush(); emit(ins_POP_TRY); return;
     case SM_GOSUB: flush(); return jump(emit(ins_GOSUB), op[1] / 2, Fix::c);
-    case SM_RETURN_SUB: flush(), emit(ins_RETURN_SUB); return;
+    case SM_RETURN_SUB: flush(); emit(ins_RETURN_SUB); return;
     default: break;
   }
   // clang-format on

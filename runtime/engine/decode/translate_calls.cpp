@@ -67,7 +67,10 @@ void Decoder::trigger_event(uint16_t first, uint16_t object) {
 
 void Decoder::call_object(const uint16_t* op) {
   const size_t arguments = op[3], object = stack_.size() - 1 - arguments;
-  if (op[4] & call_posted) return general(op), after_general_call(object);
+  if (op[4] & call_posted) {
+    general(op);
+    return after_general_call(object);
+  }
   if (op[4] & call_by_name) return call_named(object);
   const CallRef call = read_record<CallRef>(pool(operand32(op)), operand32(op));
   settle(object);
@@ -123,8 +126,11 @@ void Decoder::call_named(size_t object) {
   const uint16_t first = own_slot(object);
   result_call_ = int32_t(emit(ins_CALL_NAMED, off(first), 0, int32_t(pc_)));
   release_operands();
-  for (size_t i = object; i < stack_.size(); ++i)
-    stack_[i].kind = 'v', stack_[i].type = unknown_type, stack_[i].owns = true;
+  for (size_t i = object; i < stack_.size(); ++i) {
+    stack_[i].kind = 'v';
+    stack_[i].type = unknown_type;
+    stack_[i].owns = true;
+  }
   after_call(first, unknown_type);
 }
 
@@ -168,7 +174,8 @@ void Decoder::call_function(const uint16_t* op) {
   if (op[3] & 1) {
     const size_t first = stack_.size() - 1 - op[2];
     if (function.where != Operand::function) throw BadCode("a call without its function's class");
-    return general(op), after_general_call(first);
+    general(op);
+    return after_general_call(first);
   }
   if (function.where != Operand::function) throw BadCode("a call without its function's class");
   pop();

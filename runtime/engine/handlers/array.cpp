@@ -84,7 +84,10 @@ int32_t item(ObThis* s, Slot* top, const uint16_t*) {
   if (far_array(top[-2])) return read_far_item(s, top[-2], index, true);
   if (!array.is_array() || !array.array || index == no_item) return no_value(s, top[-2]);
   ScriptArray& items = *array.array;
-  if (!ot_array_index(s, items, index)) return no_value(s, top[-2]), s->engine.pending_exception != nullptr;
+  if (!ot_array_index(s, items, index)) {
+    no_value(s, top[-2]);
+    return s->engine.pending_exception != nullptr;
+  }
   return read_item(s, top[-2], items, index);
 }
 

@@ -36,7 +36,8 @@ constexpr std::array<Action, opcode_count> make_actions() {
   CHANGES(FLOAT, type_real) CHANGES(DOUBLE, type_double) CHANGES(DEC, type_decimal)
 #undef CHANGES
       a[SM_ASSIGN_ENUM] = {Change::assign, type_integer};
-  a[SM_INCR_ANY] = {Change::increment, type_any}, a[SM_DECR_ANY] = {Change::decrement, type_any};
+  a[SM_INCR_ANY] = {Change::increment, type_any};
+  a[SM_DECR_ANY] = {Change::decrement, type_any};
   return a;
 }
 constexpr auto actions = make_actions();
@@ -77,7 +78,10 @@ bool assign_array(ObThis* s, OBDATA& target, OBDATA value) {
     const std::vector<ArrayBound> bounds(value.array->bounds().begin(), value.array->bounds().end());
     const WatchedPlace place(s, target);
     value = node_array(ot_convert_array(s, value, item, bounds), target.type, target.group);
-    if (!value.array || !place.exists()) return ot_free_out_node(s, value), !s->engine.halt_flag();
+    if (!value.array || !place.exists()) {
+      ot_free_out_node(s, value);
+      return !s->engine.halt_flag();
+    }
   }
   ot_assign_lvalue_array(s, target, value);
   return true;
@@ -191,13 +195,17 @@ OBDATA* target_place(ObThis* s, const Slot& target) {
 }
 
 static bool assign_structure(ObThis* s, OBDATA& target, OB_OBJECT_BASE& source, bool checked) {
-  if (ob_fill_structure(s, target.object, source)) return target.flags &= uint16_t(~flag_null), true;
+  if (ob_fill_structure(s, target.object, source)) {
+    target.flags &= uint16_t(~flag_null);
+    return true;
+  }
   if (checked && !ot_check_obinst_assign(s, &source, class_handle(target.group, target.type)))
     return !s->engine.halt_flag();
   OB_OBJECT_BASE* copy = source.copy();
   if (!copy) return s->engine.pending_exception;
   copy->stacked = true;
-  return ot_assign_lvalue_obinst(s, target, copy), true;
+  ot_assign_lvalue_obinst(s, target, copy);
+  return true;
 }
 
 [[gnu::noinline]] static bool assign_any_value(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode,
@@ -210,44 +218,59 @@ static bool assign_structure(ObThis* s, OBDATA& target, OB_OBJECT_BASE& source, 
       return assign_structure(s, target, *v.object, opcode == SM_ASSIGN_ANCESTOR);
   }
   const OBDATA& v = value.node;
-  if (opcode == SM_ASSIGN_OBINST && target.is_object() && v.is_object() && v.object && !v.is_null())
-    return ot_assign_lvalue_obinst(s, target, v.object), true;
-  if (opcode == SM_ASSIGN_ANY && target.flags & flag_any)
-    return ot_assign_lvalue_any(s, target, taken(value, of_variable)), true;
+  if (opcode == SM_ASSIGN_OBINST && target.is_object() && v.is_object() && v.object && !v.is_null()) {
+    ot_assign_lvalue_obinst(s, target, v.object);
+    return true;
+  }
+  if (opcode == SM_ASSIGN_ANY && target.flags & flag_any) {
+    ot_assign_lvalue_any(s, target, taken(value, of_variable));
+    return true;
+  }
   const Action& action = actions[opcode];
   if (width(action.type)) {
-    if (target.type == type_any && !target.is_array())
-      return ot_assign_lvalue_any(s, target, taken(value, of_variable)), true;
+    if (target.type == type_any && !target.is_array()) {
+      ot_assign_lvalue_any(s, target, taken(value, of_variable));
+      return true;
+    }
     if (!takes_number(target, action.type)) return rt_error(s, err_damaged_code);
-    return set_word(target, v), true;
+    set_word(target, v);
+    return true;
   }
   const bool fits = v.is_null() || (v.type == target.type && v.is_array() == target.is_array());
   switch (opcode) {
     case SM_ASSIGN_DEC:
       if (!is_single(target, type_decimal) || !takes_part(v)) break;
-      return ot_assign_lvalue_dec(s, target, as_decimal(v), v.is_null()), true;
+      ot_assign_lvalue_dec(s, target, as_decimal(v), v.is_null());
+      return true;
     case SM_ASSIGN_STRING:
     case SM_ASSIGN_TIME:
       if (!held_by_pointer(target.type) || target.type == type_blob || target.is_array() || !fits) break;
-      return ot_assign_lvalue_string(s, target, taken(value, of_variable)), true;
+      ot_assign_lvalue_string(s, target, taken(value, of_variable));
+      return true;
     case SM_ASSIGN_BLOB:
       if (target.type != type_blob || target.is_array() || !fits) break;
-      return ot_assign_lvalue_blob(s, target, taken(value, of_variable)), true;
+      ot_assign_lvalue_blob(s, target, taken(value, of_variable));
+      return true;
     case SM_ASSIGN_ARRAY:
       if (!target.is_array() || !(v.is_array() || v.is_null())) break;
-      if (!v.is_array()) return ot_assign_lvalue_array(s, target, node_array(nullptr, target.type)), true;
+      if (!v.is_array()) {
+        ot_assign_lvalue_array(s, target, node_array(nullptr, target.type));
+        return true;
+      }
       return assign_array(s, target, taken(value, of_variable));
     case SM_ASSIGN_ANY:
       if (!(target.flags & flag_any) && !is_single(target, type_any))
         return ot_set_lvalue(s, target, taken(value, of_variable));
-      return ot_assign_lvalue_any(s, target, taken(value, of_variable)), true;
+      ot_assign_lvalue_any(s, target, taken(value, of_variable));
+      return true;
     case SM_ASSIGN_OBINST:
     case SM_ASSIGN_ANCESTOR: {
       if (!target.is_object() || !(v.is_object() || v.is_null())) break;
       OB_OBJECT_BASE* object = v.is_null() ? nullptr : v.object;
       if (!object && !v.is_null()) return ot_set_lvalue(s, target, v);  // without an object, but not null
       if (opcode == SM_ASSIGN_ANCESTOR) return ot_assign_obinst_checked(s, target, object);
-      return ot_assign_lvalue_obinst(s, target, object), true;
+      ot_assign_lvalue_obinst(s, target, object);
+      return true;
     }
     default: break;
   }

@@ -20,7 +20,10 @@ int32_t destroy(ObThis* s, Slot* top, const uint16_t*) {
 }
 
 int32_t halt(ObThis* s, Slot*, const uint16_t* op) {
-  if (s->server_component) return rt_error(s, err_halt_in_server), 1;
+  if (s->server_component) {
+    rt_error(s, err_halt_in_server);
+    return 1;
+  }
   ot_halt(s, !op[1]);
   return 0;
 }
@@ -57,7 +60,10 @@ int32_t throw_exception(ObThis* s, Slot* top, const uint16_t*) {
   const OBDATA thrown = top[-1].node;
   drop_temporary(s, top[-1], false);
   OB_OBJECT_BASE* exception = thrown.is_object() ? thrown.object : nullptr;
-  if (!exception || thrown.is_null()) return rt_error(s, err_null_object), 1;
+  if (!exception || thrown.is_null()) {
+    rt_error(s, err_null_object);
+    return 1;
+  }
   if (const auto place = rt_code_place(s)) {
     s->engine.thrown = {exception, class_handle(place->group->id, place->class_id), place->prototype, place->line};
     if (object_is_a(s, exception, class_handle(s->typedef_group_id, ids::type::runtimeerror))) {

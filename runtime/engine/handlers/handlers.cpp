@@ -6,7 +6,10 @@
 namespace kx {
 namespace {
 
-int32_t missing(ObThis* s, Slot*, const uint16_t*) { return rt_error(s, err_damaged_code), 0; }
+int32_t missing(ObThis* s, Slot*, const uint16_t*) {
+  rt_error(s, err_damaged_code);
+  return 0;
+}
 
 struct Table {
   Handler by_opcode[opcode_count];

@@ -128,8 +128,10 @@ int32_t decimal_pair(ObThis* s, Slot* top, const uint16_t*) {
     a.node = node_null(type_decimal);
     return 1;
   }
-  if (!is_single(a.node, type_decimal) || !is_single(top[-1].node, type_decimal))
-    return rt_error(s, err_damaged_code), 0;
+  if (!is_single(a.node, type_decimal) || !is_single(top[-1].node, type_decimal)) {
+    rt_error(s, err_damaged_code);
+    return 0;
+  }
   const Decimal x = decimal_of(a.node), y = decimal_of(top[-1].node);
   Decimal result{};
   if (pick != Pick::remainder) result = pick == Pick::least ? dec_min(x, y) : dec_max(x, y);

@@ -26,7 +26,10 @@ const ConstPool& pool(ObThis* s, uint32_t reference) {
 int32_t after(const ObThis* s, bool done) { return done || s->engine.pending_exception; }
 
 int32_t put_object(ObThis* s, Slot& slot, OB_OBJECT_BASE* object) {
-  if (!object) return slot.node = node_null(no_class), after(s, false);
+  if (!object) {
+    slot.node = node_null(no_class);
+    return after(s, false);
+  }
   object->stacked = true;
   const OB_RUNTIME_CLASS* type = object->getClassInfo();
   slot.node = node_object(object, type ? type->id : no_class, type ? type->group->id : no_group);
@@ -37,7 +40,10 @@ int32_t put_object(ObThis* s, Slot& slot, OB_OBJECT_BASE* object) {
 int32_t create_by_name(ObThis* s, Slot* top, const uint16_t* op) {
   const ConstPool& constants = pool(s, operand32(op));
   const uint8_t* data = constants.at(operand32(op), sizeof(uint32_t));
-  if (!data) return rt_error(s, err_damaged_code), 0;
+  if (!data) {
+    rt_error(s, err_damaged_code);
+    return 0;
+  }
   uint32_t name;
   std::memcpy(&name, data, sizeof name);
   return put_object(s, top[0], ob_create_object_using(s, ob_current_instance(s), constants.text(name)));
@@ -56,11 +62,20 @@ int32_t field_item_package(ObThis* s, Slot* top, const uint16_t*) {
   const OBDATA object = top[-3].node, index = top[-1].node;
   const uint32_t reference = uint32_t(top[-2].node.u);
   drop_temporary(s, top[-3], false);
-  if (object.is_null() || !object.is_object() || !object.object) return rt_error(s, err_null_object), after(s, false);
-  if (index.is_null() || int32_t(index.u) < 0) return rt_error(s, err_array_boundary), after(s, false);
+  if (object.is_null() || !object.is_object() || !object.object) {
+    rt_error(s, err_null_object);
+    return after(s, false);
+  }
+  if (index.is_null() || int32_t(index.u) < 0) {
+    rt_error(s, err_array_boundary);
+    return after(s, false);
+  }
   const uint32_t field = referenced_field(s, pool(s, reference), reference, object.object);
   if (s->engine.pending_exception) return 0;
-  if (!object.object->isNonLocal() && field >= object.object->getNumFields()) return rt_error(s, err_property), 0;
+  if (!object.object->isNonLocal() && field >= object.object->getNumFields()) {
+    rt_error(s, err_property);
+    return 0;
+  }
   RefPackage* ref = ot_build_field_item_refpak(s, object.object, field, uint32_t(index.u), true);
   top[-3].node = node_reference(ref, ref->flags, ref->type, ref->group);
   return 1;
@@ -70,7 +85,10 @@ int32_t field_item_package(ObThis* s, Slot* top, const uint16_t*) {
 int32_t duplicate_target(ObThis* s, Slot* top, const uint16_t*) {
   move_out(top[0], top[-1]);
   const OBDATA* place = target_place(s, top[-2]);
-  if (!place) return top[-1].node = node_null(type_any), after(s, false);
+  if (!place) {
+    top[-1].node = node_null(type_any);
+    return after(s, false);
+  }
   top[-1].set(node_borrowed(*place));
   return 1;
 }
@@ -143,13 +161,18 @@ int32_t ot_process_dotfunccall(ObThis* s, Slot* top, const uint16_t* op) {
   CallRef call;
   const ConstPool& constants = pool(s, operand32(op));
   const uint8_t* data = constants.at(operand32(op), sizeof call);
-  if (!data) return rt_error(s, err_damaged_code), 0;
+  if (!data) {
+    rt_error(s, err_damaged_code);
+    return 0;
+  }
   std::memcpy(&call, data, sizeof call);
   Slot& target = top[-1 - int(op[3])];
   OB_OBJECT_BASE* object = target.node.is_object() ? target.node.object : nullptr;
   std::vector<OBDATA> arguments = lend_arguments(&target + 1, op[3]);
-  if (!object || target.node.is_null())
-    return rt_error(s, err_null_object), finish_call(s, &target, top, -1, node_null(type_any));
+  if (!object || target.node.is_null()) {
+    rt_error(s, err_null_object);
+    return finish_call(s, &target, top, -1, node_null(type_any));
+  }
   OB_RUNTIME_CLASS* type = nullptr;
   if (call.type != no_class) type = ob_get_runtime_class(s, ob_running_group(s), call.type);
   const bool event = op[4] & call_event;
@@ -185,7 +208,10 @@ int32_t ot_process_classcall(ObThis* s, Slot* top, const uint16_t* op) {
 int32_t ot_process_eventcall(ObThis* s, Slot* top, const uint16_t* op) {
   OB_OBJECT_BASE* object = ob_current_instance(s);
   std::vector<OBDATA> arguments = lend_arguments(top - op[2], op[2]);
-  if (!object) return rt_error(s, err_null_object), 0;
+  if (!object) {
+    rt_error(s, err_null_object);
+    return 0;
+  }
   OB_RUNTIME_CLASS* type = ob_get_runtime_class(s, ob_running_group(s), op[3]);
   OBDATA result;
   const int32_t status = object->invokeStatic(type, op[1], op[2], arguments.data(), result);

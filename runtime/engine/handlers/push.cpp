@@ -18,7 +18,10 @@ OBDATA* variable(ObThis* s, uint16_t number) {
 // The variable, field or item behind an argument passed by reference.
 OBDATA* argument_place(ObThis* s, uint16_t number) {
   const OBDATA* argument = variable(s, number);
-  if (!argument || !argument->is_reference() || !argument->ref) return rt_error(s, err_damaged_code), nullptr;
+  if (!argument || !argument->is_reference() || !argument->ref) {
+    rt_error(s, err_damaged_code);
+    return nullptr;
+  }
   return ot_ref_place(s, *argument->ref);
 }
 
@@ -37,7 +40,10 @@ int32_t push_argument(ObThis* s, Slot* top, const uint16_t* op) {
 // Also as a place to assign to: what is computed until then may take the item or the object away.
 int32_t push_argument_package(ObThis* s, Slot* top, const uint16_t* op) {
   const OBDATA* argument = variable(s, op[1]);
-  if (!argument || !argument->is_reference()) return rt_error(s, err_damaged_code), 0;
+  if (!argument || !argument->is_reference()) {
+    rt_error(s, err_damaged_code);
+    return 0;
+  }
   top->node = node_borrowed(*argument);
   return 1;
 }
@@ -52,7 +58,10 @@ int32_t push_package(ObThis* s, Slot* top, OBDATA* place, uint16_t declared_type
 
 int32_t push_variable_package(ObThis* s, Slot* top, const uint16_t* op) {
   OBDATA* place = variable(s, op[1]);
-  if (!place) return rt_error(s, err_damaged_code), 0;
+  if (!place) {
+    rt_error(s, err_damaged_code);
+    return 0;
+  }
   return push_package(s, top, place, s->engine.frame->routine->source->locals.entries[op[1]].node.type);
 }
 
@@ -60,7 +69,10 @@ template <Link::Kind kind>
 int32_t push_linked_package(ObThis* s, Slot* top, const uint16_t* op) {
   OB_GROUP_DATA* group = ob_running_group(s);
   const bool shared = kind == Link::shared_variable;
-  if (op[1] >= (shared ? group->shared.entries.size() : group->globals.size())) return rt_error(s, err_damaged_code), 0;
+  if (op[1] >= (shared ? group->shared.entries.size() : group->globals.size())) {
+    rt_error(s, err_damaged_code);
+    return 0;
+  }
   const uint32_t link = link_number({kind, group, op[1]});
   void* known = s->engine.links[link];
   auto* place = static_cast<OBDATA*>(known ? known : resolve_link(s, link));
@@ -89,7 +101,10 @@ int32_t push_nth_parent(ObThis* s, Slot* top, const uint16_t* op) {
 
 int32_t push_parent(ObThis* s, Slot* top, const uint16_t*) {
   OB_OBJECT_BASE* object = running_object(s);
-  if (!object) return rt_error(s, err_null_object), without_result(s, top);
+  if (!object) {
+    rt_error(s, err_null_object);
+    return without_result(s, top);
+  }
   OB_OBJECT_BASE* parent = object->getParent();
   top->node = node_null(no_class);
   return parent ? push_object(top, parent) : rt_error(s, err_no_parent);
@@ -97,7 +112,10 @@ int32_t push_parent(ObThis* s, Slot* top, const uint16_t*) {
 
 int32_t push_primary(ObThis* s, Slot* top, const uint16_t*) {
   OB_OBJECT_BASE* object = running_object(s);
-  if (!object) return rt_error(s, err_null_object), without_result(s, top);
+  if (!object) {
+    rt_error(s, err_null_object);
+    return without_result(s, top);
+  }
   while (object->getParent()) object = object->getParent();
   return push_object(top, object);
 }

@@ -20,7 +20,9 @@ const Ins* enter(ObThis* s, Frame* frame, const Ins* next, const Ins* to, uintpt
 // Apart, so that plain calls have no registers to save.
 [[gnu::noinline]] const Ins* slow_call(ObThis* s, Frame* frame, const Ins* ip, uint32_t words, uint32_t live,
                                        uintptr_t floor) {
-  frame->ip = ip, s->engine.frame = frame, s->engine.expr_stack_top = frame->base + live;
+  frame->ip = ip;
+  s->engine.frame = frame;
+  s->engine.expr_stack_top = frame->base + live;
   const Ins* const to = enter_call(s, ip);
   return enter(s, frame, ip + words, to, floor);
 }

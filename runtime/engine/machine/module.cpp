@@ -64,7 +64,8 @@ const Ins* enter_in_loop(ObThis* s, Frame* caller, const CallTarget& target, Slo
   Slot* variable = slot0 + 1 + target.parameters;
   const DecodedRoutine& routine = *target.routine;
   for (const OBDATA* from = routine.first_variable; from != routine.last_variable; ++from) (variable++)->node = *from;
-  caller[1].base = slot0, caller[1].routine = &routine;
+  caller[1].base = slot0;
+  caller[1].routine = &routine;
   s->engine.frame = caller + 1;
   return static_cast<const Ins*>(target.code);
 }

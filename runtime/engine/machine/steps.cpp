@@ -89,7 +89,10 @@ RoutineParts::RoutineParts(const DecodedRoutine& routine)
   for (size_t i = parameters; i < all.size(); ++i) {
     const bool plain = all[i].group == no_group && (!all[i].u || is_word(known_type(all[i])));
     Variable variable{!plain, 0, 0};
-    if (plain) variable.word = all[i].u, std::memcpy(&variable.meta, &all[i].flags, sizeof variable.meta);
+    if (plain) {
+      variable.word = all[i].u;
+      std::memcpy(&variable.meta, &all[i].flags, sizeof variable.meta);
+    }
     variables.push_back(variable);
   }
   for (const uint16_t slot : routine.frame.release) released.push_back({slot, known_type(all[slot - 1])});

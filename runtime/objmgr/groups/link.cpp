@@ -27,7 +27,10 @@ bool outdated(const ObThis* s) { return s->last_error == group_too_old || s->las
 
 bool ob_report_unusable_group(ObThis* s, std::u16string_view name) {
   if (s->engine.pending_exception) return true;
-  if (outdated(s)) return rt_error(s, err_outdated_file, name), true;
+  if (outdated(s)) {
+    rt_error(s, err_outdated_file, name);
+    return true;
+  }
   if (s->last_error != group_damaged && s->last_error != group_incomplete) return false;
   rt_error_text(s, err_unresolved, format_text(u"The compiled object %s is damaged and can't be loaded", name));
   return true;

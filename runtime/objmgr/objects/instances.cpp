@@ -248,7 +248,10 @@ bool complete(ObThis* s, OB_OBJECT_LOCAL* o, OB_OBJECT_BASE* parent) {
   if (!parent && type.shared->entry->header.enclosing != no_class) parent = ob_current_instance(s);
   set_parent(o, parent);
   o->no_destructor = true;
-  if (!init_fields(s, o)) return o->destroy(true), false;
+  if (!init_fields(s, o)) {
+    o->destroy(true);
+    return false;
+  }
   if (type.menu && s->running) set_menu_owner(s, o);
   o->no_destructor = false;
   if (s->engine.halt_flag() || !has_script(*type.shared->entry, ids::fluxobject::event::create)) return true;
@@ -258,7 +261,10 @@ bool complete(ObThis* s, OB_OBJECT_LOCAL* o, OB_OBJECT_BASE* parent) {
     if (!s->engine.pending_exception) rt_error(s, err_no_instance);
     return false;
   }
-  if (status < 0) return o->destroy(true), false;
+  if (status < 0) {
+    o->destroy(true);
+    return false;
+  }
   o->no_destructor = s->engine.pending_exception;
   return true;
 }
@@ -309,7 +315,10 @@ OB_OBJECT_BASE* OB_OBJECT_LOCAL::copy() {
   made->no_destructor = no_destructor;
   made->underlying = underlying;
   set_parent(made, parent.object);
-  if (outer) return outer->emplace_back(made, this), made;
+  if (outer) {
+    outer->emplace_back(made, this);
+    return made;
+  }
   struct Outermost {
     Unfilled inner;
     Outermost() { outer = &inner; }

@@ -111,7 +111,8 @@ inline void allow_fields(OB_OBJECT_LOCAL* o, bool allowed) {
   if (allowed) __asan_unpoison_memory_region(o->fields(), size);
   else __asan_poison_memory_region(o->fields(), size);
 #else
-  (void)o, (void)allowed;
+  (void)o;
+  (void)allowed;
 #endif
 }
 

@@ -74,7 +74,10 @@ void replace_fields(ObThis* s, OB_OBJECT_LOCAL& to, const OB_OBJECT_LOCAL& from)
       if (old.u && owns_payload(old)) pool_free(old.p);
     } else {
       OBDATA old = *field;
-      if (old.is_object() && old.object) old.object->removeHolder(field), old.u = 0;
+      if (old.is_object() && old.object) {
+        old.object->removeHolder(field);
+        old.u = 0;
+      }
       *field = *value;
       ot_copy_data_node(s, *field);
       ot_free_out_node(s, old);

@@ -284,7 +284,10 @@ int32_t ob_activate_session(ObThis* s, std::jthread* thread) {
     return queue_failed;
   }
   ready->wait();
-  if (thread) return *thread = std::move(started.thread), queue_done;
+  if (thread) {
+    *thread = std::move(started.thread);
+    return queue_done;
+  }
   std::lock_guard guard(threads_guard);
   session_threads().push_back(std::move(started));
   return queue_done;

@@ -162,18 +162,26 @@ std::optional<std::vector<std::shared_ptr<FN_EventRequest>>> requests_for_pages(
 
 int32_t fnTCTabPostEvent(ObThis* s, uint32_t count) {
   const auto requests = requests_for_pages(s, count);
-  if (!requests) return ot_set_null_return_val(s, type_boolean), 1;
+  if (!requests) {
+    ot_set_null_return_val(s, type_boolean);
+    return 1;
+  }
   bool queued = false;
   for (const auto& request : *requests) queued = ob_add_request(s, request) >= 0;
-  return ot_set_return_val(s, node_boolean(queued)), 1;
+  ot_set_return_val(s, node_boolean(queued));
+  return 1;
 }
 
 int32_t fnTCTabTriggerEvent(ObThis* s, uint32_t count) {
   const auto requests = requests_for_pages(s, count);
-  if (!requests) return ot_set_null_return_val(s, type_integer), 1;
+  if (!requests) {
+    ot_set_null_return_val(s, type_integer);
+    return 1;
+  }
   bool ran = false;
   for (const auto& request : *requests) ran |= !s->engine.pending_exception && request->FN_RunEventNow() == call_ran;
-  return ot_set_return_val(s, node_integer(ran ? 1 : -1)), 1;
+  ot_set_return_val(s, node_integer(ran ? 1 : -1));
+  return 1;
 }
 
 RequestPtr event_request(OB_OBJECT_BASE* object, const OBDATA& event) {
@@ -221,7 +229,8 @@ int32_t fnTriggerEvent(ObThis* s, uint32_t count) {
   if (!runs_events(s)) return 1;
   if (std::u16string_view name; const KnownEvent* known = named_event(s, count, name)) {
     const uint32_t status = run_known_event(s, ot_get_curr_obinst_expr(s), *known);
-    return ot_set_return_val(s, node_integer(status == call_ran ? 1 : -1)), 1;
+    ot_set_return_val(s, node_integer(status == call_ran ? 1 : -1));
+    return 1;
   }
   std::shared_ptr<FN_EventRequest> request;
   const Built built = fnBuildEventRequest(s, count, request);

@@ -61,7 +61,11 @@ ObThis* FN_RunHelperApp(const RuntimeOptions& options, std::u16string_view comma
   std::unique_lock lock(helpers_guard);
   const bool known = helpers().size() < most_helpers;
   std::jthread thread;
-  if (ob_activate_session(s, known ? &thread : nullptr) < 0) return lock.unlock(), FN_RuntimeDestroy(s), nullptr;
+  if (ob_activate_session(s, known ? &thread : nullptr) < 0) {
+    lock.unlock();
+    FN_RuntimeDestroy(s);
+    return nullptr;
+  }
   if (known) helpers().push_back({std::u16string(options.application), s, std::move(thread)});
   return s;
 }
@@ -84,6 +88,7 @@ PluginStatus FN_PluginStart(const PluginOptions& options, Plugin& plugin) {
   s->owner_thread = ::pthread_self();
   ob_set_external_message_loop(s, true);
   s->app_info->commandLine = options.command_line;
+  if (options.prepare) options.prepare(s);
   const OBDATA nothing = node_empty(type_string);
   rtRoutineExec(s, {FN_GetApplicationObInst(s), {}}, ids::application::event::open, {&nothing, 1}, as_event);
   rtReturnValFree(s);

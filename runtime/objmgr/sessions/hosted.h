@@ -26,6 +26,7 @@ struct PluginOptions {
   bool create_window = false;
   uint32_t parent = 0;
   int32_t width = 0, height = 0;
+  std::function<void(ObThis*)> prepare = {};  // called before the open event
 };
 
 // Stays where it is from start to stop.

@@ -18,7 +18,10 @@ namespace {
 class Errand final : public ObRequest {
  public:
   explicit Errand(std::function<void(ObThis*)> work) : work_(std::move(work)) {}
-  int32_t execute(ObThis* s) override { return work_(s), queue_done; }
+  int32_t execute(ObThis* s) override {
+    work_(s);
+    return queue_done;
+  }
   void cancel(ObThis* s) override { work_(s); }
 
  private:
@@ -50,7 +53,11 @@ int32_t ObSession::addRequest(const RequestPtr& request) {
   std::shared_ptr<ObRequestQueue::Waker> wake;
   std::unique_lock lock(mutex_);
   if (!session_) return queue_failed;
-  if (on_owner_thread(session_)) return lock.unlock(), ++added_, ob_add_request(own_, request);
+  if (on_owner_thread(session_)) {
+    lock.unlock();
+    ++added_;
+    return ob_add_request(own_, request);
+  }
   const int32_t status = own_->request_queue->addRequest(request, wake);
   if (status >= 0) ++added_;
   lock.unlock();
@@ -238,8 +245,10 @@ std::shared_ptr<ObSession> ObProcessMgr::createSession(ObThis* asker, ObSession:
         std::partition(sessions_.begin(), sessions_.end(), [](auto& r) { return !r.session->hasEnded(); });
     std::move(first, sessions_.end(), std::back_inserter(ended));
     sessions_.erase(first, sessions_.end());
-    if (!closing_ && ob_activate_session(s, &started.thread) >= 0)
-      return sessions_.push_back(std::move(started)), session;
+    if (!closing_ && ob_activate_session(s, &started.thread) >= 0) {
+      sessions_.push_back(std::move(started));
+      return session;
+    }
     lock.unlock();
   }
   const ThreadBinding binding(s);

@@ -44,7 +44,10 @@ int32_t ObRequestQueue::addRequest(RequestPtr request) {
 int32_t ObRequestQueue::addRequest(RequestPtr request, std::shared_ptr<Waker>& wake) {
   {
     std::lock_guard lock(mutex_);
-    if (closed_) return trace(session_, *request, u"Ignoring Request"), queue_failed;
+    if (closed_) {
+      trace(session_, *request, u"Ignoring Request");
+      return queue_failed;
+    }
     if (request->isReply()) {
       trace(session_, *request, u"Got Reply");
       const void* const link = link_of(*request);
@@ -55,7 +58,8 @@ int32_t ObRequestQueue::addRequest(RequestPtr request, std::shared_ptr<Waker>& w
       waiting->reply = std::move(request);
       waiting->aborted = false;
       wake = wake_;
-      return notify(), queue_done;
+      notify();
+      return queue_done;
     }
     if (no_local_ && request->isLocal()) return queue_failed;
     std::deque<RequestPtr>* list = &sync_;
@@ -69,7 +73,8 @@ int32_t ObRequestQueue::addRequest(RequestPtr request, std::shared_ptr<Waker>& w
     if (list != &sync_ || !on_owner_thread(session_) || link_of(*request)) {
       list->push_back(std::move(request));
       wake = wake_;
-      return notify(), queue_done;
+      notify();
+      return queue_done;
     }
   }
   const ThreadBinding binding(session_);  // synchronous, and from a session on the same thread

@@ -211,7 +211,10 @@ bool FN_StartApplication(ObThis* s, OB_CLASS_HNDL type) {
 }
 
 int32_t FN_CloseApplication(ObThis* s, bool fire_close_event) {
-  if (!FN_GetApplicationObInst(s)) return FN_FreeAppInfo(s), 0;
+  if (!FN_GetApplicationObInst(s)) {
+    FN_FreeAppInfo(s);
+    return 0;
+  }
   int32_t exit_value = 0;
   if (fire_close_event) {
     if (!s->engine.skip_close_event) {
@@ -242,15 +245,32 @@ void FN_FreeAppInfo(ObThis* s) {
 
 // ---- Running
 
-void FN_DoMessageLoop(ObThis* s, std::function<bool()> done) {
+namespace {
+
+// Takes window messages, too, while `loop` runs.
+template <class Loop>
+void with_messages(ObThis* s, FN_DispatchHandler handler, const Loop& loop) {
   AppInfo* const app = s->app_info.get();
   const ReentryMark mark(s);
   if (app) ++app->loopDepth;
-  FN_DispatchHandler handler(std::move(done));
   ObDispatchHandler* const outer = ob_set_windows_dispatch_handler(s, &handler);
-  ob_run_dispatch_loop(s, false, false);
+  loop();
   ob_set_windows_dispatch_handler(s, outer);
   if (app) --app->loopDepth;
+}
+
+}  // namespace
+
+void FN_DoMessageLoop(ObThis* s, std::function<bool()> done) {
+  with_messages(s, FN_DispatchHandler(std::move(done)), [s] { ob_run_dispatch_loop(s, false, false); });
+}
+
+void FN_DoWaitingMessages(ObThis* s) {
+  with_messages(s, FN_DispatchHandler(), [s] {
+    Message next;
+    do ob_run_dispatch_loop(s, false, true);  // one message at most
+    while (MessageQueue::of_thread()->peek(next, false));
+  });
 }
 
 namespace {
@@ -277,8 +297,14 @@ void tell_why_not_loaded(ObThis* s, std::u16string_view application) {
 bool begin_hosted_run(ObThis* s, const ApplicationRun& run, OB_CLASS_HNDL& type) {
   rt_start_run(s);
   if (!s->app_info) return false;
-  if (!open_application(s, run.library, run.application, type)) return tell_why_not_loaded(s, run.application), false;
-  if (s->engine.pending_exception) return rt_handle_uncaught_exception(s), false;  // such as missing machine code
+  if (!open_application(s, run.library, run.application, type)) {
+    tell_why_not_loaded(s, run.application);
+    return false;
+  }
+  if (s->engine.pending_exception) {
+    rt_handle_uncaught_exception(s);
+    return false;
+  }  // such as missing machine code
   ob_register_main_session(s, type);
   AppInfo& app = *s->app_info;
   app.hostClass = s->appl_class;

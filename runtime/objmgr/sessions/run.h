@@ -33,7 +33,7 @@ void rt_init();
 struct ApplicationRun {
   std::u16string_view library = {}, application = {};
   std::u16string_view command_line = {};
-  uint32_t flags = 0;  // become those of the AppInfo
+  uint32_t flags = 0;                      // become those of the AppInfo
   std::function<void(ObThis*)> work = {};  // the host's, between the open and close events; else windows are waited for
 };
 // The exit value, 1 after an error that nobody handled; nothing when the application couldn't be linked.
@@ -64,6 +64,7 @@ void FN_StopTamrixDebug(ObThis*);
 // Until the condition holds and no posted event waits, or the application halts; with or without one, until the thread
 // is asked to quit.
 void FN_DoMessageLoop(ObThis*, std::function<bool()> done = {});
+void FN_DoWaitingMessages(ObThis*);  // until nothing waits
 
 // ---- The application object
 

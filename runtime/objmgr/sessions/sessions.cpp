@@ -7,6 +7,7 @@
 #include "runtime/engine/engine.h"
 #include "runtime/engine/slow.h"
 #include "runtime/engine/calls/external.h"
+#include "runtime/objmgr/objects/light.h"
 #include "runtime/objmgr/objmgr.h"
 #include "runtime/h/feature.h"
 #include "runtime/values/values.h"
@@ -23,12 +24,13 @@ ObThis* rt_get_current_this() { return current_this; }
 void rt_add_task(ObThis* s) { current_this = s; }
 void rt_clear_thread() { current_this = nullptr; }
 
-// Scripts that are called from then on are watched.
+// Scripts that are called and objects that are made from then on are watched.
 template <class Change>
 static void change_trace(const Change& change) {
   if (!current_this) return;
   change(current_this->debug_trace);
   watch_trace(current_this);
+  ob_review_light_classes(current_this);
 }
 void rt_dbg_outfile(const char16_t* path) {
   change_trace([path](DebugTrace& trace) { trace.open(native_path(path ? path : u"")); });

@@ -57,7 +57,10 @@ int16_t register_object(ObThis* s, std::u16string_view class_name, std::u16strin
   const int32_t status = ob_send_and_wait(
       s, *request, [&] { return session->addRequest(request); }, reply, session->thread());
   const std::shared_ptr<ObExport> object = status < 0 ? nullptr : std::move(request->made);
-  if (!object || !session->isLive()) return session->shutdown(), result::sharedobjectcreateinstanceerror;
+  if (!object || !session->isLive()) {
+    session->shutdown();
+    return result::sharedobjectcreateinstanceerror;
+  }
   return manager.addShared(name, class_name, object) ? result::success : result::sharedobjectexistserror;
 }
 

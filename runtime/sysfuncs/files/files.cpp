@@ -117,7 +117,10 @@ bool widen(std::string_view bytes, char16_t* text) {
   using Bytes [[gnu::vector_size(16)]] = int8_t;
   using Units [[gnu::vector_size(32)]] = int16_t;
   if (bytes.size() < sizeof(Bytes))
-    return std::ranges::all_of(bytes, [&](int8_t c) { return *text++ = uint8_t(c), c > 0; });
+    return std::ranges::all_of(bytes, [&](int8_t c) {
+      *text++ = uint8_t(c);
+      return c > 0;
+    });
   Bytes other{};
   for (size_t next = 0; next < bytes.size(); next += sizeof(Bytes)) {
     const size_t at = std::min(next, bytes.size() - sizeof(Bytes));
@@ -135,14 +138,21 @@ bool widen(std::string_view bytes, char16_t* text) {
 int64_t store(const Target& target, std::string_view bytes, Encoding encoding) {
   ObThis* const s = target.s;
   const int64_t count = int64_t(bytes.size());
-  if (target.blob)
-    return ot_assign_ref_blob(s, target.ref, {reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()}), count;
+  if (target.blob) {
+    ot_assign_ref_blob(s, target.ref, {reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()});
+    return count;
+  }
   char16_t* plain = is_wide(encoding) || bytes.empty() ? nullptr : ob_alloc_string(s, bytes.size());
-  if (plain && widen(bytes, plain)) return ot_assign_ref_any(s, target.ref, node_string(plain)), count;
+  if (plain && widen(bytes, plain)) {
+    ot_assign_ref_any(s, target.ref, node_string(plain));
+    return count;
+  }
   pool_free(plain);
   const std::u16string text = text_of_bytes(bytes, encoding);
-  if (target.strict && encoding == Encoding::utf8 && text.find(u'\xFFFD') != text.npos && !is_utf8(bytes))
-    return rt_error(s, err_system_function, u"Conversion from UTF8 to UTF16LE failed!"), -1;
+  if (target.strict && encoding == Encoding::utf8 && text.find(u'\xFFFD') != text.npos && !is_utf8(bytes)) {
+    rt_error(s, err_system_function, u"Conversion from UTF8 to UTF16LE failed!");
+    return -1;
+  }
   ot_assign_ref_string(s, target.ref, std::u16string_view(text).substr(0, text.find(u'\0')));
   return count;
 }

@@ -141,7 +141,10 @@ int32_t fnGetKXLBinaryType(ObThis* s, uint32_t count) {
   if (count != 1) return rt_error(s, err_argument_count);
   Arguments arguments(s);
   const std::string library = native_path(arguments.text());
-  return arguments.answer(node_integer(attempt<int16_t>(-1, [&] { return Library(library), 0; })));
+  return arguments.answer(node_integer(attempt<int16_t>(-1, [&] {
+    const Library readable(library);  // fails for others
+    return 0;
+  })));
 }
 
 // The source of an entry.

@@ -41,13 +41,17 @@ std::u16string shown(const VARIANT& given) {
     if (v.vt == VT_DATE) v.vt = VT_R8;
     all = SUCCEEDED(VariantChangeType(&v, &v, VT_BSTR)) ? v.bstrVal : u"?";
   }
-  return VariantClear(&v), all;
+  VariantClear(&v);
+  return all;
 }
 
 class Sample final : public IDispatch, public IPersistFile {
  public:
   Sample() { ++alive; }
-  ~Sample() { --alive, VariantClear(&value_); }
+  ~Sample() {
+    --alive;
+    VariantClear(&value_);
+  }
   HRESULT QueryInterface(const IID* id, void** out) override {
     *out = *id == IID_IPersistFile                       ? static_cast<void*>(static_cast<IPersistFile*>(this))
            : *id == IID_IUnknown || *id == IID_IDispatch ? static_cast<IDispatch*>(this)
@@ -57,19 +61,26 @@ class Sample final : public IDispatch, public IPersistFile {
   uint32_t AddRef() override { return ++references_; }
   uint32_t Release() override { return --references_ ? references_ : (delete this, 0); }
 
-  HRESULT GetClassID(CLSID* out) override { return *out = sample_id, S_OK; }
+  HRESULT GetClassID(CLSID* out) override {
+    *out = sample_id;
+    return S_OK;
+  }
   HRESULT Save(const OLECHAR*) override { return E_NOTIMPL; }
   HRESULT Load(const OLECHAR* path, uint32_t) override {
     value_ = number(0);
     return std::ifstream(std::string(path, path + std::u16string_view(path).size())) >> value_.lVal ? S_OK : E_FAIL;
   }
 
-  HRESULT GetTypeInfoCount(uint32_t* count) override { return *count = 1, S_OK; }
+  HRESULT GetTypeInfoCount(uint32_t* count) override {
+    *count = 1;
+    return S_OK;
+  }
   HRESULT GetTypeInfo(uint32_t, LCID, ITypeInfo** out) override {
     ITypeLib* library;
     CreateTypeLib(&tables, &library);
     library->GetTypeInfo(0, out);
-    return library->Release(), S_OK;
+    library->Release();
+    return S_OK;
   }
   // It speaks English only.
   HRESULT GetIDsOfNames(const IID*, const OLECHAR* const* wanted, uint32_t, LCID locale, DISPID* id) override {
@@ -80,7 +91,10 @@ class Sample final : public IDispatch, public IPersistFile {
 
   HRESULT Invoke(DISPID id, const IID*, LCID, uint16_t flags, DISPPARAMS* given, VARIANT* out, EXCEPINFO* exception,
                  uint32_t*) override {
-    if (id == shy && out) return *exception = {5007, SysAllocString(u"MICROSOFT word")}, DISP_E_EXCEPTION;
+    if (id == shy && out) {
+      *exception = {5007, SysAllocString(u"MICROSOFT word")};
+      return DISP_E_EXCEPTION;
+    }
     VARIANT result{};
     const HRESULT outcome = call(Member(id), flags, given->rgvarg, given->cArgs, result, *exception);
     if (out) *out = result;
@@ -98,13 +112,17 @@ class Sample final : public IDispatch, public IPersistFile {
     switch (member) {
       case value: return put ? VariantCopyInd(&value_, a) : VariantCopyInd(&result, &value_);
       case echo: return VariantCopyInd(&result, a);
-      case kind: return result = number(a->vt), S_OK;
-      case describe: return result = text(shown(*a)), S_OK;
+      case kind: result = number(a->vt); return S_OK;
+      case describe: result = text(shown(*a)); return S_OK;
       case twice: return a->vt == (VT_BYREF | VT_I4) ? (*a->plVal *= 2, S_OK) : DISP_E_TYPEMISMATCH;
       case swap:
         if (a[0].vt != a[1].vt || !(a->vt & VT_BYREF)) return DISP_E_TYPEMISMATCH;
-        if (a->vt == (VT_BYREF | VT_VARIANT)) return std::swap(*a[0].pvarVal, *a[1].pvarVal), S_OK;
-        return std::swap(*a[0].pbstrVal, *a[1].pbstrVal), S_OK;  // whatever has eight bytes
+        if (a->vt == (VT_BYREF | VT_VARIANT)) {
+          std::swap(*a[0].pvarVal, *a[1].pvarVal);
+          return S_OK;
+        }
+        std::swap(*a[0].pbstrVal, *a[1].pbstrVal);
+        return S_OK;  // whatever has eight bytes
       case grid: {
         const SAFEARRAYBOUND bounds[] = {{2, 5}, {3, 0}};
         result = {.vt = VT_ARRAY | VT_I4, .parray = SafeArrayCreate(VT_I4, 2, bounds)};
@@ -115,10 +133,13 @@ class Sample final : public IDispatch, public IPersistFile {
         }
         return S_OK;
       }
-      case child: return result.vt = VT_DISPATCH, (new Sample)->QueryInterface(&IID_IDispatch, &result.byref);
-      case living: return result = number(alive), S_OK;
+      case child: result.vt = VT_DISPATCH; return (new Sample)->QueryInterface(&IID_IDispatch, &result.byref);
+      case living: result = number(alive); return S_OK;
       case flaky:
-        if (++calls_ % 3 == 0) return result = number(calls_), S_OK;
+        if (++calls_ % 3 == 0) {
+          result = number(calls_);
+          return S_OK;
+        }
         [[fallthrough]];
       case raise:
         exception = {7, SysAllocString(u"Sample"), SysAllocString(u"out of ink"), nullptr, 42, E_FAIL};
@@ -129,7 +150,7 @@ class Sample final : public IDispatch, public IPersistFile {
       case described:
         return a[1].vt == VT_UI1 && a[0].vt == (VT_BYREF | VT_R8) ? (*a->pdblVal = a[1].bVal, S_OK) : E_FAIL;
       case shy: return S_OK;
-      case calls: return result = number(calls_), S_OK;
+      case calls: result = number(calls_); return S_OK;
       case ask: {
         DISPPARAMS none{};
         return a->pdispVal->Invoke(value, &IID_NULL, 9, DISPATCH_PROPERTYGET, &none, &result, &exception, nullptr);
@@ -145,7 +166,10 @@ class Sample final : public IDispatch, public IPersistFile {
 };
 
 struct Factory final : IClassFactory {
-  HRESULT QueryInterface(const IID*, void** out) override { return *out = this, S_OK; }
+  HRESULT QueryInterface(const IID*, void** out) override {
+    *out = this;
+    return S_OK;
+  }
   uint32_t AddRef() override { return 1; }
   uint32_t Release() override { return 1; }
   HRESULT CreateInstance(IUnknown*, const IID* id, void** out) override {

@@ -9,32 +9,63 @@ constexpr CLSID faulty_id = {0x5A3D1E01, 1, 2, {0, 1, 2, 3, 4, 5, 6, 7}};
 
 class Faulty final : public Visible<IPersistStreamInit, IDispatch> {
  public:
-  HRESULT GetUserClassID(CLSID* out) override { return *out = faulty_id, S_OK; }
+  HRESULT GetUserClassID(CLSID* out) override {
+    *out = faulty_id;
+    return S_OK;
+  }
   HRESULT GetUserType(uint32_t, BSTR* out) override { return give_text(u"Faulty", out); }
-  HRESULT GetMiscStatus(uint32_t* out) override { return *out = OLEMISC_ACTIVATEWHENVISIBLE, S_OK; }
+  HRESULT GetMiscStatus(uint32_t* out) override {
+    *out = OLEMISC_ACTIVATEWHENVISIBLE;
+    return S_OK;
+  }
   HRESULT GetVerb(uint32_t, OLEVERB*) override { return S_FALSE; }
-  HRESULT DoVerb(int32_t, const RECT*) override { return trip(u"verb"), activate_in_place(), S_OK; }
+  HRESULT DoVerb(int32_t, const RECT*) override {
+    trip(u"verb");
+    activate_in_place();
+    return S_OK;
+  }
   HRESULT Draw(IKX_Canvas* canvas, SIZE size) override {
     trip(u"draw");
-    return canvas->DrawText(0, 0, size.width, size.height, u"fine", 0), S_OK;
+    canvas->DrawText(0, 0, size.width, size.height, u"fine", 0);
+    return S_OK;
   }
-  HRESULT OnMessage(uint32_t, uint32_t, int32_t) override { return trip(u"message"), S_OK; }
-  HRESULT Close(uint32_t save) override { return trip(u"close"), Visible::Close(save); }
+  HRESULT OnMessage(uint32_t, uint32_t, int32_t) override {
+    trip(u"message");
+    return S_OK;
+  }
+  HRESULT Close(uint32_t save) override {
+    trip(u"close");
+    return Visible::Close(save);
+  }
 
   HRESULT InPlaceDeactivate() override {
-    return place_of_fault_ == u"leave" ? place_of_fault_.clear(), E_FAIL : Visible::InPlaceDeactivate();
+    if (place_of_fault_ == u"leave") {
+      place_of_fault_.clear();
+      return E_FAIL;
+    }
+    return Visible::InPlaceDeactivate();
   }
 
   HRESULT GetClassID(CLSID* out) override { return GetUserClassID(out); }
   HRESULT IsDirty() override { return S_OK; }
   HRESULT InitNew() override { return S_OK; }
   HRESULT Load(IStream*) override { throw std::runtime_error("thrown"); }
-  HRESULT Save(IStream* to, int32_t) override { return trip(u"save"), to->Write("x", 1); }
+  HRESULT Save(IStream* to, int32_t) override {
+    trip(u"save");
+    return to->Write("x", 1);
+  }
 
-  HRESULT GetTypeInfoCount(uint32_t* count) override { return *count = 0, S_OK; }
-  HRESULT GetTypeInfo(uint32_t, LCID, ITypeInfo** out) override { return *out = nullptr, E_NOTIMPL; }
+  HRESULT GetTypeInfoCount(uint32_t* count) override {
+    *count = 0;
+    return S_OK;
+  }
+  HRESULT GetTypeInfo(uint32_t, LCID, ITypeInfo** out) override {
+    *out = nullptr;
+    return E_NOTIMPL;
+  }
   HRESULT GetIDsOfNames(const IID*, const OLECHAR* const*, uint32_t, LCID, DISPID* id) override {
-    return *id = 1, S_OK;
+    *id = 1;
+    return S_OK;
   }
   HRESULT Invoke(DISPID, const IID*, LCID, uint16_t, DISPPARAMS* given, VARIANT*, EXCEPINFO*, uint32_t*) override {
     return given->cArgs ? (place_of_fault_ = given->rgvarg->bstrVal, S_OK) : DISP_E_BADPARAMCOUNT;

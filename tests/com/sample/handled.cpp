@@ -12,18 +12,28 @@ constexpr const char16_t* names[] = {u"attributes", u"readonly", u"shape"};
 
 class Handled final : public Visible<IPersistStreamInit, IOleControl, IDispatch, ISpecifyPropertyPages, IPropertyPage> {
  public:
-  HRESULT GetUserClassID(CLSID* out) override { return *out = handled_id, S_OK; }
+  HRESULT GetUserClassID(CLSID* out) override {
+    *out = handled_id;
+    return S_OK;
+  }
   HRESULT GetUserType(uint32_t, BSTR* out) override { return give_text(u"Sample Handled", out); }
-  HRESULT GetMiscStatus(uint32_t* out) override { return *out = 0, S_OK; }
+  HRESULT GetMiscStatus(uint32_t* out) override {
+    *out = 0;
+    return S_OK;
+  }
   HRESULT GetVerb(uint32_t, OLEVERB*) override { return S_FALSE; }
   HRESULT DoVerb(int32_t, const RECT*) override { return E_NOTIMPL; }
   HRESULT Draw(IKX_Canvas* canvas, SIZE size) override {
     const std::u16string text = attributes_ + (readonly_ ? u" fixed " : u" ") + char16_t(u'0' + shape_);
-    return canvas->DrawText(0, 0, size.width, 20, text.c_str(), 0), S_OK;
+    canvas->DrawText(0, 0, size.width, 20, text.c_str(), 0);
+    return S_OK;
   }
   HRESULT OnMessage(uint32_t, uint32_t, int32_t) override { return S_FALSE; }
 
-  HRESULT GetControlInfo(CONTROLINFO* out) override { return *out = {}, S_OK; }
+  HRESULT GetControlInfo(CONTROLINFO* out) override {
+    *out = {};
+    return S_OK;
+  }
   HRESULT OnMnemonic(OLECHAR) override { return E_NOTIMPL; }
   HRESULT OnAmbientPropertyChange(DISPID) override { return S_OK; }
   HRESULT GetClassID(CLSID* out) override { return GetUserClassID(out); }
@@ -32,8 +42,14 @@ class Handled final : public Visible<IPersistStreamInit, IOleControl, IDispatch,
   HRESULT Load(IStream*) override { return S_OK; }
   HRESULT Save(IStream*, int32_t) override { return S_OK; }
 
-  HRESULT GetTypeInfoCount(uint32_t* count) override { return *count = 0, S_OK; }
-  HRESULT GetTypeInfo(uint32_t, LCID, ITypeInfo** out) override { return *out = nullptr, E_NOTIMPL; }
+  HRESULT GetTypeInfoCount(uint32_t* count) override {
+    *count = 0;
+    return S_OK;
+  }
+  HRESULT GetTypeInfo(uint32_t, LCID, ITypeInfo** out) override {
+    *out = nullptr;
+    return E_NOTIMPL;
+  }
   HRESULT GetIDsOfNames(const IID*, const OLECHAR* const* wanted, uint32_t, LCID, DISPID* id) override {
     for (*id = 0; *id < DISPID(std::size(names)); ++*id)
       if (std::u16string_view(names[*id]) == *wanted) return S_OK;
@@ -52,7 +68,8 @@ class Handled final : public Visible<IPersistStreamInit, IOleControl, IDispatch,
     else if (FAILED(VariantChangeType(&value, given->rgvarg, VT_I4))) return DISP_E_TYPEMISMATCH;
     else if (const RECT wanted{0, 0, value.lVal, value.lVal}; value.lVal > 20) return place_->OnPosRectChange(&wanted);
     else (id == readonly_member ? readonly_ : shape_) = value.lVal;
-    return repaint(), S_OK;
+    repaint();
+    return S_OK;
   }
 
   // ---- As a page
@@ -61,9 +78,13 @@ class Handled final : public Visible<IPersistStreamInit, IOleControl, IDispatch,
     return index > 1 ? S_FALSE : (*out = index ? handled_id : painters_page, S_OK);
   }
   HRESULT SetObjects(uint32_t count, IUnknown* const* objects) override {
-    return shown_ = Held<IDispatch>::asked_of(count ? *objects : nullptr), S_OK;
+    shown_ = Held<IDispatch>::asked_of(count ? *objects : nullptr);
+    return S_OK;
   }
-  HRESULT GetPageInfo(PROPPAGEINFO* out) override { return *out = {u"Shape", 1, fields}, S_OK; }
+  HRESULT GetPageInfo(PROPPAGEINFO* out) override {
+    *out = {u"Shape", 1, fields};
+    return S_OK;
+  }
   HRESULT GetField(uint32_t, VARIANT* out) override {
     DISPPARAMS none{};
     return shown_->Invoke(shape_member, &IID_NULL, 0, DISPATCH_PROPERTYGET, &none, out, nullptr, nullptr);
@@ -76,7 +97,8 @@ class Handled final : public Visible<IPersistStreamInit, IOleControl, IDispatch,
     DISPPARAMS one{&wanted_, nullptr, 1, 0};
     const HRESULT set =
         shown_->Invoke(shape_member, &IID_NULL, 0, DISPATCH_PROPERTYPUT, &one, nullptr, nullptr, nullptr);
-    return wanted_ = {}, set;
+    wanted_ = {};
+    return set;
   }
 
  private:

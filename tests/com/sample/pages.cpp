@@ -7,9 +7,15 @@ constexpr CLSID pages_id = {0x5A3D1E02, 1, 2, {0, 1, 2, 3, 4, 5, 6, 7}};
 
 class Pages final : public Visible<IPersistStorage, IOleDocument, IOleDocumentView> {
  public:
-  HRESULT GetUserClassID(CLSID* out) override { return *out = pages_id, S_OK; }
+  HRESULT GetUserClassID(CLSID* out) override {
+    *out = pages_id;
+    return S_OK;
+  }
   HRESULT GetUserType(uint32_t, BSTR* out) override { return give_text(u"Pages", out); }
-  HRESULT GetMiscStatus(uint32_t* out) override { return *out = 0, S_OK; }
+  HRESULT GetMiscStatus(uint32_t* out) override {
+    *out = 0;
+    return S_OK;
+  }
   HRESULT GetVerb(uint32_t, OLEVERB*) override { return S_FALSE; }
   HRESULT DoVerb(int32_t verb, const RECT*) override {
     if (verb == OLEIVERB_HIDE) return S_OK;
@@ -18,21 +24,33 @@ class Pages final : public Visible<IPersistStorage, IOleDocument, IOleDocumentVi
   }
   HRESULT Draw(IKX_Canvas* canvas, SIZE size) override {
     const std::u16string text = std::u16string(u"Page ") + char16_t(u'0' + page_) + (shown_ ? u", open" : u"");
-    return canvas->DrawText(0, 0, size.width, 20, text.c_str(), 0), S_OK;
+    canvas->DrawText(0, 0, size.width, 20, text.c_str(), 0);
+    return S_OK;
   }
   HRESULT OnMessage(uint32_t message, uint32_t, int32_t) override {
     if (message != 0x102) return S_FALSE;
-    return ++page_, repaint(), S_OK;
+    ++page_;
+    repaint();
+    return S_OK;
   }
 
   HRESULT CreateView(IOleInPlaceSite*, IStream* state, IOleDocumentView** out) override {
     if (state) ApplyViewState(state);
-    return AddRef(), *out = this, S_OK;
+    AddRef();
+    *out = this;
+    return S_OK;
   }
   HRESULT SetInPlaceSite(IOleInPlaceSite*) override { return S_OK; }
   HRESULT SetRect(const RECT*) override { return S_OK; }
-  HRESULT Show(int32_t show) override { return shown_ = show, repaint(), S_OK; }
-  HRESULT UIActivate(int32_t active) override { return active ? activate_in_place() : false, S_OK; }
+  HRESULT Show(int32_t show) override {
+    shown_ = show;
+    repaint();
+    return S_OK;
+  }
+  HRESULT UIActivate(int32_t active) override {
+    active ? activate_in_place() : false;
+    return S_OK;
+  }
   HRESULT SaveViewState(IStream* to) override { return to->Write(&page_, sizeof page_); }
   HRESULT ApplyViewState(IStream* from) override { return from->Read(&page_, sizeof page_, nullptr); }
 

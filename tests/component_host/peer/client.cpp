@@ -77,7 +77,8 @@ void check(const Calc& calc) {
   std::copy_n("1.25", 4, part.price.get_buffer());
   demo::Longs more;
   more.length(2);
-  more[0] = 2, more[1] = 3;
+  more[0] = 2;
+  more[1] = 3;
   const demo::s_part_var back = calc->of_part(part, more);
   same("a structure",
        std::string(back->name) + std::to_string(back->sizes.length()) + std::to_string(back->sizes[2]) +

@@ -34,7 +34,9 @@ class Faulty final : public IKX_Object {
       case 2: return *nowhere;
       case 3: throw std::runtime_error("thrown");
       case 4: return deeper(0);
-      case 5: s->PushLocalFrame(), s->NewString(T("left")), s->PushLocalFrame(); return *nowhere;
+      case 5: s->PushLocalFrame();
+s->NewString(T("left"));
+s->PushLocalFrame(); return *nowhere;
       case 6: s->NewString(forged<KXChar>(8)); break;
       case 7: s->GetString(string_); break;
       case 8: s->GetClass(object_); break;
@@ -54,8 +56,12 @@ class Faulty final : public IKX_Object {
       case 22: s->AcquireValue(forged<IKX_Value>(64)); break;
       case 23: {  // what does no harm
         KXString* const text = s->NewString(T("twice"));
-        s->ReleaseString(text), s->ReleaseString(text), s->PopLocalFrame(), s->PopLocalFrame(), s->Release();
-        s->RemoveGlobalRef(self), s->GetClass(nullptr);
+        s->ReleaseString(text);
+s->ReleaseString(text);
+s->PopLocalFrame();
+s->PopLocalFrame();
+s->Release();
+        s->RemoveGlobalRef(self); s->GetClass(nullptr);
         break;
       }
     }

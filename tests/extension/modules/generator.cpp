@@ -5,7 +5,10 @@ namespace {
 
 template <class Face>
 struct Lasting : Face {
-  KXRESULT QueryInterface(const KXIID&, void** out) override { return *out = this, 0; }
+  KXRESULT QueryInterface(const KXIID&, void** out) override {
+    *out = this;
+    return 0;
+  }
   uint32_t AddRef() override { return 1; }
   uint32_t Release() override { return 1; }
 };
@@ -23,4 +26,7 @@ struct : Lasting<KXIGeneratorFactory> {
 
 }  // namespace
 
-KXRESULT CreateKXIGeneratorFactory(KXIGeneratorFactory** out) { return *out = &factory, 0; }
+KXRESULT CreateKXIGeneratorFactory(KXIGeneratorFactory** out) {
+  *out = &factory;
+  return 0;
+}

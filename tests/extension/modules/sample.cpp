@@ -160,7 +160,8 @@ void check_dates(KXSession* s, KXObject* o) {
 void check_calls(KXSession* s, KXObject* o) {
   KXClass* const type = s->GetClass(o);
   Call change(s, type, T("change"));
-  change[0]->SetInt(20), change[1]->SetStringText(T("mine"));
+  change[0]->SetInt(20);
+  change[1]->SetStringText(T("mine"));
   CHECK(change[1]->SetLong(1) == KXR_TYPE_MISMATCH && !change[2] && !change[-1] && change[0]->IsByRef());
   CHECK(!change.on(o) && !change.on(o) && change[0]->GetInt() == 22 && change.result->GetDouble() == 5.5);
   CHECK(same(s->GetString(change[1]->GetString()), T("mine")));
@@ -186,17 +187,21 @@ void check_frames(KXSession* s, KXObject* o) {
   KXObject *kept = s->NewObject(counted), *in_block = s->NewObject(counted);
   s->NewObject(counted);
   CHECK(natives == before + 3 && s->IsNativeObject(kept) && !s->IsNativeObject(o) && s->PushLocalFrame() == level + 1);
-  s->AddLocalRef(kept), s->AddLocalRef(kept), s->RemoveLocalRef(kept);
+  s->AddLocalRef(kept);
+  s->AddLocalRef(kept);
+  s->RemoveLocalRef(kept);
   {
     Call block(s, find(s, T("f_describe"), KXG_FUNCTION), T("f_describe"));
     block[0]->SetObject(in_block);
-    s->PopLocalFrame(), s->PopLocalFrame();
+    s->PopLocalFrame();
+    s->PopLocalFrame();
     collect.on(nullptr);
     CHECK(natives == before + 2);
   }
   s->RemoveLocalRef(kept);
   CHECK(natives == before);
-  s->SetProp(T("Key"), o), s->SetProp(T("Key"), kept);
+  s->SetProp(T("Key"), o);
+  s->SetProp(T("Key"), kept);
   CHECK(s->GetProp(T("Key")) == kept && !s->GetProp(T("key")) && !s->ProcessMessage());
 }
 
@@ -205,7 +210,10 @@ struct Rows final : IKX_ResultSetAccessor {
   static constexpr uint16_t types[] = {KXT_INT, KXT_STRING, KXT_DECIMAL, KXT_DATETIME, KXT_DOUBLE};
   static constexpr KXItemDateTime stamp = {{2007, 3, 5, 0}, {10, 20, 30, 0, 0}};
   int references = 0;
-  void AddRef() override { ++references, ++natives; }
+  void AddRef() override {
+    ++references;
+    ++natives;
+  }
   void Release() override {
     --natives;
     if (!--references) delete this;
@@ -213,7 +221,10 @@ struct Rows final : IKX_ResultSetAccessor {
   uint32_t GetRowCount() override { return 2; }
   uint32_t GetColumnCount() override { return std::size(types); }
   void GetColumnMetaData(uint32_t column, char16_t* name, uint32_t* type, uint32_t* size) override {
-    if (name) name[0] = char16_t(u'a' + column - 1), name[1] = 0;
+    if (name) {
+      name[0] = char16_t(u'a' + column - 1);
+      name[1] = 0;
+    }
     if (type) *type = types[column - 1];
     if (size) *size = column == 3 ? 2 : 20;
   }
@@ -247,18 +258,29 @@ struct Echo final : IKX_Marshaler {
   Echo() { ++natives; }
   int32_t Invoke(KXSession* s, KXObject* proxy, const KXChar* method, KXCallInfo* call) override {
     if (same(method, T("fail")) || s->GetProxyNativeObject(proxy) != this) return -1;
-    if (same(method, T("change"))) return call->args->GetAt(0)->SetInt(++calls), call->result->SetDouble(0.25);
-    return ++calls, call->result->SetStringText(method), KXR_OK;
+    if (same(method, T("change"))) {
+      call->args->GetAt(0)->SetInt(++calls);
+      return call->result->SetDouble(0.25);
+    }
+    ++calls;
+    call->result->SetStringText(method);
+    return KXR_OK;
   }
   const void* GetModuleHandle() override { return KX_ThisModule(); }
-  void Destroy() override { --natives, delete this; }
+  void Destroy() override {
+    --natives;
+    delete this;
+  }
   int16_t calls = 0;
 };
 
 class Calc final : public IKX_Object {
  public:
   Calc() { ++natives; }
-  void Destroy() override { --natives, delete this; }
+  void Destroy() override {
+    --natives;
+    delete this;
+  }
 
   int32_t Invoke(KXSession* s, KXObject*, uint16_t method, KXCallInfo* call) override {
     IKX_Value *const a = call->args->GetAt(0), *const result = call->result;
@@ -268,16 +290,18 @@ class Calc final : public IKX_Object {
       case 1: return a->SetLong(2 * a->GetLong());
       case 2: return -1;
       case 3: return result->SetStringText((T("«") + Text(s->GetString(a->GetString())) + T("»")).c_str());
-      case 4: return s->SetValue(result, a), KXR_OK;
+      case 4: s->SetValue(result, a); return KXR_OK;
       case 5: return result->SetLong(scribble(s, call->args));
       case 6: return check(s, a->GetLong(), call->args->GetAt(1)->GetObject(), result);
-      case 7: return held_ = s->AcquireValue(a), KXR_OK;
-      case 8: return s->SetValue(result, held_), s->ReleaseValue(held_), KXR_OK;
-      case 9: return s->ThrowException(a->GetObject()), KXR_OK;
+      case 7: held_ = s->AcquireValue(a); return KXR_OK;
+      case 8: s->SetValue(result, held_);
+s->ReleaseValue(held_);
+return KXR_OK;
+      case 9: s->ThrowException(a->GetObject()); return KXR_OK;
       case 10: return result->SetObject(s->CreateResultSet(new Rows));
       case 11: {
         KXObject* const proxy = s->NewProxyObject(find(s, T("n_data")));
-        return s->SetProxyNativeObject(proxy, new Echo), result->SetObject(proxy);
+        s->SetProxyNativeObject(proxy, new Echo); return result->SetObject(proxy);
       }
       case 12: return result->SetObject(s->NewObject(call->resultClass));
       case 13: return result->SetDecimal(a->GetDecimal());

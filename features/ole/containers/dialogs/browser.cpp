@@ -141,7 +141,8 @@ class ClassBrowser {
 
   int16_t picture_of(const CLSID& id) {
     if (pictures_.images.empty()) return 0;
-    return pictures_.images.push_back(icon_of_class(id, {}).picture), int16_t(pictures_.images.size());
+    pictures_.images.push_back(icon_of_class(id, {}).picture);
+    return int16_t(pictures_.images.size());
   }
 
   Item add(ui::TreeView& tree, Item parent, const std::u16string& label, Node node, int16_t picture = 0) {
@@ -149,7 +150,8 @@ class ClassBrowser {
     const Item item =
         tree.insert(parent, ui::TreeView::Where::last,
                     {.label = label, .picture = picture, .selected_picture = picture, .has_children = has_children});
-    return nodes_.emplace(item, std::move(node)), item;
+    nodes_.emplace(item, std::move(node));
+    return item;
   }
 
   std::map<Item, Node> nodes_;
@@ -159,7 +161,10 @@ class ClassBrowser {
 // Takes items only once it has begun.
 struct ClassTree final : ui::TreeView {
   std::function<void()> fill;
-  void on_begin() override { TreeView::on_begin(), fill(); }
+  void on_begin() override {
+    TreeView::on_begin();
+    fill();
+  }
 };
 
 }  // namespace
@@ -232,7 +237,8 @@ int32_t KXROI_FindListLoadTree(uint32_t window, const GUID* component) {
   if (!record) return no_window;
   record->remove(ui::TreeView::none);
   const auto browser = shown = std::make_shared<Shown>(window);
-  return browser->load(record->tree(), component), 0;
+  browser->load(record->tree(), component);
+  return 0;
 }
 
 int32_t KXROI_TreeViewExpand(uint32_t window, int32_t item) {
@@ -240,7 +246,8 @@ int32_t KXROI_TreeViewExpand(uint32_t window, int32_t item) {
   const auto browser = shown;
   if (!record || !browser || browser->window != window) return no_window;
   browser->expand(record->tree(), item);
-  return record->tree().select(item), 0;
+  record->tree().select(item);
+  return 0;
 }
 
 int32_t KXROI_TreeViewGetPasteText(uint32_t window, char16_t* buffer, int32_t size) {

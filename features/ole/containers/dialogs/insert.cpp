@@ -60,7 +60,10 @@ bool is_on(const Field<CheckBox>& box) { return box->state() == ui::Choice::Stat
 // What a component will look like that is shown as an icon.
 struct IconBox final : ui::Widget {
   std::optional<Icon> icon;
-  void show(std::optional<Icon> now) { icon = std::move(now), invalidate(); }
+  void show(std::optional<Icon> now) {
+    icon = std::move(now);
+    invalidate();
+  }
   void paint(ui::Canvas& canvas) override {
     if (icon) draw_icon(canvas, client().size(), *icon, font(), ui::look::ink);
   }
@@ -123,7 +126,8 @@ class InsertDialog {
     unregister_ = add_button<PushButton>(d, u"&Unregister", 130);
     members_ = add_button<PushButton>(d, u"&Browse...", 130);
     control_result_ = add_label(d);
-    classes_.fill(ClassKind::insertable), controls_.fill(ClassKind::control);
+    classes_.fill(ClassKind::insertable);
+    controls_.fill(ClassKind::control);
     d.on_command = [this](ui::Widget& field, int32_t code) { command(field, code); };
     d.on_page = [this] { update(); };
     d.may_finish = [this](int32_t) { return check(); };
@@ -134,8 +138,10 @@ class InsertDialog {
     if (dialog_->run(ok_cancel) != 0) return {};
     Insertion result;
     const Page page = Page(dialog_->page());
-    if (page == from_file) result.file = file_->text(), result.link = is_on(link_);
-    else result.id = (page == create_new ? classes_ : controls_).chosen()->id;
+    if (page == from_file) {
+      result.file = file_->text();
+      result.link = is_on(link_);
+    } else result.id = (page == create_new ? classes_ : controls_).chosen()->id;
     if (page != insert_control && is_on(as_icon())) result.icon = icon();
     return result;
   }
@@ -166,7 +172,9 @@ class InsertDialog {
     shown->show(is_on(as_icon()) ? std::optional(icon()) : std::nullopt);
     for (const Field<CheckBox>& box : {link_, file_as_icon_}) box->set_enabled(!nothing);
     file_icon_button_->set_enabled(!nothing && file_icon);
-    class_members_->set_enabled(made), unregister_->set_enabled(control), members_->set_enabled(control);
+    class_members_->set_enabled(made);
+    unregister_->set_enabled(control);
+    members_->set_enabled(control);
   }
 
   void command(ui::Widget& field, int32_t code) {
@@ -194,7 +202,9 @@ class InsertDialog {
     if (there && !access(path.c_str(), R_OK)) return true;
     const int problem = there ? 32432 : access(path.c_str(), F_OK) && errno == ENOENT ? 32431 : 32434;
     tell(8039, format_message(problem, name));
-    return file_->select_all(), file_->focus(), false;
+    file_->select_all();
+    file_->focus();
+    return false;
   }
 
   void tell(int title, std::u16string_view text) { FN_MessageBox(s_, message_text(title), text, box_exclamation); }
@@ -217,14 +227,21 @@ class InsertDialog {
   // Tells why it hasn't been done; `name` is what the person has chosen.
   Outcome call_library(const std::u16string& path, std::u16string name, const Registration& what) {
     const std::shared_ptr<Module> library = load_module(path);
-    if (!library) return tell(what.title, name.append(message_text(32319))), Outcome::not_loaded;
+    if (!library) {
+      tell(what.title, name.append(message_text(32319)));
+      return Outcome::not_loaded;
+    }
     void* const entry = library->find(what.function);
-    if (!entry) return tell(what.title, name.append(message_text(what.missing))), Outcome::failed;
+    if (!entry) {
+      tell(what.title, name.append(message_text(what.missing)));
+      return Outcome::failed;
+    }
     keep_loaded(library);
     HRESULT result = E_UNEXPECTED;
     guarded(s_, [&] { result = reinterpret_cast<decltype(&DllRegisterServer)>(entry)(); });
     if (SUCCEEDED(result)) return Outcome::done;
-    return tell(what.title, format_text(u"%s <SCODE=%i>%s", name, result, message_text(what.failed))), Outcome::failed;
+    tell(what.title, format_text(u"%s <SCODE=%i>%s", name, result, message_text(what.failed)));
+    return Outcome::failed;
   }
 
   void KXROI_ProcessDlgCmdRegisterOCX() {
@@ -296,8 +313,10 @@ std::optional<Icon> ask_for_icon(ObThis* s, const Icon& now) {
       {"text-x-generic", u"Text"},        {"image-x-generic", u"Picture"},    {"audio-x-generic", u"Sound"},
       {"package-x-generic", u"Package"}};
   for (const auto& [name, text] : offered)
-    if (const draw::ImageRef picture = draw::Image::themed(name, 32))
-      pictures.images.push_back(picture), icons->add(text, int16_t(pictures.images.size()));
+    if (const draw::ImageRef picture = draw::Image::themed(name, 32)) {
+      pictures.images.push_back(picture);
+      icons->add(text, int16_t(pictures.images.size()));
+    }
   icons->set_pictures(pictures);
   icons->set_current(0);
   dialog->add_row(u"&Icon", icons, {260, 180});
@@ -353,7 +372,11 @@ int32_t KXROI_ControlsysUpdateLinksDialog(ObThis* s, uint32_t) {
       s,
       [](OleRecord& c) -> int16_t {
         const std::shared_ptr<KXOLEIP> control = c.control;
-        return control->component() ? UpdateLinksDialog(*control), 0 : -1;
+        if (control->component()) {
+          UpdateLinksDialog(*control);
+          return 0;
+        }
+        return -1;
       },
       not_shown);
 }

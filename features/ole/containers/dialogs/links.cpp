@@ -48,7 +48,8 @@ void edit_link(const std::shared_ptr<Component>& component) {
       const HRESULT named = MkParseDisplayName(source->text().c_str(), moniker.out());
       return FAILED(named) ? named : component->link->SetSourceMoniker(moniker.get());
     });
-    return show_state(), SUCCEEDED(set);
+    show_state();
+    return SUCCEEDED(set);
   };
   dialog->add_button(u"&Update Now", [&] {
     take_source();
@@ -58,9 +59,15 @@ void edit_link(const std::shared_ptr<Component>& component) {
   dialog->add_button(u"&Change Source...", [&] {
     const FileAnswer answer =
         FN_AskForFiles(component->session(), {.title = u"Change Source", .flags = file_must_exist});
-    if (answer && !answer->empty()) source->set_text(answer->front()), take_source();
+    if (answer && !answer->empty()) {
+      source->set_text(answer->front());
+      take_source();
+    }
   });
-  dialog->add_button(u"&Break Link", [&] { source->set_text({}), take_source(); });
+  dialog->add_button(u"&Break Link", [&] {
+    source->set_text({});
+    take_source();
+  });
   dialog->may_finish = [&](int32_t) { return take_source(); };
   show_state();
   if (dialog->run({u"OK", u"Cancel"}) != 0) return;

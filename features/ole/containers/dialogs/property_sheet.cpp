@@ -93,19 +93,30 @@ bool KXPropertySheet(ObThis* s, std::u16string_view title, IUnknown* object, std
         std::optional<Variant> value = com::changed(Variant(std::u16string_view(now)), field.type);
         HRESULT set = E_UNEXPECTED;
         if (value) guarded(s, [&] { set = pages[i].page->SetField(field.number, &*value); });
-        if (FAILED(set)) return dialog->show_page(int32_t(i)), field.widget->focus(), false;
+        if (FAILED(set)) {
+          dialog->show_page(int32_t(i));
+          field.widget->focus();
+          return false;
+        }
         field.before = now;
       }
       HRESULT done = E_UNEXPECTED;
       guarded(s, [&] { done = pages[i].page->IsPageDirty() == S_OK ? pages[i].page->Apply() : S_OK; });
-      if (FAILED(done)) return dialog->show_page(int32_t(i)), false;
+      if (FAILED(done)) {
+        dialog->show_page(int32_t(i));
+        return false;
+      }
     }
     return true;
   };
   dialog->may_finish = [&](int32_t) { return apply(); };
   dialog->add_button(u"&Apply", apply);
   dialog->run({u"OK", u"Cancel"});
-  for (Page& one : pages) guarded(s, [&] { one.page->SetObjects(0, nullptr), one.page = {}; });
+  for (Page& one : pages)
+    guarded(s, [&] {
+      one.page->SetObjects(0, nullptr);
+      one.page = {};
+    });
   return true;
 }
 

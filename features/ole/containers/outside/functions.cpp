@@ -9,6 +9,7 @@
 #include "platform/settings/settings.h"
 #include "runtime/classes/classes.h"
 #include "runtime/engine/engine.h"
+#include "runtime/events/dialogs.h"
 #include "runtime/objmgr/sessions/errors.h"
 #include "runtime/objmgr/sessions/sessions.h"
 #include "runtime/typedef/ids/enums.h"
@@ -49,7 +50,8 @@ class Asked {
     if (failed) rt_take_exception(s);
     const bool good = ran && !failed && !value.is_null();
     if (good) read(value);
-    return drop(s, value), good;
+    drop(s, value);
+    return good;
   }
   int32_t number(std::u16string_view name, std::vector<OBDATA> arguments = {}, int32_t failed = -1) const {
     call(name, std::move(arguments), [&](const OBDATA& value) { failed = whole_value(value); });
@@ -101,7 +103,8 @@ auto in_line(const Asked& t, int32_t line, const Read& read) -> decltype(read())
   const Selection before = selection_of(t);
   if (line < 1 || select(t, {line, 1, 0, 0}) < 0) return {};
   auto answer = read();
-  return select(t, before), answer;
+  select(t, before);
+  return answer;
 }
 
 }  // namespace
@@ -122,7 +125,8 @@ int32_t FNX_ObjectIUnknown(uint32_t window, IUnknown** out) {
   const auto record =
       std::dynamic_pointer_cast<OleRecord>(Endpoint::is_own(window) ? FN_GetWindowRecord(window) : nullptr);
   if (!out || !record) return -1;
-  return *out = com::Ref<IUnknown>(record->control->object().get()).take(), 1;
+  *out = com::Ref<IUnknown>(record->control->object().get()).take();
+  return 1;
 }
 
 // ---- Grids
@@ -153,7 +157,8 @@ int32_t FNX_RavelinGetItemString(uint32_t window, int32_t row, int16_t column, c
   std::u16string text;
   const auto read = [&](const OBDATA& value) { text = ot_get_string_value(value); };
   if (!g.call(u"getitemstring", {node_long(row), node_integer(column)}, read)) return -1;
-  return give(text, buffer, size), 1;
+  give(text, buffer, size);
+  return 1;
 }
 int32_t FNX_RavelinGetItemNumber(uint32_t window, int32_t row, int16_t column, double* out) {
   const Asked g = grid(window);
@@ -213,8 +218,10 @@ int32_t FNX_RteGetSelection(uint32_t window, int32_t* from_line, int32_t* from_c
   const Asked t = rich_text(window);
   if (!t || !from_line || !from_character || !to_line || !to_character) return -1;
   const Selection now = selection_of(t);
-  *from_line = now.from_line, *from_character = now.from_character;
-  *to_line = now.to_line, *to_character = now.to_character;
+  *from_line = now.from_line;
+  *from_character = now.from_character;
+  *to_line = now.to_line;
+  *to_character = now.to_character;
   return 1;
 }
 int32_t FNX_RteSetSelection(uint32_t window, int32_t from_line, int32_t from_character, int32_t to_line,
@@ -244,6 +251,63 @@ int32_t FNX_RteSetCurrentBand(uint32_t window, int32_t band) {
                           {node_long(1), node_long(1), node_long(0), node_long(0), t.choice(value, ids::type::band)}));
 }
 
+// ---- Components
+
+namespace {
+
+Asked component(uint32_t window) { return {window, ids::type::olecontrol}; }
+
+int32_t ask_component(uint32_t window, std::u16string_view function, std::vector<OBDATA> arguments = {}) {
+  return component(window).number(function, std::move(arguments), not_shown);
+}
+int32_t ask_component(uint32_t window, std::u16string_view function, const char16_t* text) {
+  const Asked c = component(window);
+  return c ? c.number(function, {c.text(text)}, not_shown) : not_shown;
+}
+
+}  // namespace
+
+int32_t KXROI_ControlInsertClass(uint32_t window, const char16_t* name) {
+  return ask_component(window, u"insertclass", name);
+}
+int32_t KXROI_ControlInsert(uint32_t window, const char16_t* file, int32_t linked) {
+  return ask_component(window, linked ? u"linkto" : u"insertfile", file);
+}
+int32_t KXROI_ControlOpen(uint32_t window, const char16_t* file) { return ask_component(window, u"open", file); }
+int32_t KXROI_ControlSave(uint32_t window) { return ask_component(window, u"save"); }
+int32_t KXROI_ControlSaveAs(uint32_t window, const char16_t* file) { return ask_component(window, u"saveas", file); }
+int32_t KXROI_ControlClear(uint32_t window) { return ask_component(window, u"clear"); }
+int32_t KXROI_ControlActivate(uint32_t window, int32_t in_place) {
+  using namespace ids::omactivationtype;
+  const Asked c = component(window);
+  return c ? c.number(u"activate", {c.choice(in_place ? inplace : offsite, ids::type::omactivationtype)}, not_shown)
+           : not_shown;
+}
+int32_t KXROI_ControlDoVerb(uint32_t window, int16_t verb) {
+  return ask_component(window, u"doverb", {node_integer(verb)});
+}
+int32_t KXROI_ControlClipboardCopy(uint32_t window) { return ask_component(window, u"copy"); }
+int32_t KXROI_ControlClipboardCut(uint32_t window) { return ask_component(window, u"cut"); }
+int32_t KXROI_ControlClipboardPaste(uint32_t window) { return ask_component(window, u"paste"); }
+
+int32_t KXROI_ControlGetBinary(uint32_t window, void* buffer, int32_t size) {
+  const Asked c = component(window);
+  if (!c) return not_shown;
+  const std::shared_ptr<KXOLEIP> control = dynamic_cast<OleRecord&>(c.record()).control;
+  const ThreadBinding binding(c.session());
+  const std::vector<uint8_t> bytes = control->GetBinary();
+  if (buffer && size >= 0 && bytes.size() <= size_t(size)) std::ranges::copy(bytes, static_cast<uint8_t*>(buffer));
+  return int32_t(bytes.size());
+}
+int32_t KXROI_ControlSetBinary(uint32_t window, const void* bytes, int32_t size) {
+  const Asked c = component(window);
+  if (!c) return not_shown;
+  const std::shared_ptr<KXOLEIP> control = dynamic_cast<OleRecord&>(c.record()).control;
+  const ThreadBinding binding(c.session());
+  const auto* const first = static_cast<const uint8_t*>(bytes);
+  return control->SetBinary({first, first ? size_t(std::max(size, 0)) : 0}) ? 0 : -1;
+}
+
 // ---- Lists of components and their members
 
 namespace {
@@ -269,7 +333,23 @@ int32_t KXOLE_EnumTypeInfoToListBox(uint32_t window, const GUID* component, int3
   const auto add = [](const char16_t* line, void* to) { static_cast<decltype(&lines)>(to)->emplace_back(line); };
   if (!list) return no_window;
   if (const int32_t code = KXOLE_EnumTypeInfoOfCLSID(component, kind, add, &lines)) return code;
-  return fill(list, lines), 0;
+  fill(list, lines);
+  return 0;
+}
+
+// A component that works for a server has nobody to show it to.
+int32_t KXROI_ErrorMessage(uint32_t window, int32_t code) {
+  const std::shared_ptr<CtlData> record = Endpoint::is_own(window) ? FN_GetWindowRecord(window) : nullptr;
+  const auto high = int16_t(code >> 16), low = int16_t(code);
+  const bool packed = high != 0 && high != -1;
+  const int32_t shown = packed ? high : low, number = packed ? low : 0;
+  if (record && code && !record->runtime->server_component) {
+    const ThreadBinding binding(record->runtime);
+    const std::u16string_view format = message_text(code > 0 ? 8021 : 8022);
+    FN_MessageBox(record->runtime, u"KX Remote Object", format_text(format, -shown, KXROI_ErrorText(shown), number),
+                  box_ok);
+  }
+  return code < 0;
 }
 
 int32_t KXROI_DispatcherClassNameListBox(uint32_t window) {
@@ -278,7 +358,8 @@ int32_t KXROI_DispatcherClassNameListBox(uint32_t window) {
   std::vector<std::u16string> names;
   for (const std::u16string& key : registry().keys(u"HKEY_CLASSES_ROOT").value_or(std::vector<std::u16string>()))
     if (com::class_value(key + u"\\CLSID")) names.push_back(key);
-  return fill(list, names), 0;
+  fill(list, names);
+  return 0;
 }
 
 int32_t KXOLE_ShowObjectBrowser(char16_t* buffer, int32_t size) { return give(browse_classes(), buffer, size); }

@@ -40,7 +40,10 @@ class RavelinRecord final : public CtlData {
 void RavelinRecord::ended() {
   live = false;
   if (obj()) ravelin::FN_ZQEndHost(runtime, obj());
-  if (const ravelin::StorePtr store = viewer().store()) store->detach(), viewer().replaced(nullptr);
+  if (const ravelin::StorePtr store = viewer().store()) {
+    store->detach();
+    viewer().replaced(nullptr);
+  }
   CtlData::ended();
 }
 
@@ -154,7 +157,8 @@ int32_t send_for_editing(ObThis* s, uint32_t message, const Body& body) {
 int32_t send_for_selection(ObThis* s, uint32_t message) {
   return send_for_editing(s, message, [=](Edit& edit) {
     const int32_t length = counted(selection(edit).size());
-    return edit.send(message), length;
+    edit.send(message);
+    return length;
   });
 }
 
@@ -181,7 +185,8 @@ int32_t ZQ_Cut(ObThis* s, uint32_t) { return send_for_selection(s, WM_CUT); }
 int32_t ZQ_Paste(ObThis* s, uint32_t) {
   return send_for_editing(s, WM_PASTE, [](Edit& edit) {
     const size_t before = selection(edit).start;
-    return edit.send(WM_PASTE), counted(std::max(selection(edit).start, before) - before);
+    edit.send(WM_PASTE);
+    return counted(std::max(selection(edit).start, before) - before);
   });
 }
 

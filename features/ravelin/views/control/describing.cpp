@@ -36,7 +36,10 @@ ui::Accessible describe_piece(const Piece& piece, const Definition& definition) 
   const std::u16string label = ui::without_mnemonic(definition.effective_text(*piece.block, u"label"));
   if (piece.cell && piece.editor != Editor::check) about.description = label;
   else about.value = std::exchange(about.name, label);
-  if (!piece.cell) about.description = piece.block->text(u"hint"), about.editable = !piece.inactive;
+  if (!piece.cell) {
+    about.description = piece.block->text(u"hint");
+    about.editable = !piece.inactive;
+  }
   return about;
 }
 

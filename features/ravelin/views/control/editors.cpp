@@ -104,7 +104,10 @@ void Viewer::follow_with_editor() {
   const Ref<ui::Edit> before = std::exchange(editor_, item ? editor_for(*item) : nullptr);
   if (editor_) load_editor(*item);
   else edited_ = {};
-  if (const Ref<ui::Edit> edit = editor_) place_editor(), edit->set_visible(true);
+  if (const Ref<ui::Edit> edit = editor_) {
+    place_editor();
+    edit->set_visible(true);
+  }
   if (has_focus() && !(document_ && document_->contains(*ui::desktop().focus())))
     (document_ ? *document_ : editor_ ? static_cast<Widget&>(*editor_) : *this).focus();
   if (before && before != editor_) before->set_visible(false);
@@ -188,10 +191,16 @@ void Viewer::typed() {
   loading_ = true;
   const bool taken = store->set_text(text, rounded || editor_ != mask_edit_);
   loading_ = false;
-  if (!taken) return edited_ = {}, make_stale();
+  if (!taken) {
+    edited_ = {};
+    return make_stale();
+  }
   const auto [strip, piece] = current_piece();
   if (!piece || !has_focus() || piece->box.intersection(strip->clip) != piece->box) {
-    if (has_focus()) reveal_ = Reveal::item, reveal_across_ = true;
+    if (has_focus()) {
+      reveal_ = Reveal::item;
+      reveal_across_ = true;
+    }
     make_stale();
   }
   store->raise_for_item(kxm_zqnchanging, store->current_row(), field.name, text);
@@ -239,7 +248,8 @@ void Viewer::open_list() {
 void Viewer::show_list() {
   const StorePtr store = store_;
   const auto all = std::make_shared<const std::vector<std::pair<Kept, std::u16string>>>(choices());
-  reveal_ = Reveal::item, reveal_across_ = true;
+  reveal_ = Reveal::item;
+  reveal_across_ = true;
   make_stale();
   refresh();
   const auto [strip, piece] = current_piece();
@@ -304,7 +314,10 @@ bool Viewer::key_for_choice(ui::Key key) {
   const bool space = key == ui::Key{ui::key_space};
   if (editor == Editor::ole) return space && (activate_ole(store->current_row(), store->current_column(), 0), true);
   if (editor == Editor::check) return space && (choose(check_value(field, !is_checked(field, now))), true);
-  if (key == ui::Key{ui::key_delete} || key == ui::Key{ui::key_back}) return choose({}), true;
+  if (key == ui::Key{ui::key_delete} || key == ui::Key{ui::key_back}) {
+    choose({});
+    return true;
+  }
   if (editor != Editor::radio) {
     const bool opens = key == ui::Key{ui::key_f4} || key == ui::Key{ui::key_down, {.alt = true}};
     return (opens || (space && !type_ahead_.under_way())) && (open_list(), true);

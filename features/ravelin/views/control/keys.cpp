@@ -160,9 +160,9 @@ bool Viewer::move_across(int direction) {
   if (columns.empty() || !store->current_row()) {
     if (editor_) return false;
     Widget& bar = panes_[active_pane_].bar ? *panes_[active_pane_].bar : *this;
-    return ui::send_scroll(bar, ui::Axis::horizontal,
-                           {direction > 0 ? ui::ScrollCode::line_on : ui::ScrollCode::line_back, 0}),
-           true;
+    ui::send_scroll(bar, ui::Axis::horizontal,
+                    {direction > 0 ? ui::ScrollCode::line_on : ui::ScrollCode::line_back, 0});
+    return true;
   }
   const ptrdiff_t at = std::ranges::find(columns, store->current_column()) - columns.begin();
   const size_t next = size_t(at) == columns.size() ? 0 : size_t(at + (right_to_left() ? -direction : direction));
@@ -175,7 +175,10 @@ void Viewer::move_to_edge(bool last, bool of_rows) {
   if (!shows(store) || !store->row_count()) return;
   const int32_t row = !of_rows ? store->current_row() : last ? store->row_count() : 1;
   const std::vector<int> columns = of_rows ? std::vector<int>() : stops(row);
-  if (!of_rows && columns.empty()) return panes_[active_pane_].left = last ? INT32_MAX : 0, make_stale();
+  if (!of_rows && columns.empty()) {
+    panes_[active_pane_].left = last ? INT32_MAX : 0;
+    return make_stale();
+  }
   if (!move_to(row, of_rows ? store->current_column() : last ? columns.back() : columns.front()) || !of_rows) return;
   select_rows(row, {});
   if (scene_.locked && !scene_.by_rows) scroll_down({last ? ui::ScrollCode::last : ui::ScrollCode::first, 0});
@@ -206,8 +209,15 @@ bool Viewer::take_mnemonic(char16_t letter) {
       if (Calculator calculator(*store);
           calculator.number(*item.block, u"visible", calculator.place(store->current_row())) == 0)
         continue;
-      if (button) return push_button({item, layout, band, row, row}), true;
-      if (store->can_be_current(item.column())) return focus(), move_to(row, item.column()), true;
+      if (button) {
+        push_button({item, layout, band, row, row});
+        return true;
+      }
+      if (store->can_be_current(item.column())) {
+        focus();
+        move_to(row, item.column());
+        return true;
+      }
     }
   }
   return false;
@@ -317,14 +327,14 @@ bool Viewer::use_key(Key key) {
   const bool control = key.with.control;
   switch (key.code) {
     case ui::key_tab: return !control && (tab(key.with.shift), true);
-    case ui::key_enter: return press_enter(), true;
+    case ui::key_enter: press_enter(); return true;
     case ui::key_escape: return store->pending_text() && (send(ask_escape, 1), true);
     case ui::key_up:
-    case ui::key_down: return move_down(key.code == ui::key_up ? -1 : 1, key.with.shift), true;
+    case ui::key_down: move_down(key.code == ui::key_up ? -1 : 1, key.with.shift); return true;
     case ui::key_left:
     case ui::key_right: return move_across(key.code == ui::key_left ? -1 : 1);
-    case ui::key_home: return send(control ? ask_home : ask_line_home), true;
-    case ui::key_end: return send(control ? ask_end : ask_line_end), true;
+    case ui::key_home: send(control ? ask_home : ask_line_home); return true;
+    case ui::key_end: send(control ? ask_end : ask_line_end); return true;
     case ui::key_page_up:
     case ui::key_page_down:
       if (control) return false;
@@ -337,7 +347,8 @@ bool Viewer::use_key(Key key) {
     case 'C':
     case ui::key_insert:
       if (!control || (editor_ && !store->next_selected(store->next_selected(0)))) return false;
-      return editor_ ? copy_rows() : void(send(WM_COPY)), true;
+      editor_ ? copy_rows() : void(send(WM_COPY));
+      return true;
     case 'V': return control && !editor_ && paste_rows();
     case 'A':
       return control && !editor_ && store->definition().root().on(u"selected.mouse") && store->select_row(0, true);
@@ -355,7 +366,10 @@ bool Viewer::on_key(Key key) {
             {node_enumerated(key.code, ids::type::keycode, record->runtime->typedef_group_id), node_key_flags()}))
     return true;
   const bool had_list = list_ != nullptr;
-  if (use_key(key)) return key_used_ = !(had_list && list_), true;
+  if (use_key(key)) {
+    key_used_ = !(had_list && list_);
+    return true;
+  }
   key_used_ = false;
   if (key.with.alt || ended()) return false;
   const bool types_enter = key.code == ui::key_enter && editor_wants(key);

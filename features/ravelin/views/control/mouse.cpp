@@ -64,16 +64,30 @@ void Viewer::on_mouse(const Mouse& mouse) {
   if (mouse.presses(Mouse::right))
     raise_for_mouse(mouse.action == Mouse::down ? kxm_zqnrbuttondown : kxm_zqnrbuttondblclk, mouse.at);
   if (mouse.releases(Mouse::right)) raise_for_mouse(kxm_zqnrbuttonup, mouse.at);
-  if (mouse.action == Mouse::move) follow_drag(mouse.at), raise_for_mouse(kxm_zqnmousemove, mouse.at);
-  if (mouse.releases()) drag_.to = mouse.at, end_drag(), raise_for_mouse(kxm_zqnlbuttonup, mouse.at);
-  if (mouse.action == Mouse::cancel) drag_ = {}, invalidate(client());
+  if (mouse.action == Mouse::move) {
+    follow_drag(mouse.at);
+    raise_for_mouse(kxm_zqnmousemove, mouse.at);
+  }
+  if (mouse.releases()) {
+    drag_.to = mouse.at;
+    end_drag();
+    raise_for_mouse(kxm_zqnlbuttonup, mouse.at);
+  }
+  if (mouse.action == Mouse::cancel) {
+    drag_ = {};
+    invalidate(client());
+  }
 }
 
 // The event may move rows, so the one that was clicked is followed by its id.
 void Viewer::press(const Mouse& mouse) {
   const StorePtr store = store_;
   const auto begin_drag = [&](Drag drag) {
-    if (!ui::desktop().capture() && !ended()) drag_ = std::move(drag), capture_mouse(), invalidate(client());
+    if (!ui::desktop().capture() && !ended()) {
+      drag_ = std::move(drag);
+      capture_mouse();
+      invalidate(client());
+    }
   };
   close_list();
   if (const Drag grip = grip_at(mouse.at); grip.kind != Drag::none) return begin_drag(grip);

@@ -145,11 +145,14 @@ bool Viewer::on_wheel(Axis axis, const ui::Mouse& mouse) {
   const Message turn{.message = axis == Axis::vertical ? WM_MOUSEWHEEL : WM_MOUSEHWHEEL,
                      .wparam = uint32_t(pack_words(0, mouse.notches * 120))};
   if (const Ref<Widget> edit = editor_;
-      edit && axis == Axis::vertical && edit->bounds().contains(mouse.at) && edit->scroll(axis).last())
-    return edit->behave(turn), true;
+      edit && axis == Axis::vertical && edit->bounds().contains(mouse.at) && edit->scroll(axis).last()) {
+    edit->behave(turn);
+    return true;
+  }
   const Ref<Widget> bar = axis == Axis::horizontal ? panes_[target_at(mouse.at).pane].bar : nullptr;
   if (!bar) return Window::on_wheel(axis, mouse);
-  return bar->scroll_to(axis, bar->scroll(axis).position - 3 * step_across * mouse.notches), true;
+  bar->scroll_to(axis, bar->scroll(axis).position - 3 * step_across * mouse.notches);
+  return true;
 }
 
 void Viewer::scroll_down(ui::Scroller::Request request) {
@@ -198,7 +201,10 @@ int32_t Viewer::turn_page(int direction) {
   const int32_t row =
       top == top_ ? (direction > 0 ? rows : 1) : std::clamp(top.spot.row + within, 1, std::max(rows, 1));
   if (!store->move_to(row, store->current_column()) || !shows(store)) return -1;
-  if (store->current_row() == row) top_ = top, reveal_ = row == current ? Reveal::no : Reveal::item;
+  if (store->current_row() == row) {
+    top_ = top;
+    reveal_ = row == current ? Reveal::no : Reveal::item;
+  }
   make_stale();
   return store->current_row();
 }
@@ -206,7 +212,10 @@ int32_t Viewer::turn_page(int direction) {
 int32_t Viewer::scroll(Scroll how, int32_t row) {
   const StorePtr store = store_;
   const Ref<Widget> keep = ref();
-  if (!store || !store->row_count()) return store && store->fail(u"there are no rows"), -1;
+  if (!store || !store->row_count()) {
+    store && store->fail(u"there are no rows");
+    return -1;
+  }
   if (how == Scroll::next_page || how == Scroll::prior_page) return turn_page(how == Scroll::next_page ? 1 : -1);
   if (how != Scroll::to_row) row = store->current_row() + (how == Scroll::next_row ? 1 : -1);
   if (!store->move_to(std::clamp(row, 1, store->row_count()), store->current_column())) return -1;

@@ -53,7 +53,10 @@ void Viewer::changed(const Change& change) {
   if (change.kind == Change::inserted && change.row < top_.spot.row) top_.spot.row += change.count;
   if (change.kind == Change::removed && change.row < top_.spot.row)
     top_.spot.row = std::max(top_.spot.row - change.count, change.row);
-  if (change.kind == Change::rows && !store_->row_count()) top_ = {}, edited_ = {};
+  if (change.kind == Change::rows && !store_->row_count()) {
+    top_ = {};
+    edited_ = {};
+  }
   if (change.kind == Change::current) {
     button_ = {};
     reveal_ = Reveal::row;
@@ -125,7 +128,10 @@ void Viewer::follow_with_list() {
   const StorePtr child = found->second->child.lock();
   const bool other_rows = std::exchange(found->second->other_rows, false);
   const bool moved = std::exchange(found->second->moved, false);
-  if (list_ && other_rows) close_list(), show_list();
+  if (list_ && other_rows) {
+    close_list();
+    show_list();
+  }
   if (list_ && moved && child) list_->choose(child->current_row() - 1);
 }
 
@@ -139,7 +145,10 @@ void Viewer::show_document() {
   if (wanted && !document_) {
     void* const make = feature_symbol(store->session, u"libkxrtc100.so", "kx_richtext_view");
     if (make) reinterpret_cast<void (*)(Store&, Ref<Widget>&)>(make)(*store, document_);
-    if (document_) document_->begin(this), document_->set_visible(true);
+    if (document_) {
+      document_->begin(this);
+      document_->set_visible(true);
+    }
   }
   if (document_) document_->set_bounds(client());
 }
@@ -229,6 +238,12 @@ int32_t Viewer::top_row() {
   return scene_.first_row;
 }
 
+void Viewer::show_from(int32_t row) {
+  top_ = {{row}};
+  reveal_ = Reveal::no;  // the current row may lie elsewhere
+  make_stale();
+}
+
 Found Viewer::at(Point point) {
   refresh();
   return target_at(point);
@@ -289,16 +304,22 @@ bool Viewer::activate_ole(int32_t row, int column, int verb) {
 int32_t Viewer::answer(const Message& m) {
   const StorePtr store = store_;
   switch (m.message) {
-    case ask_escape: return close_list(), store->drop_text(), edited_ = {}, make_stale(), 0;
+    case ask_escape:
+      close_list();
+      store->drop_text();
+      edited_ = {};
+      make_stale();
+      return 0;
     case ask_to_row ... ask_prior_page: return scroll(Scroll(m.message - ask_to_row), m.lparam);
     case ask_any_rows:
     case ask_row_count: return store->row_count();
     case ask_home ... ask_line_end:
-      return move_to_edge(m.message >= ask_end, m.message == ask_home || m.message == ask_end), 0;
+      move_to_edge(m.message >= ask_end, m.message == ask_home || m.message == ask_end);
+      return 0;
     case ask_reset: return store->reset() ? 1 : -1;
     case ask_accept: return store->accept_text() ? 1 : -1;
     case WM_QUERYENDSESSION: return store->accept_text();
-    case ask_close_list: return close_list(), 0;
+    case ask_close_list: close_list(); return 0;
     case ask_cancel_printing: return store->pages() && store->pages()->cancel_printing() ? 1 : -1;
     case WM_CONTEXTMENU: {
       const Ref<ui::Edit> edit = editor();
@@ -315,13 +336,23 @@ int32_t Viewer::answer(const Message& m) {
 }
 
 int32_t Viewer::on_other(const Message& m) {
-  if (m.message == ask_refresh) return posted_ = false, refresh(), 0;
+  if (m.message == ask_refresh) {
+    posted_ = false;
+    refresh();
+    return 0;
+  }
   if (m.message == WM_CANCELMODE) close_list();
-  if (m.message == WM_CLOSE) return set_visible(false), 0;
+  if (m.message == WM_CLOSE) {
+    set_visible(false);
+    return 0;
+  }
   if ((m.message == WM_VSCROLL || m.message == WM_HSCROLL) && !m.lparam) {
     const ui::Scroller::Request request = ui::scroll_request(m);
     if (request.code == ui::ScrollCode::thumb_moved && !live_scroll_) return 0;
-    if (m.message == WM_VSCROLL) return scroll_down(request), 0;
+    if (m.message == WM_VSCROLL) {
+      scroll_down(request);
+      return 0;
+    }
   }
   return store_ ? answer(m) : Window::on_other(m);
 }

@@ -93,6 +93,7 @@ class Viewer final : public ui::Window, public View {
   void complain(Text message) override;
   void select_text() override;
   int32_t top_row() override;
+  void show_from(int32_t) override;
   int32_t scroll(Scroll, int32_t row) override;
   int32_t clicked_row() override { return clicked_row_; }
   int clicked_column() override { return clicked_column_; }
@@ -109,7 +110,10 @@ class Viewer final : public ui::Window, public View {
   std::u16string tip_at(Point) const override;
   void describe(ui::Accessible&) const override;
   void on_invoke(uint16_t part) override;
-  void on_palette() override { layout_ = nullptr, make_stale(); }
+  void on_palette() override {
+    layout_ = nullptr;
+    make_stale();
+  }
 
  private:
   enum class Reveal : uint8_t { no, item, row };

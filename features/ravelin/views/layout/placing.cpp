@@ -268,7 +268,10 @@ Band Layout::placed(const Band& band, const Attributes& get) const {
   if (&band != &header) return made;
   if (!band.block->find(u"height")) made.height += headings;
   for (const Item& item : band.items)
-    if (item.caption) made.items.push_back(item), made.items.back().bounds.y += made.height - band.height;
+    if (item.caption) {
+      made.items.push_back(item);
+      made.items.back().bounds.y += made.height - band.height;
+    }
   return made;
 }
 

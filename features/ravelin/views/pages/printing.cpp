@@ -130,7 +130,9 @@ class Report::Printing {
     return goes_on(job);
   }
 
-  bool close(print::Job& job) { return goes_on(job) && (job.close() || store_.fail(u"%s", job.error())); }
+  bool close(print::Job& job) {
+    return goes_on(job) && (printing::close(store_.session, job) || store_.fail(u"%s", job.error()));
+  }
 
  private:
   Report& report_;

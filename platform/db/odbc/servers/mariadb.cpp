@@ -85,7 +85,8 @@ class MariaDb final : public OdbcConnection, public PatientServer {
     Token word;
     while (tokens.next(word) && (word.is(u"{") || word.is(u"(") || word.is(u";"))) {}
     if (!settings_.secured || !word.is(u"load")) return OdbcConnection::enter(text);
-    return fail(code_refused, u"A secured session loads no files"), false;
+    fail(code_refused, u"A secured session loads no files");
+    return false;
   }
 
   // A deadlock ends the transaction; waiting too long for a lock and the like do so with some settings.
@@ -93,6 +94,11 @@ class MariaDb final : public OdbcConnection, public PatientServer {
     constexpr int may_end[] = {1020, 1180, 1197, 1205, 1206, 1637, 1927, 2006, 2013};
     return OdbcConnection::gave_up(failure) ||
            (std::ranges::count(may_end, failure.code) && ask(u"select @@in_transaction") != u"1");
+  }
+
+  bool is_short_of_room(const Diagnostic& failure) override {
+    constexpr int full[] = {1021, 1114};  // a disk, a table
+    return std::ranges::count(full, failure.code);
   }
 
   // The driver takes each ";" in the body of a new procedure for the end of a statement, and crashes when it is asked
@@ -121,8 +127,10 @@ class MariaDb final : public OdbcConnection, public PatientServer {
     if (!column.table.empty()) column.owner = link_->column_text(handle, number, SQL_DESC_CATALOG_NAME);
   }
   static void widen(Column& column) {
-    if (column.type == Type::int64) column.type = Type::decimal, column.length = 20;
-    else if (column.type == Type::integer) column.type = Type::int64;
+    if (column.type == Type::int64) {
+      column.type = Type::decimal;
+      column.length = 20;
+    } else if (column.type == Type::integer) column.type = Type::int64;
     else if (column.type == Type::int16) column.type = Type::integer;
   }
 

@@ -131,7 +131,9 @@ class Postgres final : public OdbcConnection, public PatientServer {
     } else {
       return to;
     }
-    slot.kind = SQL_C_CHAR, slot.length = SQLLEN(slot.encoded.size()), to.data = slot.encoded.c_str();
+    slot.kind = SQL_C_CHAR;
+    slot.length = SQLLEN(slot.encoded.size());
+    to.data = slot.encoded.c_str();
     return to;
   }
 

@@ -72,7 +72,8 @@ class SqliteOdbc final : public OdbcConnection {
   bool enter(std::u16string_view text) override {
     Token token;
     if (begins_with(text, {u"values"}) || Tokens(text).find(u"returning", token)) {
-      return fail(code_refused, u"This driver would drop the rows of VALUES and RETURNING"), false;
+      fail(code_refused, u"This driver would drop the rows of VALUES and RETURNING");
+      return false;
     }
     if (!in_transaction_ || begun_ || !changes(text)) return true;
     return begun_ = run_directly(u"begin immediate").ok();
@@ -129,7 +130,9 @@ class SqliteOdbc final : public OdbcConnection {
     const auto stored = std::ranges::find(known->second, column.name, &Column::name);
     if (stored == known->second.end()) return;
     column.origin = stored->name;
-    column.length = stored->length, column.scale = stored->scale, column.nullable = stored->nullable;
+    column.length = stored->length;
+    column.scale = stored->scale;
+    column.nullable = stored->nullable;
   }
 
   void forget_catalog() override {

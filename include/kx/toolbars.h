@@ -1,0 +1,49 @@
+/* Buttons of a host's own in the bars of an application's frames. The functions are in libkxwindows, and work only in
+ * the thread of the window. docs/embedding.md has an example.
+ *
+ * `window` is an MDI frame or one of its sheets, by the number that scripts get from `handle`; `bar` is one of its
+ * sixteen, from 1. To show, move and name a bar, call the window's functions `settoolbar` and `settoolbarpos`, as a
+ * script would. Texts are UTF-8. What fails answers 0, or -1 where 0 is an answer. */
+#ifndef KX_TOOLBARS_H
+#define KX_TOOLBARS_H
+#include <stdint.h>
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+enum FNToolKind {
+  FN_TOOL_BUTTON,
+  FN_TOOL_DROP_DOWN, /* shows one of its choices, and offers all of them */
+  FN_TOOL_COLOR      /* offers colours */
+};
+enum FNToolState { FN_TOOL_DOWN = 1, FN_TOOL_DISABLED = 2, FN_TOOL_CHECKED = 4 };
+
+typedef struct FNToolItem {
+  int kind;
+  uint16_t command;    /* a number of the host's below 10000, by which the functions below find it */
+  const char* text;    /* "label,tip", or one text for both */
+  const char* picture; /* a stock picture or a file, as for the field `toolbaritemname` of menu items */
+  uint16_t choice_of;  /* the command of the drop-down that offers it; 0: it stands in the bar itself */
+  uint16_t space;      /* so many separators in front of it */
+  /* Called soon after a click or a choice, from the loop in which the thread takes its messages. `color` is that of a
+   * colour button, as scripts write it. */
+  void (*chosen)(uint32_t window, uint16_t command, int32_t color, void* context);
+  void* context;
+} FNToolItem;
+
+/* At the end of the bar, which is made if the window has none of that number. */
+int FN_ToolItemAddBitmap(uint32_t window, int bar, const FNToolItem*);
+int FN_ToolItemReplace(uint32_t window, uint16_t command, const FNToolItem*); /* which takes its place */
+int FN_ToolGroupRemove(uint32_t window, int bar);                             /* takes the host's buttons out */
+
+int FN_ToolItemGetState(uint32_t window, uint16_t command);
+int FN_ToolItemSetState(uint32_t window, uint16_t command, int state);
+int FN_ToolItemGetColor(uint32_t window, uint16_t command, int32_t* color);
+int FN_ToolItemSetColor(uint32_t window, uint16_t command, int32_t color);
+int FN_ToolItemSetItem(uint32_t window, uint16_t command, uint16_t choice); /* which a drop-down is to show */
+
+#ifdef __cplusplus
+}
+#endif
+#endif

@@ -1,0 +1,121 @@
+// include/kx/run.h: the services of a host.
+#include "runtime/sysfuncs/services.h"
+
+#include "runtime/api/api.h"
+#include "runtime/engine/engine.h"
+#include "runtime/objmgr/objects/objects.h"
+#include "runtime/typedef/ids/types.h"
+
+using namespace kx;
+using namespace kx::api;
+
+namespace {
+
+constexpr int32_t failed = int32_t(0x80004005);
+
+class ServicesOfHost final : public HostContext,
+                             public HostService,
+                             public std::enable_shared_from_this<ServicesOfHost> {
+ public:
+  explicit ServicesOfHost(const FNServices& host) : host_(host) {}
+
+  OB_OBJECT_BASE* getService(ObThis* s, std::u16string_view name, OB_OBJECT_BASE*) override {
+    if (OB_OBJECT_BASE* own = take_object(s, ask(s, host_.service, to_utf8(name).c_str()))) {
+      if (object_is_a(s, own, class_handle(s->typedef_group_id, ids::type::service))) return own;
+      ob_let_go(s, own);
+    }
+    OB_OBJECT_BASE* const service = ob_make_service(s, name, host_.fetch || host_.show || !is_secured(s));
+    if (service) ob_set_host_service(s, service, shared_from_this());
+    return service;
+  }
+
+  int32_t getText(ObThis* s, Text which, std::u16string& text) override {
+    std::optional<OBDATA> answer = take(s, ask(s, host_.information, FN_NAME + int(which)));
+    if (!answer) return service_absent;
+    text = value_text(s, *answer);
+    ot_free_out_node(s, *answer);
+    return 0;
+  }
+  int32_t getVersion(ObThis* s, Version which, int16_t& number) override {
+    std::optional<OBDATA> answer = take(s, ask(s, host_.information, FN_MAJOR_VERSION + int(which)));
+    if (!answer) return service_absent;
+    number = int16_t(ot_get_longlong_value(*answer));
+    ot_free_out_node(s, *answer);
+    return 0;
+  }
+  int32_t getHostObject(ObThis* s, OB_OBJECT_BASE*& object) override {
+    object = take_object(s, ask(s, host_.information, int(FN_HOST_OBJECT)));
+    return object ? 0 : service_absent;
+  }
+
+  int32_t getKeywords(ObThis* s, std::u16string_view keyword, std::vector<std::u16string>& values) override {
+    std::optional<OBDATA> answer = take(s, ask(s, host_.keyword, to_utf8(keyword).c_str()));
+    if (!answer) return service_absent;
+    if (!answer->is_array()) values.push_back(value_text(s, *answer));
+    for (uint32_t i = 0; answer->is_array() && answer->array && i < answer->array->count; ++i)
+      values.push_back(value_text(s, *answer->array->at(i)));
+    ot_free_out_node(s, *answer);
+    return 0;
+  }
+
+  int32_t getUrl(ObThis* s, std::u16string_view url, OB_OBJECT_BASE* result) override {
+    return fetch(s, {.url = to_utf8(url).c_str()}, result);
+  }
+  int32_t postUrl(ObThis* s, std::u16string_view url, std::span<const uint8_t> data, std::u16string_view headers,
+                  OB_OBJECT_BASE* result) override {
+    return fetch(s, {to_utf8(url).c_str(), 1, data.data(), data.size(), to_utf8(headers).c_str()}, result);
+  }
+  int32_t hyperlinkToUrl(ObThis* s, std::u16string_view url) override {
+    if (!host_.show) return without_host(s);
+    return host_.show(handle_of(s), to_utf8(url).c_str(), host_.context) ? 0 : failed;
+  }
+
+ private:
+  static bool is_secured(ObThis* s) { return s->restrictions & no_internet; }
+  static int32_t without_host(ObThis* s) { return is_secured(s) ? failed : service_absent; }
+
+  template <class Question>
+  OBValue* ask(ObThis* s, OBValue* (*function)(FNRuntime*, Question, void*), Question question) const {
+    return function ? function(handle_of(s), question, host_.context) : nullptr;
+  }
+  int32_t fetch(ObThis* s, const FNFetch& what, OB_OBJECT_BASE* result) const {
+    if (!host_.fetch) return without_host(s);
+    OBValue* const value = new_value(s, node_object(result, no_class, no_group));
+    return host_.fetch(handle_of(s), &what, value, host_.context) ? 0 : failed;
+  }
+
+  // The answer, which has ceased to be one of the host's values. Objects go the other way, since they know who holds
+  // them.
+  static std::optional<OBDATA> take(ObThis* s, OBValue* answer) {
+    const auto entry = host(s).values.extract(answer);
+    if (!entry) return {};
+    OBDATA& node = entry.mapped()->node;
+    if (!node.is_object()) return node;
+    ot_free_out_node(s, node);
+    return {};
+  }
+  static OB_OBJECT_BASE* take_object(ObThis* s, OBValue* answer) {
+    const auto entry = host(s).values.extract(answer);
+    if (!entry) return nullptr;
+    OBDATA& node = entry.mapped()->node;
+    OB_OBJECT_BASE* const object = node.is_object() ? node.object : nullptr;
+    if (object) ob_clear_instance_ref_no_del(s, &node);
+    else ot_free_out_node(s, node);
+    return object;
+  }
+
+  const FNServices host_;
+};
+
+}  // namespace
+
+void kx::api::set_services(ObThis* s, const FNServices* services) {
+  kx::ob_set_session_icontext(s, services ? std::make_shared<ServicesOfHost>(*services) : nullptr);
+}
+
+int ob_set_session_icontext(FNRuntime* runtime, const FNServices* services) {
+  return with(runtime, [&](ObThis* s) {
+    set_services(s, services);
+    return 1;
+  });
+}
