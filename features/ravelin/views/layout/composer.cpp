@@ -59,7 +59,8 @@ void widen_total(Piece& total, std::span<const Piece> pieces) {
   }
   const int32_t wanted = width_of(total.text, total.look.font) + total.box.width - total.inner().width;
   const int32_t more = std::clamp(wanted - total.box.width, 0, std::max(total.box.x - free, 0));
-  total.box.x -= more, total.box.width += more;
+  total.box.x -= more;
+  total.box.width += more;
 }
 
 void wrap(Piece& piece) {
