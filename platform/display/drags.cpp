@@ -22,6 +22,10 @@ void on_data_wanted(GtkWidget*, GdkDragContext*, GtkSelectionData* data, guint i
   give_clip(data, ours.forms[index]);
 }
 
+// Only now it counts who asks for what: KDE's desktop reads all forms of whatever is dragged across it, and GTK takes
+// that for the wish to have it deleted.
+void on_dropped(GdkDragContext*, int, void*) { ours.taken = ours.whole = ours.moved = false; }
+
 // A program that has taken only the text, say, can't have all the rest disappear.
 void on_moved(GtkWidget*, GdkDragContext*, Window*) { ours.moved = ours.whole; }
 
@@ -33,7 +37,7 @@ gboolean on_failed(GtkWidget*, GdkDragContext*, GtkDragResult why, Window*) {
 void on_end(GtkWidget*, GdkDragContext* context, Window* w) {
   if (!std::exchange(ours.context, nullptr)) return;  // it was given up
   // Wayland only has both sides agree on what they do.
-  if (!has_positions() && gdk_drag_context_get_selected_action(context) == GDK_ACTION_MOVE) ours.moved = ours.whole;
+  if (!has_positions()) ours.moved = ours.whole && gdk_drag_context_get_selected_action(context) == GDK_ACTION_MOVE;
   const Drop outcome = ours.moved ? Drop::move : ours.taken ? Drop::copy : Drop::none;
   w->send({.kind = Event::drag_ended, .code = ours.cancelled ? -1 : int32_t(outcome)});
 }
@@ -67,6 +71,7 @@ bool begin_drag(Window& w, const std::vector<Clip>& forms, const Image& picture,
   gtk_target_list_unref(targets);
   if (!ours.context) return false;
   forget_press();
+  g_signal_connect(ours.context, "drop-performed", G_CALLBACK(on_dropped), nullptr);
   if (picture) {
     cairo_surface_set_device_offset(picture.get(), -hot_spot.x, -hot_spot.y);
     gtk_drag_set_icon_surface(ours.context, picture.get());

@@ -153,6 +153,7 @@ void Rows::clear() {
   records_ = std::vector<Record>();
   free_ = std::vector<RowSlot>();
   originals_.clear();
+  was_null_.clear();
   searched_.clear();
   for (SlotList& buffer : buffers_) buffer = {};
   last_id_ = 0;

@@ -4,7 +4,6 @@
 // Events and global functions are scripts, which may modify, replace or destroy the store. Whoever lets one run holds
 // the store, its definition and its rows meanwhile, and asks stopped() afterwards.
 #pragma once
-#include <array>
 #include <map>
 
 #include "features/ravelin/expression/expression.h"
@@ -201,11 +200,16 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   void retrieve_lookups();
 
   DefinitionPtr definition_;
-  struct KnownName {
-    std::u16string name;  // as a script writes it
-    int number = 0;
+  struct SpellingHash {
+    using is_transparent = void;
+    size_t operator()(Text name) const {
+      size_t hash = name.size();
+      for (const char16_t c : name) hash = hash * 31 + c;
+      return hash;
+    }
   };
-  mutable std::array<KnownName, 32> known_names_;
+  // Columns by their names as scripts write them, mostly the same way each time.
+  mutable std::unordered_map<std::u16string, int, SpellingHash, std::equal_to<>> known_names_;
   std::shared_ptr<Rows> rows_;
   bool attached_ = true;
   std::u16string error_;

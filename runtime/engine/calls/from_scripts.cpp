@@ -40,7 +40,7 @@ struct Implementation {
 };
 
 // Where what is known of a native belongs; it may tell of another one.
-KnownNative& known_native(ObThis* s, const CallTarget& target) {
+[[gnu::always_inline]] inline KnownNative& known_native(ObThis* s, const CallTarget& target) {
   std::vector<KnownNative>& natives = s->engine.calls->natives;
   if (natives.empty()) natives.resize(known_natives);
   return natives[uintptr_t(&target) / sizeof target % known_natives];
@@ -146,7 +146,7 @@ bool match_arguments(ObThis* s, const DecodedRoutine& routine, Slot* slot0, uint
   return !error || (rt_error(s, error), false);
 }
 
-void release_arguments(ObThis* s, Slot* first, uint32_t count) {
+[[gnu::always_inline]] inline void release_arguments(ObThis* s, Slot* first, uint32_t count) {
   for (uint32_t k = 0; k < count; ++k) drop_temporary(s, first[k], true);
 }
 
@@ -159,7 +159,7 @@ bool is_own_object(const OB_OBJECT_BASE* object, const OB_CLASS_ENTRY* owner) {
 }
 
 // False after an error: the caller, who goes on at `next`, would take the result for a number.
-bool result_fits(ObThis* s, const Frame& caller, const Ins* next, Slot& result) {
+[[gnu::always_inline]] inline bool result_fits(ObThis* s, const Frame& caller, const Ins* next, Slot& result) {
   if (!owns_something(result.node) || !caller.routine || !caller.routine->code_of(next).where(next - 1).wants_number)
     return true;
   drop_temporary(s, result, false);
@@ -351,11 +351,34 @@ void prepare_targets(OB_RUNTIME_CLASS& type) {
   type.has_targets.store(true, std::memory_order_release);
 }
 
+// Leaves the result in `call.result`.
+static bool run_native(ObThis* s, NativeFunction native, OB_OBJECT_BASE* object, Slot* arguments, uint32_t count) {
+  CallState& call = s->call;
+  const ArgumentList outer_arguments = call.arguments;
+  const Frame* outer_frame = call.frame;
+  OB_OBJECT_BASE* outer_object = call.curr_rtinst;
+  call.arguments = {&arguments->node, sizeof(Slot), count, 0};
+  call.curr_rtinst = object;
+  call.frame = s->engine.frame;
+  call.return_set = false;
+  s->engine.expr_stack_top = arguments + count;
+  const int32_t status = native(s, count);
+  call.arguments = outer_arguments;
+  call.frame = outer_frame;
+  call.curr_rtinst = outer_object;
+  release_arguments(s, arguments, count);
+  if (!std::exchange(call.return_set, false)) call.result.node = make_node(0, flag_in_use, type_void);
+  return status > 0 && !s->engine.halt_flag();
+}
+
 Entered rt_execute_routine(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object, Slot* slot0, uint32_t count) {
   if (const NativeFunction native = target.native; native && !has_handwritten_code(s))
     if (is_simple_call(s, known_native(s, target), target, object, slot0, count)) {
+      const bool done = run_native(s, native, object, slot0 + 1, count);
+      if (done && !is_largest(s->call.result.node)) [[likely]]
+        return replace_object(s, object, slot0, s->call.result), Entered::done;
       Slot result;
-      const bool done = rt_call_native_method(s, native, object, slot0 + 1, count, result);
+      move_out(result, s->call.result);
       return leave_other_kind(s, object, slot0, done, result);
     }
   for (uint32_t k = 0; k < count; ++k)  // only scripts know how to treat one
@@ -469,24 +492,9 @@ bool check_native_call(ObThis* s, const OB_GROUP_DATA& group, const OB_CLASS_ENT
 
 bool rt_call_native_method(ObThis* s, NativeFunction native, OB_OBJECT_BASE* object, Slot* arguments, uint32_t count,
                            Slot& result) {
-  CallState& call = s->call;
-  const ArgumentList outer_arguments = call.arguments;
-  const Frame* outer_frame = call.frame;
-  OB_OBJECT_BASE* outer_object = call.curr_rtinst;
-  call.arguments = {&arguments->node, sizeof(Slot), count, 0};
-  call.curr_rtinst = object;
-  call.frame = s->engine.frame;
-  call.return_set = false;
-  s->engine.expr_stack_top = arguments + count;
-  const int32_t status = native(s, count);
-  call.arguments = outer_arguments;
-  call.frame = outer_frame;
-  call.curr_rtinst = outer_object;
-  release_arguments(s, arguments, count);
-  if (call.return_set) move_out(result, call.result);
-  else result.node = make_node(0, flag_in_use, type_void);
-  call.return_set = false;
-  return status > 0 && !s->engine.halt_flag();
+  const bool done = run_native(s, native, object, arguments, count);
+  move_out(result, s->call.result);
+  return done;
 }
 
 [[gnu::noinline]] static bool call_traced(ObThis* s, const Ins* ip, NativeFunction native, Slot* first, Slot& result) {
