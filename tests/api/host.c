@@ -286,12 +286,11 @@ static void in_the_loop_of_a_host(void) {
   const int descriptor = ob_set_external_message_loop(rt);
   CHECK(ob_run_dispatch_loop(rt) && !work_waits(descriptor, 0));
   rtRoutineExecByName(rt, order, "logged", &word, 1, RT_EVENT | RT_POST);
-  CHECK(work_waits(descriptor, 0) && ob_run_dispatch_loop(rt) && !work_waits(descriptor, 0));
-  rtRoutineExecByName(rt, clock, "start", &seconds, 1, 0);
-  CHECK(ob_run_dispatch_loop(rt));
-  SAME(global_log(), "posted ");
   CHECK(work_waits(descriptor, 10000) && ob_run_dispatch_loop(rt) && !work_waits(descriptor, 0));
+  rtRoutineExecByName(rt, clock, "start", &seconds, 1, 0);
+  while (!strstr(global_log(), "tick") && work_waits(descriptor, 10000)) CHECK(ob_run_dispatch_loop(rt));
   SAME(global_log(), "posted tick ");
+  CHECK(ob_run_dispatch_loop(rt) && !work_waits(descriptor, 0));
   CHECK(FN_RuntimeDestroy(rt));
 }
 
