@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "platform/display/inside.h"
+#include "platform/display/receipt.h"
 
 namespace kx::display {
 namespace {
@@ -12,33 +13,22 @@ struct {
   GdkDragContext* context = nullptr;
   GtkWidget* canvas = nullptr;
   std::vector<Clip> forms;
-  bool taken = false, whole = false, moved = false, cancelled = false;
+  std::unique_ptr<Receipt> receipt;
+  bool cancelled = false;
 } ours;
 
 void on_data_wanted(GtkWidget*, GdkDragContext*, GtkSelectionData* data, guint index, guint, Window*) {
-  if (index >= ours.forms.size()) return;
-  ours.taken = true;
-  ours.whole |= index == 0;
-  give_clip(data, ours.forms[index]);
+  if (index < ours.forms.size()) give_clip(data, ours.forms[index]);
 }
-
-// Only now it counts who asks for what: KDE's desktop reads all forms of whatever is dragged across it, and GTK takes
-// that for the wish to have it deleted.
-void on_dropped(GdkDragContext*, int, void*) { ours.taken = ours.whole = ours.moved = false; }
-
-// A program that has taken only the text, say, can't have all the rest disappear.
-void on_moved(GtkWidget*, GdkDragContext*, Window*) { ours.moved = ours.whole; }
 
 gboolean on_failed(GtkWidget*, GdkDragContext*, GtkDragResult why, Window*) {
   ours.cancelled = why != GTK_DRAG_RESULT_NO_TARGET;
   return true;  // without letting the picture fly back
 }
 
-void on_end(GtkWidget*, GdkDragContext* context, Window* w) {
+void on_end(GtkWidget*, GdkDragContext*, Window* w) {
   if (!std::exchange(ours.context, nullptr)) return;  // it was given up
-  // Wayland only has both sides agree on what they do.
-  if (!has_positions()) ours.moved = ours.whole && gdk_drag_context_get_selected_action(context) == GDK_ACTION_MOVE;
-  const Drop outcome = ours.moved ? Drop::move : ours.taken ? Drop::copy : Drop::none;
+  const Drop outcome = ours.receipt->has_come() ? Drop::move : Drop::copy;
   w->send({.kind = Event::drag_ended, .code = ours.cancelled ? -1 : int32_t(outcome)});
 }
 
@@ -46,7 +36,6 @@ void on_end(GtkWidget*, GdkDragContext* context, Window* w) {
 
 void listen_to_drags(Window& w) {
   g_signal_connect(w.canvas, "drag-data-get", G_CALLBACK(on_data_wanted), &w);
-  g_signal_connect(w.canvas, "drag-data-delete", G_CALLBACK(on_moved), &w);
   g_signal_connect(w.canvas, "drag-failed", G_CALLBACK(on_failed), &w);
   g_signal_connect(w.canvas, "drag-end", G_CALLBACK(on_end), &w);
 }
@@ -65,13 +54,13 @@ bool begin_drag(Window& w, const std::vector<Clip>& forms, const Image& picture,
   // Whoever gets a file may not take it away from where it is.
   const bool has_files = std::ranges::count(forms, "text/uri-list", &Clip::type);
   const auto actions = GdkDragAction(GDK_ACTION_COPY | (has_files ? 0 : GDK_ACTION_MOVE));
-  ours = {.canvas = w.canvas, .forms = forms};
-  GtkTargetList* const targets = targets_of(forms);
+  ours = {.canvas = w.canvas, .forms = forms, .receipt = std::make_unique<Receipt>()};
+  ours.forms.push_back({Receipt::type, ours.receipt->form()});
+  GtkTargetList* const targets = targets_of(ours.forms);
   ours.context = gtk_drag_begin_with_coordinates(w.canvas, targets, actions, int(press->button.button), press, -1, -1);
   gtk_target_list_unref(targets);
   if (!ours.context) return false;
   forget_press();
-  g_signal_connect(ours.context, "drop-performed", G_CALLBACK(on_dropped), nullptr);
   if (picture) {
     cairo_surface_set_device_offset(picture.get(), -hot_spot.x, -hot_spot.y);
     gtk_drag_set_icon_surface(ours.context, picture.get());

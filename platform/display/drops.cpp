@@ -2,6 +2,7 @@
 #include <utility>
 
 #include "platform/display/inside.h"
+#include "platform/display/receipt.h"
 
 namespace kx::display {
 namespace {
@@ -113,12 +114,16 @@ void request_dropped(const std::string& type, BytesReceiver receiver) {
   gtk_drag_get_data(target, current, gdk_atom_intern(type.c_str(), false), current_time);
 }
 
-// The program that it came from forgets what was moved.
 void finish_drop(Drop taken) {
   answer_reader(std::nullopt);
-  if (!std::exchange(dropped, false)) return;
-  if (!has_positions()) gdk_drag_status(current, action_of(taken), current_time);  // nobody else tells it there
-  gtk_drag_finish(current, taken != Drop::none, taken == Drop::move, current_time);
+  if (!dropped) return;
+  if (taken == Drop::move)
+    return request_dropped(Receipt::type, [](const std::optional<std::string>& form) {
+      Receipt::give(form.value_or(""));
+      finish_drop(Drop::copy);
+    });
+  gtk_drag_finish(current, taken != Drop::none, false, current_time);
+  dropped = false;
   g_clear_object(&current);
   target = nullptr;
 }
