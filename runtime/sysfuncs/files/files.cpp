@@ -1,6 +1,4 @@
 // Built-in functions that read and write files: by number those that are open, by name all others.
-#include "runtime/sysfuncs/files/files.h"
-
 #include <unistd.h>
 
 #include <system_error>
@@ -48,11 +46,6 @@ int64_t attempt(Work&& work) {
 }
 
 }  // namespace
-
-int FN_FileGetHandle(ObThis* s, int32_t number) {
-  const ScriptFile* file = find_open(s, number);
-  return file ? file->descriptor() : -1;
-}
 
 // ---- Opening, closing, positions
 
