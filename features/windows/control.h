@@ -81,7 +81,7 @@ struct DragShape {
   std::vector<ui::Rect> outlines;
 };
 
-class CtlData : public ui::Filter, public ui::FileTarget, public std::enable_shared_from_this<CtlData> {
+class CtlData : public ui::Filter, public ui::DropTarget, public std::enable_shared_from_this<CtlData> {
  public:
   ~CtlData() override;
 
@@ -171,10 +171,10 @@ class CtlData : public ui::Filter, public ui::FileTarget, public std::enable_sha
   virtual bool deactivate_in_place(uint32_t /*then*/ = 0) { return true; }
 
   // Those with a script for dropped files take them.
-  bool wants_files() const override;
-  bool files_over(bool first) override;
-  void files_left() override {}
-  void files_dropped(const std::string& uris, bool link) override;
+  bool wants(const ui::Cargo&) const override;
+  ui::Drop dragged_over(const ui::Cargo&, ui::Drop by_keys, bool first) override;
+  void dragged_away(const ui::Cargo&) override {}
+  void dropped(const ui::Cargo&, ui::Drop by_keys, const std::function<void(ui::Drop)>& taken) override;
   bool wants_hit_tests() const override { return live && has_script(kxm_nchittest); }
 
   virtual DragShape drag_shape() { return {}; }

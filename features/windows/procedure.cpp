@@ -111,12 +111,23 @@ const Notification* notification_of(const CtlData& c, SystemEvent event) {
 
 // ---- Files from another program
 
-bool CtlData::wants_files() const { return live && has_script(kxm_dropfiles); }
-bool CtlData::files_over(bool) { return wants_files(); }
+constexpr const char* files_type = "text/uri-list";
 
-void CtlData::files_dropped(const std::string& uris, bool) {
+bool CtlData::wants(const ui::Cargo& cargo) const {
+  return live && !cargo.source && cargo.has(files_type) && has_script(kxm_dropfiles);
+}
+
+// They stay where they are: nobody who drops one into a document wants to lose it.
+ui::Drop CtlData::dragged_over(const ui::Cargo&, ui::Drop by_keys, bool) {
+  return by_keys == ui::Drop::link ? ui::Drop::link : ui::Drop::copy;
+}
+
+void CtlData::dropped(const ui::Cargo& cargo, ui::Drop by_keys, const std::function<void(ui::Drop)>& taken) {
+  const std::optional<std::string> uris = cargo.read(files_type);
+  if (!uris) return;
+  taken(dragged_over(cargo, by_keys, false));
   std::u16string paths;
-  std::istringstream lines(uris);
+  std::istringstream lines(*uris);
   for (std::string line; std::getline(lines, line);)
     if (const auto path = path_of_uri(line.substr(0, line.find('\r')))) paths += to_utf16(*path) + u"\r\n";
   const MessageText text(paths);

@@ -24,14 +24,7 @@ std::string with_line_ends(std::string_view text, std::string_view end) {
 }
 
 void give(GtkClipboard*, GtkSelectionData* data, guint index, void* clips) {
-  const Clip& clip = (*static_cast<Clips*>(clips))[index];
-  if (clip.type == plain_text) {
-    std::string text = with_line_ends(clip.bytes, "\n");
-    gtk_selection_data_set_text(data, text.c_str(), int(text.size()));
-  } else {
-    gtk_selection_data_set(data, gtk_selection_data_get_target(data), 8,
-                           reinterpret_cast<const guchar*>(clip.bytes.data()), int(clip.bytes.size()));
-  }
+  give_clip(data, (*static_cast<Clips*>(clips))[index]);
 }
 
 void forget(GtkClipboard*, void* clips) {
@@ -68,6 +61,25 @@ void receive_types(GtkClipboard*, GdkAtom* atoms, int count, void* receiver) {
 
 }  // namespace
 
+GtkTargetList* targets_of(const Clips& clips) {
+  GtkTargetList* const list = gtk_target_list_new(nullptr, 0);
+  for (guint index = 0; const Clip& clip : clips) {
+    if (clip.type == plain_text) gtk_target_list_add_text_targets(list, index++);
+    else gtk_target_list_add(list, gdk_atom_intern(clip.type.c_str(), false), 0, index++);
+  }
+  return list;
+}
+
+void give_clip(GtkSelectionData* data, const Clip& clip) {
+  if (clip.type == plain_text) {
+    const std::string text = with_line_ends(clip.bytes, "\n");
+    gtk_selection_data_set_text(data, text.c_str(), int(text.size()));
+  } else {
+    gtk_selection_data_set(data, gtk_selection_data_get_target(data), 8,
+                           reinterpret_cast<const guchar*>(clip.bytes.data()), int(clip.bytes.size()));
+  }
+}
+
 void offer_clips(Clips forms) {
   auto* clips = new Clips(std::move(forms));
   if (!seat()) {
@@ -75,11 +87,7 @@ void offer_clips(Clips forms) {
     offered = clips;
     return;
   }
-  GtkTargetList* list = gtk_target_list_new(nullptr, 0);
-  for (guint index = 0; const Clip& clip : *clips) {
-    if (clip.type == plain_text) gtk_target_list_add_text_targets(list, index++);
-    else gtk_target_list_add(list, gdk_atom_intern(clip.type.c_str(), false), 0, index++);
-  }
+  GtkTargetList* list = targets_of(*clips);
   int count = 0;
   GtkTargetEntry* targets = gtk_target_table_new_from_list(list, &count);
   if (count && gtk_clipboard_set_with_data(the_clipboard(), targets, guint(count), give, forget, clips)) {

@@ -175,8 +175,24 @@ class Connection final : public Display {
 
   std::vector<std::string> clipboard_types() override { return await<std::vector<std::string>>(1, request_clip_types); }
 
-  void welcome_files(Welcome how) override {
-    post([how] { answer_files(how); });
+  bool drag(WindowId id, std::vector<Clip> clips, Pixels picture, Point hot_spot) override {
+    const Image image = picture.data ? copy_of(picture, all_of(picture)) : nullptr;
+    return await<bool>(1, [id, clips = std::move(clips), image, hot_spot](auto done) {
+      Window* const w = find_window(id);
+      done(w && begin_drag(*w, clips, image, hot_spot));
+    });
+  }
+
+  void welcome(Drop how) override {
+    post([how] { answer_drag(how); });
+  }
+
+  std::optional<std::string> dropped(std::string type) override {
+    return await<std::optional<std::string>>(1, [type](auto done) { request_dropped(type, done); });
+  }
+
+  void end_drop(Drop taken) override {
+    post([taken] { finish_drop(taken); });
   }
 
   void join_session() override {

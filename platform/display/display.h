@@ -99,19 +99,21 @@ struct Event {
     commit,   // text that no single key typed
     focus_in,
     focus_out,
-    close,          // a request: the window stays until it is hidden
-    configure,      // the desktop chose otherwise. at: content; code: State
-    dismiss,        // the open menus must close
-    invoke,         // code: id of the AccessNode to press
-    answered,       // a dialog has ended. code: its request; choice: the answer
-    rescaled,       // scale: the window's new one
-    files_over,     // dragged here from another program. at: in the window; welcome_files answers
-    files_out,      // they have left it
-    files_dropped,  // at; text: their URIs, one a line
-    may_end,        // the desktop's session is to end. code: 1 when the user logs out; answer_end answers
-    ends,           // everybody has agreed: no window may stay. code as above
-    settings,       // the desktop's, or the screen, are others
-    lost,           // the desktop is gone for good
+    close,         // a request: the window stays until it is hidden
+    configure,     // the desktop chose otherwise. at: content; code: State
+    dismiss,       // the open menus must close
+    invoke,        // code: id of the AccessNode to press
+    answered,      // a dialog has ended. code: its request; choice: the answer
+    rescaled,      // scale: the window's new one
+    dragged_over,  // something is dragged here. at: in the window; text: the types of its data, one a line; `welcome`
+                   // answers
+    dragged_away,  // it has left the window
+    dropped,       // at. `dropped` reads it, and `end_drop` must follow
+    drag_ended,    // the one that `drag` began. code: Drop, what has become of it, or -1 when it was cancelled
+    may_end,       // the desktop's session is to end. code: 1 when the user logs out; answer_end answers
+    ends,          // everybody has agreed: no window may stay. code as above
+    settings,      // the desktop's, or the screen, are others
+    lost,          // the desktop is gone for good
   } kind = lost;
   WindowId window = 0;
   Rect at;
@@ -170,6 +172,9 @@ struct Clip {
 };
 inline constexpr const char* plain_text = "text/plain;charset=utf-8";
 
+// What becomes of something that is dragged.
+enum class Drop : uint8_t { none, copy, move, link };
+
 // One thread's connection to the desktop. When it ends, its windows and dialogs do.
 class Display {
  public:
@@ -199,8 +204,12 @@ class Display {
   virtual std::optional<std::string> clipboard(std::string type = plain_text) = 0;
   virtual std::vector<std::string> clipboard_types() = 0;
 
-  enum class Welcome : uint8_t { none, copy, link };
-  virtual void welcome_files(Welcome) = 0;  // what would become of those that are dragged here now
+  // Lets the button that is held take these forms along, to any program, and ends with `drag_ended`. False: none is
+  // held. Only who has taken the first form can have it moved. The picture may be empty.
+  virtual bool drag(WindowId from, std::vector<Clip>, Pixels picture, Point hot_spot) = 0;
+  virtual void welcome(Drop) = 0;                                    // what would become of what is dragged here now
+  virtual std::optional<std::string> dropped(std::string type) = 0;  // waits like `clipboard`
+  virtual void end_drop(Drop taken) = 0;
 
   // From now on nothing ends the process before the windows have been asked: neither the end of the user's session nor
   // SIGTERM, unless somebody else handles that.

@@ -1,38 +1,55 @@
-// Files that a person drags here from another program.
+// What a person drags to our windows, from any program.
+#include <utility>
+
 #include "platform/display/inside.h"
 
 namespace kx::display {
 namespace {
 
+using BytesReceiver = std::function<void(std::optional<std::string>)>;
+
 // There is one such drag at a time.
 GdkDragContext* current = nullptr;
+GtkWidget* target = nullptr;  // the canvas that it is over
 guint current_time = 0;
 uint64_t steps = 0;
-bool dropped = false;  // and the data are on their way
+bool dropped = false;  // and the session reads it
+BytesReceiver reader;
 
-// Ctrl and Shift ask for a link. Wayland has none, and tells nobody the keys meanwhile.
-Event about_files(Event::Kind kind, const Window& w, int x, int y) {
+// Wayland tells nobody the keys meanwhile. It makes the choice itself that they ask for.
+uint32_t keys_held() {
   GdkModifierType held{};
   if (seat())
-    gdk_window_get_device_position(gtk_widget_get_window(w.canvas), gdk_seat_get_pointer(seat()), nullptr, nullptr,
+    gdk_window_get_device_position(gtk_widget_get_window(target), gdk_seat_get_pointer(seat()), nullptr, nullptr,
                                    &held);
   const bool link = gdk_drag_context_get_suggested_action(current) == GDK_ACTION_LINK;
-  return {.kind = kind,
-          .at = {from_gtk(x), from_gtk(y), 0, 0},
-          .modifiers = (held & (shift | control)) | (link ? shift | control : 0)};
+  return (held & (shift | control)) | (link ? shift | control : 0);
 }
 
-void remember(GdkDragContext* context, guint time) {
+std::string types_of(GdkDragContext* context) {
+  std::string types;
+  for (GList* entry = gdk_drag_context_list_targets(context); entry; entry = entry->next) {
+    g_autofree char* name = gdk_atom_name(GDK_POINTER_TO_ATOM(entry->data));
+    types += std::string(name ? name : "") + '\n';
+  }
+  return types;
+}
+
+void report(Window& w, Event::Kind kind, int x, int y) {
+  w.send({.kind = kind, .at = {from_gtk(x), from_gtk(y), 0, 0}, .modifiers = keys_held(), .text = types_of(current)});
+}
+
+void remember(GtkWidget* canvas, GdkDragContext* context, guint time) {
   ++steps;
-  dropped = false;
   g_set_object(&current, context);
+  target = canvas;
   current_time = time;
 }
 
 gboolean on_motion(GtkWidget* canvas, GdkDragContext* context, int x, int y, guint time, Window* w) {
-  if (gtk_drag_dest_find_target(canvas, context, nullptr) == GDK_NONE) return false;
-  remember(context, time);
-  w->send(about_files(Event::files_over, *w, x, y));
+  if (dropped) return false;
+  remember(canvas, context, time);
+  report(*w, Event::dragged_over, x, y);
   return true;  // the session answers in its turn
 }
 
@@ -40,36 +57,32 @@ gboolean on_motion(GtkWidget* canvas, GdkDragContext* context, int x, int y, gui
 void on_leave(GtkWidget*, GdkDragContext*, guint, Window* w) {
   if (dropped) return;
   post([step = ++steps, client = w->client, id = w->id] {
-    if (step == steps) client->send({.kind = Event::files_out, .window = id});
+    if (step == steps) client->send({.kind = Event::dragged_away, .window = id});
   });
 }
 
-gboolean on_drop(GtkWidget* canvas, GdkDragContext* context, int, int, guint time, Window*) {
-  const GdkAtom files = gtk_drag_dest_find_target(canvas, context, nullptr);
-  if (files == GDK_NONE) return false;
-  remember(context, time);
+gboolean on_drop(GtkWidget* canvas, GdkDragContext* context, int x, int y, guint time, Window* w) {
+  if (dropped) return false;
+  remember(canvas, context, time);
   dropped = true;
-  gtk_drag_get_data(canvas, context, files, time);
+  report(*w, Event::dropped, x, y);
   return true;
 }
 
-// The files stay where they are: nobody who drops one into a document wants to lose it.
-void on_data(GtkWidget*, GdkDragContext* context, int x, int y, GtkSelectionData* data, guint, guint time, Window* w) {
+void answer_reader(std::optional<std::string> bytes) {
+  if (const BytesReceiver waiting = std::exchange(reader, nullptr)) waiting(std::move(bytes));
+}
+
+void on_data(GtkWidget*, GdkDragContext*, int, int, GtkSelectionData* data, guint, guint, Window*) {
   int length = 0;
-  const guchar* const uris = gtk_selection_data_get_data_with_length(data, &length);
-  Event event = about_files(length > 0 ? Event::files_dropped : Event::files_out, *w, x, y);
-  if (length > 0) event.text.assign(uris, uris + length);
-  w->send(std::move(event));
-  gtk_drag_finish(context, length > 0, false, time);
-  dropped = false;
-  g_clear_object(&current);
+  const guchar* const bytes = gtk_selection_data_get_data_with_length(data, &length);
+  answer_reader(length >= 0 ? std::optional(std::string(bytes, bytes + length)) : std::nullopt);
 }
 
 }  // namespace
 
 void listen_to_drops(Window& w) {
-  constexpr GtkTargetEntry files{const_cast<char*>("text/uri-list"), 0, 0};
-  gtk_drag_dest_set(w.canvas, GtkDestDefaults(0), &files, 1,
+  gtk_drag_dest_set(w.canvas, GtkDestDefaults(0), nullptr, 0,
                     GdkDragAction(GDK_ACTION_COPY | GDK_ACTION_MOVE | GDK_ACTION_LINK));
   g_signal_connect(w.canvas, "drag-motion", G_CALLBACK(on_motion), &w);
   g_signal_connect(w.canvas, "drag-leave", G_CALLBACK(on_leave), &w);
@@ -77,15 +90,32 @@ void listen_to_drops(Window& w) {
   g_signal_connect(w.canvas, "drag-data-received", G_CALLBACK(on_data), &w);
 }
 
-void answer_files(Display::Welcome how) {
-  if (!current) return;
-  const GdkDragAction offered = gdk_drag_context_get_actions(current);
-  const GdkDragAction wanted = how == Display::Welcome::link ? GDK_ACTION_LINK : GDK_ACTION_COPY;
-  gdk_drag_status(current,
-                  how == Display::Welcome::none ? GdkDragAction(0)
-                  : offered & wanted            ? wanted
-                                                : gdk_drag_context_get_suggested_action(current),
-                  current_time);
+void forget_drops(Window& w) {
+  if (target != w.canvas) return;
+  finish_drop(Drop::none);
+  g_clear_object(&current);
+  target = nullptr;
+}
+
+void answer_drag(Drop how) {
+  constexpr int actions[] = {0, GDK_ACTION_COPY, GDK_ACTION_MOVE, GDK_ACTION_LINK};
+  if (current && !dropped) gdk_drag_status(current, GdkDragAction(actions[size_t(how)]), current_time);
+}
+
+void request_dropped(const std::string& type, BytesReceiver receiver) {
+  answer_reader(std::nullopt);
+  if (!dropped) return receiver(std::nullopt);
+  reader = std::move(receiver);
+  gtk_drag_get_data(target, current, gdk_atom_intern(type.c_str(), false), current_time);
+}
+
+// The program that it came from forgets what was moved.
+void finish_drop(Drop taken) {
+  answer_reader(std::nullopt);
+  if (!std::exchange(dropped, false)) return;
+  gtk_drag_finish(current, taken != Drop::none, taken == Drop::move, current_time);
+  g_clear_object(&current);
+  target = nullptr;
 }
 
 }  // namespace kx::display

@@ -9,11 +9,7 @@ namespace {
 
 bool key_was_last = false;
 
-// The button that is held, for windows that are dragged by their inside.
-struct Press {
-  guint button = 0, time = 0;
-  Point on_screen;
-} press;
+GdkEvent* press = nullptr;  // that of the button which is held
 
 // The values of the enumeration `keycode` for keys that are neither letters, digits nor function keys.
 // clang-format off
@@ -157,13 +153,14 @@ gboolean on_pointer(GtkWidget*, GdkEvent* event, Window* w) {
     case GDK_BUTTON_PRESS:
       key_was_last = false;
       gtk_im_context_reset(w->input);  // the caret may go elsewhere now
-      press = {event->button.button, event->button.time, {int(event->button.x_root), int(event->button.y_root)}};
+      forget_press();
+      press = gdk_event_copy(event);
       send(Event::pointer_down, int32_t(event->button.button));
       return true;
     case GDK_2BUTTON_PRESS:
     case GDK_3BUTTON_PRESS: return true;
     case GDK_BUTTON_RELEASE:
-      press = {};
+      forget_press();
       send(Event::pointer_up, int32_t(event->button.button));
       return true;
     case GDK_LEAVE_NOTIFY: send(Event::pointer_leave); return true;
@@ -189,16 +186,20 @@ gboolean on_press_outside(GtkWidget*, GdkEvent* event, Window* w) {
 }  // namespace
 
 bool worked_by_keys() { return key_was_last; }
+GdkEvent* held_press() { return press; }
+void forget_press() { g_clear_pointer(&press, gdk_event_free); }
 
 void drag_by_pointer(Window& w, Edge edge) {
   constexpr GdkWindowEdge edges[] = {GDK_WINDOW_EDGE_WEST,       GDK_WINDOW_EDGE_EAST,       GDK_WINDOW_EDGE_NORTH,
                                      GDK_WINDOW_EDGE_NORTH_WEST, GDK_WINDOW_EDGE_NORTH_EAST, GDK_WINDOW_EDGE_SOUTH,
                                      GDK_WINDOW_EDGE_SOUTH_WEST, GDK_WINDOW_EDGE_SOUTH_EAST};
-  const auto [button, time, at] = std::exchange(press, {});
-  if (!button) return;
+  if (!press) return;
   GtkWindow* const top = GTK_WINDOW(w.top);
-  if (edge == Edge::none) gtk_window_begin_move_drag(top, int(button), at.x, at.y, time);
-  else gtk_window_begin_resize_drag(top, edges[size_t(edge) - 1], int(button), at.x, at.y, time);
+  const int button = int(press->button.button), x = int(press->button.x_root), y = int(press->button.y_root);
+  const guint time = press->button.time;
+  if (edge == Edge::none) gtk_window_begin_move_drag(top, button, x, y, time);
+  else gtk_window_begin_resize_drag(top, edges[size_t(edge) - 1], button, x, y, time);
+  forget_press();
 }
 
 void listen_to_input(Window& w) {

@@ -120,10 +120,14 @@ void apply_patch(const ClientRef&, WindowId, const Patch&);
 
 void listen_to_input(Window&);
 void drag_by_pointer(Window&, Edge);
-bool worked_by_keys();  // a key was pressed after the last button
+GdkEvent* held_press();  // of the button that is down; null when none is
+void forget_press();     // the desktop has taken the pointer, and will not tell when the button comes up
+bool worked_by_keys();   // a key was pressed after the last button
 
 // ---- clipboard.cpp
 
+GtkTargetList* targets_of(const std::vector<Clip>&);  // each with its index
+void give_clip(GtkSelectionData*, const Clip&);
 void offer_clips(std::vector<Clip>);
 void request_clip(const std::string& type, std::function<void(std::optional<std::string>)>);
 void request_clip_types(std::function<void(std::vector<std::string>)>);
@@ -145,7 +149,16 @@ void register_with_session_manager();
 // ---- drops.cpp
 
 void listen_to_drops(Window&);
-void answer_files(Display::Welcome);
+void forget_drops(Window&);  // it closes
+void answer_drag(Drop);
+void request_dropped(const std::string& type, std::function<void(std::optional<std::string>)>);
+void finish_drop(Drop taken);
+
+// ---- drags.cpp
+
+void listen_to_drags(Window&);
+void forget_drags(Window&);  // it closes
+bool begin_drag(Window&, const std::vector<Clip>&, const Image& picture, Point hot_spot);
 
 // ---- dialogs.cpp
 

@@ -256,7 +256,10 @@ Window::Window(ClientRef to, WindowId number, WindowSpec first)
   gtk_window_set_type_hint(GTK_WINDOW(top), hints[size_t(spec.role)]);
   gtk_window_set_gravity(GTK_WINDOW(top), GDK_GRAVITY_STATIC);  // positions name the content, whatever the frame
   listen_to_input(*this);
-  if (!is_popup()) listen_to_drops(*this);
+  if (!is_popup()) {
+    listen_to_drops(*this);
+    listen_to_drags(*this);
+  }
   g_signal_connect(top, "event", G_CALLBACK(on_window_event), this);
   g_signal_connect(canvas, "draw", G_CALLBACK(on_draw), this);
   g_signal_connect(canvas, "size-allocate", G_CALLBACK(on_allocated), this);
@@ -265,6 +268,8 @@ Window::Window(ClientRef to, WindowId number, WindowSpec first)
 
 Window::~Window() {
   g_clear_handle_id(&settling, g_source_remove);
+  forget_drops(*this);
+  forget_drags(*this);
   for (void* source : std::initializer_list<void*>{top, canvas, input, gtk_widget_get_window(top)})
     g_signal_handlers_disconnect_by_data(source, this);
   access.update({});

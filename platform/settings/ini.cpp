@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdlib>
+#include <deque>
 #include <system_error>
 
 #include "platform/file/safe_update.h"
@@ -33,6 +34,7 @@ std::u16string_view unquote(std::u16string_view text) {
   return quoted ? text.substr(1, text.size() - 2) : text;
 }
 
+// The bytes must stay as long as it lives.
 class IniText {
  public:
   explicit IniText(std::string_view bytes);
@@ -50,12 +52,14 @@ class IniText {
   };
   static constexpr size_t npos = size_t(-1);
   Place find(std::u16string_view section, std::u16string_view key) const;
+  bool may_begin_section(std::string_view line) const;
   std::u16string decoded(std::string_view line) const;
   std::optional<std::string> encoded(std::u16string_view line) const;
 
   Encoding encoding_ = Encoding::utf8;
   bool western_ = false;
-  std::vector<std::string> lines_;  // with their ends; the first one with the byte order mark
+  std::vector<std::string_view> lines_;  // with their ends; the first one with the byte order mark
+  std::deque<std::string> changed_;      // lines that are no longer those of the file
 };
 
 IniText::IniText(std::string_view bytes) {
@@ -64,18 +68,22 @@ IniText::IniText(std::string_view bytes) {
     low = bytes[0] == '\xFF' ? 0 : 1;
     encoding_ = low ? Encoding::utf16be : Encoding::utf16le;
     unit = 2;
+  } else if (std::ranges::all_of(bytes, [](char c) { return uint8_t(c) < 0x80; })) {
+    encoding_ = Encoding::ansi;  // as the file functions will read what is added
   } else if (!is_utf8(bytes)) {
     encoding_ = Encoding::ansi;
     from_ansi(bytes, &used);
     western_ = used < bytes.size();
-  } else if (std::ranges::all_of(bytes, [](char c) { return uint8_t(c) < 0x80; })) {
-    encoding_ = Encoding::ansi;  // as the file functions will read what is added
   }
   for (size_t start = 0, at = 0; start < bytes.size(); start = at) {
-    for (bool end = false; !end && at < bytes.size(); at += unit)
-      end = at + unit > bytes.size() || (bytes[at + low] == '\n' && (unit == 1 || bytes[at + 1 - low] == 0));
-    at = std::min(at, bytes.size());
-    lines_.emplace_back(bytes.substr(start, at - start));
+    if (unit == 1) {
+      at = std::min(bytes.find('\n', at), bytes.size() - 1) + 1;
+    } else {
+      for (bool end = false; !end && at < bytes.size(); at += unit)
+        end = at + unit > bytes.size() || (bytes[at + low] == '\n' && bytes[at + 1 - low] == 0);
+      at = std::min(at, bytes.size());
+    }
+    lines_.push_back(bytes.substr(start, at - start));
   }
 }
 
@@ -97,9 +105,17 @@ std::optional<std::string> IniText::encoded(std::u16string_view line) const {
   return bytes;
 }
 
+// Without decoding it, since most lines are those of other sections.
+bool IniText::may_begin_section(std::string_view line) const {
+  if (encoding_ == Encoding::utf16le || encoding_ == Encoding::utf16be) return true;
+  const auto first = std::ranges::find_if(line, [](char c) { return !is_blank(char16_t(uint8_t(c))); });
+  return first != line.end() && (*first == '[' || uint8_t(*first) >= 0x80);
+}
+
 IniText::Place IniText::find(std::u16string_view section, std::u16string_view key) const {
   Place place{npos, npos, {}, {}, 0};
   for (size_t i = 0; i < lines_.size(); ++i) {
+    if (place.section_end == npos && !may_begin_section(lines_[i])) continue;
     const std::u16string line = decoded(lines_[i]);
     const std::u16string_view text = trim(line);
     if (text.starts_with(u'[')) {
@@ -142,7 +158,8 @@ bool IniText::set(std::u16string_view section, std::u16string_view key, std::u16
   std::u16string end = u"\n";
   if (!lines_.empty()) {
     if (decoded(lines_[0]).ends_with(u"\r\n")) end = u"\r\n";
-    if (!decoded(lines_.back()).ends_with(u'\n')) lines_.back() += *encoded(end);
+    if (!decoded(lines_.back()).ends_with(u'\n'))
+      lines_.back() = changed_.emplace_back(std::string(lines_.back()) + *encoded(end));
   }
   const Place place = find(section, key);
   std::u16string line;
@@ -152,19 +169,21 @@ bool IniText::set(std::u16string_view section, std::u16string_view key, std::u16
     if (place.section_end == npos) line.append(u"[").append(section).append(u"]").append(end);
     line.append(key).append(u"=");
   }
-  const std::optional<std::string> written = encoded(line.append(value).append(end));
-  if (!written) return false;
+  const std::optional<std::string> encoded_line = encoded(line.append(value).append(end));
+  if (!encoded_line) return false;
+  const std::string_view written = changed_.emplace_back(*encoded_line);
   const size_t lines = lines_.size() + (place.key != npos ? 0 : place.section_end != npos ? 1 : 2);
-  if (place.key != npos) lines_[place.key] = *written;
-  else lines_.insert(lines_.begin() + ptrdiff_t(std::min(place.section_end, lines_.size())), *written);
+  if (place.key != npos) lines_[place.key] = written;
+  else lines_.insert(lines_.begin() + ptrdiff_t(std::min(place.section_end, lines_.size())), written);
   // A name or value with a line end, or a name that reads as something else, would not come back.
-  const IniText changed(bytes());
+  const std::string all = bytes();
+  const IniText changed(all);
   return changed.get(section, key) == unquote(value) && changed.lines_.size() == lines;
 }
 
 std::string IniText::bytes() const {
   std::string all;
-  for (const std::string& line : lines_) all += line;
+  for (const std::string_view line : lines_) all += line;
   return all;
 }
 
@@ -193,7 +212,8 @@ std::optional<std::u16string> ini_get(const std::string& path, std::u16string_vi
 
 std::vector<std::pair<std::u16string, std::u16string>> ini_section(const std::string& path,
                                                                    std::u16string_view section) {
-  return IniText(despite_shortage([&] { return contents(path); }).value_or("")).all_of(section);
+  const std::string bytes = despite_shortage([&] { return contents(path); }).value_or("");
+  return IniText(bytes).all_of(section);
 }
 
 int32_t ini_get_int(const std::string& path, std::u16string_view section, std::u16string_view key, int32_t missing) {

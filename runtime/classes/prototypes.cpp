@@ -265,6 +265,16 @@ bool names_same_classes(ObThis* s, OB_GROUP_DATA& group, const OB_PROTOTYPE& p, 
   return agree(p.return_type, overridden.return_type);
 }
 
+// A system event can have got more arguments since the script was compiled, which gets those that it knows.
+bool has_grown(ObThis* s, OB_GROUP_DATA& group, const OB_PROTOTYPE& p, OB_GROUP_DATA& above,
+               const OB_PROTOTYPE& event) {
+  if (!group.outgrown || p.parameter_count() >= event.parameter_count() || p.return_type != event.return_type)
+    return false;
+  std::vector<Parameter> first;
+  for (int i = 0; i < p.parameter_count(); ++i) first.push_back(get_parameter(above, event, i));
+  return compare_parameters(s, group, p, above, first) == Likeness::same;
+}
+
 struct Overridden {
   const OB_PROTOTYPE* prototype = nullptr;
   bool built_in = false;
@@ -284,8 +294,10 @@ Overridden find_overridden(ObThis* s, OB_GROUP_DATA& group, const OB_PROTOTYPE& 
       if (symbol.is_routine_reference() || symbol.node.u >= c->entry->prototypes.size()) continue;
       const OB_PROTOTYPE& found = c->entry->prototypes[symbol.node.u];
       if (result.prototype && !(found.state & state_beside_built_in)) continue;
-      if (found.is_event() == p.is_event() && c->group->types.arguments.text(found.signature) == signature &&
-          names_same_classes(s, group, p, *c->group, found))
+      if (found.is_event() != p.is_event()) continue;
+      const bool same = c->group->types.arguments.text(found.signature) == signature &&
+                        names_same_classes(s, group, p, *c->group, found);
+      if (same || (p.is_event() && c->is_system() && has_grown(s, group, p, *c->group, found)))
         result = {&found, c->is_system()};
     }
   }

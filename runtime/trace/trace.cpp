@@ -216,6 +216,13 @@ TraceResult ob_trace_event(ObThis* s, Activity kind, TraceCategory category, std
   return TraceResult::write_error;
 }
 
+void TraceSpan::name_object(Activity kind, const OB_OBJECT_BASE& object) {
+  object.session->debug_trace.write(objects_level, u"%s %s of class %s: %08X",
+                                    kind == Activity::create ? u"Creating" : u"Destroying",
+                                    dynamic_cast<const OB_OBJECT_LOCAL*>(&object) ? u"instance" : u"proxy",
+                                    object.getClassName(), trace_identity(&object));
+}
+
 void TraceSpan::enter(ObThis* s, Activity kind, uint32_t a, uint32_t b, uint32_t c) {
   session_ = s;
   stretch_ = s->trace->stretch;

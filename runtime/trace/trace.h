@@ -77,8 +77,9 @@ TraceResult ob_trace_event(ObThis*, Activity, TraceCategory, std::initializer_li
 // ---- For the sources
 
 inline bool is_traced(const ObThis* s, Activity kind) { return s->trace && s->trace->wanted & activity_bit(kind); }
+constexpr int objects_level = 25;  // of the debug trace
 inline bool traces_objects(const ObThis* s) {
-  return is_traced(s, Activity::create) || is_traced(s, Activity::destroy);
+  return is_traced(s, Activity::create) || is_traced(s, Activity::destroy) || s->debug_trace.on(objects_level);
 }
 inline uint32_t trace_identity(const OB_OBJECT_BASE* object) {
   return uint32_t(reinterpret_cast<uintptr_t>(object) / 16);
@@ -93,6 +94,8 @@ class TraceSpan {
       enter(s, kind, a, b, c);
   }
   TraceSpan(Activity kind, const OB_OBJECT_BASE& object) {
+    if (object.session->debug_trace.on(objects_level)) [[unlikely]]
+      name_object(kind, object);
     if (is_traced(object.session, kind)) [[unlikely]]
       enter(object.session, kind, object.getClassInfo()->handle(), trace_identity(&object), 0);
   }
@@ -109,6 +112,7 @@ class TraceSpan {
   TraceSpan& operator=(const TraceSpan&) = delete;
 
  private:
+  static void name_object(Activity, const OB_OBJECT_BASE&);
   void enter(ObThis*, Activity, uint32_t a, uint32_t b, uint32_t c);
   void leave();
   void write(TraceCategory);

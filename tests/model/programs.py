@@ -260,7 +260,7 @@ class Writer:
         try:
             for statement in function["body"]: statement(frame)
             if function["result"]: result = function["value"](frame)
-            if isinstance(result, dict): result = Result(model.copy(result))
+            if isinstance(result, dict) and not isinstance(result, Result): result = Result(model.copy(result))
             if isinstance(result, Object): result.holders += 1
         finally:
             for name, kind in function["locals"]: model.release(frame[name])

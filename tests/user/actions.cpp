@@ -160,21 +160,21 @@ USER_FUNCTION(user_mouse) {
 
 USER_FUNCTION(user_drag_files) {
   const Ref<Widget> target = widget_of(arguments.object());
-  std::string uris;
+  user.dragged.clear();
   for (const std::string& path : split(to_utf8(arguments.text()), '|'))
-    uris += "file://" + std::filesystem::absolute(path).string() + "\r\n";
+    user.dragged += "file://" + std::filesystem::absolute(path).string() + "\r\n";
   const Place place{target->top_level(), target->to_screen({5, 5})};
   const auto step = [&](Event::Kind kind) {
     const Point at = place.on_screen - Inside::content(*place.top).origin();
-    user.give({.kind = kind, .window = place.top->handle(), .at = {at.x, at.y}, .text = uris});
+    user.give({.kind = kind, .window = place.top->handle(), .at = {at.x, at.y}, .text = "text/uri-list"});
   };
   for (const std::string& chord : split(to_utf8(arguments.text()), ' '))
     with_keys(user, chord, [&](const std::string& action) {
-      if (action == "over") return step(Event::files_over);
-      const bool drops = action == "drop" && user.welcome != display::Display::Welcome::none;
-      step(drops ? Event::files_dropped : Event::files_out);
+      if (action == "over") return step(Event::dragged_over);
+      const bool drops = action == "drop" && user.welcome != display::Drop::none;
+      step(drops ? Event::dropped : Event::dragged_away);
     });
-  constexpr std::u16string_view shapes[] = {u"none", u"copy", u"link"};
+  constexpr std::u16string_view shapes[] = {u"none", u"copy", u"move", u"link"};
   arguments.answer_text(std::u16string(shapes[size_t(user.welcome)]));
 }
 

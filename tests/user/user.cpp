@@ -50,7 +50,12 @@ class Unseen final : public Display {
     return types;
   }
 
-  void welcome_files(Welcome how) override { user_.welcome = how; }
+  bool drag(WindowId, std::vector<Clip>, Pixels, Point) override { return false; }
+  void welcome(Drop how) override { user_.welcome = how; }
+  std::optional<std::string> dropped(std::string type) override {
+    return type == "text/uri-list" ? std::optional(user_.dragged) : std::nullopt;
+  }
+  void end_drop(Drop) override {}
 
   void join_session() override {}
   void answer_end(Farewell answer) override {

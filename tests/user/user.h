@@ -29,7 +29,8 @@ class User final : public FeatureState {
   std::deque<std::string> answers;
   std::string signals;
   std::vector<display::Monitor> monitors{{{0, 0, 1280, 800}, {0, 0, 1280, 800}}};
-  display::Display::Welcome welcome{};  // of the files that the user drags here
+  display::Drop welcome{};  // what would become of the files that the user drags here
+  std::string dragged;      // their URIs
 
  private:
   ObThis* const session_;

@@ -12,8 +12,11 @@
 namespace kx::ole {
 namespace {
 
-class Clipboard final : public com::Object<IDataObject> {
+// Data of another program, asked for one form at a time.
+class Offered final : public com::Object<IDataObject> {
  public:
+  Offered(std::vector<std::string> types, Reader read) : types_(std::move(types)), read_(std::move(read)) {}
+
   HRESULT GetFormat(uint32_t index, BSTR* type) override {
     if (index < types_.size()) {
       *type = com::new_text(to_utf16(types_[index]));
@@ -22,14 +25,15 @@ class Clipboard final : public com::Object<IDataObject> {
     return S_FALSE;
   }
   HRESULT GetData(const OLECHAR* type, SAFEARRAY** out) override {
-    const std::optional<std::string> bytes = ui::clipboard(to_utf8(type));
+    const std::optional<std::string> bytes = read_(to_utf8(type));
     if (!bytes) return DV_E_FORMATETC;
     return (*out = com::byte_array(*bytes)) ? S_OK : E_OUTOFMEMORY;
   }
   HRESULT SetData(const OLECHAR*, const SAFEARRAY*) override { return E_ACCESSDENIED; }
 
  private:
-  const std::vector<std::string> types_ = ui::clipboard_types();
+  const std::vector<std::string> types_;
+  const Reader read_;
 };
 
 constexpr int16_t empty = -1, not_copied = -2, nothing_there = -1, other = -9, was_cancelled = 1;
@@ -38,19 +42,7 @@ int16_t ClipboardCopy(OleRecord& c) {
   if (!c.control->object()) return empty;
   const Ref<IDataObject> data = data_of_component(*c.control);
   if (!data) return not_copied;
-  std::vector<display::Clip> clips;
-  BSTR type;
-  for (uint32_t i = 0; data->GetFormat(i, &type) == S_OK; ++i) {
-    const std::u16string name = com::take_text(type);
-    if (std::optional<std::string> bytes = com::data_of(data.get(), name.c_str()))
-      clips.push_back({to_utf8(name), std::move(*bytes)});
-  }
-  const draw::ImageRef picture = c.widget->ended() ? nullptr : ui::picture_of(*c.widget);
-  if (picture && !std::ranges::count(clips, "image/png", &display::Clip::type)) {
-    const std::vector<uint8_t> png = picture->png();
-    clips.push_back({"image/png", std::string(png.begin(), png.end())});
-  }
-  ui::set_clipboard(std::move(clips));
+  ui::set_clipboard(clips_of(c, data.get()));
   return 0;
 }
 
@@ -74,7 +66,11 @@ int16_t ClipboardPasteSpecial(OleRecord& c) {
 
 }  // namespace
 
-Ref<IDataObject> clipboard_data() { return new Clipboard; }
+Ref<IDataObject> offered_data(std::vector<std::string> types, Reader read) {
+  return new Offered(std::move(types), std::move(read));
+}
+
+Ref<IDataObject> clipboard_data() { return offered_data(ui::clipboard_types(), ui::clipboard); }
 
 bool accepts(const KXOLEIP& control, IDataObject* data, bool link) {
   using namespace ids::omcontentsallowed;
@@ -95,6 +91,22 @@ Ref<IDataObject> data_of_component(KXOLEIP& control) {
   const HRESULT made =
       component->ask([&] { return OleGetData(component->object.get(), message_text(8009).data(), data.out()); });
   return SUCCEEDED(made) ? data : Ref<IDataObject>();
+}
+
+std::vector<display::Clip> clips_of(const OleRecord& c, IDataObject* data) {
+  std::vector<display::Clip> clips;
+  BSTR type;
+  for (uint32_t i = 0; data->GetFormat(i, &type) == S_OK; ++i) {
+    const std::u16string name = com::take_text(type);
+    if (std::optional<std::string> bytes = com::data_of(data, name.c_str()))
+      clips.push_back({to_utf8(name), std::move(*bytes)});
+  }
+  const draw::ImageRef picture = c.widget->ended() ? nullptr : ui::picture_of(*c.widget);
+  if (picture && !std::ranges::count(clips, "image/png", &display::Clip::type)) {
+    const std::vector<uint8_t> png = picture->png();
+    clips.push_back({"image/png", std::string(png.begin(), png.end())});
+  }
+  return clips;
 }
 
 }  // namespace kx::ole

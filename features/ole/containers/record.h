@@ -37,10 +37,10 @@ class OleRecord : public CtlData, public ControlSite {
   bool deactivate_in_place(uint32_t then) override;
   // In dragging.cpp
   std::optional<int16_t> drag_content(int16_t mode) override;  // without a mode: the component
-  bool wants_files() const override;
-  bool files_over(bool first) override;
-  void files_left() override;
-  void files_dropped(const std::string& uris, bool link) override;
+  bool wants(const ui::Cargo&) const override;
+  ui::Drop dragged_over(const ui::Cargo&, ui::Drop by_keys, bool first) override;
+  void dragged_away(const ui::Cargo&) override;
+  void dropped(const ui::Cargo&, ui::Drop by_keys, const std::function<void(ui::Drop)>& taken) override;
 
   ObThis* session() const override { return runtime; }
   ui::Widget& shown_on() const override { return *widget; }
@@ -64,8 +64,8 @@ class OleRecord : public CtlData, public ControlSite {
   bool invisible_at_run_time() const;
   LCID locale() const;
   void load_stored_data();
-  bool tell_of_files(SystemEvent);  // false: the script refuses
-  bool is_default_ = false, selected_ = false, takes_files_ = false;
+  bool tell_of_drag(SystemEvent, const ui::Cargo&);  // false: the script refuses
+  bool is_default_ = false, selected_ = false, is_willing_ = false;
 };
 
 }  // namespace kx::ole

@@ -5,15 +5,19 @@
 
 namespace kx::ole {
 
-Ref<IDataObject> clipboard_data();  // what lies there now; never null
+using Reader = std::function<std::optional<std::string>(const std::string& type)>;
+Ref<IDataObject> offered_data(std::vector<std::string> types, Reader);  // never null
+Ref<IDataObject> clipboard_data();                                      // what lies there now; never null
 // Whether a component, or a link to one, can be made of the data in this control.
 bool accepts(const KXOLEIP&, IDataObject*, bool link);
 // In place of what the control has, which stays after a failure.
 HRESULT put_in(KXOLEIP&, IDataObject*, bool link);
 Ref<IDataObject> data_of_component(KXOLEIP&);  // null after a failure
+// All of it, and the control's picture, for other programs.
+std::vector<display::Clip> clips_of(const OleRecord&, IDataObject*);
 
-// Lets a person drag the component to another control, until the button is up: 0 copied or left where it was, 1
-// cancelled, 2 moved; else a failure.
+// Lets a person drag the component to another control or program, until the button is up: 0 copied or left where it
+// was, 1 cancelled, 2 moved; else a failure.
 int16_t DoDragDrop(OleRecord&);
 
 }  // namespace kx::ole

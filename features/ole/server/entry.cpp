@@ -2,6 +2,7 @@
 #include <filesystem>
 
 #include "features/ole/server/server.h"
+#include "features/ole/window_types.h"
 #include "platform/settings/settings.h"
 
 namespace kx::ole {
@@ -58,33 +59,49 @@ HRESULT DllCanUnloadNow() {
   return counts.locks || counts.sessions || counts.connections || !factories.empty() ? S_FALSE : S_OK;
 }
 
-// The session's type library is written beside the user's settings, for tools that look it up.
+namespace {
+
+bool enter(const std::u16string& key, std::u16string_view text) {
+  return registry().set(u"HKEY_CLASSES_ROOT\\" + key, u"", registry_text(text));
+}
+
+// Type libraries lie beside the user's settings, for tools that look them up.
+bool register_type_library(ITypeLib& library, const char* file) {
+  const std::filesystem::path path = std::filesystem::absolute(settings_path()).replace_filename(file);
+  const std::u16string key = u"TypeLib\\" + com::text_of(library.GetLibAttr()->guid) + u"\\1.0";
+  std::error_code ignored;
+  std::filesystem::create_directories(path.parent_path(), ignored);
+  const std::u16string name = to_utf16(path.string());
+  return enter(key, library.GetLibAttr()->documentation) && enter(key + u"\\0\\Win32", name) &&
+         enter(key + u"\\9\\Win32", name) && SUCCEEDED(SaveTypeLib(&library, name.c_str()));
+}
+
+}  // namespace
+
 HRESULT DllRegisterServer() {
-  const std::u16string id = com::text_of(CLSID_QuarvelstoneApplication), library = com::text_of(session_library_id);
-  const std::u16string name = u"Quarvelstone.Application", versioned = name + u".10", own = u"CLSID\\" + id;
-  const std::u16string types = u"TypeLib\\" + library + u"\\1.0", title = u"Quarvelstone Automation";
-  const std::filesystem::path file = std::filesystem::absolute(settings_path()).replace_filename("KXAEN100.TLB");
-  const std::u16string path = to_utf16(file.string());
+  const std::u16string id = com::text_of(CLSID_QuarvelstoneApplication), own = u"CLSID\\" + id;
+  const std::u16string name = u"Quarvelstone.Application", versioned = name + u".10",
+                       title = u"Quarvelstone Automation";
   // clang-format off
   const std::pair<std::u16string, std::u16string> rows[] = {
       {name, title}, {name + u"\\CLSID", id}, {name + u"\\CurVer", versioned}, {name + u"\\NotInsertable", u""},
       {versioned, u"Quarvelstone 10.0 Automation"}, {versioned + u"\\CLSID", id}, {versioned + u"\\NotInsertable", u""},
       {own, title}, {own + u"\\ProgID", versioned}, {own + u"\\VersionIndependentProgID", name},
       {own + u"\\InProcServer32", u"kxvm100.dll"}, {own + u"\\NotInsertable", u""}, {own + u"\\Programmable", u""},
-      {own + u"\\TypeLib", library},
-      {u"CLSID\\" + com::text_of(CLSID_PainterPropertyPage) + u"\\InProcServer32", u"kxvm100.dll"}, {types, title + u" Type Library"}, {types + u"\\0\\Win32", path},
-      {types + u"\\9\\Win32", path}};
+      {own + u"\\TypeLib", com::text_of(session_library_id)},
+      {u"CLSID\\" + com::text_of(CLSID_PainterPropertyPage) + u"\\InProcServer32", u"kxvm100.dll"}};
   // clang-format on
-  const std::u16string root = u"HKEY_CLASSES_ROOT\\";
-  bool done = registry().set(root + own + u"\\InProcServer32", u"ThreadingModel", registry_text(u"Apartment"));
-  for (const auto& [key, text] : rows) done = done && registry().set(root + key, u"", registry_text(text));
+  bool done = registry().set(u"HKEY_CLASSES_ROOT\\" + own + u"\\InProcServer32", u"ThreadingModel",
+                             registry_text(u"Apartment"));
+  for (const auto& [key, text] : rows) done = done && enter(key, text);
   // Windows are offered by the application that has them, so there is no library.
   const std::pair<std::u16string, CLSID> windows[] = {{u"Quarvelstone.Windows", CLSID_RuntimeWindows},
                                                       {u"Quarvelstone.Grid", CLSID_RuntimeGrid},
                                                       {u"Quarvelstone.RichText", CLSID_RuntimeRichText}};
   for (const auto& [program_name, window_id] : windows)
-    done = done && registry().set(root + program_name + u"\\CLSID", u"", registry_text(com::text_of(window_id)));
-  std::error_code ignored;
-  std::filesystem::create_directories(file.parent_path(), ignored);
-  return done ? SaveTypeLib(session_type_library().get(), path.c_str()) : E_ACCESSDENIED;
+    done = done && enter(program_name + u"\\CLSID", com::text_of(window_id)) &&
+           enter(com::class_key(window_id) + u"\\TypeLib", com::text_of(windows_library_id));
+  done = done && register_type_library(*session_type_library().get(), "KXAEN100.TLB") &&
+         register_type_library(*windows_type_library().get(), "KXWIN100.TLB");
+  return done ? S_OK : E_ACCESSDENIED;
 }

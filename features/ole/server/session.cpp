@@ -1,5 +1,6 @@
 // A runtime that works for clients, and the members through which they steer it.
 #include "features/ole/server/server.h"
+#include "features/ole/type_tables.h"
 #include "platform/message/queue.h"
 #include "runtime/h/feature.h"
 #include "runtime/objmgr/sessions/errors.h"
@@ -24,8 +25,6 @@ constexpr const OLECHAR* member_names[] = {u"LibraryList", u"MachineCode", u"Cre
     u"GenerateRegFile", u"GenerateTypeLib", u"GetVersion", u"GetVersionInfo", u"SetLibraryList", u"GetLibraryList",
     u"SetMachineCode", u"GetMachineCode"};
 
-constexpr ELEMDESC in(const OLECHAR* name, VARTYPE type) { return {name, {type}, PARAMFLAG_FIN}; }
-constexpr ELEMDESC out(const OLECHAR* name, VARTYPE type) { return {name, {VT_PTR, type}, PARAMFLAG_FOUT}; }
 constexpr ELEMDESC a_text[] = {in(u"text", VT_BSTR)}, a_flag[] = {in(u"on", VT_BOOL)}, an_id[] = {out(u"id", VT_BSTR)},
     a_version[] = {out(u"version", VT_R4)},
     reg_file[] = {in(u"clsid", VT_BSTR), in(u"classname", VT_BSTR), in(u"progid", VT_BSTR), in(u"major", VT_I2),
@@ -36,19 +35,19 @@ constexpr ELEMDESC a_text[] = {in(u"text", VT_BSTR)}, a_flag[] = {in(u"on", VT_B
     versions[] = {out(u"major", VT_I4), out(u"minor", VT_I4), out(u"fix", VT_I4), out(u"build", VT_I4),
                   out(u"flags", VT_I4)};
 
-constexpr FUNCDESC member(Member id, uint16_t kind, std::span<const ELEMDESC> parameters, VARTYPE result) {
-  return {member_names[id], id, kind, uint32_t(parameters.size()), parameters.data(), {u"", {result}}};
+constexpr FUNCDESC row(Member id, uint16_t kind, std::span<const ELEMDESC> parameters, VARTYPE result) {
+  return member(member_names[id], id, parameters, result, kind);
 }
 constexpr FUNCDESC members[] = {
-    member(library_list, INVOKE_PROPERTYGET, {}, VT_BSTR),    member(library_list, INVOKE_PROPERTYPUT, a_text, VT_VOID),
-    member(machine_code, INVOKE_PROPERTYGET, {}, VT_BOOL),    member(machine_code, INVOKE_PROPERTYPUT, a_flag, VT_VOID),
-    member(create_object, INVOKE_FUNC, a_text, VT_DISPATCH),  member(generate_guid, INVOKE_FUNC, an_id, VT_I4),
-    member(generate_reg_file, INVOKE_FUNC, reg_file, VT_I4),  member(generate_type_lib, INVOKE_FUNC, type_lib, VT_I4),
-    member(get_version, INVOKE_FUNC, a_version, VT_VOID),     member(get_version_info, INVOKE_FUNC, versions, VT_VOID),
-    member(set_library_list, INVOKE_FUNC, a_text, VT_I4),     member(get_library_list, INVOKE_FUNC, {}, VT_BSTR),
-    member(set_machine_code, INVOKE_FUNC, a_flag, VT_BOOL),   member(get_machine_code, INVOKE_FUNC, {}, VT_BOOL)};
+    row(library_list, INVOKE_PROPERTYGET, {}, VT_BSTR),    row(library_list, INVOKE_PROPERTYPUT, a_text, VT_VOID),
+    row(machine_code, INVOKE_PROPERTYGET, {}, VT_BOOL),    row(machine_code, INVOKE_PROPERTYPUT, a_flag, VT_VOID),
+    row(create_object, INVOKE_FUNC, a_text, VT_DISPATCH),  row(generate_guid, INVOKE_FUNC, an_id, VT_I4),
+    row(generate_reg_file, INVOKE_FUNC, reg_file, VT_I4),  row(generate_type_lib, INVOKE_FUNC, type_lib, VT_I4),
+    row(get_version, INVOKE_FUNC, a_version, VT_VOID),     row(get_version_info, INVOKE_FUNC, versions, VT_VOID),
+    row(set_library_list, INVOKE_FUNC, a_text, VT_I4),     row(get_library_list, INVOKE_FUNC, {}, VT_BSTR),
+    row(set_machine_code, INVOKE_FUNC, a_flag, VT_BOOL),   row(get_machine_code, INVOKE_FUNC, {}, VT_BOOL)};
 
-constexpr IMPLDESC on_dispatch[] = {{HREF_IDISPATCH, 0}}, on_first[] = {{0, IMPLTYPEFLAG_FDEFAULT}};
+constexpr IMPLDESC on_first[] = {{0, IMPLTYPEFLAG_FDEFAULT}};
 constexpr TYPEATTR types[] = {
     {u"IApplication", u"", KX_GUID(0x104), TKIND_DISPATCH, 0, std::size(members), members, 0, nullptr, 1, on_dispatch},
     {u"Application", u"", CLSID_QuarvelstoneApplication, TKIND_COCLASS, 0, 0, nullptr, 0, nullptr, 1, on_first}};

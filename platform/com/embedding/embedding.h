@@ -71,6 +71,7 @@ void draw_name(IKX_Canvas&, SIZE, const Element& storage);
 // ---- The built-in objects
 
 Ref<IOleObject> new_file_object();  // an IPersistFile, too
+std::string file_of(IOleObject*);   // for other programs, while the object lives; empty when it is no embedded file
 Ref<IOleObject> new_link(IMoniker*);
 Ref<IOleObject> new_kept_object(std::shared_ptr<Element> storage, const CLSID&);  // of a class that isn't there
 

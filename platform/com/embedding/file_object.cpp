@@ -43,6 +43,11 @@ class FileObject final : public BuiltIn, public IPersistFile {
       AddRef();
       return S_OK;
     }
+    if (id && out && *id == CLSID_EmbeddedFile) {
+      *out = this;
+      AddRef();
+      return S_OK;
+    }  // by which file_of knows its own
     return BuiltIn::QueryInterface(id, out);
   }
   uint32_t AddRef() override { return BuiltIn::AddRef(); }
@@ -101,8 +106,9 @@ class FileObject final : public BuiltIn, public IPersistFile {
   HRESULT DoVerb(int32_t verb, const RECT*) override {
     if (verb != OLEIVERB_PRIMARY && verb != OLEIVERB_OPEN && verb != OLEIVERB_SHOW) return OLEOBJ_S_CANNOT_DOVERB_NOW;
     if (!std::getenv("DISPLAY") && !std::getenv("WAYLAND_DISPLAY")) return OLEOBJ_S_CANNOT_DOVERB_NOW;
-    if (path_.empty() && copy_.empty() && !write_copy()) return E_ACCESSDENIED;
-    start_program({"xdg-open", path_.empty() ? copy_ : path_});
+    const std::string path = path_for_others();
+    if (path.empty()) return E_ACCESSDENIED;
+    start_program({"xdg-open", path});
     return S_OK;
   }
   HRESULT Close(uint32_t) override {
@@ -129,16 +135,26 @@ class FileObject final : public BuiltIn, public IPersistFile {
       return DV_E_FORMATETC;
     bytes_ = bytes_of(bytes);
     dirty_ = true;
+    if (!copy_.empty()) write_copy();
     tell(&IAdviseSink::OnDataChange);
     return S_OK;
   }
 
+  // Empty when it can't be written. Whoever got the copy may have moved it away.
+  std::string path_for_others() {
+    if (!path_.empty()) return path_;
+    if (copy_.empty() || access(copy_.c_str(), F_OK) != 0) write_copy();
+    return copy_;
+  }
+
  private:
   bool write_copy() try {
-    std::string folder = std::filesystem::temp_directory_path() / "kx-XXXXXX";
-    if (!mkdtemp(folder.data())) return false;
-    folder_ = folder;
-    copy_ = folder + "/" + name_;
+    if (folder_.empty()) {
+      std::string folder = std::filesystem::temp_directory_path() / "kx-XXXXXX";
+      if (!mkdtemp(folder.data())) return false;
+      folder_ = folder;
+    }
+    copy_ = folder_ + "/" + name_;
     FileReplacement file(copy_, -1, 0600);
     write_at(file.fd(), std::as_bytes(std::span(bytes_)), 0);
     file.commit();
@@ -169,5 +185,13 @@ class FileObject final : public BuiltIn, public IPersistFile {
 }  // namespace
 
 Ref<IOleObject> new_file_object() { return static_cast<IOleObject*>(new FileObject); }
+
+std::string file_of(IOleObject* object) {
+  void* found = nullptr;
+  if (FAILED(object->QueryInterface(&CLSID_EmbeddedFile, &found))) return {};
+  const std::string path = static_cast<FileObject*>(found)->path_for_others();
+  object->Release();
+  return path;
+}
 
 }  // namespace kx::com

@@ -28,23 +28,43 @@ class Data final : public Object<IDataObject> {
   const std::vector<DataItem> items_;
 };
 
-// The one file that a file manager has copied.
+bool offers(IDataObject* data, const OLECHAR* type) {
+  BSTR offered;
+  for (uint32_t i = 0; data && data->GetFormat(i, &offered) == S_OK; ++i)
+    if (take_text(offered) == type) return true;
+  return false;
+}
+
+// The one file that a file manager has copied. A file beside an object is there for other programs only.
 std::optional<std::string> only_file(IDataObject* data) {
+  if (offers(data, object_type)) return {};
   const std::string list = data_of(data, files_type).value_or("");
   const size_t end = list.find_first_of("\r\n");
   if (list.find_first_not_of("\r\n", end) != list.npos && end != list.npos) return {};
   return path_of_uri(std::string_view(list).substr(0, end));
 }
 
-HRESULT make(const CLSID& id, Ref<IOleObject>& out) {
-  if (id == CLSID_EmbeddedFile) {
+// A class may name the one that has taken its place, which also reads what it has saved.
+CLSID newest(CLSID id) {
+  constexpr int most_steps = 10;  // they may form a ring
+  CLSID next;
+  for (int step = 0; step < most_steps; ++step, id = next) {
+    const std::u16string name = class_value(class_key(id) + u"\\AutoConvertTo").value_or(u"");
+    if (FAILED(CLSIDFromString(name.c_str(), &next)) || !class_value(class_key(next) + u"\\InProcServer32")) break;
+  }
+  return id;
+}
+
+HRESULT make(const CLSID& wanted, Ref<IOleObject>& out) {
+  if (wanted == CLSID_EmbeddedFile) {
     out = new_file_object();
     return S_OK;
   }
-  if (id == CLSID_Link) {
+  if (wanted == CLSID_Link) {
     out = new_link(nullptr);
     return S_OK;
   }
+  const CLSID id = newest(wanted);
   const HRESULT made = CoCreateInstance(&id, CLSCTX_INPROC_SERVER, &IOleObject::iid, out.out_any());
   return FAILED(made) || out ? made : E_NOINTERFACE;
 }
@@ -220,12 +240,7 @@ HRESULT OleGetData(IOleObject* object, const OLECHAR* application, IDataObject**
 }
 
 HRESULT OleQueryCreateFromData(IDataObject* data, int32_t link) {
-  BSTR type;
-  for (uint32_t i = 0; data && data->GetFormat(i, &type) == S_OK; ++i) {
-    const std::u16string name = take_text(type);
-    if (name == (link ? link_type : object_type) || (name == files_type && only_file(data))) return S_OK;
-  }
-  return S_FALSE;
+  return offers(data, link ? link_type : object_type) || only_file(data) ? S_OK : S_FALSE;
 }
 
 HRESULT OleCreateFromData(IDataObject* data, int32_t link, IOleClientSite* site, IOleObject** out) {

@@ -1,37 +1,150 @@
-// Finds the control that takes files which are dragged here from another program.
+// Finds the control that takes what is dragged over a window, and lets a person drag things away from one.
 #include "platform/toolkit/drops.h"
+
+#include <sstream>
 
 #include "platform/toolkit/core/inside.h"
 
 namespace kx::ui {
+
+// A drag that began in this thread. While the pointer is over our windows the toolkit can do all of it. From the first
+// movement on it leaves it to the desktop, if there is one: only that knows the windows of others, and what lies on
+// top.
+struct Outgoing {
+  Cargo cargo;
+  std::vector<display::Clip> forms;
+  bool at_desktop = false, over = false, dropped = false;
+  Modifiers keys;  // as they were when it was dropped
+  std::optional<Drop> outcome;
+};
+
 namespace {
 
-FileTarget* target_of(const Ref<Filter>& filter) { return dynamic_cast<FileTarget*>(filter.get()); }
+using display::Event;
+constexpr int32_t hesitation = 3;  // pixels: a press that hardly moves
 
-Ref<Filter> filter_at(Widget& window, Point on_screen) {
+DropTarget* target_of(const Ref<Filter>& filter) { return dynamic_cast<DropTarget*>(filter.get()); }
+
+Ref<Filter> filter_at(Widget& window, Point on_screen, const Cargo& cargo) {
   if (!window.enabled()) return nullptr;
   for (Ref<Widget> w = Inside::descendant_at(window, on_screen, false); w; w = w->parent())
-    if (Ref<Filter> filter = w->filter(); target_of(filter) && target_of(filter)->wants_files()) return filter;
+    if (Ref<Filter> filter = w->filter(); target_of(filter) && target_of(filter)->wants(cargo)) return filter;
   return nullptr;
+}
+
+Drop asked_for(uint32_t modifiers) {
+  if (!(modifiers & display::control)) return Drop::move;
+  return modifiers & display::shift ? Drop::link : Drop::copy;
+}
+
+Cargo foreign_cargo(const std::string& types) {
+  Cargo cargo;
+  std::istringstream lines(types);
+  for (std::string type; std::getline(lines, type);) cargo.types.push_back(type);
+  cargo.read = [](const std::string& type) {
+    display::Display* const display = desktop().display();
+    return display ? display->dropped(type) : std::nullopt;
+  };
+  return cargo;
+}
+
+Cargo own_cargo(Widget& source, const std::vector<display::Clip>& forms) {
+  Cargo cargo{.source = source.filter()};
+  for (const display::Clip& form : forms) cargo.types.push_back(form.type);
+  cargo.read = [forms](const std::string& type) {
+    const auto found = std::ranges::find(forms, type, &display::Clip::type);
+    return found == forms.end() ? std::nullopt : std::optional(found->bytes);
+  };
+  return cargo;
+}
+
+// What the desktop would tell if it had the drag.
+void drag_by_toolkit(Event::Kind kind, Modifiers keys) {
+  Desktop::State& s = Desktop::State::of_thread();
+  const Ref<Widget> under = desktop().widget_at(s.pointer), window = under ? under->top_level() : nullptr;
+  Event event{.kind = window ? kind : Event::dragged_away,
+              .modifiers = (keys.shift ? display::shift : 0u) | (keys.control ? display::control : 0u)};
+  const Point at = window ? s.pointer - Inside::content(*window).origin() : Point();
+  event.at = {at.x, at.y, 0, 0};
+  s.drag(window, event);
+}
+
+void move_by_toolkit(const Cursor& icon) {
+  drag_by_toolkit(Event::dragged_over, desktop().modifiers());
+  constexpr const char* names[] = {"not-allowed", "copy", "move", "alias"};
+  const Drop effect = Desktop::State::of_thread().drop_effect;
+  desktop().force_cursor(effect != Drop::none && icon ? icon : Cursor{names[size_t(effect)]});
 }
 
 }  // namespace
 
-// Any of the calls may close the window.
-void Desktop::State::drag_files(const Ref<Widget>& window, const display::Event& event) {
-  using display::Event;
-  pointer = Inside::content(*window).origin() + event.at.origin();
-  const bool link = event.modifiers & display::shift && event.modifiers & display::control;
-  const Ref<Filter> before = std::exchange(files_for, {}).lock();
-  if (event.kind == Event::files_dropped && before && files_welcome)
-    return target_of(before)->files_dropped(event.text, link);
-  const bool over = event.kind == Event::files_over;
-  const Ref<Filter> now = over && dialogs.empty() ? filter_at(*window, pointer) : nullptr;
-  if (before && before != now) target_of(before)->files_left();
-  files_for = now;
-  files_welcome = now && target_of(now)->files_over(now != before);
-  using Welcome = display::Display::Welcome;
-  if (over && display) display->welcome_files(!files_welcome ? Welcome::none : link ? Welcome::link : Welcome::copy);
+// Any of the calls may close the window, which then is null.
+void Desktop::State::drag(const Ref<Widget>& window, const Event& event) {
+  if (window) pointer = Inside::content(*window).origin() + event.at.origin();
+  const Cargo cargo = outgoing ? outgoing->cargo : foreign_cargo(event.text);
+  const Drop by_keys = asked_for(event.modifiers);
+  const Ref<Filter> before = std::exchange(drop_target, {}).lock();
+  const Drop effect_before = std::exchange(drop_effect, Drop::none);
+  const auto end_drop = [&](Drop how) {
+    if (outgoing) outgoing->outcome = how;
+    if (display && (!outgoing || outgoing->at_desktop)) display->end_drop(how);
+  };
+  if (event.kind == Event::dropped && before && effect_before != Drop::none) {
+    bool taken = false;
+    target_of(before)->dropped(cargo, by_keys, [&](Drop how) {
+      taken = true;
+      end_drop(how);
+    });
+    if (!taken) end_drop(Drop::none);
+    return;
+  }
+  const bool over = event.kind == Event::dragged_over;
+  const Ref<Filter> now = over && window && dialogs.empty() ? filter_at(*window, pointer, cargo) : nullptr;
+  if (before && before != now) target_of(before)->dragged_away(cargo);
+  drop_target = now;
+  if (now) drop_effect = target_of(now)->dragged_over(cargo, by_keys, now != before);
+  if (event.kind == Event::dropped) end_drop(Drop::none);
+  if (over && display) display->welcome(drop_effect);
+}
+
+void Desktop::State::drag_ended(int32_t outcome) {
+  if (!outgoing) return;
+  outgoing->over = true;
+  if (outcome < 0) outgoing->outcome.reset();
+  else if (outgoing->outcome.value_or(Drop::none) == Drop::none) outgoing->outcome = Drop(outcome);
+}
+
+std::optional<Drop> drag_away(Widget& widget, std::vector<display::Clip> forms, const Cursor& icon) {
+  Desktop::State& s = Desktop::State::of_thread();
+  if (s.outgoing) return {};
+  const Ref<Widget> source = widget.ref();
+  Outgoing drag{.cargo = own_cargo(widget, forms), .forms = std::move(forms)};
+  const std::shared_ptr<void> forgotten(nullptr, [&](void*) { s.outgoing = nullptr; });
+  s.outgoing = &drag;
+  desktop().cancel_modes();
+  desktop().set_capture(source.get());
+  const auto watcher = desktop().watch_input([&, start = s.pointer](Widget&, const Message& m) {
+    if (drag.over) return false;
+    if (drag.at_desktop) return true;
+    const Point way = s.pointer - start;
+    const bool moved = m.message == WM_MOUSEMOVE && std::max(std::abs(way.x), std::abs(way.y)) > hesitation;
+    drag.keys = desktop().modifiers();
+    if (m.message == WM_LBUTTONUP) drag.over = drag.dropped = true;
+    else if (m.message == WM_KEYDOWN && m.wparam == key_escape) drag.over = true;
+    else if (moved && s.drag_by_display(*source, drag.forms, icon)) drag.at_desktop = true;
+    else if (m.message == WM_MOUSEMOVE || m.message == WM_KEYDOWN || m.message == WM_KEYUP) move_by_toolkit(icon);
+    return true;
+  });
+  move_by_toolkit(icon);
+  std::function(desktop().run_until)(
+      [&] { return drag.over || source->ended() || (!drag.at_desktop && !source->has_mouse()); });
+  if (!drag.at_desktop) {
+    if (drag.dropped) drag.outcome = Drop::none;
+    drag_by_toolkit(drag.dropped ? Event::dropped : Event::dragged_away, drag.keys);
+  }
+  desktop().force_cursor({});
+  if (source->has_mouse()) desktop().set_capture(nullptr);
+  return drag.outcome;
 }
 
 }  // namespace kx::ui

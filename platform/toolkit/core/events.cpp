@@ -98,7 +98,7 @@ void Desktop::State::Inbox::put(Event event) {
   {
     const std::lock_guard lock(mutex);
     const bool outdates =
-        event.kind == Event::pointer_move || event.kind == Event::configure || event.kind == Event::files_over;
+        event.kind == Event::pointer_move || event.kind == Event::configure || event.kind == Event::dragged_over;
     if (outdates && !events.empty() && events.back().kind == event.kind && events.back().window == event.window)
       events.pop_back();
     events.push_back(std::move(event));
@@ -156,6 +156,7 @@ void Desktop::State::handle(const Event& event) {
       return answer_end(agree_to_end(event.code) ? display::Display::Farewell::agreed
                                                  : display::Display::Farewell::refused);
     case Event::ends: return end_all(event.code);
+    case Event::drag_ended: return drag_ended(event.code);
     case Event::lost: return lose_display();
     case Event::settings: return settings_changed();
     case Event::answered:
@@ -180,9 +181,9 @@ void Desktop::State::handle(const Event& event) {
       else window->set_bounds(event.at);
       return;
     case Event::invoke: return invoke(*window, uint32_t(event.code));
-    case Event::files_over:
-    case Event::files_out:
-    case Event::files_dropped: return drag_files(window, event);
+    case Event::dragged_over:
+    case Event::dragged_away:
+    case Event::dropped: return drag(window, event);
     case Event::rescaled:
       Inside::pane(*window).scale = event.scale;
       damaged = true;

@@ -124,9 +124,11 @@ struct Desktop::State final : MessageSource {
   void dismiss_popups(const Widget* pressed = nullptr);
 
   // ---- drops.cpp
-  std::weak_ptr<Filter> files_for;  // over which some are dragged
-  bool files_welcome = false;       // there
-  void drag_files(const Ref<Widget>& window, const display::Event&);
+  std::weak_ptr<Filter> drop_target;    // over which something is dragged
+  display::Drop drop_effect{};          // there
+  struct Outgoing* outgoing = nullptr;  // what a person drags away from here
+  void drag(const Ref<Widget>& window, const display::Event&);
+  void drag_ended(int32_t outcome);
 
   // ---- tips.cpp
   std::weak_ptr<Widget> tip;
@@ -157,6 +159,7 @@ struct Desktop::State final : MessageSource {
   void take_screen();  // with the desktop's colours
   void present();
   void take_off_screen(Widget& top_level);
+  bool drag_by_display(Widget& source, const std::vector<display::Clip>&, const Cursor& icon);  // false: it can't now
   void show_cursor();
 
   // ---- describing.cpp

@@ -144,4 +144,14 @@ void Desktop::State::show_cursor() {
   }
 }
 
+bool Desktop::State::drag_by_display(Widget& source, const std::vector<display::Clip>& forms, const Cursor& icon) {
+  const uint32_t window = source.top_level()->handle();
+  if (!display || !queue->key_down(key_left_button)) return false;
+  if (!icon.image) return display->drag(window, forms, {}, {});
+  bool begun = false;
+  with_pixels(*icon.image, icon.image->size(),
+              [&](display::Pixels pixels) { begun = display->drag(window, forms, pixels, icon.hot_spot); });
+  return begun;
+}
+
 }  // namespace kx::ui

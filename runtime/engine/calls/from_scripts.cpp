@@ -583,20 +583,26 @@ const Ins* raise(ObThis* s, const Ins* at, uint32_t message) {
   return look_up(s, at, true);
 }
 
-// A temporary that is out of use owns nothing, so all can be looked at, whatever the instruction was doing.
+// A temporary that is out of use owns nothing, so all can be looked at, whatever the instruction was doing. But only
+// one in use has an object for certain; the last that has it ends it, unless somebody holds it.
 void cut_stack(ObThis* s, uint32_t from) {
   EngineState& e = s->engine;
   Slot* const base = e.frame->base;
   Slot* const end = base + e.frame->routine->frame.bytes / sizeof(Slot);
-  e.expr_stack_top = base + from;
+  Slot* const in_use = stack_top(e);
+  e.expr_stack_top = std::max(in_use, base + from);
   for (Slot* slot = base + from; slot < end; ++slot) {
     const OBDATA& value = slot->node;
     if (value.mark == mark_held) {
       release_value(slot->node);
       drop_temporary(s, *slot, true);
-    } else if (value.mark == mark_owned && value.u && (value.is_reference() || ot_type_loc(value)))
+    } else if (value.is_object() && value.mark != mark_place) {
+      if (slot < in_use) drop_temporary(s, *slot, true);
+    } else if (value.mark == mark_owned && value.u && (value.is_reference() || ot_type_loc(value))) {
       drop_temporary(s, *slot, false);
+    }
   }
+  e.expr_stack_top = base + from;
 }
 
 namespace {
@@ -679,7 +685,16 @@ const Ins* unwind(ObThis* s, const Ins* next) {
   }
 }
 
-// ---- Try statements
+// ---- Try statements. The debug trace names places by their byte in the p-code.
+
+static void trace_try(ObThis* s, const char16_t* format, const Ins* catch_at, const Ins* finally_at) {
+  constexpr int level = 20;
+  if (!s->debug_trace.on(level)) return;
+  const auto place = [s](const Ins* at) {
+    return at ? uint32_t(s->engine.frame->routine->code_of(at).where(at).pc) : 0;
+  };
+  s->debug_trace.write(level, format, place(catch_at), place(finally_at), rt_nesting_level(s));
+}
 
 const Ins* ob_push_exception(ObThis* s, const Ins* at) {
   EngineState& e = s->engine;
@@ -687,12 +702,18 @@ const Ins* ob_push_exception(ObThis* s, const Ins* at) {
   if (e.tries.size() >= most) return raise(s, at, err_no_memory);
   const uint32_t live = e.frame->routine->code_of(at).where(at).live;
   e.tries.push_back({e.frame, at + int16_t(at->a), at + int16_t(at->b), live, uint32_t(e.gosubs.size())});
+  trace_try(s, u"Pushing catchLoc = %x, finallyLoc = %x, routine_level = %d", e.tries.back().catchLoc,
+            e.tries.back().finallyLoc);
   return at + 1;
 }
 
 const Ins* ob_pop_exception(ObThis* s, const Ins* at) {
   EngineState& e = s->engine;
-  if (!e.tries.empty() && e.tries.back().frame == e.frame) e.tries.pop_back();
+  if (!e.tries.empty() && e.tries.back().frame == e.frame) {
+    trace_try(s, u"Popping catchLoc = %x, finallyLoc = %x, routine_level = %d", e.tries.back().catchLoc,
+              e.tries.back().finallyLoc);
+    e.tries.pop_back();
+  }
   if (!e.last_exception) return at + 1;
   e.pending_exception = std::exchange(e.last_exception, nullptr);
   return unwind(s, at + 1);

@@ -7,6 +7,7 @@
 #include "runtime/engine/engine.h"
 #include "runtime/engine/slow.h"
 #include "runtime/engine/calls/external.h"
+#include "runtime/objmgr/objects/light.h"
 #include "runtime/objmgr/objmgr.h"
 #include "runtime/h/feature.h"
 #include "runtime/values/values.h"
@@ -36,12 +37,13 @@ bool rt_set_current_task_info(int32_t word, void* value) {
   return true;
 }
 
-// Scripts that are called from then on are watched.
+// Scripts that are called and objects that are made from then on are watched.
 template <class Change>
 static void change_trace(const Change& change) {
   if (!current_this) return;
   change(current_this->debug_trace);
   watch_trace(current_this);
+  ob_review_light_classes(current_this);
 }
 void rt_dbg_outfile(const char16_t* path) {
   change_trace([path](DebugTrace& trace) { trace.open(native_path(path ? path : u"")); });

@@ -13,6 +13,8 @@ with tempfile.TemporaryDirectory() as folder:
     os.environ.update(KX_REGISTRY=f"{folder}/registry", KX_SETTINGS=str(settings))
     subprocess.run([kx, "compile", "-o", f"{folder}/w.kxl", here / "windows.kxs"], check=True)
     subprocess.run([kx, "register"], check=True)
+    members = subprocess.run([kx, "members", "Quarvelstone.Grid"], stdout=subprocess.PIPE, text=True, check=True).stdout
+    assert "boolean SelectRow(long row, boolean select)" in members.splitlines(), members
     for allowed, seen in ("no", ["-3"]), ("yes", SEEN):
         settings.write_text(f"[automation]\nwindows={allowed}\n")
         shown = subprocess.Popen([kx, "run", f"{folder}/w.kxl", "shown"], stdout=subprocess.PIPE, text=True)

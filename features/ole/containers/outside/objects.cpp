@@ -2,7 +2,7 @@
 // They are offered only where the settings say so: whoever reaches them can read and change what is shown.
 #include <bit>
 
-#include "features/ole/ole.h"
+#include "features/ole/window_types.h"
 #include "include/kx/controls.h"
 #include "include/kx/windows.h"
 #include "platform/com/embedding/embedding.h"
@@ -43,7 +43,25 @@ Variant text_from(const Read& read) {
 
 // Answers whether the call went well, where it has further results; those go to arguments by reference.
 class Outside : public com::Members {
+ public:
+  explicit Outside(const CLSID& id) {
+    Ref<ITypeInfo> whole;
+    windows_type_library()->GetTypeInfoOfGuid(&id, whole.out());
+    whole->GetRefTypeInfo(whole->GetTypeAttr()->rgImplTypes[0].hreftype, type_.out());
+    const TYPEATTR& type = *type_->GetTypeAttr();
+    for (const FUNCDESC& function : std::span(type.rgFuncs, type.cFuncs)) names_.push_back(function.name);
+  }
+  HRESULT GetTypeInfoCount(uint32_t* count) override {
+    *count = 1;
+    return S_OK;
+  }
+  HRESULT GetTypeInfo(uint32_t, LCID, ITypeInfo** out) override {
+    *out = Ref(type_).take();
+    return S_OK;
+  }
+
  protected:
+  std::span<const OLECHAR* const> names() const override { return names_; }
   static HRESULT results(Call& c, size_t first, bool good, std::initializer_list<int32_t> values) {
     for (const int32_t value : values) {
       if (first < c.arguments.size()) com::store_through(c.place(first), Variant(good ? value : 0));
@@ -51,60 +69,24 @@ class Outside : public com::Members {
     }
     return c.answer(Variant::boolean(good));
   }
+
+ private:
+  Ref<ITypeInfo> type_;
+  std::vector<const OLECHAR*> names_;
 };
 
 class FNX_RavelinObject final : public Outside {
  public:
-  explicit FNX_RavelinObject(uint32_t window = 0) : window_(window) {}
+  explicit FNX_RavelinObject(uint32_t window = 0) : Outside(CLSID_RuntimeGrid), window_(window) {}
 
  private:
-  enum Member {
-    attach,
-    get_current_column,
-    set_current_column,
-    get_current_row,
-    set_current_row,
-    get_row_count,
-    get_band_at_pointer,
-    get_current_item_number,
-    get_current_item_string,
-    describe,
-    get_child,
-    get_item_date_time,
-    get_object_at_pointer,
-    save_as,
-    select_row,
-    get_selected_row,
-    is_selected,
-    set_all_events
-  };
-  std::span<const OLECHAR* const> names() const override {
-    static constexpr const OLECHAR* all[] = {u"Attach",
-                                             u"GetCurrentColumn",
-                                             u"SetCurrentColumn",
-                                             u"GetCurrentRow",
-                                             u"SetCurrentRow",
-                                             u"GetRowCount",
-                                             u"GetBandAtPointer",
-                                             u"GetCurrentItemNumber",
-                                             u"GetCurrentItemString",
-                                             u"Describe",
-                                             u"GetChild",
-                                             u"GetItemDateTime",
-                                             u"GetObjectAtPointer",
-                                             u"SaveAs",
-                                             u"SelectRow",
-                                             u"GetSelectedRow",
-                                             u"IsSelected",
-                                             u"SetAllEvents"};
-    return all;
-  }
   HRESULT call(DISPID id, Call& c) override {
     const Given given(c.arguments);
     const uint32_t w = window_;
     const auto row = [&] { return FNX_RavelinGetCurrentRow(w); };
     const auto column = [&] { return FNX_RavelinGetCurrentColumn(w); };
-    switch (Member(id)) {
+    using enum GridMember;
+    switch (GridMember(id)) {
       case attach: {
         char16_t answer[2];
         window_ = uint32_t(given.number(0));
@@ -165,33 +147,15 @@ class FNX_RavelinObject final : public Outside {
 
 class FNX_RichTextObject final : public Outside {
  public:
-  explicit FNX_RichTextObject(uint32_t window = 0) : window_(window) {}
+  explicit FNX_RichTextObject(uint32_t window = 0) : Outside(CLSID_RuntimeRichText), window_(window) {}
 
  private:
-  enum Member {
-    attach,
-    line_count,
-    get_selection,
-    set_selection,
-    line_length,
-    get_line,
-    get_char_format,
-    set_caret_position,
-    get_selection_start,
-    get_current_band,
-    set_current_band
-  };
-  std::span<const OLECHAR* const> names() const override {
-    static constexpr const OLECHAR* all[] = {
-        u"Attach",        u"LineCount",        u"GetSelection",      u"SetSelection",   u"LineLength",    u"GetLine",
-        u"GetCharFormat", u"SetCaretPosition", u"GetSelectionStart", u"GetCurrentBand", u"SetCurrentBand"};
-    return all;
-  }
   HRESULT call(DISPID id, Call& c) override {
     const Given given(c.arguments);
     const uint32_t w = window_;
     int32_t from_line = 0, from = 0, to_line = 0, to = 0;
-    switch (Member(id)) {
+    using enum RichTextMember;
+    switch (RichTextMember(id)) {
       case attach:
         window_ = uint32_t(given.number(0));
         if (FNX_RteGetCurrentBand(window_) < 0) window_ = 0;
@@ -237,25 +201,15 @@ class FNX_RichTextObject final : public Outside {
 Ref<IDispatch> object_of_class(const CLSID&, uint32_t window);
 
 class FNX_RuntimeObject final : public Outside {
-  enum Member {
-    get_version,
-    get_version_info,
-    is_runtime_window,
-    get_object_class_name,
-    get_object_unknown,
-    get_control_object,
-    get_windows
-  };
-  std::span<const OLECHAR* const> names() const override {
-    static constexpr const OLECHAR* all[] = {u"GetVersion",         u"GetVersionInfo",    u"IsRuntimeWindow",
-                                             u"GetObjectClassName", u"GetObjectIUnknown", u"GetControlObject",
-                                             u"GetWindows"};
-    return all;
-  }
+ public:
+  FNX_RuntimeObject() : Outside(CLSID_RuntimeWindows) {}
+
+ private:
   HRESULT call(DISPID id, Call& c) override {
     const Given given(c.arguments);
     const auto window = uint32_t(given.number(0));
-    switch (Member(id)) {
+    using enum WindowsMember;
+    switch (WindowsMember(id)) {
       case get_version: return c.answer(Variant(10.2));
       case get_version_info: return results(c, 0, true, {10, 2, 1, 9858, 65552});
       case is_runtime_window: return c.answer(Variant::boolean(FNX_IsFluxObject(window)));

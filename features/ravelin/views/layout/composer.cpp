@@ -42,6 +42,27 @@ void fit_number(Piece& piece) {
   piece.look.font.height = whole;
 }
 
+// A total is mostly wider than the figures above it. It takes the room that the texts in front of it leave.
+void widen_total(Piece& total, std::span<const Piece> pieces) {
+  if (total.look.align != draw::Align::right || surely_fits(total.text, total.look.font, total.inner().width)) return;
+  int32_t free = 0;
+  for (const Piece& other : pieces) {
+    const bool beside = other.box.y < total.box.bottom() && other.box.bottom() > total.box.y;
+    if (!beside || other.box.x >= total.box.x) continue;
+    const bool bare = !other.drawing && !other.image && other.options.empty() && other.look.rim == Rim::none &&
+                      !other.look.back.alpha && other.block->kind != Kind::line;
+    int32_t end = other.box.right();
+    if (bare && other.text.empty()) end = 0;
+    else if (bare && !other.lines && other.look.align == draw::Align::left)
+      end = std::min(end, other.box.x + width_of(other.text, other.look.font) + 2 * text_margin);
+    free = std::max(free, end);
+  }
+  const int32_t wanted = width_of(total.text, total.look.font) + total.box.width - total.inner().width;
+  const int32_t more = std::clamp(wanted - total.box.width, 0, std::max(total.box.x - free, 0));
+  total.box.x -= more;
+  total.box.width += more;
+}
+
 void wrap(Piece& piece) {
   const int32_t room = std::max(piece.inner().width, 1);
   if (surely_fits(piece.text, piece.look.font, room)) return;
@@ -49,6 +70,12 @@ void wrap(Piece& piece) {
   const draw::TextStyle style{
       .align = piece.look.align, .wrap_width = room, .right_to_left = piece.right_to_left, .for_paper = true};
   piece.lines = std::make_shared<draw::TextLayout>(piece.text, piece.look.font, style);
+}
+
+// A formula that takes its place from a column.
+bool is_total(const Piece& piece) {
+  return piece.block->kind == Kind::formula && !piece.cell && !piece.block->text(u"under").empty() &&
+         !piece.block->find(u"width");
 }
 
 // What lies below pieces that have grown keeps its distance from the lowest of them; the cells beside them grow along.
@@ -135,6 +162,7 @@ Stripe Composer::make(const Band& band, int32_t row, bool measuring) {
   Stripe stripe{&band, row, own.value_or(placed.height)};
   stripe.pieces.reserve(placed.items.size());
   bool grown = false;
+  const bool whole = !right_to_left_ && (medium_ == Medium::screen || room_ >= layout_->width);  // not in parts
   for (const Item& item : placed.items) {
     const bool heading = item.caption && item.cell;
     const bool hidden =
@@ -165,6 +193,11 @@ Stripe Composer::make(const Band& band, int32_t row, bool measuring) {
     if (own) piece.box.height = piece.first_height;
     grown |= piece.box.height > piece.first_height;
   }
+  for (Piece& piece : stripe.pieces)
+    if (piece.number && is_total(piece)) {
+      if (whole) widen_total(piece, stripe.pieces);
+      fit_number(piece);
+    }
   if (grown) stripe.height += push_down(stripe.pieces);
   return stripe;
 }
@@ -182,7 +215,7 @@ void Composer::fill(Piece& piece, const Item& item, const Band& band, Place plac
   const bool has_lines =
       piece.text.find(u'\n') != Text::npos && piece.box.height >= 2 * draw::metrics(piece.look.font).height;
   const bool is_value = item.field >= 0 && !item.caption;
-  if (piece.number) fit_number(piece);
+  if (piece.number && !is_total(piece)) fit_number(piece);
   else if (item.grows || has_lines || (is_value && item.editor == Editor::lines && !item.cell)) wrap(piece);
   else if (is_value && item.editor == Editor::lines && piece.box.height >= 2 * draw::metrics(piece.look.font).height)
     wrap(piece);

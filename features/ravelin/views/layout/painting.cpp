@@ -11,6 +11,9 @@ namespace {
 
 namespace look = ui::look;
 
+// A `border` that is given, also none, stands in place of the line above a sum.
+bool has_rule(const Piece& piece) { return piece.sum && !piece.block->find(u"border"); }
+
 class Painter {
  public:
   Painter(Canvas& canvas, const Layout& layout, const Stripe& stripe, Rect area, const Manner& manner)
@@ -77,7 +80,7 @@ void Painter::paint_back(const Piece& piece) {
     canvas_.fill(field ? piece.box.inset(1) : piece.box,
                  look::field_back(look::when(field && piece.inactive, look::disabled), piece.look.back));
   if (paper_) return;
-  if (piece.sum && stripe_.band != &layout_.footer) canvas_.fill(Rect(piece.box).cut_top(1), look::shadow);
+  if (has_rule(piece) && stripe_.band != &layout_.footer) canvas_.fill(Rect(piece.box).cut_top(1), look::shadow);
   if (!piece.cell) return;
   Rect rest = piece.box;
   const Color color = piece.caption ? look::light : draw::mix(layout_.ground, look::shadow, .22);
@@ -189,7 +192,7 @@ void Painter::paint_rules_on_paper() {
   Rect cells;
   for (const Piece& piece : stripe_.pieces) {
     if (piece.cell) cells = cells.united(piece.box);
-    if (piece.sum) rule(piece.box.x, piece.box.right(), piece.box.y, .8, look::ink);
+    if (has_rule(piece)) rule(piece.box.x, piece.box.right(), piece.box.y, .8, look::ink);
   }
   const bool headings = stripe_.band == &layout_.header;
   if (!cells.empty())

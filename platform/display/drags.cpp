@@ -1,0 +1,71 @@
+// What a person drags out of our windows, to any program. The desktop has the pointer meanwhile and shows what it
+// likes.
+#include <utility>
+
+#include "platform/display/inside.h"
+
+namespace kx::display {
+namespace {
+
+// There is one such drag at a time. The forms stay until the next: a program may ask for them late.
+struct {
+  GdkDragContext* context = nullptr;
+  GtkWidget* canvas = nullptr;
+  std::vector<Clip> forms;
+  bool taken = false, whole = false, moved = false, cancelled = false;
+} ours;
+
+void on_data_wanted(GtkWidget*, GdkDragContext*, GtkSelectionData* data, guint index, guint, Window*) {
+  if (index >= ours.forms.size()) return;
+  ours.taken = true;
+  ours.whole |= index == 0;
+  give_clip(data, ours.forms[index]);
+}
+
+// A program that has taken only the text, say, can't have all the rest disappear.
+void on_moved(GtkWidget*, GdkDragContext*, Window*) { ours.moved = ours.whole; }
+
+gboolean on_failed(GtkWidget*, GdkDragContext*, GtkDragResult why, Window*) {
+  ours.cancelled = why != GTK_DRAG_RESULT_NO_TARGET;
+  return true;  // without letting the picture fly back
+}
+
+void on_end(GtkWidget*, GdkDragContext*, Window* w) {
+  ours.context = nullptr;
+  const Drop outcome = ours.moved ? Drop::move : ours.taken ? Drop::copy : Drop::none;
+  w->send({.kind = Event::drag_ended, .code = ours.cancelled ? -1 : int32_t(outcome)});
+}
+
+}  // namespace
+
+void listen_to_drags(Window& w) {
+  g_signal_connect(w.canvas, "drag-data-get", G_CALLBACK(on_data_wanted), &w);
+  g_signal_connect(w.canvas, "drag-data-delete", G_CALLBACK(on_moved), &w);
+  g_signal_connect(w.canvas, "drag-failed", G_CALLBACK(on_failed), &w);
+  g_signal_connect(w.canvas, "drag-end", G_CALLBACK(on_end), &w);
+}
+
+void forget_drags(Window& w) {
+  if (ours.context && ours.canvas == w.canvas) gtk_drag_cancel(std::exchange(ours.context, nullptr));
+}
+
+bool begin_drag(Window& w, const std::vector<Clip>& forms, const Image& picture, Point hot_spot) {
+  GdkEvent* const press = held_press();
+  if (!press || ours.context) return false;
+  // Whoever gets a file may not take it away from where it is.
+  const bool has_files = std::ranges::count(forms, "text/uri-list", &Clip::type);
+  const auto actions = GdkDragAction(GDK_ACTION_COPY | (has_files ? 0 : GDK_ACTION_MOVE));
+  ours = {.canvas = w.canvas, .forms = forms};
+  GtkTargetList* const targets = targets_of(forms);
+  ours.context = gtk_drag_begin_with_coordinates(w.canvas, targets, actions, int(press->button.button), press, -1, -1);
+  gtk_target_list_unref(targets);
+  if (!ours.context) return false;
+  forget_press();
+  if (picture) {
+    cairo_surface_set_device_offset(picture.get(), -hot_spot.x, -hot_spot.y);
+    gtk_drag_set_icon_surface(ours.context, picture.get());
+  }
+  return true;
+}
+
+}  // namespace kx::display
