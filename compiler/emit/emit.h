@@ -37,7 +37,7 @@ class CodeWriter {
   static Opcode opcode(Act act, uint16_t type);
   static Opcode conversion(uint16_t from, uint16_t to);
 
-  // express.cpp
+  // expressions.cpp
   static bool faulty(const Expr& e);
   Hold push(Expr& e, const Type& want);  // to be looked at
   void keep(Expr& e, const Type& want);  // to be taken over by its consumer
@@ -60,7 +60,7 @@ class CodeWriter {
   void array_index(Expr& e, const Type& array);
   void array_bounds(const Type& array);
 
-  // invoke.cpp
+  // calls.cpp
   Hold call(Expr& e);
   Hold call_routine(const Target& target, std::span<Expr*> arguments, uint8_t flags, bool on_class,
                     const Type* version = nullptr);
@@ -71,7 +71,7 @@ class CodeWriter {
   Hold property_call(Expr& property, Name function, std::span<Expr*> arguments, const Type& wanted);
   bool push_reference(Expr& e, bool grows = true);  // true: a package that has to be freed
 
-  // places.cpp
+  // assignments.cpp
   struct Place {
     int form = 0;
     Type type;
@@ -94,7 +94,7 @@ class CodeWriter {
   void let_go();
   Type owner(const Expr& e);
 
-  // code.cpp
+  // statements.cpp
   void block(Statement* s);
   void statement(Statement& s);
   void declare(Declare& s);
@@ -115,7 +115,7 @@ class CodeWriter {
   void finish(bool event = false);
   void check_size(uint32_t line);
 
-  // sql_code.cpp
+  // sql.cpp
   struct Cursor {
     const SqlStatement* declaration = nullptr;
     Expr* variable = nullptr;
