@@ -1,5 +1,5 @@
-/* Servers of your own: what `kx serve` and `kx host` do, within your program. The rules are in run.h; docs/servers.md and
- * docs/components.md have the addresses and settings. Components need no runtime. */
+/* Servers of your own: what `kx serve` and `kx host` do, within your program. The rules are in run.h; docs/servers.md
+ * and docs/components.md have the addresses and settings. Components need no runtime. */
 #ifndef KX_SERVER_H
 #define KX_SERVER_H
 #include <stddef.h>
@@ -10,6 +10,7 @@ extern "C" {
 #endif
 
 typedef struct FNRuntime FNRuntime;
+typedef struct OBValue OBValue;   /* values.h */
 typedef struct KXServer KXServer; /* used by any thread, one at a time */
 
 /* Lets clients in: each gets a session of the runtime's application, on a thread of its own. What clients post to the
@@ -31,6 +32,19 @@ int KX_GetServerCounters(KXServer*, KXServerCounters*);
 
 /* Clients and their sessions end in order. A listener ends before its runtime. */
 int KX_EndServer(KXServer*);
+
+/* ---- A library that debugs components
+ *
+ * For a component with the setting `debug`, the host loads "kxvek100.dll", libkxvek100.so, which has these functions;
+ * one that is missing isn't called. The runtime and the value are those of one object, and last as long as that. Each
+ * call comes on the thread that works in the object just now. So do the calls of a debugger that the library sets there
+ * (debug.h). */
+
+enum KXDebugEvent { KX_OBJECT_CHANGED, KX_OBJECT_ENDS }; /* it has been activated or deactivated */
+typedef void KXDebugNotify(const char* package, const char* component, FNRuntime*, OBValue* object);
+typedef void KXDebugNotifyEvent(FNRuntime*, OBValue* object, int event);
+KXDebugNotify DebugNotify; /* the object is about to be activated for a client */
+KXDebugNotifyEvent DebugNotifyEvent;
 
 #ifdef __cplusplus
 }

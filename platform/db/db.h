@@ -8,6 +8,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <variant>
 #include <vector>
 
@@ -194,6 +195,7 @@ class Connection {
   const Settings& settings() const { return settings_; }
   void set_dbparm(std::u16string_view dbparm);       // for what can change while connected, such as "disablebind"
   virtual bool alive() = 0;                          // asks the server
+  virtual bool is_broken() const { return false; }   // it is known that no statement reaches the server any more
   virtual std::u16string file() { return {}; }       // of a database that is one
   virtual void* native_handle() { return nullptr; }  // the database library's own, for extensions
 
@@ -205,6 +207,10 @@ class Connection {
   virtual const Outcome& rollback() = 0;
   bool in_transaction() const { return in_transaction_; }
   bool has_lost_transaction() const { return lost_; }
+  // Whether something has, or may have, been committed since this was asked for the last time.
+  bool take_committed() { return std::exchange(committed_, false); }
+  // The same for a statement that the server had no room for: the work may succeed when there is some.
+  bool take_shortage() { return std::exchange(short_of_room_, false); }
   // After a failure: whether the next statement would fare no better, whatever its values. The link is broken, say, or
   // the transaction lost, or the file locked.
   virtual bool out_of_order() { return lost_ || !alive(); }
@@ -265,6 +271,8 @@ class Connection {
   Settings settings_;
   bool in_transaction_ = false;
   bool lost_ = false;          // the database gave up the transaction by itself
+  bool committed_ = false;
+  bool short_of_room_ = false;
   char16_t delimiter_ = u'"';  // of names
 };
 using ConnectionPtr = std::unique_ptr<Connection>;

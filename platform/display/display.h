@@ -205,7 +205,7 @@ class Display {
   virtual std::vector<std::string> clipboard_types() = 0;
 
   // Lets the button that is held take these forms along, to any program, and ends with `drag_ended`. False: none is
-  // held. Only who has taken the first form can have it moved. The picture may be empty.
+  // held. Only programs of ours can have it moved. The picture may be empty.
   virtual bool drag(WindowId from, std::vector<Clip>, Pixels picture, Point hot_spot) = 0;
   virtual void welcome(Drop) = 0;                                    // what would become of what is dragged here now
   virtual std::optional<std::string> dropped(std::string type) = 0;  // waits like `clipboard`

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "platform/display/inside.h"
+#include "platform/display/receipt.h"
 
 namespace kx::display {
 namespace {
@@ -12,18 +13,13 @@ struct {
   GdkDragContext* context = nullptr;
   GtkWidget* canvas = nullptr;
   std::vector<Clip> forms;
-  bool taken = false, whole = false, moved = false, cancelled = false;
+  std::unique_ptr<Receipt> receipt;
+  bool cancelled = false;
 } ours;
 
 void on_data_wanted(GtkWidget*, GdkDragContext*, GtkSelectionData* data, guint index, guint, Window*) {
-  if (index >= ours.forms.size()) return;
-  ours.taken = true;
-  ours.whole |= index == 0;
-  give_clip(data, ours.forms[index]);
+  if (index < ours.forms.size()) give_clip(data, ours.forms[index]);
 }
-
-// A program that has taken only the text, say, can't have all the rest disappear.
-void on_moved(GtkWidget*, GdkDragContext*, Window*) { ours.moved = ours.whole; }
 
 gboolean on_failed(GtkWidget*, GdkDragContext*, GtkDragResult why, Window*) {
   ours.cancelled = why != GTK_DRAG_RESULT_NO_TARGET;
@@ -31,8 +27,8 @@ gboolean on_failed(GtkWidget*, GdkDragContext*, GtkDragResult why, Window*) {
 }
 
 void on_end(GtkWidget*, GdkDragContext*, Window* w) {
-  ours.context = nullptr;
-  const Drop outcome = ours.moved ? Drop::move : ours.taken ? Drop::copy : Drop::none;
+  if (!std::exchange(ours.context, nullptr)) return;  // it was given up
+  const Drop outcome = ours.receipt->has_come() ? Drop::move : Drop::copy;
   w->send({.kind = Event::drag_ended, .code = ours.cancelled ? -1 : int32_t(outcome)});
 }
 
@@ -40,13 +36,16 @@ void on_end(GtkWidget*, GdkDragContext*, Window* w) {
 
 void listen_to_drags(Window& w) {
   g_signal_connect(w.canvas, "drag-data-get", G_CALLBACK(on_data_wanted), &w);
-  g_signal_connect(w.canvas, "drag-data-delete", G_CALLBACK(on_moved), &w);
   g_signal_connect(w.canvas, "drag-failed", G_CALLBACK(on_failed), &w);
   g_signal_connect(w.canvas, "drag-end", G_CALLBACK(on_end), &w);
 }
 
 void forget_drags(Window& w) {
-  if (ours.context && ours.canvas == w.canvas) gtk_drag_cancel(std::exchange(ours.context, nullptr));
+  if (ours.canvas == w.canvas) give_up_drag();
+}
+
+void give_up_drag() {
+  if (ours.context) gtk_drag_cancel(std::exchange(ours.context, nullptr));
 }
 
 bool begin_drag(Window& w, const std::vector<Clip>& forms, const Image& picture, Point hot_spot) {
@@ -55,8 +54,9 @@ bool begin_drag(Window& w, const std::vector<Clip>& forms, const Image& picture,
   // Whoever gets a file may not take it away from where it is.
   const bool has_files = std::ranges::count(forms, "text/uri-list", &Clip::type);
   const auto actions = GdkDragAction(GDK_ACTION_COPY | (has_files ? 0 : GDK_ACTION_MOVE));
-  ours = {.canvas = w.canvas, .forms = forms};
-  GtkTargetList* const targets = targets_of(forms);
+  ours = {.canvas = w.canvas, .forms = forms, .receipt = std::make_unique<Receipt>()};
+  ours.forms.push_back({Receipt::type, ours.receipt->form()});
+  GtkTargetList* const targets = targets_of(ours.forms);
   ours.context = gtk_drag_begin_with_coordinates(w.canvas, targets, actions, int(press->button.button), press, -1, -1);
   gtk_target_list_unref(targets);
   if (!ours.context) return false;

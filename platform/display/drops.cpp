@@ -2,6 +2,7 @@
 #include <utility>
 
 #include "platform/display/inside.h"
+#include "platform/display/receipt.h"
 
 namespace kx::display {
 namespace {
@@ -24,6 +25,11 @@ uint32_t keys_held() {
                                    &held);
   const bool link = gdk_drag_context_get_suggested_action(current) == GDK_ACTION_LINK;
   return (held & (shift | control)) | (link ? shift | control : 0);
+}
+
+GdkDragAction action_of(Drop how) {
+  constexpr int actions[] = {0, GDK_ACTION_COPY, GDK_ACTION_MOVE, GDK_ACTION_LINK};
+  return GdkDragAction(actions[size_t(how)]);
 }
 
 std::string types_of(GdkDragContext* context) {
@@ -98,8 +104,7 @@ void forget_drops(Window& w) {
 }
 
 void answer_drag(Drop how) {
-  constexpr int actions[] = {0, GDK_ACTION_COPY, GDK_ACTION_MOVE, GDK_ACTION_LINK};
-  if (current && !dropped) gdk_drag_status(current, GdkDragAction(actions[size_t(how)]), current_time);
+  if (current && !dropped) gdk_drag_status(current, action_of(how), current_time);
 }
 
 void request_dropped(const std::string& type, BytesReceiver receiver) {
@@ -109,11 +114,16 @@ void request_dropped(const std::string& type, BytesReceiver receiver) {
   gtk_drag_get_data(target, current, gdk_atom_intern(type.c_str(), false), current_time);
 }
 
-// The program that it came from forgets what was moved.
 void finish_drop(Drop taken) {
   answer_reader(std::nullopt);
-  if (!std::exchange(dropped, false)) return;
-  gtk_drag_finish(current, taken != Drop::none, taken == Drop::move, current_time);
+  if (!dropped) return;
+  if (taken == Drop::move)
+    return request_dropped(Receipt::type, [](const std::optional<std::string>& form) {
+      Receipt::give(form.value_or(""));
+      finish_drop(Drop::copy);
+    });
+  gtk_drag_finish(current, taken != Drop::none, false, current_time);
+  dropped = false;
   g_clear_object(&current);
   target = nullptr;
 }

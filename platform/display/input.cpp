@@ -161,6 +161,7 @@ gboolean on_pointer(GtkWidget*, GdkEvent* event, Window* w) {
     case GDK_3BUTTON_PRESS: return true;
     case GDK_BUTTON_RELEASE:
       forget_press();
+      give_up_drag();  // else the desktop would have the button. GNOME refuses a drag when a key went down after it
       send(Event::pointer_up, int32_t(event->button.button));
       return true;
     case GDK_LEAVE_NOTIFY: send(Event::pointer_leave); return true;

@@ -158,6 +158,7 @@ void finish_drop(Drop taken);
 
 void listen_to_drags(Window&);
 void forget_drags(Window&);  // it closes
+void give_up_drag();         // without a word
 bool begin_drag(Window&, const std::vector<Clip>&, const Image& picture, Point hot_spot);
 
 // ---- dialogs.cpp

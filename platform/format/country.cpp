@@ -173,18 +173,24 @@ class Numbers {
   std::unique_ptr<UNumberFormat, CloseNumbers> numbers_;
 };
 
+constexpr std::u16string_view indian_groups = u"#,##,##0";
+
 void read_numbers(DisplaySettings& settings, const std::string& locale) {
   const Numbers numbers(locale, UNUM_DECIMAL);
   settings.decimal_separator = numbers.symbol(UNUM_DECIMAL_SEPARATOR_SYMBOL);
   settings.group_separator = numbers.symbol(UNUM_GROUPING_SEPARATOR_SYMBOL);
+  if (numbers.pattern().find(indian_groups) != std::u16string::npos) settings.grouping = u"3;2";
 }
 
 void read_money(DisplaySettings& settings, const std::string& locale) {
   constexpr char16_t sign = u'\u00A4';  // stands for the currency
   const Numbers money(locale, UNUM_CURRENCY);
   const std::u16string name = money.symbol(UNUM_CURRENCY_SYMBOL);
+  std::u16string pattern = money.pattern();
+  for (size_t at = 0; (at = pattern.find(indian_groups, at)) != pattern.npos;)
+    pattern.replace(at, indian_groups.size(), u"#,##0");  // `grouping` tells how they look
   settings.currency.clear();
-  for (const char16_t c : money.pattern())
+  for (const char16_t c : pattern)
     if (c == sign) settings.currency += name[0] == sign ? u"" : u'"' + name + u'"';  // a language without a country
     else settings.currency += c;
 }

@@ -164,7 +164,7 @@ class NumberWriter {
   void whole(int from, int to, const DisplaySettings& settings) {
     for (int place = from - 1; place >= to; --place) {
       text_ += char16_t(number_.digit(place));
-      if (section_.grouped && place > 0 && place % 3 == 0) text_ += settings.group_separator;
+      if (section_.grouped && settings.ends_group(place)) text_ += settings.group_separator;
     }
   }
 
@@ -186,7 +186,7 @@ void write_digits(std::u16string& text, const Section& section, const Number& nu
   const int behind = std::max(section.fewest_fraction, number.count - number.point);
   for (int place = whole - 1; place >= 0; --place) {
     *to++ = char16_t(number.digit(place));
-    if (section.grouped && place > 0 && place % 3 == 0) *to++ = settings.group_separator[0];
+    if (section.grouped && settings.ends_group(place)) *to++ = settings.group_separator[0];
   }
   const bool point = section.items.size() > size_t(section.whole + section.fraction);
   if (point && (behind > 0 || section.fraction == 0)) *to++ = settings.decimal_separator[0];

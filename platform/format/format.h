@@ -22,6 +22,7 @@ struct DisplaySettings {
 
   std::u16string decimal_separator = u".";             // sDecimal
   std::u16string group_separator = u",";               // sThousand
+  std::u16string grouping = u"3";                      // sGrouping: "3;2" is 12,34,567
   std::u16string currency = u"$#,##0.00;($#,##0.00)";  // sCurrency: [CURRENCY]
   std::u16string short_date = u"m/d/yyyy";             // sShortDate: [SHORTDATE], and the order of dates being read
   std::u16string long_date = u"dddd, mmmm d, yyyy";    // sLongDate: [LONGDATE]
@@ -37,6 +38,13 @@ struct DisplaySettings {
   Days shortest_days = {u"Su", u"Mo", u"Tu", u"We", u"Th", u"Fr", u"Sa"};  // over the columns of calendars
 
   bool operator==(const DisplaySettings&) const = default;
+
+  // The digits of each group in front of the last, which has three.
+  int further_group() const { return grouping.starts_with(u"3;2") ? 2 : 3; }
+  // Whether a separator follows a digit that has this many behind it.
+  bool ends_group(int behind) const {
+    return behind >= 3 && (further_group() == 3 ? behind % 3 == 0 : behind % 2 != 0);
+  }
 };
 const DisplaySettings& display_settings();
 // For the whole program. Texts that are being formatted keep the old settings.

@@ -1,5 +1,6 @@
 // Edit masks for numbers. Digits before the point are inserted and regrouped, those behind it are overwritten.
 #include <algorithm>
+#include <span>
 #include <vector>
 
 #include "platform/format/mask_kinds.h"
@@ -206,6 +207,16 @@ class NumberMask : public EditMask {
 
   bool separates(char16_t c) const { return c == point_key || c == u'.' || c == u',' || is_in(c, point_); }
 
+  // Behind a separator each: all of three digits, or as the country has them.
+  bool are_groups(std::span<const std::u16string> digits) const {
+    const auto has = [](size_t count) {
+      return [count](const std::u16string& group) { return group.size() == count; };
+    };
+    if (std::ranges::all_of(digits, has(3))) return true;
+    const std::span<const std::u16string> further = digits.first(digits.size() - 1);
+    return digits.back().size() == 3 && std::ranges::all_of(further, has(size_t(settings_.further_group())));
+  }
+
   // Keys from the first separator on. What it stands for shows only with those behind it: thousands, when three digits
   // follow or another separator does, else the point. A key that can't be shown, such as a digit behind the point of a
   // mask without places, isn't heard, but counts.
@@ -225,8 +236,7 @@ class NumberMask : public EditMask {
     const bool own_group = is_in(first, usual_characters(group_)) && !is_in(first, point_);
     const auto full_until = [&](size_t end) {
       return may_group && separators.substr(0, end).find_first_not_of(first) == View::npos &&
-             std::all_of(digits.begin(), digits.begin() + ptrdiff_t(end),
-                         [](auto& group) { return group.size() == 3; });
+             are_groups(std::span(digits).first(end));
     };
     const size_t groups = last != first ? count - 1 : count > 1 || (own_group && full_until(1)) ? count : 0;
 
@@ -296,7 +306,7 @@ class NumberMask : public EditMask {
     const size_t behind_caret = number.in_fraction ? 0 : number.whole.size() - number.at;
     Text text{ends.before, ends.before.size()};
     for (size_t i = 0; i < whole.size(); ++i) {
-      if (grouped_ && i > 0 && (whole.size() - i) % 3 == 0) text.shown += group_;
+      if (grouped_ && i > 0 && settings_.ends_group(int(whole.size() - i))) text.shown += group_;
       text.shown += whole[i];
       if (whole.size() - i > behind_caret) text.caret = text.shown.size();
     }
@@ -329,8 +339,9 @@ class NumberMask : public EditMask {
 
   DisplayFormat format_;
   Ends positive_, negative_{u"-", u""};
-  std::u16string point_ = display_settings().decimal_separator.empty() ? u"." : display_settings().decimal_separator;
-  std::u16string group_ = display_settings().group_separator;
+  const DisplaySettings& settings_ = display_settings();
+  std::u16string point_ = settings_.decimal_separator.empty() ? u"." : settings_.decimal_separator;
+  std::u16string group_ = settings_.group_separator;
   bool fixed_ = false;  // false: any number, with a point only once it is typed
   bool grouped_ = false, percent_ = false;
   size_t most_whole_ = most_digits, fewest_whole_ = 1, places_ = 0;

@@ -20,6 +20,7 @@ DisplaySettings read_settings() {
     // clang-format off
   } keys[] = {
       {u"sDecimal", result.decimal_separator}, {u"sThousand", result.group_separator},
+      {u"sGrouping", result.grouping},
       {u"sCurrency", result.currency},         {u"sShortDate", result.short_date},
       {u"sLongDate", result.long_date},        {u"sTimeFormat", result.time},
       {u"s1159", result.am},                   {u"s2359", result.pm},

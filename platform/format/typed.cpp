@@ -40,8 +40,10 @@ std::u16string usual(View text) { return std::u16string(trimmed(usual_characters
 
 struct Separators {
   std::u16string point, group;
+  size_t further_group;  // digits of each in front of the last
   Separators() {
     const DisplaySettings& settings = display_settings();
+    further_group = size_t(settings.further_group());
     point = settings.decimal_separator.empty() ? u"." : usual_characters(settings.decimal_separator);
     group = usual_characters(settings.group_separator);
     if (group == point) group.clear();
@@ -58,14 +60,14 @@ std::u16string with_own_separators(std::u16string text) {
 }
 
 // Separators of thousands count only in their places.
-std::optional<std::u16string> without_groups(View whole, View group) {
+std::optional<std::u16string> without_groups(View whole, View group, size_t further) {
   if (all_digits(whole)) return std::u16string(whole);
   if (group.empty() || whole.starts_with(u'0')) return {};
   std::u16string digits;
   for (bool first = true;; first = false) {
-    const size_t end = whole.find(group);
+    const size_t end = whole.find(group), full = end == View::npos ? 3 : further;
     const View part = whole.substr(0, end);
-    if (!all_digits(part) || part.size() > 3 || part.size() < (first ? 1 : 3)) return {};
+    if (!all_digits(part) || part.size() > full || part.size() < (first ? 1 : full)) return {};
     digits += part;
     if (end == View::npos) return digits;
     whole.remove_prefix(end + group.size());
@@ -78,8 +80,9 @@ std::optional<std::u16string> read_digits(View text) {
   if (std::ranges::none_of(text, is_digit)) return {};
   const size_t at = text.find(own.point);
   const View fraction = at == View::npos ? View() : text.substr(at + own.point.size());
-  if (const auto whole = without_groups(text.substr(0, at), own.group); whole && all_digits(fraction))
-    return fraction.empty() ? *whole : *whole + u'.' + std::u16string(fraction);
+  for (const size_t further : {own.further_group, size_t(3)})
+    if (const auto whole = without_groups(text.substr(0, at), own.group, further); whole && all_digits(fraction))
+      return fraction.empty() ? *whole : *whole + u'.' + std::u16string(fraction);
 
   // A plain number, unless its point could stand for thousands.
   const size_t point = text.find(u'.');

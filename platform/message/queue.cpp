@@ -187,7 +187,10 @@ int32_t MessageQueue::wait_for_result(const SentMessage& sent) {
 }
 
 void MessageQueue::forget_window(uint32_t window) {
-  std::erase_if(timers_, [window](const auto& timer) { return timer.first.first == window; });
+  for (auto at = timers_.lower_bound({window, 0}); at != timers_.end() && at->first.first == window;) {
+    due_.erase({at->second.due, at->first});
+    at = timers_.erase(at);
+  }
   std::vector<std::shared_ptr<SentMessage>> waiting;
   {
     std::lock_guard lock(mutex_);
@@ -211,38 +214,49 @@ bool MessageQueue::has_timers() const {
   return std::ranges::any_of(timers_, [](const auto& timer) { return !(timer.first.second & private_timer); });
 }
 
+void MessageQueue::restart(const TimerKey& key, Timer& timer) {
+  due_.erase({timer.due, key});
+  timer.due = now() + timer.interval * nanoseconds;
+  due_.insert({timer.due, key});
+}
+
 uint32_t MessageQueue::set_timer(uint32_t window, uint32_t id, uint32_t milliseconds, TimerProc call) {
   if (!window) {
     do ++last_timer_;
     while (!last_timer_ || timers_.contains({0, last_timer_}));
     id = last_timer_;
   }
-  const uint32_t interval = std::max(milliseconds, shortest_interval);
-  timers_[{window, id}] = {interval, now() + interval * nanoseconds, call};
+  Timer& timer = timers_[{window, id}];
+  timer.interval = std::max(milliseconds, shortest_interval);
+  timer.call = call;
+  restart({window, id}, timer);
   ring();
   return id;
 }
 
-bool MessageQueue::kill_timer(uint32_t window, uint32_t id) { return timers_.erase({window, id}); }
+bool MessageQueue::kill_timer(uint32_t window, uint32_t id) {
+  const auto found = timers_.find({window, id});
+  if (found == timers_.end()) return false;
+  due_.erase({found->second.due, found->first});
+  timers_.erase(found);
+  return true;
+}
 
 bool MessageQueue::next_timer(Message& message, bool remove) {
-  if (timers_.empty()) return false;
-  const auto earliest = std::min_element(timers_.begin(), timers_.end(),
-                                         [](const auto& a, const auto& b) { return a.second.due < b.second.due; });
-  if (earliest->second.due > now()) return false;
-  const auto [window, id] = earliest->first;
+  if (due_.empty() || due_.begin()->first > now()) return false;
+  const TimerKey key = due_.begin()->second;
+  const auto [window, id] = key;
+  Timer& timer = timers_.at(key);
   message = {window, WM_TIMER, id, 0, ticks()};
-  if (const TimerProc call = earliest->second.call; call && !window)
+  if (const TimerProc call = timer.call; call && !window)
     message.attachment = std::make_shared<Call>([call, id = id, time = message.time] { call(0, id, time); }, nullptr);
-  if (remove) earliest->second.due = now() + earliest->second.interval * nanoseconds;
+  if (remove) restart(key, timer);
   return true;
 }
 
 std::optional<std::chrono::milliseconds> MessageQueue::until_next_timer() const {
-  if (timers_.empty()) return {};
-  int64_t due = INT64_MAX;
-  for (const auto& [id, timer] : timers_) due = std::min(due, timer.due);
-  const int64_t rest = std::max<int64_t>(due - now(), 0);
+  if (due_.empty()) return {};
+  const int64_t rest = std::max<int64_t>(due_.begin()->first - now(), 0);
   return std::chrono::milliseconds((rest + nanoseconds - 1) / nanoseconds);
 }
 

@@ -127,6 +127,7 @@ class Scripts {
   const RtLevelGuard level_;
 };
 
+void prepare_debugging(ObThis*);  // between runs, so that a debugger can come when objects are there
 void set_services(ObThis*, const FNServices*);
 
 // ---- Arguments

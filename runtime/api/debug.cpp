@@ -49,6 +49,7 @@ class Stopped {
 
 DebugAnswer on_break(const RT_BREAK& at, void* data) {
   Host& state = *static_cast<Host*>(data);
+  if (!state.debugger.on_break) return DebugAnswer::go_on;
   Answer texts;
   const RTStop stop = record(texts, at);
   const Stopped stopped(state);
@@ -87,16 +88,24 @@ BreakRequest script_at(ObThis* s, OBClass type, uint16_t slot) {
 
 }  // namespace
 
+void kx::api::prepare_debugging(ObThis* s) {
+  ob_load_compiler();  // for conditions
+  kx::rt_start_debug(s, {on_break, on_watch_end, &host(s)});
+}
+
 int rt_start_debug(FNRuntime* runtime, const RTDebugger* debugger) {
   return with(runtime, [&](ObThis* s) {
     Host& state = host(s);
     need(given(debugger).on_break, "a debugger needs on_break");
+    if (s->debugger && !state.debugger.on_break) {  // it was prepared for one
+      state.debugger = *debugger;
+      return 1;
+    }
     need(state.calls == 1 && !rt_nesting_level(s), "the runtime is at work");
     need(!s->debugger, "a debugger is attached already");
-    ob_load_compiler();  // for conditions
     state.debugger = *debugger;
     state.breakpoints.clear();
-    kx::rt_start_debug(s, {on_break, on_watch_end, &state});
+    prepare_debugging(s);
     return 1;
   });
 }

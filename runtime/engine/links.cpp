@@ -131,6 +131,14 @@ bool check_native_argument(ObThis* s, const OBDATA& argument, OB_CLASS_HNDL type
   return takes_all || is_of_type(s, *value, type, array) || (rt_error(s, err_bad_routine), false);
 }
 
+std::vector<Parameter> fixed_parameters(const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototype) {
+  std::vector<Parameter> parameters;
+  for (int i = 0; i < prototype.parameter_count(); ++i)
+    if (const Parameter p = get_parameter(group, prototype, i); p.mode() != Parameter::open_list)
+      parameters.push_back(p);
+  return parameters;
+}
+
 bool check_native_arguments(ObThis* s, const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototype,
                             std::span<const Slot> arguments) {
   for (int i = 0; i < prototype.parameter_count(); ++i) {
@@ -156,15 +164,9 @@ BuiltIn find_built_in(ObThis* s, uint16_t class_id, uint16_t slot) {
   const OB_PROTOTYPE* prototype = built_in_prototype(s, class_id, slot);
   if (!prototype) return {};
   const uint16_t result = prototype->return_type;
-  BuiltIn found{native_address(*s->typedef_group, *prototype),
-                result,
-                result && result < type_code_count && result != type_any ? result : unknown_type,
-                {},
-                prototype_name(*s->typedef_group, *prototype)};
-  for (int i = 0; i < prototype->parameter_count(); ++i)
-    if (const Parameter p = get_parameter(*s->typedef_group, *prototype, i); p.mode() != Parameter::open_list)
-      found.parameters.push_back(p);
-  return found;
+  return {native_address(*s->typedef_group, *prototype), result,
+          result && result < type_code_count && result != type_any ? result : unknown_type,
+          fixed_parameters(*s->typedef_group, *prototype), prototype_name(*s->typedef_group, *prototype)};
 }
 
 int32_t built_in_missing(ObThis* s, uint16_t class_id, uint16_t slot) {

@@ -15,6 +15,15 @@ int32_t rtdb_start(ObThis*, OB_OBJECT_BASE* transaction);  // CONNECT
 int32_t rtdb_stop(ObThis*, OB_OBJECT_BASE* transaction);   // DISCONNECT
 int32_t rtdb_commit(ObThis*, OB_OBJECT_BASE* transaction);
 int32_t rtdb_rollback(ObThis*, OB_OBJECT_BASE* transaction);
+// What has become of the work of scripts that have failed, or of a COMMIT.
+enum class WorkFate {
+  open,     // that is up to others
+  later,    // the same; but it may succeed when the databases have more room, or are there again
+  undone,   // the databases have dropped all of it by themselves
+  unknown,  // a connection is lost, and at least a part may have been kept
+};
+WorkFate rtdb_fate(ObThis*);
+void rtdb_begin_work(ObThis*);  // from here on counts what is committed
 // COMMIT or ROLLBACK on each of the session's connections; false when one of them has failed.
 bool rtdb_end_work(ObThis*, bool keep);
 // Whether the session has the connections that its scripts want. Servers are asked after a failure, or if `ask`.

@@ -101,6 +101,7 @@ db::Outcome finish_work(Transaction& t) {
 void let_go(ObThis* s, Transaction* t, bool in_order) {
   db::ConnectionPtr own = std::move(t->own);
   const bool pooled = t->pooled;
+  state(s).committed |= t->connection->take_committed();
   remove(s, t);
   if (!own || !pooled) return;
   if (auto pool = pool_of(s)) pool->give_back(std::move(own), in_order);
@@ -213,6 +214,28 @@ bool rtdb_end_work(ObThis* s, bool keep) {
     done &= t.connection->begin().ok();
   }
   return done;
+}
+
+void rtdb_begin_work(ObThis* s) {
+  state(s).committed = false;
+  for (Transaction& t : state(s).transactions) {
+    t.connection->take_committed();
+    t.connection->take_shortage();
+  }
+}
+
+WorkFate rtdb_fate(ObThis* s) {
+  SqlState& sql = state(s);
+  bool broken = false, lost = false, later = sql.missed;
+  for (Transaction& t : sql.transactions) {
+    broken |= t.connection->is_broken();
+    lost |= t.connection->has_lost_transaction();
+    later |= t.connection->take_shortage();
+    sql.committed |= t.connection->take_committed() || (t.autocommit && t.connection->is_broken());
+  }
+  if (sql.committed) return broken ? WorkFate::unknown : WorkFate::open;
+  if (broken || lost) return WorkFate::undone;
+  return later ? WorkFate::later : WorkFate::open;
 }
 
 bool rtdb_is_connected(ObThis* s, bool ask) {

@@ -36,6 +36,7 @@ struct SqlState : FeatureState {
   std::list<Transaction> transactions;
   std::shared_ptr<db::Pool> pool;       // of a root session
   bool failed = false, missed = false;  // something has; a connection that wasn't there, or couldn't be made
+  bool committed = false;               // something has been, since rtdb_begin_work()
 };
 
 void rtdb_set_status(OB_OBJECT_BASE* transaction, int32_t code, int32_t server_code, int64_t rows,

@@ -9,10 +9,12 @@
 #include <cstdio>
 #include <cstring>
 #include <fstream>
+#include <thread>
 
 #include "features/components/host/repository.h"
 #include "features/components/marshal/marshal.h"
 #include "hosts/application/application.h"
+#include "platform/db/db.h"
 #include "platform/file/whole_file.h"
 #include "tests/places.h"
 
@@ -291,6 +293,43 @@ TEST_F(ComponentHost, ReplacesObjectsThatRefuseOrFail) {
   EXPECT_THAT(read_whole_file(file("log")).value_or(""), testing::HasSubstr("An object of demo/n_moody refuses ann"));
 }
 
+// Calls that were cut say so, in a way that tells whether to repeat them, and the others only wait.
+TEST_F(ComponentHost, OutlivesItsDatabase) {
+  const char* const server = std::getenv("KX_TEST_POSTGRES");
+  if (!server) GTEST_SKIP() << "there is no database server";
+  const std::string_view usual = "Database=postgres";
+  std::string text = server;
+  const db::Settings administrator{
+      .dbms = u"odbc", .logid = u"kx", .logpass = u"secret", .dbparm = u"connectstring='" + to_utf16(text) + u"'"};
+  db::Outcome outcome;
+  const db::ConnectionPtr all = db::connect(administrator, outcome);
+  ASSERT_TRUE(all) << to_utf8(outcome.message);
+  ASSERT_TRUE(all->execute(u"create database keeper").ok());
+  text.replace(text.find(usual), usual.size(), "Database=keeper");
+  db::Settings own = administrator;
+  own.dbparm = u"connectstring='" + to_utf16(text) + u"'";
+  ASSERT_TRUE(db::connect(own, outcome)->execute(u"create table kept (name varchar(20))").ok());
+  add_component("demo/n_keeper", "keeper", "tests/component_host/keeper.kxs", "keeper.database=" + text + "\n");
+  start();
+  const orb::Ref keeper = ask(factory("demo/n_keeper"), "create", {});
+  const auto keep = [&] { return call(keeper, "keep", {std::string("ann")}); };
+  EXPECT_EQ(keep(), "1");
+  EXPECT_EQ(call(keeper, "lose", {false}), "status " + std::to_string(orb::transaction_rolledback));
+  EXPECT_EQ(keep(), "2");
+  EXPECT_EQ(call(keeper, "lose", {true}), "status " + std::to_string(orb::comm_failure));
+  EXPECT_EQ(keep(), "4");
+  EXPECT_TRUE(all->execute(u"alter database keeper allow_connections false").ok());
+  EXPECT_TRUE(
+      all->execute(u"select pg_terminate_backend(pid, 5000) from pg_stat_activity where datname = 'keeper'").ok());
+  usleep(1'100'000);  // the object that worked last is still trusted
+  std::thread back([&] {
+    usleep(500'000);
+    all->execute(u"alter database keeper allow_connections true");
+  });
+  EXPECT_EQ(keep(), "5");
+  back.join();
+}
+
 TEST_F(ComponentHost, KeepsThePlacesOfDecimals) {
   add_component("demo/n_moody", "moody", "tests/component_host/moody.kxs");
   start();
@@ -326,6 +365,18 @@ TEST_F(ComponentHost, ServesFunctionsWrittenInCpp) {
     ASSERT_EQ(orb::invoke(words, "add", s), orb::fine);
     EXPECT_EQ(s.get<int32_t>(), count);
   }
+}
+
+TEST_F(ComponentHost, LetsALibraryDebugItsObjects) {
+  add_component("demo/n_calc", "calc", calc, prefix + "debug=true\n");
+  start();
+  const orb::Ref object = ask(factory("demo/n_calc"), "create", {});
+  orb::Stream s;
+  s.out = {int32_t(3), int32_t(4)};
+  ASSERT_EQ(orb::invoke(object, "of_add", s), orb::fine);
+  EXPECT_EQ(s.get<int32_t>(), 7);
+  EXPECT_THAT(read_whole_file(file("log")).value_or(""),
+              testing::HasSubstr("debugging demo n_calc 11\nevent 0\nstopped in n_calc.of_add 2 with 7\n"));
 }
 
 struct Attempt {

@@ -45,6 +45,13 @@ class Country {
   std::map<std::string, std::string> before_;
 };
 
+TEST(Country, GroupsDigitsAsPeopleThereDo) {
+  const std::map<std::string, std::string> india{{"LC_ALL", "en_IN.UTF-8"}};
+  const Country country(india);
+  EXPECT_EQ(to_utf8(country.number(u"#,##0.00", 12345678.5)), "1,23,45,678.50");
+  EXPECT_EQ(to_utf8(country.number(u"[currency]", 1234567)), "₹12,34,567.00");
+}
+
 TEST(Country, ShowsWhatPeopleThereWrite) {
   const struct {
     std::map<std::string, std::string> variables;

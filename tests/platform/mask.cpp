@@ -161,6 +161,20 @@ TEST(EditMask, InOtherCountries) {
   EXPECT_EQ(mask->value(mask->show(u"1949-03-06"), u"1949-03-05"), u"1949-03-06");
 }
 
+TEST(EditMask, HasTheGroupsOfTheCountry) {
+  DisplaySettings settings;
+  settings.grouping = u"3;2";
+  set_display_settings(settings);
+  const auto mask = EditMask::compile(numeric, u"#,##0.00");
+  for (const std::u16string_view keys : {u"12345678.5", u"1,23,45,678.50", u"12,345,678.5"}) {
+    EditMask::Text typed{mask->show(u"")};
+    for (const char16_t key : keys)
+      if (const auto next = mask->type_on(typed, key)) typed = *next;
+    EXPECT_EQ(to_utf8(typed.shown), "1,23,45,678.50") << to_utf8(keys);
+  }
+  set_display_settings({});
+}
+
 // Only what is typed changes.
 TEST(EditMask, WhatIsNotShownStays) {
   constexpr std::u16string_view before = u"1949-04-05 10:15:30";

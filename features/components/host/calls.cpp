@@ -13,6 +13,7 @@
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/errors.h"
 #include "runtime/objmgr/sessions/sessions.h"
+#include "runtime/sql/sql.h"
 #include "runtime/typedef/ids/runtimeerror.h"
 #include "runtime/typedef/ids/types.h"
 #include "runtime/values/values.h"
@@ -271,6 +272,13 @@ void Instance::answer_failure(orb::Stream& stream, bool done, std::u16string_vie
   if (current_transaction()) current_transaction()->mark_rollback();
   else if (vote_ == set_complete) vote_ = set_abort;
   if (broken && find_event(u"kxm_component_canbepooled")) done_ = true;
+  if (!broken) return;
+  // What the database will take another time isn't the client's fault: it may ask again, if nothing remains.
+  const WorkFate fate = rtdb_fate(s_);
+  const bool is_undone = fate == WorkFate::undone ||
+                         (fate == WorkFate::later && component->has_had_database() && (current_transaction() || done_));
+  if (is_undone) stream.fail(orb::transaction_rolledback);
+  if (fate == WorkFate::unknown) stream.fail(orb::comm_failure);
 }
 
 }  // namespace kx::components

@@ -13,6 +13,7 @@
 #include "features/components/host/repository.h"
 #include "features/components/host/transactions.h"
 #include "features/components/marshal/marshal.h"
+#include "include/kx/server.h"
 #include "platform/trace/log.h"
 #include "runtime/classes/declare.h"
 #include "runtime/h/error.h"
@@ -46,6 +47,13 @@ class Component : public std::enable_shared_from_this<Component> {
   void end_free_ones(std::chrono::steady_clock::duration unused_for);
   void retire();  // there is a newer version: objects serve their clients to the end, but no others
 
+  // While the database is away that objects have had, as during a restart, calls wait here for a time. Now and then one
+  // of them is let through, to make an object and see.
+  void await_database(const std::atomic<bool>& ended);
+  bool is_database_away(bool lacks_it);  // an object tells how it is doing
+  void database_lost();                  // by an object: the others aren't trusted any more
+  bool has_had_database() const { return has_had_database_; }
+
   const ComponentSettings settings;
 
  private:
@@ -62,6 +70,10 @@ class Component : public std::enable_shared_from_this<Component> {
   };
   std::vector<Free> free_;
   bool retired_ = false;
+  bool is_worth_waiting() const;
+  std::chrono::steady_clock::time_point lost_, next_try_;
+  std::atomic<std::chrono::steady_clock::time_point> away_since_;
+  std::atomic<bool> has_had_database_ = false, away_ = false;
 };
 
 // One thread at a time, which may come back by way of other components.
@@ -72,9 +84,10 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   Instance(const Instance&) = delete;
 
   bool initialize(const Client&);
-  // Runs the operation for the client; status and answer go to the stream. False: the object refuses the client,
-  // nothing has run, and another object may get the same call.
-  bool invoke(orb::Stream&, std::string_view operation, const Client&);
+  // Runs the operation for the client; status and answer go to the stream. Unless the object has served the call,
+  // nothing has run, and another one may get it.
+  enum Answer { served, refused, no_database };
+  Answer invoke(orb::Stream&, std::string_view operation, const Client&);
   void answer_refusal(orb::Stream&, std::string_view operation);
   void deactivate();
   bool canReuse();
@@ -86,7 +99,8 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   std::shared_ptr<Transaction> waits_for() const;
   // Keeps or drops what its connections have changed; false when that failed.
   bool endWork(bool keep);
-  void halt();  // from any thread: the running call fails
+  bool may_have_kept() const;  // after such a failure: nobody knows what the database has done
+  void halt();                 // from any thread: the running call fails
 
   const std::shared_ptr<Component> component;
   // Transactions that its scripts have begun and set aside, until the object is deactivated.
@@ -114,7 +128,7 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   class Visit;                                                    // a thread works here
   std::optional<uint16_t> find_event(std::u16string_view) const;  // nothing: there is no script for it
   std::optional<int32_t> trigger(std::u16string_view event);      // nothing: the same, or it has failed
-  bool activate();
+  Answer activate();
   std::optional<Method> find(std::string_view operation) const;
   void call(orb::Stream&, const Method&, std::u16string_view operation);
   bool call_routine(orb::Stream&, ComponentValueReader&, ComponentValueWriter&, uint16_t slot, bool null_marks);
@@ -124,6 +138,8 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   void end_transaction(orb::Stream&);
   void forget_error();
   void log_refusal(std::u16string_view operation) const;  // the caller gets a system exception
+  void offer_to_debugger();
+  void tell_debugger(KXDebugEvent);
   void log_step(std::u16string_view step, bool succeeded) const;
   static int32_t on_error(ObThis*, const ErrorStruct*, int32_t& show, int32_t& action);
 
@@ -134,7 +150,8 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   std::shared_ptr<ComponentLink> link_;  // to the components that it is given
   bool active_ = false, done_ = false;
   bool has_served_ = false;
-  bool failed_ = false;  // a runtime error has left it in some state: it works for nobody else
+  bool lacks_database_ = false;  // since it was made
+  bool failed_ = false;          // a runtime error has left it in some state: it works for nobody else
   std::atomic<bool> halted_ = false;
   std::weak_ptr<Transaction> joined_;
   const Client* client_ = nullptr;            // of the running call
@@ -142,6 +159,7 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   std::shared_ptr<Transaction> transaction_;  // that goes on in the next call
   std::optional<ErrorStruct> signalled_;      // an error that scripts don't throw
   std::optional<ErrorStruct> refusal_;        // why it refuses its client
+  OBValue* debugged_ = nullptr;               // the object, as the debugging library knows it
 };
 
 Instance* instance_of(ObThis*);  // whose session it is; null for one that no component host has made

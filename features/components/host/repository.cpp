@@ -99,6 +99,7 @@ std::optional<ComponentSettings> Repository::load(std::u16string_view full_name,
   c->machine_code = is_true(setting(u"machinecode"));
   c->live_edit = is_true(setting(u"live_edit"));
   c->transactional = is_true(setting(u"transaction"));
+  c->debug = is_true(setting(u"debug"));
   int version = -1;
   const std::string cookie = to_utf8(text(u"cookie"));
   std::from_chars(cookie.data(), cookie.data() + cookie.size(), version);

@@ -22,7 +22,7 @@ struct ComponentSettings {
   std::u16string full_name, package, name;  // the package is all before the last "/", or the whole name without one
   std::u16string application, class_name;
   std::vector<std::u16string> libraries;
-  bool machine_code = false, live_edit = false, transactional = false;
+  bool machine_code = false, live_edit = false, transactional = false, debug = false;
   std::vector<std::pair<std::u16string, std::u16string>> properties;  // as the file has them
 
   bool operator==(const ComponentSettings&) const = default;

@@ -76,22 +76,28 @@ struct Server::Seat {
     if (!lock) return stream.fail(orb::transient);
     if (!depth && instance && instance->isDone()) vacate();
     if (!depth && !find_place_in(current_transaction())) return stream.fail(orb::invalid_transaction);
-    if (!instance && !ended) replace(component->take(client));
-    if (!instance) return stream.fail(orb::object_not_exist);
     ++depth;
-    const bool served = instance->invoke(stream, operation, client) || try_another(stream, operation, client);
+    const bool served = call_any(stream, operation, client);
     if (!--depth && served && (ended || instance->isDone())) vacate();
     last_use.now();
   }
 
   // An object that refuses its client ends. If it has worked for others before, its own state may be why, and a new one
-  // gets the call.
-  bool try_another(orb::Stream& stream, std::string_view operation, const Client& client) {
-    const std::shared_ptr<Instance> old = replace(nullptr);
-    if (old->has_served()) replace(component->make(client));
-    if (instance && instance->invoke(stream, operation, client)) return true;
-    (instance ? instance : old)->answer_refusal(stream, operation);
-    replace(nullptr);
+  // gets the call. One without its database ends, too, and the call waits until that is back.
+  bool call_any(orb::Stream& stream, std::string_view operation, const Client& client) {
+    std::shared_ptr<Instance> refusing;
+    for (;;) {
+      if (!instance) component->await_database(ended);
+      if (!instance && !ended) replace(refusing ? component->make(client) : component->take(client));
+      if (!instance) break;
+      const Instance::Answer answer = instance->invoke(stream, operation, client);
+      if (answer == Instance::served) return true;
+      const std::shared_ptr<Instance> old = replace(nullptr);
+      if (answer == Instance::no_database) continue;
+      refusing = old;
+      if (!old->has_served()) break;
+    }
+    refusing ? refusing->answer_refusal(stream, operation) : stream.fail(orb::object_not_exist);
     return false;
   }
 

@@ -65,8 +65,13 @@ Transaction::Outcome Transaction::end(bool keep) {
     status_ = keep ? prepared : marked_rollback;
   }
   size_t failed = 0;
-  for (const Member& member : members) failed += !member.instance->endWork(keep);
-  const bool dropped = !keep || (failed && failed == members.size());
+  bool unsure = false;
+  for (const Member& member : members) {
+    if (member.instance->endWork(keep)) continue;
+    ++failed;
+    unsure |= keep && member.instance->may_have_kept();
+  }
+  const bool dropped = !keep || (!unsure && failed && failed == members.size());
   const std::lock_guard lock(mutex_);
   status_ = dropped ? rolled_back : committed;
   return dropped ? all_dropped : failed ? mixed : all_done;

@@ -29,7 +29,8 @@ class Transaction {
   void leave(const Instance&);                 // it has done nothing in it
   void object(const Instance&, bool objects);  // as long as one objects, it can't be committed
 
-  enum Outcome { all_done, all_dropped, mixed, hopeless };  // the last: it could only be rolled back
+  // mixed: some have kept their work, or may have; hopeless: it could only be rolled back
+  enum Outcome { all_done, all_dropped, mixed, hopeless };
   Outcome commit();
   Outcome rollback();
 

@@ -27,8 +27,8 @@ class Legend {
 
   void add(Rect& room) {
     const bool beside = look_.legend == GraphLook::left || look_.legend == GraphLook::right;
-    const draw::Size most = beside ? draw::Size{room.width / 3, room.height} : draw::Size{room.width, room.height / 4};
-    fill_rows(most, beside);
+    if (beside) fill_beside(room);
+    else fill_rows({room.width, room.height / 4}, false);
     if (rows_.empty()) return;
     draw::Size size;
     for (const Row& row : rows_) size = {std::max(size.width, row.width), size.height + row.height};
@@ -110,6 +110,15 @@ class Legend {
     for (; shown && shown < count(); drop_last(), --shown)
       if (append(plain(format_text(u"%d more", count() - shown), look_.legend_text, GraphPart::legend), most, own_rows))
         break;
+  }
+
+  // A third of the graph is enough for it, unless half of it spares the names from being cut.
+  void fill_beside(Rect room) {
+    const int32_t half = room.width / 2;
+    fill_rows({half, room.height}, true);
+    if (std::ranges::none_of(rows_, [&](const Row& row) { return row.width >= half; })) return;
+    rows_.clear();
+    fill_rows({room.width / 3, room.height}, true);
   }
 
   void place(Row& row, int32_t x, double y) {

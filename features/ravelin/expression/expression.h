@@ -78,6 +78,20 @@ struct Expression {
   OB_CLASS_HNDL function_class{};  // of a global function, whose slot is `index`
 };
 
+// The columns whose items decide what expressions give.
+class ColumnsRead {
+ public:
+  void add(const Definition&, const Expression&);
+  // From 1; 0 stands for any.
+  bool has(int column) const {
+    return all_ || !column || (size_t(column) <= fields_.size() && fields_[size_t(column - 1)]);
+  }
+
+ private:
+  bool all_ = false;  // since something is asked for that may change with each of them
+  std::vector<bool> fields_;
+};
+
 struct Variable {
   Text name;
   uint16_t type;

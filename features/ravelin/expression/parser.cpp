@@ -93,8 +93,9 @@ Text Parser::take_word() {
 }
 
 bool Parser::take(Text wanted) {
-  const Text word = word_ahead();
-  const bool there = is_name(wanted) ? same_name(word, wanted) : text_.substr(at_).starts_with(wanted);
+  here();
+  const bool is_word = wanted[0] >= u'a';  // all signs are below
+  const bool there = is_word ? same_name(word_ahead(), wanted) : text_.substr(at_).starts_with(wanted);
   if (there) at_ += wanted.size();
   return there;
 }

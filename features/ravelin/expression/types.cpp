@@ -92,4 +92,22 @@ Expression make_sum(Op op, std::vector<Expression> operands, int level, size_t a
   return sum;
 }
 
+void ColumnsRead::add(const Definition& definition, const Expression& e) {
+  if (e.op == Op::column || e.op == Op::formula) {
+    const size_t index = size_t(e.index);
+    fields_.resize(std::max(fields_.size(), index + 1));
+    const bool known = fields_[index];
+    fields_[index] = true;
+    if (e.op == Op::formula && !known) add(definition, *definition.field(e.index).formula);
+  }
+  const bool is_sum = e.op >= Op::sum && e.op <= Op::running;
+  const bool asks_the_clock = e.op == Op::built_in && e.operands.empty();
+  all_ |= e.op == Op::is_new || e.op == Op::is_changed || e.op == Op::shown || e.op == Op::global || asks_the_clock;
+  all_ |= e.op == Op::page || e.op == Op::pages || (is_sum && e.index == per_page);
+  if (is_sum && e.index > 0)
+    for (const Block* group : std::span(definition.groups()).first(size_t(e.index)))
+      add(definition, *group->expression(u"on"));
+  for (const Expression& operand : e.operands) add(definition, operand);
+}
+
 }  // namespace kx::ravelin

@@ -20,6 +20,8 @@ struct ItemCall : Call {
     rt_error(session, error);
   }
   Value read() {
+    if (ready() && !wrong && !original && store->has_column(number) && store->rows().has(from, row)) [[likely]]
+      return store->rows().get(store->rows().slot(from, row), number - 1);
     const std::optional<Value> value = ready() && !wrong ? store->item(row, number, from, original) : Value();
     if (!value) refuse(err_row_or_column);
     return value.value_or(Value());

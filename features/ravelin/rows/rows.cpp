@@ -38,6 +38,35 @@ int32_t Rows::row_of_id(Buffer buffer, int32_t wanted) {
   return found == index.rows.end() ? 0 : found->second;
 }
 
+// ---- Searching
+
+Rows::Searched& Rows::searched(int column) {
+  Searched& known = searched_[column];
+  if (known.version != numbers_version_) known = {numbers_version_};
+  return known;
+}
+
+void Rows::note_search(int column, int32_t looked_at) { searched(column).looked_at += looked_at; }
+
+const KeyIndex* Rows::keys(int column) {
+  constexpr int worth = 16;
+  Searched& known = searched(column);
+  const int32_t rows = count(Buffer::primary);
+  if (known.looked_at < int64_t(rows) * worth && !known.indexed) return nullptr;
+  for (; known.indexed < rows; ++known.indexed)
+    known.index.add(get(slot(Buffer::primary, known.indexed + 1), column), known.indexed + 1);
+  return &known.index;
+}
+
+// The one that has the row's item, which is about to change.
+KeyIndex* Rows::index_with(int column, int32_t row) {
+  const auto known = searched_.find(column);
+  if (known == searched_.end()) return nullptr;
+  if (row) return row <= known->second.indexed ? &known->second.index : nullptr;
+  searched_.erase(known);  // it may be any row
+  return nullptr;
+}
+
 // ---- Making and moving rows
 
 RowSlot Rows::make(Status status) {
@@ -71,6 +100,7 @@ void Rows::put(Buffer buffer, int32_t before, std::span<const RowSlot> slots) {
   if (slots.empty()) return;
   if (!has(buffer, before)) before = count(buffer) + 1;
   for (const RowSlot slot : slots) give_id(slot);
+  if (before <= count(buffer)) ++numbers_version_;
   buffers_[size_t(buffer)].insert(size_t(before - 1), slots);
   ++order_version_;
   if (buffer == Buffer::primary) tell({Change::inserted, before, int32_t(slots.size())});
@@ -86,6 +116,7 @@ std::vector<RowSlot> Rows::take(Buffer buffer, int32_t first, int32_t last) {
   std::vector<RowSlot> slots = list(buffer).part(size_t(first - 1), size_t(last - first + 1));
   buffers_[size_t(buffer)].erase(size_t(first - 1), slots.size());
   ++order_version_;
+  ++numbers_version_;
   if (buffer == Buffer::primary) tell({Change::removed, first, int32_t(slots.size())});
   return slots;
 }
@@ -113,6 +144,7 @@ void Rows::arrange(std::vector<RowSlot> primary, std::vector<RowSlot> filtered) 
   buffers_[size_t(Buffer::primary)].assign(std::move(primary));
   buffers_[size_t(Buffer::filtered)].assign(std::move(filtered));
   ++order_version_;
+  ++numbers_version_;
   tell({Change::rows});
 }
 
@@ -122,10 +154,12 @@ void Rows::clear() {
   free_ = std::vector<RowSlot>();
   originals_.clear();
   was_null_.clear();
+  searched_.clear();
   for (SlotList& buffer : buffers_) buffer = {};
   last_id_ = 0;
   exchange = {};
   ++order_version_;
+  ++numbers_version_;
   tell({Change::rows});
 }
 
@@ -160,7 +194,10 @@ void Rows::set(RowSlot slot, int column, const Value& value, int32_t row) {
   if (same(before, value)) return;
   if (journal) journal->push_back({slot, column, before});
   if (!exchange.authors.empty()) exchange.authors[{id(slot), column}] = 0;
-  fill(slot, column, value);  // first, since the value may be an original, which marking moves
+  KeyIndex* const index = searched_.empty() ? nullptr : index_with(column, row);
+  if (index) index->add(value, row);          // before anything changes, since memory may be lacking
+  columns_[size_t(column)].set(slot, value);  // before marking, which moves originals: the value may be one
+  if (index && KeyIndex::key_of(before) != KeyIndex::key_of(value)) index->remove(before, row);
   mark_changed(slot, column, before);
   if (!holds_) columns_[size_t(column)].tidy();
   tell({Change::item, row, 1, column + 1});

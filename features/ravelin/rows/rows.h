@@ -4,6 +4,7 @@
 #include <map>
 #include <unordered_map>
 
+#include "features/ravelin/rows/key_index.h"
 #include "features/ravelin/rows/slot_list.h"
 
 namespace kx::ravelin {
@@ -68,7 +69,10 @@ class Rows {
   // ---- Making and moving rows. A row that was made or taken lies in no buffer until it is put or dropped.
 
   RowSlot make(Status);  // all null
-  void fill(RowSlot slot, int column, const Value& value) { columns_[size_t(column)].set(slot, value); }
+  void fill(RowSlot slot, int column, const Value& value) {
+    if (id(slot) && !searched_.empty()) searched_.erase(column);
+    columns_[size_t(column)].set(slot, value);
+  }
   void set_id(RowSlot, int32_t id);                            // else it gets the next one when it is put
   void put(Buffer, int32_t before, std::span<const RowSlot>);  // at the end for 0 and what lies beyond
   void append_quietly(Buffer, RowSlot);                        // whoever does tells of it afterwards
@@ -96,6 +100,11 @@ class Rows {
 
   bool selected(RowSlot slot) const { return records_[slot].selected; }
   void select(RowSlot slot, bool on) { records_[slot].selected = on; }
+
+  // ---- Searching the primary buffer for a value of a column
+
+  void note_search(int column, int32_t looked_at);  // how many rows it took
+  const KeyIndex* keys(int column);                 // null unless searches have taken more than making it would
 
   // ---- Those who work on them
 
@@ -159,6 +168,18 @@ class Rows {
   int32_t last_id_ = 0;
   uint64_t edits_ = 0, order_version_ = 1;
   int holds_ = 0;
+
+  // As long as rows keep their numbers; others may follow them.
+  struct Searched {
+    uint64_t version = 0;
+    int64_t looked_at = 0;
+    int32_t indexed = 0;  // rows
+    KeyIndex index;
+  };
+  Searched& searched(int column);
+  KeyIndex* index_with(int column, int32_t row);
+  std::unordered_map<int, Searched> searched_;
+  uint64_t numbers_version_ = 1;
 
   struct IdIndex {
     uint64_t version = 0;

@@ -89,21 +89,25 @@ void sort_few(Entry* entries, size_t count) {
   }
 }
 
-// Spreads them by the highest eight bits in which they differ, and so on within each heap.
+// Spreads them by the highest eight bits in which they differ, and so on within each heap. They change places with
+// `other` each time, and are to end up there if they `move`.
 template <class Entry>
-void sort_words(Entry* entries, Entry* spare, size_t count) {
-  if (count <= 48) return sort_few(entries, count);
+void sort_words(Entry* entries, Entry* other, size_t count, bool move = false) {
   uint64_t differing = 0;
-  for (size_t i = 1; i < count; ++i) differing |= entries[i].word ^ entries[0].word;
-  if (!differing) return;
+  if (count <= 48) sort_few(entries, count);
+  else
+    for (size_t i = 1; i < count; ++i) differing |= entries[i].word ^ entries[0].word;
+  if (!differing) {
+    if (move) std::copy_n(entries, count, other);
+    return;
+  }
   const int shift = std::max(int(std::bit_width(differing)) - 8, 0);
   uint32_t ends[256] = {};
   for (size_t i = 0; i < count; ++i) ++ends[entries[i].word >> shift & 255];
   for (uint32_t sum = 0; uint32_t & end : ends) sum += std::exchange(end, sum);
-  for (size_t i = 0; i < count; ++i) spare[ends[entries[i].word >> shift & 255]++] = entries[i];
-  std::copy_n(spare, count, entries);
+  for (size_t i = 0; i < count; ++i) other[ends[entries[i].word >> shift & 255]++] = entries[i];
   for (uint32_t begin = 0; const uint32_t end : ends) {
-    if (end - begin > 1) sort_words(entries + begin, spare, end - begin);
+    if (begin != end) sort_words(other + begin, entries + begin, end - begin, !move);
     begin = end;
   }
 }
@@ -127,7 +131,7 @@ void SortKeys::sort(std::vector<RowSlot>& slots) const {
       entries[i].word = word(entries[i].slot, depth);
       longer |= keys_[entries[i].slot].size > depth + 8;
     }
-    sort_words(entries.data() + begin, spare.get(), end - begin);
+    sort_words(entries.data() + begin, spare.get() + begin, end - begin);
     for (size_t first = begin, next; longer && first < end; first = next) {
       for (next = first + 1; next < end && entries[next].word == entries[first].word;) ++next;
       if (next - first > 1) open.push_back({first, next, depth + 8});

@@ -16,6 +16,7 @@ struct Place {
 struct Sums {
   std::shared_ptr<const std::vector<int32_t>> starts;
   Column values;
+  ColumnsRead columns;
 };
 
 bool comparison_holds(Op, int sign);  // of what compare() gives

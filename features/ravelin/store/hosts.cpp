@@ -1,6 +1,8 @@
 // Ties stores to script objects, and offers them to the runtime.
 #include "features/ravelin/store/hosts.h"
 
+#include <array>
+
 #include "platform/file/paths.h"
 #include "platform/file/whole_file.h"
 #include "platform/library/library.h"
@@ -27,6 +29,7 @@ void FN_DataStoreFieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint32_t field) 
 // Children and parts are known by numbers in their objects. None is given twice.
 struct Stores : FeatureState {
   std::unordered_map<const OB_OBJECT_BASE*, Host> hosts;
+  std::array<Host*, 16> recent{};  // those that were asked for last
   std::unordered_map<uint32_t, std::weak_ptr<Store>> children;
   std::unordered_map<uint32_t, Part> parts;
   uint32_t last_number = 0;
@@ -39,6 +42,10 @@ struct Stores : FeatureState {
   static void end(Host& host) {
     if (host.store) host.store->detach();
     ob_stop_watching(host.object);
+  }
+  void forget(const OB_OBJECT_BASE* object) {
+    recent = {};
+    hosts.erase(object);
   }
 };
 
@@ -125,11 +132,13 @@ void note_import(ObThis* s) { state_of<Stores>(s).has_imported = true; }
 
 Host* find_host(ObThis* s, const OB_OBJECT_BASE* object) {
   Stores& all = state_of<Stores>(s);
+  Host*& recent = all.recent[uintptr_t(object) / 64 % all.recent.size()];
+  if (object && recent && recent->object.object == object) return recent;
   const auto found = all.hosts.find(object);
   if (found == all.hosts.end()) return nullptr;
-  if (found->second.object.object) return &found->second;
+  if (found->second.object.object) return recent = &found->second;
   all.end(found->second);  // its object went without a word, and another has its address
-  all.hosts.erase(found);
+  all.forget(object);
   return nullptr;
 }
 
@@ -157,7 +166,7 @@ bool FN_ZQEndHost(ObThis* s, OB_OBJECT_BASE* object) {
   if (!host) return false;
   replace_store(s, *host, nullptr, false);
   Stores::end(*host);
-  state_of<Stores>(s).hosts.erase(object);
+  state_of<Stores>(s).forget(object);
   return true;
 }
 

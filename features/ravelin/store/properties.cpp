@@ -56,8 +56,17 @@ std::u16string Store::property(const Target& target) {
   return definition_->standard_text(block, *target.attribute);
 }
 
+int Store::column_number(Text name) const {
+  if (const auto known = known_names_.find(name); known != known_names_.end()) return known->second;
+  const int number = definition_->field_number(name);
+  constexpr size_t most = 1000;  // a script may make up ever new ones
+  if (number && known_names_.size() < most) known_names_.emplace(name, number);
+  return number;
+}
+
 void Store::adopt(DefinitionPtr definition) {
   definition_ = std::move(definition);
+  known_names_.clear();
   if (!can_be_current(current_column_)) {
     pending_.reset();
     current_column_ = 0;

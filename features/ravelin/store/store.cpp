@@ -43,8 +43,12 @@ void Store::tell(const Change& change) {
   const bool of_selection = change.kind == Change::selection || change.kind == Change::current;
   if (of_selection ? definition_->watches_selection() : change.kind != Change::text) {
     ++data_version_;
-    if (!sums_.empty()) sums_.clear();
-    group_starts_.clear();
+    const int column = change.kind == Change::item ? change.column : 0;
+    std::erase_if(sums_, [&](const auto& known) { return known.second->columns.has(column); });
+    if (group_columns_.has(column)) {
+      group_starts_.clear();
+      group_columns_ = {};
+    }
   }
   if (pages_) pages_->changed(change);
   if (const auto shown = view()) shown->changed(change);

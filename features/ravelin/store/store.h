@@ -6,6 +6,7 @@
 #pragma once
 #include <map>
 
+#include "features/ravelin/expression/expression.h"
 #include "features/ravelin/store/view.h"
 #include "runtime/events/system_events.h"
 
@@ -61,7 +62,7 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   std::u16string modify(Text items) override;
   bool change_definition(const std::function<void(Block& root)>&, Text text = {});  // mistakes have places in `text`
   bool set_property(Text path, Text value);
-  int column_number(Text name) const override { return definition_->field_number(name); }
+  int column_number(Text name) const override;  // the same as in the definition, which is slower
   bool has_column(int column) const { return column >= 1 && column <= definition_->column_count(); }
   bool has_field(int column) const { return column >= 1 && size_t(column) <= definition_->fields().size(); }
 
@@ -199,6 +200,16 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   void retrieve_lookups();
 
   DefinitionPtr definition_;
+  struct SpellingHash {
+    using is_transparent = void;
+    size_t operator()(Text name) const {
+      size_t hash = name.size();
+      for (const char16_t c : name) hash = hash * 31 + c;
+      return hash;
+    }
+  };
+  // Columns by their names as scripts write them, mostly the same way each time.
+  mutable std::unordered_map<std::u16string, int, SpellingHash, std::equal_to<>> known_names_;
   std::shared_ptr<Rows> rows_;
   bool attached_ = true;
   std::u16string error_;
@@ -218,9 +229,10 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   std::map<int, std::shared_ptr<Lookup>> lookups_;  // by column
   int generation_ = 0;                              // 1 for a child, 2 for a child's
 
-  // Computed when next needed after a change.
+  // Computed when next needed after a change of what they are made of.
   std::unordered_map<uint64_t, std::shared_ptr<const Sums>> sums_;
   std::vector<std::shared_ptr<const std::vector<int32_t>>> group_starts_;
+  ColumnsRead group_columns_;
   int formatting_ = 0;  // formats can need themselves by way of shown()
 
   std::unique_ptr<Pages> pages_, letters_;

@@ -58,9 +58,10 @@ std::shared_ptr<const Sums> Calculator::all_sums(const Expression& e) {
   if (&store_.rows() != &*rows_ || store_.definition_ != definition_) return nullptr;
   const uint64_t version = store_.data_version();
   Calculator inner(store_);
-  auto sums =
-      std::make_shared<Sums>(Sums{e.index == per_page ? page_starts() : store_.group_starts(e.index), Column(e.type)});
+  auto sums = std::make_shared<Sums>(
+      Sums{e.index == per_page ? page_starts() : store_.group_starts(e.index), Column(e.type), {}});
   if (!sums->starts) return nullptr;
+  sums->columns.add(*definition_, e);
   const std::vector<int32_t>& starts = *sums->starts;
   const int32_t rows = rows_->count(Buffer::primary);
   sums->values.reserve(RowSlot(e.op == Op::running ? size_t(rows) : starts.size()));

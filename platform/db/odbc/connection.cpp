@@ -8,8 +8,17 @@
 namespace kx::db {
 namespace {
 
+constexpr const char16_t* broken_message = u"The connection to the server is lost";
+
 // By the class of states that the standard has for it.
 bool is_of_link(const Diagnostic& failure) { return failure.state.starts_with(u"08"); }
+
+// What the driver knows; some tell of a lost link by states that mean anything.
+bool is_dead(const Link& link) {
+  SQLUINTEGER dead = SQL_CD_FALSE;
+  SQLGetConnectAttr(link.handle(), SQL_ATTR_CONNECTION_DEAD, &dead, sizeof dead, nullptr);
+  return dead == SQL_CD_TRUE;
+}
 
 // "commit" or "rollback" as a whole statement, not "rollback to a".
 bool ends_transaction(std::u16string_view text) {
@@ -69,14 +78,13 @@ void OdbcConnection::learn() {
 }
 
 bool OdbcConnection::alive() {
-  SQLUINTEGER dead = SQL_CD_FALSE;
+  if (link_broken_) return false;
   const OdbcPrepared probe(*link_, u"");
   Diagnostic failure;
   if (!SQL_SUCCEEDED(link_->execute(probe.handle, u"select 1"))) {  // the server may just not like it
     link_->diagnostic(SQL_HANDLE_STMT, probe.handle, 1, failure);
   }
-  SQLGetConnectAttr(link_->handle(), SQL_ATTR_CONNECTION_DEAD, &dead, sizeof dead, nullptr);
-  return dead != SQL_CD_TRUE && !is_of_link(failure);
+  return !(link_broken_ = is_of_link(failure) || is_dead(*link_));
 }
 
 std::optional<std::u16string> OdbcConnection::ask(std::u16string_view text) {
@@ -106,12 +114,13 @@ std::u16string failure_text(const Link& link, SQLSMALLINT kind, SQLHANDLE handle
 const Outcome& OdbcConnection::fail_here(SQLSMALLINT kind, SQLHANDLE handle) {
   Diagnostic first;
   std::u16string message = failure_text(*link_, kind, handle, first);
-  link_broken_ |= is_of_link(first);
+  short_of_room_ |= is_short_of_room(first);
+  link_broken_ = link_broken_ || is_of_link(first) || is_dead(*link_);
   if (begun_ || (in_transaction_ && manual_)) {
     failed_ = true;
-    lost_ = lost_ || gave_up(first);
+    lost_ = lost_ || link_broken_ || gave_up(first);
   }
-  return fail(first.code, std::move(message));
+  return fail(link_broken_ ? code_closed : first.code, std::move(message));
 }
 
 void OdbcConnection::take_notices(SQLHSTMT handle) {
@@ -135,6 +144,8 @@ const Outcome& OdbcConnection::begin() {
 bool OdbcConnection::gave_up(const Diagnostic& failure) {
   return is_of_link(failure) || failure.state.starts_with(u"40");
 }
+
+bool OdbcConnection::is_short_of_room(const Diagnostic& failure) { return failure.state.starts_with(u"53"); }
 
 bool OdbcConnection::enter(std::u16string_view) {
   if (manual_ == in_transaction_) return true;
@@ -162,14 +173,19 @@ const Outcome& OdbcConnection::end_transaction(SQLSMALLINT how) {
     return fail_here(SQL_HANDLE_DBC, link_->handle()).ok();
   };
   const bool open = begun_ || (in_transaction_ && manual_) || manners_.hides_begin;
-  if (!open) {
+  if (link_broken_) {  // and the server has undone the work
+    how == SQL_COMMIT ? fail(code_refused, not_committed_message) : fail(code_closed, broken_message);
+  } else if (!open) {
     succeed();
   } else if (how == SQL_ROLLBACK) {
     if (!end(how) && lost_ && alive()) succeed();  // there was nothing left to undo
   } else if (const bool undone = lost_ || !can_commit(); undone || !end(how)) {
+    committed_ |= !undone && link_broken_;  // the answer may be all that is lost
     const Outcome reason = undone ? fail(code_refused, not_committed_message) : outcome_;
-    end(SQL_ROLLBACK);
+    if (!link_broken_) end(SQL_ROLLBACK);
     outcome_ = reason;
+  } else {
+    committed_ = true;
   }
   in_transaction_ = begun_ = changed_ = failed_ = lost_ = false;
   return outcome_;
@@ -178,8 +194,12 @@ const Outcome& OdbcConnection::end_transaction(SQLSMALLINT how) {
 // ---- Statements
 
 bool OdbcConnection::admit(std::u16string_view text, std::span<const Value> values) {
+  if (link_broken_) {
+    fail(code_closed, broken_message);
+    return false;
+  }
   if (lost_) {
-    fail(code_refused, link_broken_ ? u"The connection to the server is lost" : lost_message);
+    fail(code_refused, lost_message);
     return false;
   }
   for (const Value& value : values) {

@@ -90,6 +90,7 @@ class OdbcConnection : public Connection {
   ~OdbcConnection() override;
   virtual bool set_up() { return true; }  // false: the outcome says why
   bool alive() override;
+  bool is_broken() const override { return link_broken_; }
   void* native_handle() override { return link_->handle(); }
 
   const Outcome& begin() override;
@@ -132,6 +133,7 @@ class OdbcConnection : public Connection {
   virtual bool enter(std::u16string_view text);
   // After a failure within a transaction: whether the server has undone all of it.
   virtual bool gave_up(const Diagnostic& failure);
+  virtual bool is_short_of_room(const Diagnostic& failure);
   // Before a commit: false when the server would only pretend.
   virtual bool can_commit() { return true; }
   virtual bool runs_unprepared(std::u16string_view /*text*/) { return false; }

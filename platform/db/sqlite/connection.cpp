@@ -118,6 +118,7 @@ const Outcome& SqliteConnection::commit() {
     return fail(code_refused, not_committed_message);
   }
   if (is_writing() && !run_plain("commit").ok()) return outcome_;  // it can be tried again
+  committed_ = true;
   in_transaction_ = false;
   return succeed();
 }
@@ -128,6 +129,7 @@ const Outcome& SqliteConnection::rollback() {
 }
 
 const Outcome& SqliteConnection::fail_here() {
+  short_of_room_ |= sqlite3_errcode(database_) == SQLITE_FULL;
   return fail(-sqlite3_extended_errcode(database_), text16(sqlite3_errmsg16(database_)));
 }
 

@@ -125,7 +125,7 @@ std::optional<Drop> drag_away(Widget& widget, std::vector<display::Clip> forms, 
   desktop().set_capture(source.get());
   const auto watcher = desktop().watch_input([&, start = s.pointer](Widget&, const Message& m) {
     if (drag.over) return false;
-    if (drag.at_desktop) return true;
+    if (drag.at_desktop && m.message != WM_LBUTTONUP) return true;  // this would mean that it hasn't taken the drag
     const Point way = s.pointer - start;
     const bool moved = m.message == WM_MOUSEMOVE && std::max(std::abs(way.x), std::abs(way.y)) > hesitation;
     drag.keys = desktop().modifiers();
@@ -138,6 +138,7 @@ std::optional<Drop> drag_away(Widget& widget, std::vector<display::Clip> forms, 
   move_by_toolkit(icon);
   std::function(desktop().run_until)(
       [&] { return drag.over || source->ended() || (!drag.at_desktop && !source->has_mouse()); });
+  if (drag.dropped && std::exchange(drag.at_desktop, false)) move_by_toolkit(icon);
   if (!drag.at_desktop) {
     if (drag.dropped) drag.outcome = Drop::none;
     drag_by_toolkit(drag.dropped ? Event::dropped : Event::dragged_away, drag.keys);

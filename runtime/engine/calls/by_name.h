@@ -42,6 +42,7 @@ struct KnownNative {
   OB_GROUP_DATA* group = nullptr;
   OB_CLASS_ENTRY* type = nullptr;
   const OB_PROTOTYPE* prototype = nullptr;
+  std::vector<Parameter> parameters;
 };
 
 // What a name stands for in a script of an object of that class.

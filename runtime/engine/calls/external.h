@@ -10,6 +10,8 @@ NativeFunction native_address(const OB_GROUP_DATA&, const OB_PROTOTYPE&);
 // The runtime error that says which function or library is missing.
 int32_t native_missing(ObThis*, const OB_GROUP_DATA&, const OB_PROTOTYPE&);
 
+std::vector<Parameter> fixed_parameters(const OB_GROUP_DATA&, const OB_PROTOTYPE&);  // without an open list
+
 // Natives take for granted that they get all their arguments, packages just where they ask for them, and values that
 // are null or of the declared types and classes. Both answer false after a runtime error.
 bool check_native_arguments(ObThis*, const OB_GROUP_DATA&, const OB_PROTOTYPE&, std::span<const Slot> arguments);

@@ -39,10 +39,15 @@ struct Implementation {
   uint16_t class_id = no_class, prototype_index = 0xFFFF, routine_index = 0xFFFF;
 };
 
-Implementation find_implementation(ObThis* s, const CallTarget& target) {
+// Where what is known of a native belongs; it may tell of another one.
+[[gnu::always_inline]] inline KnownNative& known_native(ObThis* s, const CallTarget& target) {
   std::vector<KnownNative>& natives = s->engine.calls->natives;
   if (natives.empty()) natives.resize(known_natives);
-  KnownNative& known = natives[uintptr_t(&target) / sizeof target % known_natives];
+  return natives[uintptr_t(&target) / sizeof target % known_natives];
+}
+
+Implementation find_implementation(ObThis* s, const CallTarget& target) {
+  KnownNative& known = known_native(s, target);
   if (known.target == &target) return {known.group, known.type, known.prototype};
   const OB_RUNTIME_CLASS& type = *target.type;
   const PrototypePlace p =
@@ -52,7 +57,7 @@ Implementation find_implementation(ObThis* s, const CallTarget& target) {
   const uint16_t index = p.prototype->routine;
   const Routine* routine = index == 0xFFFF ? nullptr : ob_fetch_routine(*p.owner.entry, index);
   if (p.prototype->kind() == OB_PROTOTYPE::native || p.prototype->kind() == OB_PROTOTYPE::extension)
-    known = {&target, found.group, found.type, found.prototype};
+    known = {&target, found.group, found.type, found.prototype, fixed_parameters(*found.group, *found.prototype)};
   if (!routine || !routine->kind) return found;
   found.routine = routine;
   found.routine_index = index & 0x7FFF;
@@ -141,7 +146,7 @@ bool match_arguments(ObThis* s, const DecodedRoutine& routine, Slot* slot0, uint
   return !error || (rt_error(s, error), false);
 }
 
-void release_arguments(ObThis* s, Slot* first, uint32_t count) {
+[[gnu::always_inline]] inline void release_arguments(ObThis* s, Slot* first, uint32_t count) {
   for (uint32_t k = 0; k < count; ++k) drop_temporary(s, first[k], true);
 }
 
@@ -154,7 +159,7 @@ bool is_own_object(const OB_OBJECT_BASE* object, const OB_CLASS_ENTRY* owner) {
 }
 
 // False after an error: the caller, who goes on at `next`, would take the result for a number.
-bool result_fits(ObThis* s, const Frame& caller, const Ins* next, Slot& result) {
+[[gnu::always_inline]] inline bool result_fits(ObThis* s, const Frame& caller, const Ins* next, Slot& result) {
   if (!owns_something(result.node) || !caller.routine || !caller.routine->code_of(next).where(next - 1).wants_number)
     return true;
   drop_temporary(s, result, false);
@@ -174,6 +179,14 @@ OBDATA reference_to(const OB_OBJECT_BASE* object) {
 
 void trace_call(ObThis* s, std::u16string_view label, const Implementation& from) {
   if (s->debug_trace.on(30)) ot_dbg_funccall(s, label, *from.group, *from.type, *from.prototype);
+}
+
+// Behind a function that isn't a script. Its arguments have been released.
+Entered leave_other_kind(ObThis* s, OB_OBJECT_BASE* object, Slot* slot0, bool done, Slot& result) {
+  if (done && is_largest(result.node)) done = rt_error(s, err_overflow);
+  if (!done && !s->engine.pending_exception && !s->engine.halt_flag()) rt_error(s, err_bad_routine);
+  replace_object(s, object, slot0, result);
+  return done ? Entered::done : Entered::failed;
 }
 
 // Functions that aren't scripts. The arguments are released here.
@@ -222,10 +235,21 @@ Entered run_other_kind(ObThis* s, CallTarget& target, const Implementation& from
     default: break;
   }
   release_arguments(s, slot0 + 1, count);
-  if (done && is_largest(result.node)) done = rt_error(s, err_overflow);
-  if (!done && !s->engine.pending_exception && !s->engine.halt_flag()) rt_error(s, err_bad_routine);
-  replace_object(s, object, slot0, result);
-  return done ? Entered::done : Entered::failed;
+  return leave_other_kind(s, object, slot0, done, result);
+}
+
+// Whether a native that has been called before can be called without another look at its declaration: nobody watches,
+// and the arguments are of the very types that it takes, none of them a class, an array or a reference.
+bool is_simple_call(ObThis* s, const KnownNative& known, const CallTarget& target, const OB_OBJECT_BASE* object,
+                    const Slot* slot0, uint32_t count) {
+  if (known.target != &target || !object || !is_own_object(object, known.type)) return false;
+  if (s->engine.attention || s->debug_trace.on(30) || count < known.parameters.size()) return false;
+  for (const Parameter& p : known.parameters) {
+    const OBDATA& value = (++slot0)->node;
+    if (p.is_array() || p.mode() == Parameter::by_reference || value.is_array() || value.is_reference()) return false;
+    if (p.type != type_any && (p.type >= first_class_type || p.type != value.type)) return false;
+  }
+  return true;
 }
 
 // Objects that live elsewhere run their own functions.
@@ -327,7 +351,36 @@ void prepare_targets(OB_RUNTIME_CLASS& type) {
   type.has_targets.store(true, std::memory_order_release);
 }
 
+// Leaves the result in `call.result`.
+static bool run_native(ObThis* s, NativeFunction native, OB_OBJECT_BASE* object, Slot* arguments, uint32_t count) {
+  CallState& call = s->call;
+  const ArgumentList outer_arguments = call.arguments;
+  const Frame* outer_frame = call.frame;
+  OB_OBJECT_BASE* outer_object = call.curr_rtinst;
+  call.arguments = {&arguments->node, sizeof(Slot), count, 0};
+  call.curr_rtinst = object;
+  call.frame = s->engine.frame;
+  call.return_set = false;
+  s->engine.expr_stack_top = arguments + count;
+  const int32_t status = native(s, count);
+  call.arguments = outer_arguments;
+  call.frame = outer_frame;
+  call.curr_rtinst = outer_object;
+  release_arguments(s, arguments, count);
+  if (!std::exchange(call.return_set, false)) call.result.node = make_node(0, flag_in_use, type_void);
+  return status > 0 && !s->engine.halt_flag();
+}
+
 Entered rt_execute_routine(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object, Slot* slot0, uint32_t count) {
+  if (const NativeFunction native = target.native; native && !has_handwritten_code(s))
+    if (is_simple_call(s, known_native(s, target), target, object, slot0, count)) {
+      const bool done = run_native(s, native, object, slot0 + 1, count);
+      if (done && !is_largest(s->call.result.node)) [[likely]]
+        return replace_object(s, object, slot0, s->call.result), Entered::done;
+      Slot result;
+      move_out(result, s->call.result);
+      return leave_other_kind(s, object, slot0, done, result);
+    }
   for (uint32_t k = 0; k < count; ++k)  // only scripts know how to treat one
     if (OBDATA& value = slot0[1 + k].node; is_view(value)) value = ot_own_value(s, value);
   // What is known runs as in every session, unless a module written by hand replaces it.
@@ -411,6 +464,8 @@ const Ins* after_entering(ObThis* s, const Ins* next, Slot* slot0, uint32_t coun
     slot0->node = node_null(type_any);
   }
   const bool failed = entered == Entered::failed || !result_fits(s, *e.frame, next, *slot0);
+  if (!failed && !e.pending_exception && !e.attention.load(std::memory_order_relaxed)) [[likely]]
+    return next;
   return look_up(s, next, failed && !e.pending_exception);
 }
 
@@ -418,11 +473,11 @@ const Ins* after_entering(ObThis* s, const Ins* next, Slot* slot0, uint32_t coun
 
 // Code outside of scripts knows itself whether it still needs the object.
 void replace_object(ObThis* s, const OB_OBJECT_BASE* object, Slot* slot0, Slot& result) {
-  Slot old;
-  if (s->engine.frame->routine) move_out(old, *slot0);
+  const OBDATA& old = slot0->node;
+  const bool lives = object && s->engine.frame->routine && old.is_object() && old.object == object;
   move_out(*slot0, result);
   s->engine.expr_stack_top = slot0 + 1;
-  if (old.node.is_object() && old.node.object == object) drop_temporary(s, old, true);  // unless it has ended
+  if (lives && !object->holder_count) ob_let_go(s, const_cast<OB_OBJECT_BASE*>(object));
 }
 
 bool check_native_call(ObThis* s, const OB_GROUP_DATA& group, const OB_CLASS_ENTRY& type, const OB_PROTOTYPE& prototype,
@@ -437,24 +492,9 @@ bool check_native_call(ObThis* s, const OB_GROUP_DATA& group, const OB_CLASS_ENT
 
 bool rt_call_native_method(ObThis* s, NativeFunction native, OB_OBJECT_BASE* object, Slot* arguments, uint32_t count,
                            Slot& result) {
-  CallState& call = s->call;
-  const ArgumentList outer_arguments = call.arguments;
-  const Frame* outer_frame = call.frame;
-  OB_OBJECT_BASE* outer_object = call.curr_rtinst;
-  call.arguments = {&arguments->node, sizeof(Slot), count, 0};
-  call.curr_rtinst = object;
-  call.frame = s->engine.frame;
-  call.return_set = false;
-  s->engine.expr_stack_top = arguments + count;
-  const int32_t status = native(s, count);
-  call.arguments = outer_arguments;
-  call.frame = outer_frame;
-  call.curr_rtinst = outer_object;
-  release_arguments(s, arguments, count);
-  if (call.return_set) move_out(result, call.result);
-  else result.node = make_node(0, flag_in_use, type_void);
-  call.return_set = false;
-  return status > 0 && !s->engine.halt_flag();
+  const bool done = run_native(s, native, object, arguments, count);
+  move_out(result, s->call.result);
+  return done;
 }
 
 [[gnu::noinline]] static bool call_traced(ObThis* s, const Ins* ip, NativeFunction native, Slot* first, Slot& result) {

@@ -96,6 +96,11 @@ class MariaDb final : public OdbcConnection, public PatientServer {
            (std::ranges::count(may_end, failure.code) && ask(u"select @@in_transaction") != u"1");
   }
 
+  bool is_short_of_room(const Diagnostic& failure) override {
+    constexpr int full[] = {1021, 1114};  // a disk, a table
+    return std::ranges::count(full, failure.code);
+  }
+
   // The driver takes each ";" in the body of a new procedure for the end of a statement, and crashes when it is asked
   // for the results of the others.
   bool may_give_several(std::u16string_view text) override { return begins_with(text, {u"call", u"begin", u"{"}); }
