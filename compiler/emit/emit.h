@@ -10,6 +10,12 @@ namespace kx::compiler {
 // The record of a `declare ... cursor` or `declare ... procedure`: its place in the group's constants.
 uint32_t declare_statement(ConstPool& group, const SqlStatement& s, bool dynamic, uint32_t identity);
 
+// An instruction whose result has forms by type, since the interpreter keeps these values in different ways.
+struct Forms {
+  Opcode plain, dbl, longlong, dec, any;
+  Opcode of(const Type&) const;
+};
+
 class CodeWriter {
  public:
   CodeWriter(Model& model, NameTable& names, Arena& arena, Errors& errors, Routine& routine, ConstPool& group);
