@@ -78,10 +78,6 @@ bool compose_on_desktop(const MailDraft& draft) {
   return FN_MailIsAvailable(0) && start_program(std::move(words));
 }
 
-void FN_MailWithAttachment(ObThis* s, uint32_t, std::u16string_view path) {
-  if (s->app_info) compose_on_desktop({.paths = {native_path(path)}});
-}
-
 MailDialogs* mail_dialogs(ObThis* s) {
   DesktopServices* const desktop = desktop_in_use(s);
   void* const entry =

@@ -20,8 +20,6 @@ bool guarded(ObThis* s, const std::function<void()>& work) {
   argument.pointer = const_cast<std::function<void()>*>(&work);
   try {
     return run_foreign(s, reinterpret_cast<void*>(run), {&argument, 1}, result);
-  } catch (const HaltRun&) {
-    throw;
   } catch (...) {
     return false;
   }

@@ -52,6 +52,8 @@ typedef struct OBClassInfo {
 const OBClassInfo* rtGetClassDescrip(FNRuntime*, OBClass);
 
 int ob_is_an_ancestor(FNRuntime*, OBClass type, OBClass ancestor); /* or the same class */
+/* The nearest class that is `a` or above it, and from which `b` descends. */
+OBClass ob_find_common_ancestor(FNRuntime*, OBClass a, OBClass b);
 /* Those of the class's source file; with an ancestor, only its descendants. */
 const OBClass* ob_get_classes_within_group(FNRuntime*, OBClass, OBClass ancestor, size_t* count);
 const OBClass* ob_get_orphaned_classes(FNRuntime*, OBClass, size_t* count); /* whose line of ancestors breaks off */
@@ -98,6 +100,8 @@ int32_t ob_get_global_func_index(FNRuntime*, const char* name, OBClass* type);
 /* Slots. Without `all` those of other libraries and of databases are left out. */
 const uint16_t* ob_get_function_vtable_ids(FNRuntime*, OBClass, int all, int with_ancestors, size_t* count);
 const uint16_t* ob_get_event_vtable_ids(FNRuntime*, OBClass, int all, size_t* count);
+/* The system events that can run an event of a class: "kxm_keydown". Whether one ever comes depends on the class. */
+const char* const* FN_SysEvtNameSorted(size_t* count);
 
 /* ---- What a name means in a class's scripts, unless it is a local variable */
 

@@ -108,10 +108,24 @@ int FN_RtActive(FNRuntime*); /* there is an application object */
 int FN_RtSuspended(FNRuntime*);
 int FN_RtSuspend(FNRuntime*, int on);         /* the events of windows don't run meanwhile */
 int32_t FN_RtRespCnt(FNRuntime*);             /* open response windows */
-uint32_t FN_RtActiveWnd(FNRuntime*);          /* the main window, by the number that handle() gives scripts */
-int FN_RtHandle(FNRuntime*, uint32_t window); /* whether it is one of the application's */
 int FN_RtTerminate(FNRuntime*);               /* closes all windows, which ends the application */
+/* For handlers: halts the application when they return, without its close event. No script runs until the next run. */
+int rt_external_halt(FNRuntime*);
 OBValue* FN_GetApplicationObInst(FNRuntime*);
+
+/* ---- Its windows, by the numbers that handle() gives scripts */
+
+uint32_t FN_RtActiveWnd(FNRuntime*);                     /* the main window, or 0 */
+int FN_RtHandle(FNRuntime*, uint32_t window);            /* whether it is one of the application's */
+OBValue* const* FN_RtWndInfo(FNRuntime*, size_t* count); /* all open ones. The list and each value are to be freed */
+OBValue* FN_RtWndMenu(FNRuntime*, uint32_t window);      /* the menu object */
+/* Sends a message to all open windows: 1024 runs their event kxm_custom01, 1025 kxm_custom02. */
+int FN_RtBroadcast(FNRuntime*, uint32_t message, uint32_t wparam, int32_t lparam);
+/* Opens a window as a sheet, in the frame and the place of another sheet. */
+int FN_RunForm(FNRuntime*, const char* window_class, uint32_t sheet);
+/* The application's windows belong to that one, which another runtime of the thread has: they stay in front of it. Set
+ * it before the run; 0 takes it back. */
+int FN_RunSetHelperWindow(FNRuntime*, uint32_t window);
 
 /* ---- Services
  *

@@ -118,8 +118,9 @@ int ob_add_property(FNRuntime*, const OBPropertyOwner*, const char* name, const 
 int ob_copy_group_with_name(FNRuntime*, const char* entry, const char* from, const char* to);
 int ob_move_group_with_name(FNRuntime*, const char* entry, const char* from, const char* to);
 int ob_delete_group_with_name(FNRuntime*, const char* library, const char* name, int kind);
-/* Under another name, which its source then has, too. Other objects keep using the old one. */
-int ob_copy_group(FNRuntime*, OBClass, const char* name, const char* library);
+int ob_copy_group(FNRuntime*, OBClass, const char* name, const char* library); /* under another name */
+/* Changes and compiles whatever mentions the object, in all libraries of the runtime; after a failure they are as
+ * before. Names in SQL stay, and texts in quotes, unless open, create using, menuname or the like takes them. */
 int ob_rename_group(FNRuntime*, OBClass, const char* name);
 
 /* Items that a menu changes although its ancestor has lost them: 0 none, 1 some, 2 the ancestor has such ones, too. */

@@ -124,6 +124,14 @@ int ob_is_an_ancestor(FNRuntime* runtime, OBClass type, OBClass ancestor) {
   return with(runtime, [&](ObThis* s) { return kx::ob_is_an_ancestor(s, class_of(s, type), class_of(s, ancestor)); });
 }
 
+OBClass ob_find_common_ancestor(FNRuntime* runtime, OBClass a, OBClass b) {
+  return with(runtime, [&](ObThis* s) {
+    const ClassPlace common = kx::ob_find_common_ancestor(s, object_class_of(s, a), object_class_of(s, b));
+    need(bool(common), "the classes have no ancestor in common");
+    return handle_of(common);
+  });
+}
+
 const OBClass* ob_get_classes_within_group(FNRuntime* runtime, OBClass type, OBClass ancestor, size_t* count) {
   return with(runtime, [&](ObThis* s) {
     OB_GROUP_DATA& group = *class_of(s, type).group;
@@ -205,6 +213,14 @@ const uint16_t* ob_get_function_vtable_ids(FNRuntime* runtime, OBClass type, int
 const uint16_t* ob_get_event_vtable_ids(FNRuntime* runtime, OBClass type, int all, size_t* count) {
   return with(runtime, [&](ObThis* s) {
     return answer_slots(kx::ob_get_event_vtable_ids(s, object_class_of(s, type), all), count);
+  });
+}
+
+const char* const* FN_SysEvtNameSorted(size_t* count) {
+  return guarded([&] {
+    std::vector<std::u16string> names;
+    for (uint16_t place = 0; place < FN_SysEvtCount(); ++place) names.emplace_back(kx::FN_SysEvtNameSorted(place));
+    return answer_texts(names, count);
   });
 }
 

@@ -229,6 +229,58 @@ int FN_RtTerminate(FNRuntime* runtime) {
   });
 }
 
+int rt_external_halt(FNRuntime* runtime) {
+  return with(runtime, [](ObThis* s) {
+    need(rt_nesting_level(s), "no script runs");
+    kx::FN_RtTerminate(s, false);
+    s->engine.skip_close_event = true;
+    s->engine.set_halt_flag(true);
+    return 1;
+  });
+}
+
+OBValue* const* FN_RtWndInfo(FNRuntime* runtime, size_t* count) {
+  return with(runtime, [&](ObThis* s) {
+    return answer_list(kx::FN_RtWndInfo(s), count,
+                       [s](Answer&, OB_OBJECT_BASE* o) { return new_value(s, node_object(o, no_class, no_group)); });
+  });
+}
+
+OBValue* FN_RtWndMenu(FNRuntime* runtime, uint32_t window) {
+  return with(runtime, [&](ObThis* s) {
+    OB_OBJECT_BASE* const menu = kx::FN_RtWndMenu(s, window);
+    need(menu, "there is no such window with a menu");
+    return new_value(s, node_object(menu, no_class, no_group));
+  });
+}
+
+int FN_RtBroadcast(FNRuntime* runtime, uint32_t message, uint32_t wparam, int32_t lparam) {
+  return with(runtime, [&](ObThis* s) {
+    const Scripts scripts(s);
+    kx::FN_RtBroadcast(s, kind_window, message, wparam, lparam);
+    throw_pending(s);
+    return 1;
+  });
+}
+
+int FN_RunForm(FNRuntime* runtime, const char* window_class, uint32_t sheet) {
+  return with(runtime, [&](ObThis* s) {
+    need_application(s);
+    const Scripts scripts(s);
+    const bool opened = kx::FN_RunForm(s, wide(window_class), sheet);
+    throw_pending(s);
+    return need(opened, "the window " + quoted(window_class) + " can't be opened there");
+  });
+}
+
+int FN_RunSetHelperWindow(FNRuntime* runtime, uint32_t window) {
+  return with(runtime, [&](ObThis* s) {
+    need_application(s);
+    kx::FN_RunSetHelperWindow(s, window);
+    return 1;
+  });
+}
+
 OBValue* FN_GetApplicationObInst(FNRuntime* runtime) {
   return with(runtime, [](ObThis* s) {
     OB_OBJECT_BASE* const application = kx::FN_GetApplicationObInst(s);

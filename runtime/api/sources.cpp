@@ -101,14 +101,9 @@ int moved(ObThis* s, bool done, const char* entry, const char* from) {
   return need(done, quoted(entry) + " is not in " + quoted(from) + " with its source, or a library can't be written");
 }
 
-// A new name must not take another object's place.
-void save_copy(ObThis* s, const ClassPlace& type, const char* name, const std::u16string& library) {
-  const std::u16string entry = to_lower(wide(name)).append(entry_extension(type.group->entry_name));
+std::u16string new_name(const char* name) {
   need(is_identifier(wide(name)) && !compiler().is_word_reserved(wide(name)), quoted(name) + " is no name");
-  need(!Library(native_path(library)).find(entry), to_utf8(library) + " has " + quoted(name) + " already");
-  const OB_GROUP_DATA* const copy = kx::ob_copy_group(s, type.group->id, object_name(entry), library);
-  need(copy, "the object uses a type " + quoted(name) + " already");
-  need(ob_group_save(s, copy->id, library), to_utf8(library) + " can't be written");
+  return to_lower(wide(name));
 }
 
 PropertyOwner member_of(ObThis* s, const ClassPlace& type, const OBPropertyOwner& owner) {
@@ -336,22 +331,26 @@ int ob_delete_group_with_name(FNRuntime* runtime, const char* library, const cha
   });
 }
 
+// A new name must not take another object's place.
 int ob_copy_group(FNRuntime* runtime, OBClass handle, const char* name, const char* library) {
   return as_tool(runtime, [&](ObThis* s) {
     const ClassPlace type = class_of(s, handle);
     library_object(s, type);
-    save_copy(s, type, name, wide(library));
-    return 1;
+    const std::u16string entry = new_name(name).append(entry_extension(type.group->entry_name));
+    need(!Library(native_path(wide(library))).find(entry), quoted(library) + " has " + quoted(name) + " already");
+    const OB_GROUP_DATA* const copy = kx::ob_copy_group(s, type.group->id, object_name(entry), wide(library));
+    need(copy, "the object uses a type " + quoted(name) + " already");
+    return need(ob_group_save(s, copy->id, wide(library)), quoted(library) + " can't be written");
   });
 }
 
-// The copy is safe before the old one goes.
 int ob_rename_group(FNRuntime* runtime, OBClass handle, const char* name) {
-  return as_tool(runtime, [&](ObThis* s) {
+  return compiling(runtime, [&](ObThis* s) {
     const ClassPlace type = class_of(s, handle);
-    const uint16_t group = type.group->id;
-    save_copy(s, type, name, library_object(s, type).library);
-    return need(ob_delete_group(s, group), "the object can't be deleted under its old name");
+    library_object(s, type);
+    const Renaming result = kx::ob_rename_group(s, type.group->id, new_name(name));
+    need(result != Renaming::name_in_use, quoted(name) + " is in use already");
+    return compiled(s, result == Renaming::done);
   });
 }
 

@@ -108,13 +108,87 @@ bool ob_delete_group_with_name(ObThis* s, std::u16string_view library, std::u16s
   return removed;
 }
 
-bool ob_delete_group(ObThis* s, uint16_t group) {
-  if (group >= s->group_table.size() || s->group_table[group].name.empty()) return false;
-  const std::u16string entry = s->group_table[group].name, library = ob_get_group_lib(s, group);
-  const bool removed = ob_delete_group_entries(library, entry) == Done::all;
+// ---- Renaming
+
+namespace {
+
+bool is_one_of(std::u16string_view token, std::initializer_list<std::u16string_view> words) {
+  return std::ranges::any_of(words, [token](std::u16string_view word) { return same_name(word, token); });
+}
+
+// Behind these a text in quotes is the name of a class.
+bool takes_name(std::u16string_view token) {
+  return is_one_of(token, {u"menuname", u"using", u"open", u"openwithparm", u"opensheet", u"opensheetwithparm",
+                           u"openuserobject", u"openuserobjectwithparm", u"opentab", u"opentabwithparm",
+                           u"createinstance", u"sharedobjectregister", u"findclassdefinition"});
+}
+
+bool begins_sql(std::u16string_view token, std::u16string_view rest) {
+  const size_t next = rest.find_first_not_of(u" \t");
+  return is_one_of(token, {u"select", u"selectblob", u"insert", u"update", u"updateblob", u"delete", u"declare"}) &&
+         (next == rest.npos || rest[next] != u'(');
+}
+
+// Names in SQL are the database's, but for the variables behind a colon.
+std::u16string with_other_name(std::u16string_view source, std::u16string_view old, std::u16string_view name) {
+  std::u16string result;
+  std::u16string_view before = u"\n";       // the last token that isn't blank
+  bool sql = false, named_by_text = false;  // in this statement
+  for (size_t at = 0; at < source.size();) {
+    const std::u16string_view token = source.substr(at, token_length(source.substr(at)));
+    at += token.size();
+    const bool begins = is_one_of(before, {u"\n", u";", u"then", u"else"});
+    sql = token != u";" && (sql || (begins && begins_sql(token, source.substr(at))));
+    named_by_text = takes_name(token) || (named_by_text && !begins);
+    const bool quoted = named_by_text && (token[0] == u'"' || token[0] == u'\'') && token.size() == old.size() + 2;
+    if (quoted && same_name(token.substr(1, old.size()), old)) result.append(1, token[0]).append(name) += token[0];
+    else result += same_name(token, old) && (!sql || before == u":") ? name : token;
+    if (token.ends_with(u'\n')) before = before == u"&" ? before : u"\n";
+    else if (token[0] > u' ' && !token.starts_with(u"/*")) before = token;
+  }
+  return result;
+}
+
+// What is left under the old name until the new one is safe. Nothing else can be in the way of the compiler.
+std::u16string empty_object(ObThis* s, const OB_GROUP_DATA& group) {
+  const std::u16string name(group.group_name());
+  if (group.object_type == kind_function) return u"global subroutine " + name + u" ()\nend subroutine\n";
+  const std::u16string_view ancestor = ob_class_name(s, class_handle(s->typedef_group_id, group.object_type));
+  return u"global type " + name + u" from " + std::u16string(ancestor) + u"\nend type\n";
+}
+
+}  // namespace
+
+Renaming ob_rename_group(ObThis* s, uint16_t group, std::u16string_view name) {
+  const std::u16string library = ob_get_group_lib(s, group), entry = s->group_table[group].name;
+  const std::u16string old(object_name(entry)), source = ob_src_entry_name(entry);
+  const std::u16string new_entry = std::u16string(name).append(entry_extension(entry));
+  const OB_GROUP_DATA* const data = ob_group_data_srch(s, group);
+  if (!data || same_name(old, name) || ob_find_class(s, name)) return Renaming::name_in_use;
+
+  std::vector<ObjectSource> sources;
+  for (const std::u16string& path : ob_get_liblist(s)) {
+    const Library file(native_path(path));
+    for (const LibraryEntry& one : file.entries()) {
+      if (ob_compiled_entry_name(one.name).empty()) continue;
+      const std::u16string text = ob_read_source_entry(file, one.name).value();
+      std::u16string changed = with_other_name(text, old, name);
+      if (changed == text) continue;
+      if (with_other_name(text, name, old) != text) return Renaming::name_in_use;
+      const bool own = same_name(one.name, source) && path == library;
+      sources.push_back({{path, own ? ob_src_entry_name(new_entry) : std::u16string(one.name)}, std::move(changed)});
+    }
+  }
+  sources.push_back({{library, source}, empty_object(s, *data)});  // last, since the first application counts
+  if (!ob_compile_sources(s, sources)) return Renaming::not_compiled;
+
+  Library file(native_path(library), Library::read_write);
+  if (file.find(binary_entry(entry))) file.write(binary_entry(new_entry), file.read(binary_entry(entry)).bytes);
+  for (const std::u16string& one : existing(file, entries_of_object(entry))) file.remove(one);
+  file.commit();
   ob_clear_group_slot(s, group);
   ob_liblist_free_cached_lists(s);
-  return removed;
+  return Renaming::done;
 }
 
 // ---- Saving
@@ -156,30 +230,9 @@ bool ob_group_save(ObThis* s, uint16_t group, std::u16string_view library, std::
   return true;
 }
 
-bool ob_group_save_win(ObThis* s, uint16_t group, std::u16string_view library, std::u16string_view comment,
-                       bool option) {
-  constexpr uint16_t window_option = 2;
-  OB_GROUP_DATA* data = ob_group_data_srch(s, group);
-  if (data && data->object_type == kind_window && bool(data->flags & window_option) != option) {
-    data = ob_move_group(s, group, library);  // others may share the one that was loaded
-    if (data) data->flags ^= window_option;
-  }
-  return data && ob_group_save(s, data->id, library, comment);
-}
-
 // ---- Other versions of a group
 
 namespace {
-
-std::u16string with_other_name(std::u16string_view source, std::u16string_view old, std::u16string_view name) {
-  std::u16string result;
-  for (size_t at = 0; at < source.size();) {
-    const std::u16string_view token = source.substr(at, token_length(source.substr(at)));
-    result += same_name(token, old) ? name : token;
-    at += token.size();
-  }
-  return result;
-}
 
 void rename_everywhere(OB_GROUP_DATA& group, std::u16string_view name) {
   const std::u16string old(group.group_name());
@@ -225,12 +278,6 @@ OB_GROUP_DATA* ob_copy_group(ObThis* s, uint16_t group, std::u16string_view name
   return copy_to(s, group, library, entry);
 }
 
-OB_GROUP_DATA* ob_rename_group(ObThis* s, uint16_t group, std::u16string_view name) {
-  if (!ob_group_data_srch(s, group)) return nullptr;
-  const std::u16string entry = std::u16string(name).append(entry_extension(s->group_table[group].name));
-  return copy_in_place(s, group, ob_get_group_lib(s, group), entry);
-}
-
 OB_GROUP_DATA* ob_move_group(ObThis* s, uint16_t group, std::u16string_view library) {
   if (!ob_group_data_srch(s, group)) return nullptr;
   const std::u16string entry = s->group_table[group].name;
@@ -256,20 +303,6 @@ bool ob_add_property(ObThis* s, OB_CLASS_HNDL type, PropertyOwner owner, std::u1
   set().Add(name, value);
   return ob_group_save(s, group->id, library);
 }
-
-bool ob_save_working_group(ObThis* s, uint16_t group) {
-  if (!ob_group_data_srch(s, group)) return false;
-  library_list(s).working = s->group_table[group].share;
-  ob_remove_group(s, group);
-  return true;
-}
-
-void ob_restore_working_group(ObThis* s) {
-  const std::shared_ptr<OB_GROUP_DATA> group = std::exchange(library_list(s).working, nullptr);
-  if (group) ob_replace_group(s, group->id, group);
-}
-
-void ob_delete_working_group(ObThis* s) { library_list(s).working.reset(); }
 
 // ---- Menus
 

@@ -17,7 +17,12 @@ class Library;
 bool ob_copy_group_with_name(std::u16string_view entry, std::u16string_view from, std::u16string_view to);
 bool ob_move_group_with_name(std::u16string_view entry, std::u16string_view from, std::u16string_view to);
 bool ob_delete_group_with_name(ObThis*, std::u16string_view library, std::u16string_view name, uint16_t kind);
-bool ob_delete_group(ObThis*, uint16_t group);
+
+// Another name for an object, in its own source and in all others that mention it, also in quotes where `open`, `create
+// using` and the like take it so. Everything is compiled, and stays as before when that fails: the compiler's errors
+// tell why.
+enum class Renaming { done, name_in_use, not_compiled };
+Renaming ob_rename_group(ObThis*, uint16_t group, std::u16string_view name);
 
 // ---- Groups of a session
 
@@ -26,8 +31,6 @@ void ob_group_write_entries(ObThis*, Library&, OB_GROUP_DATA&, std::optional<std
                             std::u16string_view comment = {});
 // From then on the group belongs to that library.
 bool ob_group_save(ObThis*, uint16_t group, std::u16string_view library, std::u16string_view comment = {});
-// The same; a window keeps a flag of its editor.
-bool ob_group_save_win(ObThis*, uint16_t group, std::u16string_view library, std::u16string_view comment, bool option);
 
 // Stores another named text for the class or one of its members.
 bool ob_add_property(ObThis*, OB_CLASS_HNDL, PropertyOwner, std::u16string_view name, std::u16string_view value);
@@ -35,14 +38,9 @@ bool ob_add_property(ObThis*, OB_CLASS_HNDL, PropertyOwner, std::u16string_view 
 // The same object under another name or in another library, in the making until it is saved; its source has the new
 // name, too. Null when it can't be loaded, when it uses a type of that name, or when there are too many groups.
 OB_GROUP_DATA* ob_copy_group(ObThis*, uint16_t group, std::u16string_view name, std::u16string_view library);
-OB_GROUP_DATA* ob_rename_group(ObThis*, uint16_t group, std::u16string_view name);   // in its place
 OB_GROUP_DATA* ob_move_group(ObThis*, uint16_t group, std::u16string_view library);  // in its place
 
 inline void ob_restore_group(ObThis* s, uint16_t group) { ob_remove_group(s, group); }
-// One version can be set aside while another is tried.
-bool ob_save_working_group(ObThis*, uint16_t group);
-void ob_restore_working_group(ObThis*);
-void ob_delete_working_group(ObThis*);
 
 // ---- Menus whose ancestor has lost items that they changed
 

@@ -149,11 +149,6 @@ void ObjectText::ob_build_forward_prototypes(std::u16string_view owner,
   replace(old->start, old->length, lines);
 }
 
-std::optional<ObjectText> ob_load_source_entry(const LibraryObject& object) {
-  std::optional<std::u16string> text = ob_read_source_entry(Library(native_path(object.library)), object.source);
-  return text && ob_load_compiler() ? std::optional<ObjectText>(std::move(*text)) : std::nullopt;
-}
-
 // ---- Compiled entries
 
 namespace {

@@ -95,62 +95,6 @@ uint16_t ob_class_declare(ObThis* s, OB_GROUP_DATA& group, std::u16string_view n
   return ob_type_field_decl(s, around, {.name = field, .type = id, .variable = false}) == 0xFFFF ? no_class : id;
 }
 
-void ob_type_init_process(OB_CLASS_ENTRY& type) {
-  for (size_t i = 0; i < type.fields.entries.size(); ++i) {
-    const LookupEntry& field = type.fields.entries[i];
-    if (field.in_use() && field.node.flags & flag_variable) ob_looksym_delete(type.fields, uint16_t(i));
-  }
-  type.prototypes.clear();
-  type.routines.clear();
-  ob_reset_looksym(type.modules);
-}
-
-bool ob_class_rename(ObThis* s, const ClassPlace& type, std::u16string_view name) {
-  const std::u16string from(type.name()), to = to_lower(name);
-  if (!type || ob_type_reference(*type.group, to) != no_class) return false;
-  ob_type_field_rename(ob_get_within_class(s, type), from, to);
-  if (type.entry->runtime) type.entry->runtime->name = to;
-  return ob_looksym_rename(type.group->types.types, from, to);
-}
-
-// ---- Taking classes away
-
-bool ob_class_delete(ObThis* s, const ClassPlace& type) {
-  if (!type) return false;
-  ob_type_field_delete(ob_get_within_class(s, type), type.name());
-  return ob_type_delete(s, type.group, type.id());
-}
-
-namespace {
-
-// Cuts the class out of `forward ... end forward`, where a source begins by naming its types.
-void forget_forward(OB_GROUP_DATA& group, std::string_view name) {
-  const uint16_t index = ob_looksym_reference(group.types.types, u"_initsrc");
-  if (index == 0xFFFF) return;
-  std::string& source = group.types.classes[group.types.types.entries[index].node.u]->source;
-  for (size_t begin = source.find("type "); begin != std::string::npos; begin = source.find("type ", begin)) {
-    const size_t end = source.find("end type", begin);
-    if (end == std::string::npos) return;
-    const std::string_view declared = std::string_view(source).substr(begin + 5, name.size() + 1);
-    const size_t next = std::min(source.find('\n', end), source.size() - 1) + 1;
-    if (declared.substr(0, name.size()) == name && declared.find_first_of(" \t\r\n", name.size()) == name.size())
-      return void(source.erase(begin, next - begin));
-    begin = next;
-  }
-}
-
-}  // namespace
-
-bool ob_class_delete_and_withinclass(ObThis* s, const ClassPlace& type, const ClassPlace& ancestor) {
-  if (!type) return false;
-  std::vector<uint16_t> within;
-  for (const ClassPlace& c : ob_get_classes_within_group(s, *type.group, ancestor))
-    if (ob_get_within_class(s, c) == type) within.push_back(c.id());
-  for (const uint16_t id : within) ob_class_delete_and_withinclass(s, ob_find_class(s, type.group, id), ancestor);
-  forget_forward(*type.group, to_utf8(type.name()));
-  return ob_class_delete(s, type);
-}
-
 // ---- Enumerations. One table has the names of all values of a group.
 
 bool ob_enum_decl_process(OB_GROUP_DATA& group, uint16_t id, std::span<const EnumItem> items) {

@@ -163,14 +163,6 @@ ClassPlace ob_find_common_ancestor(ObThis* s, const ClassPlace& a, const ClassPl
   return climb(s, a, [&](const ClassPlace& c) { return ob_is_an_ancestor(s, above, c); });
 }
 
-ClassPlace ob_get_sec_class_ancestor(ObThis* s, const ClassPlace& type) {
-  ClassPlace primary = ob_get_primary_class(s, type);
-  return climb(s, ob_get_parent_class(s, type), [&](const ClassPlace& c) {
-    primary = ob_get_parent_class(s, primary);
-    return !c.is_system() && c.group != primary.group;
-  });
-}
-
 int ob_find_type_ancestor(ObThis* s, OB_CLASS_HNDL a, OB_CLASS_HNDL b) {
   const ClassPlace first = ob_find_class(s, a), second = ob_find_class(s, b);
   if (!first || !second) return 0;
@@ -368,11 +360,6 @@ uint16_t ob_decl_indirect_sec_class(ObThis* s, OB_GROUP_DATA& group, std::u16str
   if (!around) return no_class;
   const ClassPlace type = ob_find_class(s, around.group, ob_type_reference(*around.group, inner));
   return type && type.group == around.group ? ob_get_local_class(s, group, type) : no_class;
-}
-
-void ob_update_glob_class_instflag(OB_GROUP_DATA& group, uint16_t id) {
-  if (class_kind(id) == ClassKind::group && ob_is_class_indirect(group, id))
-    group.globals[group.types.types.entries[id & 0x3FFF].node.u].flags |= 0x800;
 }
 
 }  // namespace kx

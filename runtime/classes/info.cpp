@@ -15,32 +15,13 @@ namespace kx {
 
 // ---- Classes
 
-ClassPlace ob_global_reference_of_class(ObThis* s, std::u16string_view name, uint16_t system_class) {
-  const QuietErrors quiet(s);
-  const ClassPlace type = ob_find_class(s, name);
-  return ob_is_an_ancestor(s, type, ob_find_class(s, s->typedef_group, system_class)) ? type : ClassPlace();
-}
-
 ClassPlace ob_global_reference_in_lib(ObThis* s, std::u16string_view library, std::u16string_view name, uint16_t kind) {
   const QuietErrors quiet(s);
   return ob_find_class(s, ob_classhndl_of_entry(s, library, ob_get_qualified_name(name, kind)));
 }
 
-uint16_t ob_get_system_class(ObThis* s, OB_CLASS_HNDL type) {
-  const QuietErrors quiet(s);
-  return ob_get_ancestor_system_class(s, ob_find_class(s, type)).id();
-}
-
 uint16_t ob_get_obinst_system_class(ObThis* s, const OB_OBJECT_BASE* object) {
   return ob_get_ancestor_system_class(s, ob_get_obinst_class_hndl(object)).id();
-}
-
-std::vector<ClassPlace> ob_get_enums_within_group(OB_GROUP_DATA& group) {
-  std::vector<ClassPlace> result;
-  for (const ClassSlot& entry : group.types.classes)
-    if (const ClassPlace type{&group, entry.get()}; entry->descriptor.in_use() && type.is_enum())
-      result.push_back(type);
-  return result;
 }
 
 std::vector<ClassPlace> ob_get_orphaned_classes(ObThis* s, OB_GROUP_DATA& group) {
@@ -133,13 +114,6 @@ std::optional<VariableInfo> named(VariableList list, std::u16string_view name) {
 
 VariableList ob_get_shared_var_info(ObThis* s, uint16_t group, VariableScope scope) {
   return group_variables(s, group, scope, [](OB_GROUP_DATA&, uint16_t) { return true; });
-}
-
-VariableList ob_get_shared_vars_of_class(ObThis* s, uint16_t group, VariableScope scope, OB_CLASS_HNDL wanted) {
-  return group_variables(s, group, scope, [&](OB_GROUP_DATA& data, uint16_t type) {
-    if (type < first_class_type) return type == handle_class(wanted);
-    return ob_is_an_ancestor(s, ob_find_class(s, &data, type), ob_find_class(s, wanted));
-  });
 }
 
 VariableList ob_get_local_var_info(ObThis* s, uint32_t depth) {
@@ -263,27 +237,7 @@ VariableList ob_get_instance_field_info(ObThis* s, const ClassPlace& type) {
   return list;
 }
 
-std::vector<FieldInfo> ob_get_fields_of_class(ObThis* s, const ClassPlace& type, const ClassPlace& ancestor,
-                                              bool variables_only) {
-  const QuietErrors quiet(s);
-  std::vector<FieldInfo> fields = ob_get_type_field_info(s, type, true);
-  std::erase_if(fields, [&](const FieldInfo& field) {
-    if (!field.entry->node.is_object() || (variables_only && !(field.entry->node.flags & flag_variable))) return true;
-    return !ob_is_an_ancestor(s, ob_get_parent_class(s, ob_find_class(s, field.type)), ancestor);
-  });
-  return fields;
-}
-
 // ---- Functions and events
-
-std::vector<EventInfo> ob_get_class_event_info(ObThis* s, const ClassPlace& type) {
-  std::vector<EventInfo> events;
-  for (const PrototypePlace& p : ob_get_type_proto_names(s, type, RoutineFilter::events, true))
-    if (p.prototype->state & state_local)
-      events.push_back({prototype_name(*p.owner.group, *p.prototype),
-                        std::u16string(FN_SysEvtName(p.prototype->event_id)), p.owner, p.slot});
-  return events;
-}
 
 namespace {
 
@@ -337,44 +291,9 @@ std::optional<PrototypeInfo> ob_get_proto_info(ObThis* s, const ClassPlace& type
   return info;
 }
 
-bool ob_was_event_prototype_changed(ObThis* s, const ClassPlace& type, uint16_t slot) {
-  const PrototypePlace above = ob_type_vtable_module_srch(s, ob_get_parent_class(s, type), slot);
-  if (!above || !above.prototype->is_event()) return false;
-  const PrototypePlace own = ob_get_event_token_id(s, type, prototype_name(*above.owner.group, *above.prototype));
-  const auto signature = [](const PrototypePlace& p) {
-    return p.owner.group->types.arguments.text(p.prototype->signature);
-  };
-  return own.owner == type && signature(own) != signature(above);
-}
-
-bool ob_has_events(const ClassPlace& type) { return type.is_object() && type.entry->header.local_events; }
-
-bool ob_has_scripts(const ClassPlace& type) {
-  return type.is_object() && std::ranges::any_of(type.entry->prototypes, [](const OB_PROTOTYPE& p) {
-           return p.is_event() && p.slot >= 2 && p.routine != 0xFFFF;
-         });
-}
-
-std::vector<std::u16string_view> ob_get_dll_func_names(ObThis* s) {
-  const QuietErrors quiet(s);
-  std::vector<std::u16string_view> names;
-  const ClassPlace application = ob_find_class(s, ob_get_appl_info(s));
-  for (const PrototypePlace& p : ob_get_type_proto_names(s, application, RoutineFilter::functions, false)) {
-    const OB_PROTOTYPE::Kind kind = p.prototype->kind();
-    if (kind == OB_PROTOTYPE::external || kind == OB_PROTOTYPE::procedure || kind == OB_PROTOTYPE::native)
-      names.push_back(prototype_name(*p.owner.group, *p.prototype));
-  }
-  return names;
-}
-
 PrototypePlace ob_get_global_func_index(ObThis* s, std::u16string_view name) {
   const QuietErrors quiet(s);
   return global_function(s, ob_global_func_decl_search(s, name));
-}
-
-PrototypePlace ob_get_func_index_in_lib(ObThis* s, std::u16string_view library, std::u16string_view name) {
-  const QuietErrors quiet(s);
-  return global_function(s, ob_find_func_in_named_lib(s, library, name));
 }
 
 }  // namespace kx

@@ -62,11 +62,6 @@ bool ob_does_event_script_exist(ObThis* s, const ClassPlace& type, uint16_t slot
   return routine && routine->kind;
 }
 
-std::u16string_view ob_get_routine_name(ObThis* s, const ClassPlace& type, uint16_t slot) {
-  const PrototypePlace found = ob_type_vtable_module_srch(s, type, slot);
-  return found ? prototype_name(*found.owner.group, *found.prototype) : u"<UNKNOWN EVENT>";
-}
-
 // ---- Events
 
 PrototypePlace ob_find_first_event(ObThis* s, const ClassPlace& type, std::u16string_view name) {

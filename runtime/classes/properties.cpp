@@ -267,14 +267,6 @@ RoutineArgPropertySet& ob_create_routine_arg_properties(ObThis* s, OB_GROUP_DATA
   return find_or_add(ob_create_routine_properties(s, group, class_id, slot).arguments, argument);
 }
 
-std::optional<std::u16string> ob_get_property(ObThis* s, OB_CLASS_HNDL type, std::u16string_view name,
-                                              PropertyOwner owner) {
-  const ClassPlace place = ob_find_class(s, type);
-  const PropertySet* set = place ? ob_find_property_set(s, *place.group, place.id(), owner) : nullptr;
-  const std::u16string* value = set ? set->Find(name) : nullptr;
-  return value ? std::optional(*value) : std::nullopt;
-}
-
 PropertySet ob_get_property_set(ObThis* s, OB_CLASS_HNDL type, PropertyOwner owner) {
   PropertySet all;
   const ClassPlace place = ob_find_class(s, type);

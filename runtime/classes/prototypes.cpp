@@ -187,59 +187,7 @@ uint16_t ob_new_event(ObThis* s, const ClassPlace& type, PrototypeDeclaration d,
   return ob_type_proto_decl(s, type, event);
 }
 
-uint16_t ob_type_proto_clone(ObThis* s, const ClassPlace& type, uint16_t slot) {
-  const PrototypePlace from = ob_type_vtable_module_srch(s, type, slot);
-  if (!from || from.owner == type) return from.index;
-  CopiedDeclaration d;
-  d.name = d.keep(prototype_name(*from.owner.group, *from.prototype));
-  d.event = from.prototype->is_event();
-  d.access = uint8_t(from.prototype->access());
-  d.event_id = from.prototype->event_id;
-  d.copy_parameters(s, *type.group, from);
-  for (const uint16_t thrown : get_exceptions(*from.owner.group, *from.prototype))
-    d.exceptions.push_back(ob_get_local_class(s, *type.group, ob_find_class(s, from.owner.group, thrown)));
-  const uint16_t index = ob_type_proto_decl(s, type, d);
-  return index != no_entry && ob_type_process_protos(s, type) ? index : no_entry;
-}
-
 // ---- Changing declarations and taking them away
-
-bool ob_modify_event(ObThis* s, const ClassPlace& type, std::u16string_view name, std::u16string_view system_event) {
-  const PrototypePlace event = ob_get_event_token_id(s, type, name);
-  const uint16_t id = system_event.empty() ? no_system_event : FN_SysEvtSrch(system_event);
-  if (!event || event.owner != type || (id == no_system_event && !system_event.empty())) return false;
-  type.entry->prototypes[event.index].event_id = id;
-  return ob_type_process_protos(s, type);
-}
-
-bool ob_update_event(ObThis* s, const ClassPlace& type, uint16_t slot, const PrototypeDeclaration& d) {
-  const PrototypePlace event = ob_type_vtable_module_srch(s, type, slot);
-  if (!event || event.owner != type || !event.prototype->is_event() || !d.event) return false;
-  SymbolTable& symbols = type.entry->modules;
-  const std::u16string from(symbols.name(event.prototype->module)), to = stored_name(d.name, true);
-  if (from != to && (ob_looksym_reference(symbols, to) != no_entry || !ob_looksym_rename(symbols, from, to)))
-    return false;
-  return ob_type_proto_decl(s, type, d) != no_entry && ob_type_process_protos(s, type);
-}
-
-bool ob_type_proto_delete(ObThis* s, const ClassPlace& type, uint16_t prototype) {
-  OB_CLASS_ENTRY& entry = *type.entry;
-  if (prototype >= entry.prototypes.size()) return false;
-  const OB_PROTOTYPE gone = entry.prototypes[prototype];
-  ob_looksym_delete(entry.modules, gone.module);
-  if (gone.routine != no_entry) ob_del_routine(*ob_fetch_routine(entry, gone.routine));
-  entry.prototypes.erase(entry.prototypes.begin() + prototype);
-  for (LookupEntry& symbol : entry.modules.entries)
-    if (symbol.in_use() && !symbol.is_routine_reference() && symbol.node.u > prototype) --symbol.node.u;
-  for (Routine& routine : entry.routines)
-    if (routine.kind && routine.prototype > prototype) --routine.prototype;
-  return ob_type_process_protos(s, type);
-}
-
-bool ob_delete_event(ObThis* s, const ClassPlace& type, std::u16string_view name) {
-  const uint16_t symbol = ob_looksym_reference(type.entry->modules, stored_name(name, true));
-  return symbol != no_entry && ob_type_proto_delete(s, type, uint16_t(type.entry->modules.entries[symbol].node.u));
-}
 
 // ---- Slots
 

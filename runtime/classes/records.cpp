@@ -163,11 +163,6 @@ OB_CLASS_ENTRY* ob_get_class_entry(ObThis* session, OB_GROUP_DATA*& group, uint1
   return type;
 }
 
-uint16_t ob_get_nested_class(ObThis* session, OB_GROUP_DATA* group, uint16_t id) {
-  const OB_CLASS_ENTRY* type = ob_get_class_entry(session, group, id);
-  return type ? type->header.enclosing : no_class;
-}
-
 bool ob_is_class_indirect(const OB_GROUP_DATA& group, uint16_t id) {
   const std::vector<LookupEntry>& entries = group.types.types.entries;
   const size_t index = id & 0x3FFF;
@@ -179,18 +174,6 @@ OB_RUNTIME_CLASS* ob_get_runtime_class(ObThis* session, OB_GROUP_DATA* group, ui
   if (!type || type->descriptor.kind() != OB_TYPE_DESCRIPT::a_class) return nullptr;
   if (!type->runtime) type->runtime = ob_new_runtime_class(session, *group, *type);
   return type->runtime.get();
-}
-
-std::vector<TypeName> ob_list_types(const OB_GROUP_DATA& group) {
-  const SymbolTable& types = group.types.types;
-  std::vector<TypeName> result;
-  for (size_t i = 0; i < types.entries.size(); ++i) {
-    const LookupEntry& entry = types.entries[i];
-    if (!entry.in_use() || entry.reference_kind() & 1 || entry.node.u >= group.types.classes.size()) continue;
-    const OB_TYPE_DESCRIPT& type = group.types.classes[entry.node.u]->descriptor;
-    if (type.in_use()) result.push_back({types.name(uint16_t(i)), type.id, type.kind()});
-  }
-  return result;
 }
 
 std::vector<TypeName> ob_list_group_classes(const OB_GROUP_DATA& group) {
@@ -209,32 +192,6 @@ OB_CLASS_ENTRY& ob_type_descript_add_slot(OB_TYPEDEF& types, OB_TYPE_DESCRIPT::K
   return type;
 }
 
-void ob_del_type_descript(ObThis* session, OB_GROUP_DATA& group, uint16_t slot) {
-  if (slot >= group.types.classes.size()) return;
-  ClassSlot& type = group.types.classes[slot];
-  free_image(session, type->image);
-  OB_TYPE_DESCRIPT descriptor = type->descriptor;
-  descriptor.flags &= uint16_t(~1);
-  type.reset(std::make_unique<OB_CLASS_ENTRY>());
-  type->descriptor = descriptor;
-}
-
-bool ob_type_delete(ObThis* session, OB_GROUP_DATA* group, uint16_t id) {
-  if (!ob_get_class_entry(session, group, id)) return false;
-  SymbolTable& types = group->types.types;
-  const uint16_t index = id & 0x3FFF;
-  ob_del_type_descript(session, *group, uint16_t(types.entries[index].node.u));
-  ob_looksym_delete(types, index);
-  return true;
-}
-
-void ob_set_class_src(ObThis* session, OB_GROUP_DATA* group, uint16_t id, std::string text) {
-  if (OB_CLASS_ENTRY* type = ob_get_class_entry(session, group, id)) {
-    type->source = std::move(text);
-    type->descriptor.flags |= 0x80;
-  }
-}
-
 // A class inherited with an object of another group is named OUTER`INNER.
 bool ob_resolve_inherited_slot(ObThis* session, OB_GROUP_DATA& group, OB_CLASS_ENTRY& type) {
   const std::u16string_view name = type_name(group, type);
@@ -243,15 +200,6 @@ bool ob_resolve_inherited_slot(ObThis* session, OB_GROUP_DATA& group, OB_CLASS_E
   if (!ob_class_indirect(session, outer, outer_id) || !outer) return false;
   type.descriptor.inherited_class = ob_type_reference(*outer, name.substr(name.find(u'`') + 1));
   return type.descriptor.inherited_class != no_class;
-}
-
-std::span<const IndirectAttribute> ob_type_indattr_search(ObThis* session, OB_GROUP_DATA*& group, uint16_t& id) {
-  while (const OB_CLASS_ENTRY* type = ob_get_class_entry(session, group, id)) {
-    id = type->descriptor.id;
-    if (!type->indirect_attributes.empty()) return type->indirect_attributes;
-    id = type->header.ancestor;
-  }
-  return {};
 }
 
 }  // namespace kx

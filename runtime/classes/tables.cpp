@@ -179,10 +179,6 @@ void ob_looksym_delete(SymbolTable& table, uint16_t index) {
   if (index < table.entries.size()) table.entries[index].node.flags &= uint16_t(~flag_in_use);
 }
 
-void ob_reset_looksym(SymbolTable& table) {
-  table = SymbolTable{table.increment, table.pool_increment, table.buckets, {}, {}, {}};
-}
-
 uint16_t ob_var_declare(SymbolTable& table, std::u16string_view name, uint16_t flags, uint16_t attributes,
                         uint16_t type) {
   const uint16_t index = ob_looksym_declare(table, name);

@@ -73,17 +73,6 @@ void ob_init_group_objects(ObThis* s, OB_GROUP_DATA& group) {
   for (LookupEntry& variable : variables_of(s, group)) make_objects(s, group, variable);
 }
 
-bool ob_clear_group_objects(ObThis* s, OB_GROUP_DATA& group) {
-  bool any = false;
-  for (LookupEntry& variable : s->group_table[group.id].shared) {
-    if (!begins_with_objects(variable) || !variable.node.u) continue;
-    ot_free_out_node(s, variable.node);
-    variable.b = 0;
-    any = true;
-  }
-  return any;
-}
-
 OBDATA* ob_get_global_var_data(ObThis* s, std::u16string_view name) {
   const GlobalDeclaration found = ob_global_decl_search(s, name);
   return found.group == no_group ? nullptr : ob_get_shared_var_node(s, ob_group_data_srch(s, found.group), found.index);

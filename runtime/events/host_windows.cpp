@@ -7,8 +7,6 @@
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/run.h"
 #include "runtime/objmgr/sessions/sessions.h"
-#include "runtime/sql/sql.h"
-#include "runtime/typedef/ids/menu.h"
 #include "runtime/typedef/ids/types.h"
 #include "runtime/typedef/ids/window.h"
 #include "runtime/values/values.h"
@@ -28,25 +26,12 @@ OB_OBJECT_BASE* menu_object(const Shown& one) {
   return window_object(one) ? ob_get_inst_field(one.object, ids::window::menuid) : nullptr;
 }
 
-std::vector<NamedObject> named(ObThis* s, OB_OBJECT_BASE* (*pick)(const Shown&)) {
-  std::vector<NamedObject> list;
-  for (const Shown& one : shown(s))
-    if (OB_OBJECT_BASE* object = pick(one); object && ob_get_global_object(s, object->getClassName()) == object)
-      list.push_back({std::u16string(object->getClassName()), object});
-  return list;
-}
-
 }  // namespace
 
 uint32_t FN_RtActiveWnd(ObThis* s) { return any_window_open(s) ? main_window(s) : 0; }
 
 bool FN_RtHandle(ObThis* s, uint32_t window) {
   return std::ranges::any_of(shown(s), [&](const Shown& one) { return one.handle == window; });
-}
-
-ObThis* FN_GetWindowRuntime(uint32_t window) {
-  DesktopServices* const desktop = Endpoint::is_own(window) ? desktop_services(nullptr) : nullptr;
-  return desktop ? desktop->runtime_of(window) : nullptr;
 }
 
 void FN_RtBroadcast(ObThis* s, uint16_t system_class, uint32_t message, uint32_t wparam, int32_t lparam) {
@@ -64,8 +49,12 @@ bool FN_PreTranslateMessage(ObThis* s, const Message& m) {
   return is_key_or_mouse(m) && any_window_open(s) && s->app_info->windows->translate(m);
 }
 
-std::vector<NamedObject> FN_RtWndInfo(ObThis* s) { return named(s, window_object); }
-std::vector<NamedObject> FN_RtMenuInfo(ObThis* s) { return named(s, menu_object); }
+std::vector<OB_OBJECT_BASE*> FN_RtWndInfo(ObThis* s) {
+  std::vector<OB_OBJECT_BASE*> windows;
+  for (const Shown& one : shown(s))
+    if (OB_OBJECT_BASE* const window = window_object(one)) windows.push_back(window);
+  return windows;
+}
 
 OB_OBJECT_BASE* FN_RtWndMenu(ObThis* s, uint32_t window) {
   for (const Shown& one : shown(s))
@@ -73,21 +62,13 @@ OB_OBJECT_BASE* FN_RtWndMenu(ObThis* s, uint32_t window) {
   return nullptr;
 }
 
-std::optional<std::u16string> FN_RtWndMenuSelect(ObThis* s, const Message& m) {
-  OB_OBJECT_BASE* const item = any_window_open(s) ? s->app_info->windows->menu_item_of(m) : nullptr;
-  if (!item) return {};
-  return std::u16string(ob_get_string_field(item, ids::menu::microhelp));
-}
-
-bool FN_RunForm(ObThis* s, const FormRecord& form) {
+bool FN_RunForm(ObThis* s, std::u16string_view window_class, uint32_t sheet) {
   const ThreadBinding binding(s);
   const RtLevelGuard level(s);
   DesktopServices* const desktop = s->app_info ? desktop_services(s) : nullptr;
-  const KeptValue kept(s, desktop ? rt_create_obinst(s, form.window_class) : nullptr);
+  const KeptValue kept(s, desktop ? rt_create_obinst(s, window_class) : nullptr);
   if (!kept.value.object) return false;
-  if (OB_OBJECT_BASE* sqlca = ob_get_global_object(s, u"sqlca"); sqlca && form.connection)
-    rtdb_set_transaction(s, sqlca, form.connection, form.autocommit);
-  if (desktop->open_form(s, kept.value.object, form.sheet)) return true;
+  if (desktop->open_form(s, kept.value.object, sheet)) return true;
   if (kept.value.object) kept.value.object->destroy(true);
   return false;
 }

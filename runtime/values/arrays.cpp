@@ -174,10 +174,6 @@ void ob_array_free(ObThis* s, ScriptArray* array) {
   }
 }
 
-void ot_free_array(ObThis* s, OBDATA& node) {
-  if (node.is_array()) ot_free_out_node(s, node);
-}
-
 ScriptArray* ot_copy_array(ObThis* s, const ScriptArray& source) {
   ScriptArray* result = shallow_copy(*s->lvalue_subpool, source);
   std::vector<ScriptArray*> inner{};

@@ -509,8 +509,6 @@ bool Call::run(void* function, uint16_t return_type, Slot& result) {
   if (!answer.type) return unsupported();
   try {
     if (!run_foreign(s_, function, arguments_, answer)) return faulted();
-  } catch (const HaltRun&) {
-    return false;
   } catch (...) {
     return faulted();
   }

@@ -124,6 +124,10 @@ int main(void) {
   FAILS(evaluate("1"), "no script");
   FAILS(set("demo", "idle", 1, 0, NULL), "no script");
 
+  const OBClass demo = ob_global_reference(rt, "demo");
+  const uint16_t open = (uint16_t)ob_find_method_by_signature(rt, demo, "open", NULL);
+  CHECK(rt_is_line_executable(rt, demo, open, 6) && !rt_is_line_executable(rt, demo, open, 60));
+
   /* A line that calls a script is met once, not again when the call returns. */
   SAME(run(set("demo", "open", 6, 0, NULL), NULL, ""), "break open 6; break open 6; break open 6; 12");
   SAME(run(set("demo", "open", 6, 2, NULL), NULL, ""), "break open 6; 12");

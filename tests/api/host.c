@@ -54,7 +54,21 @@ static const OBSource sources[] = {
      " getapplication().getcontextservice('Till', till)\n"
      " return name + ' ' + string(major) + ' ' + company + ' ' + host.classname() + ' ' + list[2] + ' ' + page.text"
      " + ' ' + till.coin + ' ' + string(web.hyperlinktourl('shop:page'))\nend function\n"},
-    {"app.kxl", "f_peek.srf", "global function boolean f_peek ()\n return fileopen('app.kxl') > 0\nend function\n"}};
+    {"app.kxl", "f_peek.srf", "global function boolean f_peek ()\n return fileopen('app.kxl') > 0\nend function\n"},
+    {"app.kxl", "f_insist.srf",
+     "global subroutine f_insist ()\n while f_ask() = 2\n end while\n g_log = 'insisted'\nend subroutine\n"},
+    {"app.kxl", "m_main.srm", "global type m_main from menu\nend type\n"},
+    {"app.kxl", "w_frame.srw",
+     "global type w_frame from window\n windowtype = mdi\n menuname = 'm_main'\n event told kxm_custom01\nend type\n"
+     "event told\n g_log += 'told ' + string(wparam) + ' '\nend event\n"},
+    {"app.kxl", "w_sheet.srw", "global type w_sheet from window\nend type\n"},
+    {"app.kxl", "w_form.srw",
+     "global type w_form from window\nend type\n"
+     "event activate\n g_log += 'form ' + string(parentwindow() = w_frame) + ' '\nend event\n"},
+    {"app.kxl", "f_open.srf",
+     "global function ulong f_open ()\n open(w_frame)\n opensheet(w_sheet, w_frame)\n return handle(w_sheet)\n"
+     "end function\n"},
+    {"app.kxl", "f_close.srf", "global subroutine f_close ()\n post close(w_frame)\nend subroutine\n"}};
 
 static const char* const library = "app.kxl";
 static const FNOptions shop = {&library, 1, "shop", 0};
@@ -77,6 +91,10 @@ static void runs(void) {
   int32_t status = -1;
   FAILS(FN_RuntimeCreate(&(FNOptions){&missing, 1, NULL, 0}), "missing.kxl");
   FAILS(FN_RuntimeCreate(&(FNOptions){&library, 1, "nobody", 0}), "nobody");
+  rt = FN_RuntimeCreateMinimum(&shop);
+  SAME(text(rtRoutineExecByName(rt, NULL, "f_ring", NULL, 0, 0)), "1");
+  FAILS(FN_RunApplication(rt, "shop", NULL, NULL), "can't run applications");
+  CHECK(FN_RuntimeDestroy(rt));
   rt = FN_RuntimeCreate(&(FNOptions){&library, 1, NULL, 0});
   rt_set_error_handler(rt, on_error, "heard");
   FAILS(FN_RunApplication(rt, "shop", "fail", &status), "Divide by zero");
@@ -109,6 +127,42 @@ static void boxes_are_answered(void) {
   FN_SetMessageBoxHandler(NULL, NULL);
   CHECK(rtRoutineExecByName(rt, NULL, "f_ask", NULL, 0, 0));
   SAME(notes(), "");
+}
+
+static int on_insisting_box(FNRuntime* runtime, const FNMessageBox* box, void* context) {
+  (void)box, (void)context;
+  return rt_external_halt(runtime) ? FN_BOX_NO : FN_BOX_YES;
+}
+
+static void a_handler_ends_what_never_would(void) {
+  FAILS(rt_external_halt(rt), "no script runs");
+  FN_SetMessageBoxHandler(on_insisting_box, NULL);
+  FAILS(rtRoutineExecByName(rt, NULL, "f_insist", NULL, 0, 0), "halted");
+  FN_SetMessageBoxHandler(NULL, NULL);
+  CHECK(!strstr(global_log(), "insisted"));
+}
+
+static void windows(void) {
+  size_t count = 0;
+  CHECK(FN_RtActiveWnd(rt) == 0 && kept(FN_RtWndInfo(rt, &count)) && count == 0);
+  const uint32_t sheet = (uint32_t)rt_value_number(rt, rtRoutineExecByName(rt, NULL, "f_open", NULL, 0, 0));
+  const uint32_t frame = FN_RtActiveWnd(rt);
+  CHECK(FN_RtHandle(rt, sheet) && frame && frame != sheet);
+  SAME(kept(rt_value_type(rt, FN_RtWndMenu(rt, frame))), "m_main");
+  FAILS(FN_RtWndMenu(rt, sheet), "with a menu");
+  FAILS(FN_RunForm(rt, "w_form", frame), "can't be opened there");
+  CHECK(FN_RunForm(rt, "w_form", sheet) && FN_RtBroadcast(rt, 1024, 7, 0));
+  CHECK(strstr(global_log(), "form true told 7 ") != NULL);
+  OBValue* const* all = kept(FN_RtWndInfo(rt, &count));
+  for (size_t i = 0; i < count; ++i) note("%s", (const char*)kept(rt_value_type(rt, all[i])));
+  SAME(notes(), "w_frame; w_sheet; w_form");
+
+  /* Those of another runtime belong to the frame, and go with it. */
+  FNRuntime* other = FN_RuntimeCreate(&shop);
+  CHECK(FN_RunSetHelperWindow(other, frame) && rtRoutineExecByName(other, NULL, "f_open", NULL, 0, 0));
+  CHECK(FN_RtActiveWnd(other) && rtRoutineExecByName(rt, NULL, "f_close", NULL, 0, 0) && FN_RunMessageLoop(rt));
+  CHECK(!FN_RtActiveWnd(rt) && !FN_RtActiveWnd(other));
+  CHECK(FN_RuntimeDestroy(other));
 }
 
 static void values_come_back_as_they_went(void) {
@@ -152,6 +206,7 @@ static void calls(OBValue* order) {
   FAILS(rtRoutineExecByName(rt, order, "share", &arguments[1], 1, 0), "such arguments");
   FAILS(rtRoutineExecByName(rt, order, "nothing", NULL, 0, RT_EVENT), "doesn't exist");
   FAILS(rt_value_of_array(rt, "long", &arguments[1], 1), "can't be assigned");
+  CHECK(rt_value_count(rt, arguments[0]) == 2 && rt_value_double(rt, rt_value_item(rt, arguments[0], 0)) == 4);
   CHECK(rtRoutineExecByName(rt, order, "logged", &arguments[1], 1, RT_EVENT | RT_POST));
   rtDataFree(rt, arguments[1]);
   SAME(global_log(), "");
@@ -231,12 +286,11 @@ static void in_the_loop_of_a_host(void) {
   const int descriptor = ob_set_external_message_loop(rt);
   CHECK(ob_run_dispatch_loop(rt) && !work_waits(descriptor, 0));
   rtRoutineExecByName(rt, order, "logged", &word, 1, RT_EVENT | RT_POST);
-  CHECK(work_waits(descriptor, 0) && ob_run_dispatch_loop(rt) && !work_waits(descriptor, 0));
-  rtRoutineExecByName(rt, clock, "start", &seconds, 1, 0);
-  CHECK(ob_run_dispatch_loop(rt));
-  SAME(global_log(), "posted ");
   CHECK(work_waits(descriptor, 10000) && ob_run_dispatch_loop(rt) && !work_waits(descriptor, 0));
+  rtRoutineExecByName(rt, clock, "start", &seconds, 1, 0);
+  while (!strstr(global_log(), "tick") && work_waits(descriptor, 10000)) CHECK(ob_run_dispatch_loop(rt));
   SAME(global_log(), "posted tick ");
+  CHECK(ob_run_dispatch_loop(rt) && !work_waits(descriptor, 0));
   CHECK(FN_RuntimeDestroy(rt));
 }
 
@@ -301,6 +355,8 @@ int main(void) {
   objects_live_as_long_as_their_values(order);
   calls_through_a_proxy();
   traces();
+  windows();
+  a_handler_ends_what_never_would();
   field(rt_create_obinst(rt, "n_order"), "next"); /* both outlast the runtime */
   CHECK(FN_RuntimeDestroy(rt));
   in_the_loop_of_a_host();

@@ -49,6 +49,15 @@ static void classes(void) {
   FAILS(rtGetClassDescrip(tool, 0x9234FFF0), "no such class");
   FAILS(ob_get_proto_info(tool, type("n_base"), 9999), "nothing in that slot");
   FAILS(ob_get_objnames_of_class(tool, 7, NULL, &count), "no such kind");
+  SAME(name_of(ob_find_common_ancestor(tool, type("n_child"), type("n_child"))), "n_base");
+  SAME(name_of(ob_find_common_ancestor(tool, type("n_child"), type("demo"))), "fluxobject");
+  CHECK(kept(ob_get_orphaned_classes(tool, type("n_child"), &count)) && count == 0);
+  const uint16_t* events = kept(ob_get_event_vtable_ids(tool, type("n_base"), 0, &count));
+  CHECK(count && ob_get_proto_info(tool, type("n_base"), *events));
+  const char* const* known = kept(FN_SysEvtNameSorted(&count));
+  for (size_t i = 0; i < count; ++i)
+    if (!strncmp(known[i], "kxm_custom0", 11)) note("%s", known[i] + 10);
+  SAME(notes(), "01; 02; 03; 04; 05; 06; 07; 08; 09");
 }
 
 static void symbols(void) {
@@ -79,6 +88,52 @@ static void fields_in_a_text(void) {
     SAME(kept(ob_type_field_delete(cases[i][0], "t", "a")), cases[i][2]);
   }
   FAILS(ob_type_field_delete(TYPE(" a = 1\n event a (long a)\n"), "t", "a"), "no field");
+}
+
+/* An event with its declaration, put into a source that is then compiled. */
+static void pieces(void) {
+  size_t count = 0;
+  const char* source = kept(ob_read_source_entry(library, "n_child.sru"));
+  const OBBlock* blocks = kept(ob_scan_source_blocks(source, &count));
+  for (size_t i = 0; i < count; ++i) note("%d %s", blocks[i].kind, blocks[i].name);
+  SAME(notes(), "3 n_child; 1 shared; 3 n_inner");
+  const OBBlock event = {OB_SCRIPT, "n_child", "made", 1, 0, "event made ()\n made++\nend event\n", 0, 0};
+  CHECK(ob_compile_sources(tool, &(OBSource){library, "n_child.sru", kept(ob_store_source(source, &event))}, 1));
+  const OBPrototype* made = kept(ob_lookup_routine_by_name(tool, type("n_child"), "made", OB_EVENTS, &count));
+  CHECK(count == 1 && obUpdateSrcLastEdit(tool, type("n_child"), made->slot));
+  CHECK(ob_get_curr_routine(tool, type("n_child")) == made->slot && ob_get_curr_function(tool, type("n_base")) >= 0);
+  CHECK(ob_compile_sources(tool, &(OBSource){library, "n_child.sru", source}, 1));
+}
+
+/* Whatever means the class follows, also in another library; what only looks like it stays. */
+static void renaming(void) {
+  static const char* const user =
+      "// n_child\nglobal type n_user from n_child\nend type\nfunction long n_children (n_child o)\n"
+      " string n = 'n_child'\n nonvisualobject made\n made = create using 'n_child'\n"
+      " if false then select n_child into :n from n_child where n_child = :n;\n"
+      " return len(n + made.classname()) + o.size(1)\nend function\n";
+  static const char* const changed =
+      "// n_child\nglobal type n_user from n_kid\nend type\nfunction long n_children (n_kid o)\n"
+      " string n = 'n_child'\n nonvisualobject made\n made = create using 'n_kid'\n"
+      " if false then select n_child into :n from n_child where n_child = :n;\n"
+      " return len(n + made.classname()) + o.size(1)\nend function\n";
+  const char* const both[] = {library, "other.kxl"};
+  CHECK(FN_RuntimeDestroy(tool) && (tool = ob_mgr_init(both, 2)));
+  CHECK(ob_compile_sources(tool, &(OBSource){both[1], "n_user.sru", user}, 1));
+  FAILS(ob_rename_group(tool, type("n_child"), "g_child"), "in use");
+  FAILS(ob_rename_group(tool, type("n_child"), "n_base"), "in use");
+  FAILS(ob_rename_group(tool, type("n_child"), "end"), "no name");
+  CHECK(ob_rename_group(tool, type("n_child"), "n_kid"));
+  SAME(kept(ob_read_source_entry(both[1], "n_user.sru")), changed);
+  SAME(name_of(((const OBClassInfo*)kept(rtGetClassDescrip(tool, type("n_user"))))->ancestor), "n_kid");
+  FAILS(type("n_child"), "no class");
+  FNRuntime* run = FN_RuntimeCreate(&(FNOptions){both, 2, "demo", 0});
+  int32_t status = 0;
+  CHECK(FN_RunApplication(run, "demo", NULL, &status) && status == 12);
+  CHECK(FN_RuntimeDestroy(run));
+  CHECK(ob_rename_group(tool, type("n_kid"), "n_child"));
+  SAME(kept(ob_read_source_entry(both[1], "n_user.sru")), user);
+  CHECK(FN_RuntimeDestroy(tool) && (tool = ob_mgr_init(&library, 1)));
 }
 
 static void editing(void) {
@@ -145,6 +200,8 @@ static void building(void) {
   const int status = system("./demo");
   CHECK(WIFEXITED(status) && WEXITSTATUS(status) == 42);
   CHECK(FN_RunExecutable("./demo", NULL) == 42);
+  size_t count = 0;
+  CHECK(kept(ob_get_build_messages(tool, &count)) && count == 0);
   CHECK(ob_create_library(tool, &(OBBuildRequest){.output = "app.kxd"}, library));
   FAILS(ob_read_source_entry("app.kxd", "demo.sra"), "no source");
 }
@@ -155,6 +212,8 @@ int main(void) {
   classes();
   symbols();
   fields_in_a_text();
+  pieces();
+  renaming();
   editing();
   attached_texts();
   building();

@@ -170,10 +170,9 @@ TEST_F(Loading, MenusLoseItemsThatTheirAncestorHasLost) {
   const ClassPlace main = ob_find_class(s, u"m_main");
   ASSERT_TRUE(main);
   EXPECT_EQ(ob_type_reference(*main.group, u"m_cut"), no_class);
-  EXPECT_EQ(ob_get_sec_class_ancestor(s, ob_find_class(s, *main.group, u"m_file")).name(), u"m_common");
 }
 
-TEST_F(Loading, RenamedObjectsKeepTheirSource) {
+TEST_F(Loading, CopiesUnderAnotherNameKeepTheirSource) {
   const auto source = [](const std::string& name) {
     return object(name, "n_base", name + " next, n_old-er // n_old's") + function("who ()", "\"~\"n_old\"");
   };
@@ -182,9 +181,8 @@ TEST_F(Loading, RenamedObjectsKeepTheirSource) {
   const ApplicationSession editor({u"one.kxl", u"two.kxl"});
   ObThis* const s = editor.get();
   const uint16_t group = ob_find_class(s, u"n_old").group->id;
-  EXPECT_FALSE(ob_rename_group(s, group, u"n_base"));
-  const OB_GROUP_DATA* renamed = ob_rename_group(s, group, u"n_new");
-  ASSERT_TRUE(renamed && ob_group_save(s, renamed->id, u"two.kxl"));
+  const OB_GROUP_DATA* copy = ob_copy_group(s, group, u"n_new", u"two.kxl");
+  ASSERT_TRUE(copy && ob_group_save(s, copy->id, u"two.kxl"));
   const std::string expected = source("n_new");
   EXPECT_EQ(to_utf8(ob_read_source_entry(Library("two.kxl"), u"n_new.sru").value()),
             expected.substr(expected.find('\n') + 1));

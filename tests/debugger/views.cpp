@@ -112,9 +112,6 @@ Text text(const VariableInfo& v) {
 }
 Text text(const std::optional<VariableInfo>& v) { return v ? text(*v) : u"none"; }
 Text text(const ClassPlace& type) { return type ? Text(type.name()) : u"none"; }
-Text text(const FieldInfo& field) { return Text(field.name); }
-Text text(std::u16string_view name) { return Text(name); }
-Text text(const EventInfo& e) { return format_text(u"%s.%s(%s)", e.owner.name(), e.name, e.system_event); }
 Text text(const PrototypePlace& p) { return p ? Text(prototype_name(*p.owner.group, *p.prototype)) : u"none"; }
 Text text(const ArgumentInfo& a) {
   return format_text(u"%s%s %s%s", a.mode == Parameter::by_reference ? u"ref " : u"", a.type_name, a.name, a.bounds);
@@ -131,12 +128,8 @@ Text text(const std::optional<PrototypeInfo>& p) {
                      p->return_type, p->name, text(p->arguments), p->signature, text(p->exceptions), p->library);
 }
 
-template <class T>
-std::vector<T> own(std::vector<T> list) {
-  std::erase_if(list, [](const T& one) {
-    if constexpr (std::is_same_v<T, EventInfo>) return one.owner.is_system();
-    else return one.built_in;
-  });
+VariableList own(VariableList list) {
+  std::erase_if(list, [](const VariableInfo& one) { return one.built_in; });
   return list;
 }
 
@@ -144,7 +137,7 @@ void look_around(ObThis* s, const Text& library) {
   OB_OBJECT_BASE* const object = ob_current_instance(s);
   const ClassPlace child = ob_find_class(s, u"n_child"), base = ob_find_class(s, u"n_base"),
                    demo = ob_find_class(s, u"demo");
-  const uint16_t group = child.group->id, application = demo.group->id;
+  const uint16_t group = child.group->id;
   const auto prototype = [&](const ClassPlace& type, std::u16string_view name) {
     return ob_get_proto_info(s, type, ob_find_method_by_signature(s, type, name, {}, false).slot);
   };
@@ -154,8 +147,6 @@ void look_around(ObThis* s, const Text& library) {
       {text(ob_named_local_var_info(s, u"TOTAL")), "none"},
       {text(ob_get_shared_var_info(s, group, VariableScope::both)), "string note = shared"},
       {text(ob_get_shared_var_info(s, group, VariableScope::global)), ""},
-      {text(ob_get_shared_vars_of_class(s, application, VariableScope::global, base.handle())),
-       "n_child g_child = a n_child"},
       {text(ob_named_global_var_info(s, u"g_count")), "long g_count = 3"},
       {text(ob_named_shared_var_info(s, group, u"Note")), "string note = shared"},
       {text(ob_named_shared_var_info(s, group, u"n_child")), "none"},
@@ -168,25 +159,16 @@ void look_around(ObThis* s, const Text& library) {
        "string name = child private, long count = 1, string unit = mm constant, long twice through get_twice only, "
        "e_side side = right_side, long grid[0 TO 2] = [0 TO 2], n_child next"},
       {text(ob_named_field_info(s, object, u"twice")), "none"},
-      {text(ob_get_fields_of_class(s, child, base)), "next"},
-      {text(ob_get_fields_of_class(s, child, child)), ""},
-      {text(ob_global_reference_of_class(s, u"n_child", ob_get_obinst_system_class(s, object))), "n_child"},
-      {text(ob_global_reference_of_class(s, u"n_child", kind_window)), "none"},
       {text(ob_global_reference_in_lib(s, library, u"demo", kind_application)), "demo"},
       {text(ob_global_reference_in_lib(s, library, u"demo", kind_window)), "none"},
       {text(ob_find_common_ancestor(s, child, child)), "n_base"},
-      {text(ob_get_enums_within_group(*child.group)), "e_side"},
-      {text(own(ob_get_class_event_info(s, child))), "n_base.changed(), n_base.refresh(kxm_custom01)"},
       {text(prototype(child, u"add")), "inherited long add(ref long into, long items[]) LRLL[] exception"},
       {text(prototype(base, u"changed")), "event long changed(ref string s) LRS "},
       {text(prototype(demo, u"strlen")), "long strlen(string s) LS libc.so.6"},
       {text(prototype(demo, u"nothing")), "none"},
-      {text(ob_get_dll_func_names(s)), "strlen"},
       {text(ob_get_global_func_index(s, u"f_total")), "f_total"},
-      {text(ob_get_func_index_in_lib(s, library + u"x", u"f_total")), "none"},
   };
   for (const auto& [seen, expected] : cases) EXPECT_EQ(to_utf8(seen), expected);
-  EXPECT_TRUE(ob_has_events(base) && !ob_has_scripts(base) && !ob_has_events(child) && ob_has_scripts(child));
   // What is passed by reference is watched where it lies.
   EXPECT_EQ(ob_named_local_var_info(s, u"into")->node, ob_named_local_var_info(s, u"total", 1)->node);
   const std::optional<VariableInfo> count = ob_named_field_info(s, object, u"count");

@@ -154,6 +154,10 @@ public function boolean has_service ()
    service found
    return getcontextservice("mine", found) = 1
 end function
+-- f_tax.srf --
+global function long f_tax (long sum)
+   return sum / 5
+end function
 )");
     ASSERT_EQ(CreateKXISession(nullptr, str(library + ";"), true, nullptr, session.out()), 0);
     ASSERT_EQ(session->CreateInstanceByName(str("n_account"), account.out()), 0);
@@ -198,6 +202,19 @@ end function
   Ptr<KXISession> session;
   Ptr<KXIInstance> account;
 };
+
+TEST_F(Component, DefinitionsByName) {
+  Ptr<KXIClassDef> type;
+  Ptr<KXITypeDef> simple;
+  Ptr<KXIScriptDef> function;
+  ASSERT_EQ(session->FindClassDefinition(str("n_account"), type.out()), 0);
+  EXPECT_EQ(text(ask(ask(type, &KXIClassDef::GetAncestor), &KXITypeDef::GetName)), "nonvisualobject");
+  ASSERT_EQ(session->FindTypeDefinition(str("string"), simple.out()), 0);
+  EXPECT_TRUE(simple.as<KXISimpleTypeDef>());
+  ASSERT_EQ(session->FindScriptDefinition(str("f_tax"), function.out()), 0);
+  EXPECT_EQ(ask(function, &KXIScriptDef::GetArgumentCount), 1);
+  EXPECT_LT(session->FindClassDefinition(str("n_none"), type.out()), 0);
+}
 
 TEST_F(Component, PropertiesAndMethodsByName) {
   const Ptr<KXIValue> total = value(KXI_LONG), word = value(KXI_ANY), date = value(KXI_DATE);

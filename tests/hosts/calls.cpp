@@ -68,27 +68,6 @@ end function)");
   EXPECT_EQ(blocks(), before);
 }
 
-TEST_F(Calls, ReachGlobalFunctionsWithPlainValues) {
-  create(R"(
--- f_label.srf --
-global function string f_label (readonly string name, double price, date sold, long missing)
-   return name + " " + string(price) + " " + string(year(sold)) + " " + string(isnull(missing))
-end function)");
-  const ClassPlace type = ob_find_class(s, u"f_label");
-  const uint16_t types[] = {type_string, type_double, type_date, type_long};
-  const double price = 2.5;
-  DateTime sold;
-  datetime_parse(sold, u"2004-3-5", DateKind::date);
-  const void* const values[] = {u"tea", &price, &sold, nullptr};
-  const uint16_t slot = uint16_t(type.entry->vtable.size() - 1);
-  const uint64_t before = blocks();
-  ASSERT_TRUE(ot_func_call(s, {type.handle(), slot, types}, values));
-  EXPECT_EQ(result(), "tea 2.5 2004 true");
-  EXPECT_FALSE(ot_func_call(s, {type.handle(), uint16_t(slot + 1), types}, values));
-  rtReturnValFree(s);
-  EXPECT_EQ(blocks(), before);
-}
-
 // The code is damaged so that another built-in function is called.
 TEST_F(Calls, GiveNativesOnlyWhatTheyDeclare) {
   namespace native = ids::systemfunctions::function;
@@ -167,8 +146,10 @@ TEST_F(CallsThread, LeaveNothingWhenTheyAreHalted) {
                      waiting = true;
                      return 1;
                    }));
-  provide_function(u"host.dll", "leave",
-                   reinterpret_cast<void*>(+[](ObThis*, uint32_t) { return rt_external_halt(); }));
+  provide_function(u"host.dll", "leave", reinterpret_cast<void*>(+[](ObThis* s, uint32_t) {
+                     s->engine.set_halt_flag(true);
+                     return 1;
+                   }));
   create(R"(
 external prototypes
 subroutine arrived () native "host.dll"
@@ -212,7 +193,6 @@ end type
 event destructor
    messagebox("", "gone")
 end event)");
-  EXPECT_EQ(rt_external_halt(), -2);
   for (const bool itself : {false, true}) {
     const uint64_t before = blocks();
     seen.clear();

@@ -1,4 +1,4 @@
-// Sessions beside a host's own: children, helper applications, plug-ins, and those of shared objects.
+// Sessions beside a host's own: further runtimes, helper applications, plug-ins, and those of shared objects.
 #include <future>
 
 #include "runtime/objmgr/sessions/hosted.h"
@@ -49,7 +49,7 @@ event destructor
 end event
 )";
 
-TEST_F(SessionThreads, ChildrenHaveTheirOwnVariablesAndTheirRootsSharedObjects) {
+TEST_F(SessionThreads, RuntimesHaveTheirOwnVariablesAndSharedObjectsInCommon) {
   create(R"(
 global variables
    long mine
@@ -75,7 +75,7 @@ end subroutine
     std::vector<std::jthread> threads;
     for (int i = 0; i < 2; ++i) {
       const ThreadBinding keep(s);
-      threads.emplace_back([child = FN_RuntimeCreateChild(s)] {
+      threads.emplace_back([child = FN_RuntimeCreate({.application = u"demo", .libraries = libraries, .sharing = s})] {
         call(child, u"work");
         FN_RuntimeDestroy(child);
       });

@@ -74,7 +74,6 @@ TEST_F(HostedWindows, APluginFillsItsAreaInTheHostsWindow) {
   Plugin plugin;
   ASSERT_EQ(FN_PluginStart(options, plugin), plugin_started);
   EXPECT_EQ(FN_RtActiveWnd(plugin.runtime), plugin.window);
-  EXPECT_EQ(FN_GetWindowRuntime(plugin.window), plugin.runtime);
   EXPECT_FALSE(FN_RtHandle(s, plugin.window));
   FN_RtBroadcast(plugin.runtime, ids::type::window, WM_USER, 5, 0);
   const uint32_t window = plugin.window;
@@ -91,10 +90,10 @@ TEST_F(HostedWindows, AFormTakesThePlaceOfASheet) {
   OB_OBJECT_BASE* const frame = rt_create_obinst(s, u"w_frame");
   ASSERT_EQ(desktop_services(s)->open_window(s, frame, 0), 1);
   const uint32_t sheet = window_of(ob_get_global_object(s, u"w_host"));
-  EXPECT_FALSE(FN_RunForm(s, {u"w_form", window_of(frame)}));
-  EXPECT_FALSE(FN_RunForm(s, {u"w_nothing", sheet}));
-  EXPECT_FALSE(FN_RunForm(s, {u"demo", sheet}));
-  EXPECT_TRUE(FN_RunForm(s, {u"w_form", sheet}));
+  EXPECT_FALSE(FN_RunForm(s, u"w_form", window_of(frame)));
+  EXPECT_FALSE(FN_RunForm(s, u"w_nothing", sheet));
+  EXPECT_FALSE(FN_RunForm(s, u"demo", sheet));
+  EXPECT_TRUE(FN_RunForm(s, u"w_form", sheet));
   EXPECT_EQ(seen, "resize true\nactive true\n");
 }
 

@@ -405,18 +405,6 @@ TEST_F(Declaring, RefusesCircles) {
   EXPECT_EQ(ob_new_runtime_class(s, group, *a.entry)->parent, nullptr);
 }
 
-TEST_F(Inheriting, DeletesClassesWithThoseInside) {
-  const uint16_t forward = ob_type_declare(s, *main, u"_initsrc", OB_TYPE_DESCRIPT::init_source);
-  ob_set_class_src(s, main, forward,
-                   "forward\ntype tab_1 from w_base`tab_1 within w_main\nend type\n"
-                   "type tab_12 from userobject\nend type\nend forward\n");
-  EXPECT_TRUE(ob_class_delete_and_withinclass(s, place(*main, u"tab_1"), place(*built_in, u"userobject")));
-  EXPECT_FALSE(place(*main, u"tab_1"));
-  EXPECT_FALSE(place(*main, u"page_1"));
-  EXPECT_TRUE(place(*main, u"w_main"));
-  EXPECT_EQ(place(*main, u"_initsrc").entry->source, "forward\ntype tab_12 from userobject\nend type\nend forward\n");
-}
-
 // Structures of two files can have one name.
 TEST_F(Inheriting, TellsClassesOfOneNameApart) {
   OB_GROUP_DATA& group = new_group(u"w_other");
@@ -468,14 +456,6 @@ TEST_F(Declaring, RunsEventsOfAncestorsSystemEvents) {
   EXPECT_EQ(ob_get_event_token_id(s, b, u"Clicked").prototype->event_id, 344);
   EXPECT_TRUE(ob_does_event_script_exist(s, b, 19));
   EXPECT_FALSE(ob_does_event_script_exist(s, b, 19, false));
-  ASSERT_TRUE(ob_modify_event(s, a, u"resize", {}));
-  EXPECT_EQ(ob_get_event_id_from_token(*a.entry, 509), 0xFFFF);
-  EXPECT_FALSE(ob_update_event(s, a, 19, {.name = u"clicked", .event = true}));
-  ASSERT_TRUE(ob_update_event(s, a, 19, {.name = u"sized", .event = true, .event_id = 509}));
-  EXPECT_EQ(slot_text(a, ob_get_event_id_from_token(*a.entry, 509)), "u_a.sized");
-  ASSERT_TRUE(ob_delete_event(s, b, u"clicked"));
-  EXPECT_EQ(slot_text(b, 20), "u_a.clicked");
-  EXPECT_EQ(ob_get_event_id_from_token(*b.entry, 344), 0xFFFF);
 }
 
 TEST_F(Declaring, NamesValuesOfEnumerations) {

@@ -12,6 +12,7 @@
 #include "platform/text/text.h"
 #include "platform/trace/trace.h"
 #include "runtime/classes/classes.h"
+#include "runtime/classes/info.h"
 #include "runtime/classes/properties.h"
 #include "runtime/h/error.h"
 #include "runtime/build/edit.h"
@@ -92,7 +93,7 @@ std::string own_functions(ObThis* s, const ClassPlace& type) {
   std::string names;
   size_t slot = ob_get_ancestor_system_class(s, type).entry->vtable.size();
   for (; slot < type.entry->vtable.size(); ++slot)
-    names += (names.empty() ? "" : " ") + to_utf8(ob_get_routine_name(s, type, uint16_t(slot)));
+    names += (names.empty() ? "" : " ") + to_utf8(ob_get_proto_info(s, type, uint16_t(slot))->name);
   return names;
 }
 
@@ -111,7 +112,6 @@ TEST_F(Libraries, FindsWhatObjectsDeclareForEachOther) {
   EXPECT_EQ(name_of(s, ob_find_class_in_liblist(s, u"N_BASE")), "n_base");
   EXPECT_EQ(name_of(s, ob_find_class_in_liblist(s, u"structure")), "structure");
   EXPECT_EQ(handle_class(ob_find_class_in_liblist(s, u"demo")), no_class);  // not yet the application
-  EXPECT_EQ(handle_class(ob_find_class_in_lib(s, one, u"n_base")), no_class);
   EXPECT_EQ(ob_find_lib_of_group(s, u"n_base.udo"), two);
   const uint16_t group = ob_group_reference(s, {}, u"demo", kind_application);
   ASSERT_TRUE(ob_link_project(s, group));
@@ -221,7 +221,7 @@ int32_t note_error(ObThis*, const ErrorStruct* e, int32_t& show, int32_t& action
   return 0;
 }
 
-// What an application refers to: missing things are told when they are needed, and in a build all at once.
+// What an application refers to: missing things are told when they are needed, and are no hindrance to a build.
 TEST_F(Libraries, MissingTargetsAreToldInTheirPlace) {
   const std::u16string library = path("app.kxl"), other = path("other.kxl");
   add(other, u"n_other.udo", u"nonvisualobject");
@@ -239,9 +239,6 @@ TEST_F(Libraries, MissingTargetsAreToldInTheirPlace) {
   ob_set_separate_libraries(build.get(), {other});
   const uint16_t demo = ob_group_reference(build.get(), {}, u"demo", kind_application);
   ASSERT_TRUE(ob_link_group_refs(build.get(), demo));
-  const std::vector<std::u16string> missing = ob_take_link_errors(build.get());
-  ASSERT_EQ(missing.size(), 2u);
-  EXPECT_EQ(to_utf8(missing[0]), "Unresolved external class 'n_gone' referenced from object 'n_part.udo'");
   const std::vector<GlobalSymbol>& linked = build->group_table[demo].globals;
   const auto is_linked = [&](size_t from_end) { return linked.at(linked.size() - from_end).is_resolved(); };
   EXPECT_TRUE(is_linked(2));
@@ -323,11 +320,18 @@ TEST_F(Libraries, BrokenAncestryIsTold) {
       },
       {}, 10);
   const auto s = session({library});
-  const std::vector<AncestryFault> faults = ob_validate_class(s.get(), ob_find_class_in_liblist(s.get(), u"n_child"));
-  ASSERT_EQ(faults.size(), 1u);
-  EXPECT_TRUE(faults[0].conflict);
-  EXPECT_EQ(to_utf8(faults[0].type + u" " + faults[0].other), "n_child n_base");
-  EXPECT_TRUE(ob_validate_class(s.get(), ob_find_class_in_liblist(s.get(), u"n_base")).empty());
+  const auto validate = [&s](std::u16string_view name) {
+    const RtLevelGuard level(s.get());
+    const ClassPlace type = ob_find_class(s.get(), name);
+    return ob_validate_class_ancestors(s.get(), *type.group, type.id());
+  };
+  s->host_error_callback = note_error;
+  s->running = true;
+  errors.clear();
+  EXPECT_FALSE(validate(u"n_child"));
+  ASSERT_EQ(errors.size(), 1u);
+  EXPECT_NE(errors[0].find("n_child"), std::string::npos) << errors[0];
+  EXPECT_TRUE(validate(u"n_base"));
 
   Library file(to_utf8(library), Library::read_write);
   file.remove(u"n_base.udo");
@@ -335,8 +339,8 @@ TEST_F(Libraries, BrokenAncestryIsTold) {
   EXPECT_EQ(handle_class(ob_find_class_in_liblist(session({library}).get(), u"n_child")), no_class);
 }
 
-// An object goes from library to library with all its entries, and changes its name.
-TEST_F(Libraries, ObjectsAreCopiedRenamedAndSaved) {
+// An object goes from library to library with all its entries, and is copied under another name.
+TEST_F(Libraries, ObjectsAreCopiedAndSaved) {
   const std::u16string one = path("one.kxl"), two = path("two.kxl");
   add(one, u"n_part.udo", u"nonvisualobject", function(u"of_part"));
   add(one, u"n_user.udo", u"n_part", function(u"of_user"));
@@ -360,23 +364,16 @@ TEST_F(Libraries, ObjectsAreCopiedRenamedAndSaved) {
 
   const auto owner = session({one, two}, SessionMode::idle);
   ObThis* const s = owner.get();
-  OB_GROUP_DATA* renamed = ob_rename_group(s, ob_find_class(s, u"n_user").group->id, u"n_new");
-  ASSERT_TRUE(renamed);
-  ob_create_class_properties(s, *renamed, 0x8000).properties.Add(u"help", u"new");
+  OB_GROUP_DATA* copy = ob_copy_group(s, ob_find_class(s, u"n_user").group->id, u"n_new", two);
+  ASSERT_TRUE(copy);
+  ob_create_class_properties(s, *copy, 0x8000).properties.Add(u"help", u"new");
   EXPECT_EQ(own_functions(s, ob_find_class(s, u"n_new")), "of_part of_user");
-  ASSERT_TRUE(ob_group_save(s, renamed->id, two));
+  ASSERT_TRUE(ob_group_save(s, copy->id, two));
   EXPECT_EQ(entries(two), "n_new.prp n_new.udo n_part.bin n_part.sru n_part.udo ");
   const auto later = session({two});
   EXPECT_EQ(own_functions(later.get(), ob_find_class(later.get(), u"n_new")), "of_part of_user");
   EXPECT_TRUE(ob_delete_group_with_name(s, two, u"n_part", kind_user_object));
   EXPECT_EQ(entries(two), "n_new.prp n_new.udo ");
-
-  // One version is set aside while the library's own is looked at.
-  OB_GROUP_DATA* copy = ob_copy_group(s, ob_find_class(s, u"n_part").group->id, u"n_part", one);
-  ASSERT_TRUE(copy && ob_save_working_group(s, copy->id));
-  EXPECT_NE(ob_find_class(s, u"n_part").group, copy);
-  ob_restore_working_group(s);
-  EXPECT_EQ(ob_find_class(s, u"n_part").group, copy);
 }
 
 // Texts that tools attach to classes come with the group's library, from the ancestors first.
@@ -403,12 +400,13 @@ TEST_F(Libraries, PropertiesLieBesideTheirGroup) {
   ASSERT_TRUE(ob_group_save(editor.get(), ob_find_class(editor.get(), u"n_child").group->id, library));
   const auto s = session({library});
   const OB_CLASS_HNDL type = ob_find_class_in_liblist(s.get(), u"n_child");
-  EXPECT_EQ(ob_get_property(s.get(), type, u"help"), u"n_child");
-  EXPECT_EQ(ob_get_property(s.get(), type, u"Help"), std::nullopt);
-  EXPECT_EQ(ob_get_property(s.get(), type, u"unit", {PropertyOwner::argument, 3, 1}), u"mm");
   const PropertySet all = ob_get_property_set(s.get(), type);
   ASSERT_EQ(all.items.size(), 2u);
   EXPECT_EQ(all.items[0].second, u"n_base");
+  EXPECT_EQ(all.items[1].second, u"n_child");
+  const PropertySet units = ob_get_property_set(s.get(), type, {PropertyOwner::argument, 3, 1});
+  ASSERT_EQ(units.items.size(), 4u);
+  EXPECT_EQ(units.items[3].second, u"inch");
   const std::u16string_view name = u"n_child";
   EXPECT_EQ(PropertyTable::Read(bytes, trace, name)->Write(trace, name), bytes);
   for (size_t size = 0; size < bytes.size(); ++size)
@@ -431,8 +429,7 @@ TEST_F(Libraries, ThreadsLoadAndUnloadGroups) {
           const int number = (t + i * 5 + round) % 6;
           const ClassPlace type = ob_find_class(s.get(), to_utf16("n_" + std::to_string(number)));
           ASSERT_TRUE(type);
-          EXPECT_EQ(to_utf8(ob_get_routine_name(s.get(), type, uint16_t(type.entry->vtable.size() - 1))),
-                    "of_" + std::to_string(number));
+          EXPECT_TRUE(ob_find_method_by_signature(s.get(), type, to_utf16("of_" + std::to_string(number)), {}, false));
           OB_OBJECT_BASE* object = ob_create_object(s.get(), type.handle());
           ASSERT_TRUE(object);
           object->destroy(true);

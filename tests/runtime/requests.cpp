@@ -55,7 +55,7 @@ class Call final : public ObRequest {
 
 int32_t call(ObThis* from, ObThis* to, Work work) {
   auto request = std::make_shared<Call>(from, std::move(work));
-  ob_expect_reply(from, request->sequence);
+  from->request_queue->expectReply(request->sequence);
   if (const int32_t status = ob_add_request(to, request); status < 0) return status;
   RequestPtr reply;
   return ob_wait_for_reply(from, reply, to->owner_thread);

@@ -58,13 +58,4 @@ TEST_F(Start, WrongArgumentsLeaveAnError) {
   EXPECT_EQ(ob_get_int_field(error, ids::runtimeerror::number), 51);
 }
 
-TEST_F(Start, RunForDebuggingComponentsRunsNothing) {
-  ASSERT_TRUE(FN_StartTamrixDebug(s, {.application = u"demo"}));
-  EXPECT_TRUE(FN_RtActive(s));
-  EXPECT_EQ(ob_shared_lv(s, handle_group(s->appl_class), 0)->u, 0u);
-  FN_StopTamrixDebug(s);
-  EXPECT_FALSE(FN_RtActive(s));
-  EXPECT_FALSE(s->running);
-}
-
 }  // namespace

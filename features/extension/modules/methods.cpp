@@ -237,23 +237,6 @@ extern "C" bool kx_call_extension(ObThis* s, const ExtensionRoutine& routine, OB
   return true;
 }
 
-// For machine code, whose arguments are the session's: runs a routine of an extension's class on the current object.
-extern "C" int32_t obZorvNormalBody(ObThis* s, uint32_t count, OB_GROUP_DATA* group, uint16_t class_id, uintptr_t,
-                                    uint32_t index) {
-  const ClassPlace type = ob_find_class(s, group, class_id);
-  if (!type.is_object() || index >= type.entry->prototypes.size()) return call_failed;
-  const ExtensionRoutine routine{type.group, type.entry, &type.entry->prototypes[index]};
-  if (routine.prototype->kind() != OB_PROTOTYPE::extension || !ob_get_runtime_class(s, type.group, type.id()))
-    return call_failed;
-  std::vector<Slot> arguments;
-  while (const OBDATA* next = arguments.size() < count ? ot_get_next_evaled_arg_no_convert(s) : nullptr)
-    arguments.push_back({node_borrowed(*next), {}});
-  Slot result;
-  if (!kx_call_extension(s, routine, s->call.curr_rtinst, arguments, result)) return call_failed;
-  if (result.node.type != type_void) ot_set_return_val(s, result.node);
-  return call_done;
-}
-
 }  // namespace kx::extension
 
 using namespace kx;

@@ -193,8 +193,6 @@ bool NativeCall::guarded(void (*foreign)(void*), void* argument) {
   bool returned = false;
   try {
     returned = run_guarded(s, foreign, argument);
-  } catch (const HaltRun&) {
-    s->engine.run_stopped = true;
   } catch (const abi::__forced_unwind&) {
     throw;  // the thread is being cancelled
   } catch (const std::exception& e) {

@@ -41,7 +41,6 @@ int32_t trTree_GetTraceFileName(ObThis* s, uint32_t) { return source_text(s, fal
 int32_t trTree_GetTraceApplicationName(ObThis* s, uint32_t) { return source_text(s, true, true); }
 int32_t trTree_BuildModel(ObThis* s, uint32_t count) { return model_build(s, count); }
 int32_t trTree_DestroyModel(ObThis* s, uint32_t) { return model_destroy(s, true); }
-int32_t trTree_DeleteModel(ObThis* s, uint32_t) { return model_destroy(s, false); }
 
 int32_t trTree_SetTraceFileName(ObThis* s, uint32_t) {
   return model_set_file(s, []() -> std::shared_ptr<TraceModel> { return std::make_shared<TreeModel>(); });

@@ -85,14 +85,6 @@ int16_t KXROISTORAGE::Open(std::u16string_view name, uint16_t read_mode, uint16_
   return code;
 }
 
-int16_t KXROISTORAGE::CreateTemporary() {
-  if (Clear()) return other_failure;
-  const auto document = std::make_shared<com::Document>();
-  take(document, document->root, nullptr);
-  writable_ = true;
-  return 0;
-}
-
 // Only the outermost storage writes the file: each of thousands within it would write all of it again.
 int16_t KXROISTORAGE::Save() {
   if (!element_) return -1;

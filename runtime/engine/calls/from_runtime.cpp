@@ -71,8 +71,6 @@ bool run_frames(ObThis* s) {
   for (;;) {
     try {
       return rt_execute_pcode(s);
-    } catch (const HaltRun&) {
-      e.run_stopped = true;
     } catch (const std::exception& thrown) {
       raise_thrown(s, thrown);
     }
@@ -95,7 +93,6 @@ template <class Enter>
 Entered enter_or_halt(ObThis* s, Enter&& enter) {
   try {
     return enter();
-  } catch (const HaltRun&) {
   } catch (const std::exception& thrown) {
     raise_thrown(s, thrown);
   }
@@ -237,16 +234,6 @@ std::optional<OBDATA> ot_eval_expr(ObThis* s, OB_GROUP_DATA* group, const Routin
   s->engine.evaluating = was_evaluating;
   if (status < 0 || failure) return {};
   return take_result(s, result);
-}
-
-int32_t rt_external_halt() {
-  ObThis* s = rt_get_current_this();
-  if (!s) return -1;
-  if (s->engine.frame == s->engine.frames) return -2;
-  FN_RtTerminate(s, false);
-  s->engine.skip_close_event = true;
-  s->engine.set_halt_flag(true);
-  throw HaltRun();
 }
 
 void rt_hit_level_0(ObThis* s) {

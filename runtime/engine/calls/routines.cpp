@@ -81,27 +81,6 @@ uint32_t run(ObThis* s, OB_RUNTIME_CLASS& type, OB_OBJECT_BASE* object, uint16_t
   return status >= 0 ? call_ran : call_went_wrong;
 }
 
-OBDATA value_at(ObThis* s, uint16_t type, const void* value) {
-  if (!value) return node_null(type);
-  switch (type) {
-    case type_string: return node_string(s, static_cast<const char16_t*>(value));
-    case type_decimal: return node_decimal(s, *static_cast<const Decimal*>(value));
-    case type_date:
-    case type_time:
-    case type_datetime: return node_date(s, *static_cast<const DateTime*>(value), type);
-    case type_double:
-    case type_longlong: return make_node(*static_cast<const uint64_t*>(value), flags_heap, type);
-    case type_long:
-    case type_ulong:
-    case type_real: return make_node(*static_cast<const uint32_t*>(value), flags_of_type(type), type);
-    case type_integer:
-    case type_uint:
-    case type_boolean:
-    case type_character: return make_node(*static_cast<const uint16_t*>(value), flags_word, type);
-    default: return node_null(type);
-  }
-}
-
 }  // namespace
 
 uint32_t rtRoutineExec(ObThis* s, const CallReceiver& receiver, uint16_t slot, std::span<const OBDATA> arguments,
@@ -132,18 +111,6 @@ uint32_t rtRoutineExecByName(ObThis* s, const CallReceiver& receiver, std::u16st
 OBDATA* rtReturnValGet(ObThis* s) { return &s->call.returned.node; }
 
 void rtReturnValFree(ObThis* s) { drop_temporary(s, s->call.returned, true); }
-
-OBDATA* ot_func_call(ObThis* s, const FunctionCall& call, std::span<const void* const> values) {
-  std::vector<OBDATA> arguments;
-  for (size_t i = 0; i < call.types.size(); ++i) arguments.push_back(value_at(s, call.types[i], values[i]));
-  const ClassPlace type = s->debug_trace.on(30) ? ob_find_class(s, call.type) : ClassPlace();
-  const PrototypePlace traced = type ? ob_type_vtable_module_srch(s, type, call.slot) : PrototypePlace();
-  if (traced) ot_dbg_funccall(s, u"Executing ZQ function", *traced.owner.group, *traced.owner.entry, *traced.prototype);
-  const uint32_t status = rtRoutineExec(s, {nullptr, call.type}, call.slot, arguments);
-  if (traced) ot_dbg_funccall(s, u"End ZQ function", *traced.owner.group, *traced.owner.entry, *traced.prototype);
-  if (status == call_not_run) free_arguments(s, arguments);
-  return status == call_ran ? rtReturnValGet(s) : nullptr;
-}
 
 // ---- Values of callers outside
 

@@ -21,7 +21,11 @@ class AncestryCheck {
  public:
   explicit AncestryCheck(ObThis* s) : s_(s) {}
   void check(const ClassPlace& type, int depth = 0);
-  std::vector<AncestryFault> faults;
+  struct Fault {
+    bool conflict = false;              // an ancestor's group declares the class's name, too
+    std::u16string type, group, other;  // `other`: where the line ends, or the conflicting group
+  };
+  std::vector<Fault> faults;
 
  private:
   bool validated(const ClassPlace& type) const {
@@ -70,17 +74,11 @@ void AncestryCheck::check(const ClassPlace& type, int depth) {
 
 }  // namespace
 
-std::vector<AncestryFault> ob_validate_class(ObThis* s, OB_CLASS_HNDL type) {
-  AncestryCheck check(s);
-  check.check(ob_find_class(s, type));
-  return std::move(check.faults);
-}
-
 bool ob_validate_class_ancestors(ObThis* s, OB_GROUP_DATA& group, uint16_t id) {
   AncestryCheck check(s);
   check.check(ob_find_class(s, &group, id));
   if (check.faults.empty()) return true;
-  const AncestryFault& fault = check.faults.front();
+  const AncestryCheck::Fault& fault = check.faults.front();
   s->last_error = fault.conflict ? conflicting_ancestor : missing_ancestor;
   if (fault.conflict) rt_error(s, err_conflicting_ancestor, fault.type, fault.group, fault.other);
   else if (!same_name(fault.other, fault.type)) rt_error(s, err_missing_ancestor_in, fault.type, fault.other);
@@ -144,30 +142,6 @@ bool ob_fits_changed_ancestors(ObThis* s, const OB_RUNTIME_CLASS& type) {
     if (!runs_once(s, type, u"+destructor", u"+destroy")) return must_be_compiled(s, place, u"destructor");
   }
   return true;
-}
-
-bool ob_is_ancestor_class_modified(ObThis* s, OB_CLASS_HNDL type) {
-  const uint16_t group = handle_group(type);
-  const bool validated = group < s->group_table.size() && s->group_table[group].validated;
-  if (handle_class(type) == no_class || validated) return false;
-  const ClassPlace place = ob_find_class(s, type);
-  return !place || ob_is_ancestor_group_newer(s, place);
-}
-
-bool ob_rebuild_instance_image(ObThis* s, OB_CLASS_HNDL handle) {
-  const ClassPlace type = ob_find_class(s, handle);
-  if (!type.is_object()) return false;
-  const uint16_t group = type.group->id;
-  GroupSlot& slot = s->group_table[group];
-  if (slot.validated || type.is_system()) return true;
-  if (std::ranges::count(ob_get_groups_in_use(s), group)) return false;
-  if (!library_list(s).making.contains(group)) {
-    ob_remove_group(s, group);
-    return ob_load_group(s, group);
-  }
-  slot.classes.clear();
-  forget_links(s, type.group);
-  return ob_build_instance_image(s, *type.group, type.id());
 }
 
 }  // namespace kx

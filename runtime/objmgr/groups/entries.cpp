@@ -71,40 +71,10 @@ std::vector<std::u16string> ob_get_objnames_of_class(ObThis* s, uint16_t kind) {
   return names;
 }
 
-bool ob_has_object_of_class(ObThis* s, uint16_t kind) {
-  return std::ranges::any_of(ob_get_liblist(s), [kind](const std::u16string& library) {
-    return !entries_with(library, extension_of(kind)).empty();
-  });
-}
-
-std::vector<OB_CLASS_HNDL> ob_get_obj_classhndls_of_class(ObThis* s, uint16_t kind) {
-  std::vector<OB_CLASS_HNDL> types;
-  for (const std::u16string& library : ob_get_liblist(s))
-    for (const std::u16string& entry : entries_with(library, extension_of(kind)))
-      types.push_back(ob_classhndl_of_entry(s, library, entry));
-  return types;
-}
-
 OB_CLASS_HNDL ob_classhndl_of_entry(ObThis* s, std::u16string_view library, std::u16string_view entry) {
   const OB_GROUP_DATA* group = ob_loader_open_group(s, library, entry);
   const GlobalSymbol* type = group ? ob_glbsym_decl_search(*group, object_name(entry), GlobalSymbol::type) : nullptr;
   return class_handle(group ? group->id : no_group, type ? type->b : no_class);
-}
-
-std::vector<std::u16string> ob_list_lib_objects(std::u16string_view library, bool applications, bool data_objects) {
-  std::vector<std::u16string> names;
-  try {
-    for (const LibraryEntry& entry : Library(native_path(library)).entries()) {
-      const std::u16string extension = to_lower(entry_extension(entry.name));
-      const auto at = std::ranges::find(extensions, extension, &KindExtension::extension);
-      const bool wanted = at != std::end(extensions) && (at->kind != kind_application || applications) &&
-                          (at->kind != kind_data_object || data_objects);
-      if (wanted) names.emplace_back(entry.name);
-    }
-  } catch (const LibraryError&) {
-    // A library that can't be read has none.
-  }
-  return names;
 }
 
 }  // namespace kx

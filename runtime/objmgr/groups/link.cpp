@@ -36,46 +36,33 @@ bool ob_report_unusable_group(ObThis* s, std::u16string_view name) {
   return true;
 }
 
-bool ob_link_report_unresolved(ObThis* s, uint32_t message, const OB_GROUP_DATA* from, std::u16string_view name) {
+// Whether a missing target lets the work go on: a run gets an error, a build tells of it itself.
+static bool ob_link_report_unresolved(ObThis* s, std::u16string_view name) {
   if (s->engine.halt_flag()) return false;
-  const bool linking = s->liblist && s->liblist->linking;
-  if (s->running && !linking) {  // of a class whose ancestor is missing, that one has been told
-    if (!ob_report_unusable_group(s, name)) rt_error(s, err_unresolved, name);
-    return false;
-  }
-  if (linking || s->mode == SessionMode::appl_report || s->mode == SessionMode::object_report) return true;
-  std::u16string text = format_message(int(message), name);
-  if (from && message < err_no_executable) text += format_message(err_referenced_from, from->entry_name);
-  library_list(s).link_errors.push_back(std::move(text));
-  return true;
+  if (!s->running || (s->liblist && s->liblist->linking)) return true;
+  // Of a class whose ancestor is missing, that one has been told.
+  if (!ob_report_unusable_group(s, name)) rt_error(s, err_unresolved, name);
+  return false;
 }
 
 bool ob_resolve_indirect_ref(ObThis* s, const OB_GROUP_DATA& group, GlobalSymbol& reference) {
   const std::u16string name(group.constants.text(reference.name));
   GlobalDeclaration found;
-  uint32_t message;
   switch (reference.kind()) {
-    case GlobalSymbol::variable:
-      found = ob_global_decl_search(s, name);
-      message = err_unresolved_variable;
-      break;
+    case GlobalSymbol::variable: found = ob_global_decl_search(s, name); break;
     case GlobalSymbol::type: {
       const OB_CLASS_HNDL type = ob_find_class_in_liblist(s, name);
       if (handle_class(type) != no_class) found = {handle_group(type), reference.a, handle_class(type)};
-      message = err_unresolved_class;
       break;
     }
-    case GlobalSymbol::function:
-      found = ob_global_func_decl_search(s, name);
-      message = err_unresolved_function;
-      break;
+    case GlobalSymbol::function: found = ob_global_func_decl_search(s, name); break;
     default: return false;
   }
   reference.flags &= uint16_t(~resolution_bits);
   reference.group = found.group;
   reference.b = found.index;
   if (reference.kind() != GlobalSymbol::variable) reference.a = found.class_id;
-  if (found.group == no_group) return ob_link_report_unresolved(s, message, &group, name);
+  if (found.group == no_group) return ob_link_report_unresolved(s, name);
   reference.flags |= resolved;
   return true;
 }
@@ -135,12 +122,6 @@ bool GroupLinker::link_one(uint16_t group) {
 
 bool ob_link_group_refs(ObThis* s, uint16_t group) { return GroupLinker(s).link(group); }
 
-bool ob_link_function_ref(ObThis* s, std::u16string_view name, const OB_GROUP_DATA& from) {
-  const uint16_t group = ob_group_reference(s, {}, name, kind_function);
-  return group == no_group ? ob_link_report_unresolved(s, err_unresolved_data_object, &from, name)
-                           : ob_link_group_refs(s, group);
-}
-
 void ob_clear_glbsym_ref_marks(ObThis* s) {
   for (GroupSlot& slot : s->group_table) {
     if (!slot.linked) continue;
@@ -148,8 +129,6 @@ void ob_clear_glbsym_ref_marks(ObThis* s) {
     slot.globals.clear();
   }
 }
-
-std::vector<std::u16string> ob_take_link_errors(ObThis* s) { return std::exchange(library_list(s).link_errors, {}); }
 
 void ob_set_separate_libraries(ObThis* s, std::vector<std::u16string> libraries) {
   library_list(s).separate_libraries = std::move(libraries);

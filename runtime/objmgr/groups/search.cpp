@@ -103,14 +103,6 @@ GlobalDeclaration find_in_list(ObThis* s, std::u16string_view name, GlobalSymbol
   return search.result();
 }
 
-GlobalDeclaration find_in_library(ObThis* s, std::u16string_view library, std::u16string_view name,
-                                  GlobalSymbol::Kind kind) {
-  const LibraryNode node = library_node(s, library);
-  Search search(s, name, kind);
-  search.in_node(node);
-  return search.result();
-}
-
 uint16_t built_in_class(const ObThis* s, std::u16string_view name) {
   return s->typedef_group ? ob_type_reference(*s->typedef_group, name) : no_class;
 }
@@ -126,11 +118,6 @@ OB_CLASS_HNDL ob_find_class_in_liblist(ObThis* s, std::u16string_view name) {
   return class_handle(found.group, found.group == no_group ? no_class : found.index);
 }
 
-OB_CLASS_HNDL ob_find_class_in_lib(ObThis* s, std::u16string_view library, std::u16string_view name) {
-  const GlobalDeclaration found = find_in_library(s, library, name, GlobalSymbol::type);
-  return class_handle(found.group, found.group == no_group ? no_class : found.index);
-}
-
 bool ob_is_a_system_class(const ObThis* s, std::u16string_view name) { return built_in_class(s, name) != no_class; }
 
 GlobalDeclaration ob_global_decl_search(ObThis* s, std::u16string_view name) {
@@ -139,10 +126,6 @@ GlobalDeclaration ob_global_decl_search(ObThis* s, std::u16string_view name) {
 
 GlobalDeclaration ob_global_func_decl_search(ObThis* s, std::u16string_view name) {
   return find_in_list(s, name, GlobalSymbol::function);
-}
-
-GlobalDeclaration ob_find_func_in_named_lib(ObThis* s, std::u16string_view library, std::u16string_view name) {
-  return find_in_library(s, library, name, GlobalSymbol::function);
 }
 
 // ---- Groups
@@ -161,13 +144,6 @@ uint16_t ob_group_reference(ObThis* s, std::u16string_view library, std::u16stri
   return group ? group->id : no_group;
 }
 
-uint16_t ob_group_declare(ObThis* s, std::u16string_view library, std::u16string_view name, uint16_t system_class) {
-  const uint16_t known = ob_group_reference(s, library, name, system_class);
-  if (known != no_group || s->last_error != group_missing) return known;
-  const OB_GROUP_DATA* group = ob_new_group(s, library, ob_get_qualified_name(name, system_class));
-  return group ? group->id : no_group;
-}
-
 // ---- The application
 
 OB_CLASS_HNDL ob_get_appl_info(ObThis* s) {
@@ -176,17 +152,6 @@ OB_CLASS_HNDL ob_get_appl_info(ObThis* s) {
   const OB_GROUP_DATA* group = ob_loader_open_group(s, s->liblist->appl_library, entry);
   if (!group) return class_handle(no_group, no_class);
   return class_handle(group->id, ob_type_reference(*group, object_name(entry)));
-}
-
-std::vector<std::u16string> ob_get_global_vars_of_class(ObThis* s, OB_CLASS_HNDL type) {
-  std::vector<std::u16string> names;
-  const ClassPlace wanted = ob_find_class(s, type), application = ob_find_class(s, ob_get_appl_info(s));
-  if (!wanted || !application) return names;
-  for (const GlobalSymbol& symbol : application.group->globals)
-    if (symbol.is_declaration() && symbol.kind() == GlobalSymbol::variable &&
-        ob_find_class(s, application.group, symbol.a) == wanted)
-      names.emplace_back(application.group->constants.text(symbol.name));
-  return names;
 }
 
 }  // namespace kx

@@ -71,9 +71,6 @@ class Marker {
   std::vector<const ScriptArray*> arrays_;
 };
 
-void ob_mark_used(ObThis* s, OB_OBJECT_BASE* object) {
-  if (s->objects.marker) s->objects.marker->object(object);
-}
 void ob_mark_value_references(ObThis* s, const OBDATA& value) {
   if (s->objects.marker) s->objects.marker->value(value);
 }
@@ -282,34 +279,10 @@ GroupSlot::Lock lock_of(const ObThis* s, uint16_t group) {
 
 }  // namespace
 
-bool ob_lock_group(ObThis* s, uint16_t group, bool write) {
-  GroupSlot* slot = slot_of(s, group);
-  if (!slot || (slot->lock != GroupSlot::unlocked && (write || slot->lock != GroupSlot::locked))) return false;
-  if (write) {
-    slot->lock = GroupSlot::write_locked;
-  } else {
-    slot->lock_count = slot->lock == GroupSlot::locked ? slot->lock_count + 1 : 1;
-    slot->lock = GroupSlot::locked;
-  }
-  return true;
-}
-
-bool ob_unlock_group(ObThis* s, uint16_t group) {
-  GroupSlot* slot = slot_of(s, group);
-  if (!slot) return false;
-  if (slot->lock == GroupSlot::locked) return ob_unlock_group_readlock(s, group);
-  if (slot->lock != GroupSlot::write_locked) return false;
-  slot->lock = slot->lock_count ? GroupSlot::locked : GroupSlot::unlocked;
-  return !slot->lock_count;
-}
-
 bool ob_lock_group_readwrite(ObThis* s, uint16_t group) {
   GroupSlot* slot = slot_of(s, group);
   if (!slot || slot->lock == GroupSlot::pinned) return false;
-  if (slot->lock == GroupSlot::unlocked) {
-    slot->lock = GroupSlot::locked;
-    slot->lock_count = 0;
-  }
+  slot->lock = GroupSlot::locked;
   ++slot->lock_count;
   return true;
 }
@@ -317,48 +290,12 @@ bool ob_lock_group_readwrite(ObThis* s, uint16_t group) {
 bool ob_unlock_group_readlock(ObThis* s, uint16_t group) {
   GroupSlot* slot = slot_of(s, group);
   if (!slot || !ob_is_group_locked(s, group)) return false;
-  if (slot->lock_count) --slot->lock_count;
-  if (slot->lock == GroupSlot::locked && !slot->lock_count) slot->lock = GroupSlot::unlocked;
+  if (!--slot->lock_count) slot->lock = GroupSlot::unlocked;
   return true;
 }
 
-bool ob_is_group_locked(const ObThis* s, uint16_t group) {
-  return lock_of(s, group) == GroupSlot::locked || ob_is_group_write_locked(s, group);
-}
-bool ob_is_group_write_locked(const ObThis* s, uint16_t group) { return lock_of(s, group) == GroupSlot::write_locked; }
+bool ob_is_group_locked(const ObThis* s, uint16_t group) { return lock_of(s, group) == GroupSlot::locked; }
 bool ob_is_group_unlocked(const ObThis* s, uint16_t group) { return lock_of(s, group) == GroupSlot::unlocked; }
-
-uint32_t ob_get_group_lock_count(const ObThis* s) {
-  uint32_t count = 0;
-  for (uint16_t id = 0; id < s->group_table.size(); ++id) count += s->group_table[id].data && ob_is_group_locked(s, id);
-  return count;
-}
-
-namespace {
-
-ClassPlace main_class(ObThis* s, uint16_t group) {
-  OB_GROUP_DATA* data = ob_group_data_srch(s, group);
-  return data ? ob_find_class(s, data, ob_type_reference(*data, data->group_name())) : ClassPlace();
-}
-
-bool is_relative_locked(ObThis* s, uint16_t group, GroupSlot::Lock lock, bool ancestor) {
-  const ClassPlace type = main_class(s, group);
-  for (uint16_t id = 0; type && id < s->group_table.size(); ++id) {
-    if (id == group || s->group_table[id].lock != lock || !s->group_table[id].data) continue;
-    const ClassPlace other = main_class(s, id);
-    if (other && (ancestor ? ob_is_an_ancestor(s, type, other) : ob_is_an_ancestor(s, other, type))) return true;
-  }
-  return false;
-}
-
-}  // namespace
-
-bool ob_is_ancestor_locked(ObThis* s, uint16_t group, GroupSlot::Lock lock) {
-  return is_relative_locked(s, group, lock, true);
-}
-bool ob_is_descendent_locked(ObThis* s, uint16_t group, GroupSlot::Lock lock) {
-  return is_relative_locked(s, group, lock, false);
-}
 
 // ---- The groups of a run
 
@@ -380,12 +317,6 @@ void ob_clear_unlocked_groups(ObThis* s) {
     if (s->group_table[id].share) ob_remove_group(s, id);
     else ob_empty_group_slot(s, id);
   }
-}
-
-void ob_clear_all_other_unlocked_groups(ObThis* s, uint16_t group) {
-  const bool held = ob_lock_group(s, group, true);
-  ob_clear_unlocked_groups(s);
-  if (held) ob_unlock_group(s, group);
 }
 
 void ob_init_locked_groups(ObThis* s) {

@@ -115,15 +115,6 @@ int32_t OB_OBJECT_BASE::removeHolder(OBDATA* place) {
   return 0;
 }
 
-int32_t OB_OBJECT_BASE::updateHolder(OBDATA* from, OBDATA* to) {
-  if (from == to) return 0;
-  Holder holder = holders.remove(from);
-  if (!holder.place) return call_failed;
-  if (from->object == this) holder.place = to;
-  holders.add(holder);
-  return 0;
-}
-
 void OB_OBJECT_BASE::releaseHolders() {
   const HolderList listed = std::move(holders);
   listed.each([this](const Holder& h) {

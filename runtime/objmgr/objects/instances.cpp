@@ -272,10 +272,6 @@ bool complete(ObThis* s, OB_OBJECT_LOCAL* o, OB_OBJECT_BASE* parent) {
 }  // namespace
 
 OB_OBJECT_BASE* ob_create_object(ObThis* s, SessionClass& type, OB_OBJECT_BASE* parent) {
-  ObjectState& state = s->objects;
-  if (!state.creating) state.menus_locked = state.locked_menu;
-  else if (state.menus_locked && type.menu && ob_is_group_locked(s, type.shared->group->id)) return nullptr;
-  state.locked_menu = false;
   OB_OBJECT_LOCAL* o = take_instance(s, type);
   o->stacked = true;
   if (type.light) return o;
@@ -286,9 +282,7 @@ OB_OBJECT_BASE* ob_create_object(ObThis* s, SessionClass& type, OB_OBJECT_BASE* 
   bool made;
   {
     const RtLevelGuard level(s);
-    ++state.creating;
     made = complete(s, o, parent);
-    --state.creating;
   }
   if (!made) return nullptr;
   --o->holder_count;

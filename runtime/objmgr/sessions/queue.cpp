@@ -312,15 +312,7 @@ bool ObRequestQueue::setInOwnLoop(bool on) {
 }
 
 int32_t ob_add_request(ObThis* s, RequestPtr request) { return s->request_queue->addRequest(std::move(request)); }
-int32_t ob_expect_reply(ObThis* s, uint32_t sequence) {
-  s->request_queue->expectReply(sequence);
-  return queue_done;
-}
 RequestId ob_get_queue_id(ObThis* s) { return s->request_queue->getId(); }
-int32_t ob_abort_reply_waits(ObThis* s) {
-  s->request_queue->abortWaits();
-  return queue_done;
-}
 void ob_set_external_message_loop(ObThis* s, bool on) { s->request_queue->setExternalMessageLoop(on); }
 
 }  // namespace kx

@@ -97,13 +97,6 @@ ObThis* create_runtime(const RuntimeOptions& options, bool windows) {
 ObThis* FN_RuntimeCreate(const RuntimeOptions& options) { return create_runtime(options, true); }
 ObThis* FN_RuntimeCreateMinimum(const RuntimeOptions& options) { return create_runtime(options, false); }
 
-ObThis* FN_RuntimeCreateChild(ObThis* parent) {
-  ObThis* const s = ob_mgr_create_child(parent);
-  if (!s || set_up_application(s, ob_class_name(parent, parent->appl_class), true)) return s;
-  FN_RuntimeDestroy(s);
-  return nullptr;
-}
-
 void FN_RuntimeDestroy(ObThis* s) {
   ob_destroy_process_mgr(s);
   FN_FreeAppInfo(s);
@@ -385,18 +378,6 @@ int32_t FN_RunWindow(ObThis* s, const ApplicationRun& run, std::u16string_view w
   }
   end_hosted_run(s);
   return result;
-}
-
-bool FN_StartTamrixDebug(ObThis* s, const ApplicationRun& run) {
-  OB_CLASS_HNDL type;
-  if (!begin_hosted_run(s, run, type)) return false;
-  s->app_info->active = true;
-  return true;
-}
-
-void FN_StopTamrixDebug(ObThis* s) {
-  if (s->app_info) s->app_info->active = false;
-  end_hosted_run(s);
 }
 
 namespace {

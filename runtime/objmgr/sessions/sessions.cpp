@@ -17,25 +17,12 @@ namespace kx {
 namespace {
 
 thread_local ObThis* current_this = nullptr;
-thread_local std::array<void*, 4> task_info = {};
 
 }  // namespace
 
 ObThis* rt_get_current_this() { return current_this; }
-bool rt_is_running_exe() { return current_this && current_this->mode == SessionMode::deployed; }
 void rt_add_task(ObThis* s) { current_this = s; }
-void rt_move_thread(ObThis* s) {
-  current_this = s;
-  task_info = {};
-}
-void rt_clear_thread() { rt_move_thread(nullptr); }
-
-void* rt_get_current_task_info(int32_t word) { return size_t(word) < task_info.size() ? task_info[word] : nullptr; }
-bool rt_set_current_task_info(int32_t word, void* value) {
-  if (size_t(word) >= task_info.size()) return false;
-  task_info[word] = value;
-  return true;
-}
+void rt_clear_thread() { current_this = nullptr; }
 
 // Scripts that are called and objects that are made from then on are watched.
 template <class Change>
@@ -98,21 +85,6 @@ ObThis::~ObThis() {
 }
 
 ObThis* ob_mgr_init(std::u16string_view system_library) { return new ObThis(system_library); }
-ObThis* ob_mgr_create_child(ObThis* parent) {
-  ObThis* const s = ob_mgr_init(parent->system_library);
-  ob_set_mode(s, SessionMode::deployed);
-
-  s->native_mode = parent->native_mode;
-  s->module_path = parent->module_path;
-  s->restrictions = parent->restrictions;
-  FN_Init(s, true);
-  if (ob_set_liblist(s, ob_get_liblist(parent), ob_common_loader(parent)) && ob_share_typedef_group(s, parent)) {
-    rt_start_run(s);
-    return s;
-  }
-  ob_mgr_terminate(s);
-  return nullptr;
-}
 
 void ob_mgr_terminate(ObThis* s) { delete s; }
 

@@ -49,11 +49,6 @@ int64_t attempt(Work&& work) {
 
 }  // namespace
 
-int FN_FileGetHandle(ObThis* s, int32_t number) {
-  const ScriptFile* file = find_open(s, number);
-  return file ? file->descriptor() : -1;
-}
-
 // ---- Opening, closing, positions
 
 int32_t fnFileOpen(ObThis* s, uint32_t count) {
