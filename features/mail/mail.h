@@ -37,7 +37,6 @@ std::vector<mail::Recipient> resolve_name(std::string_view name);
 // Hands a letter to the person's own mail program, to be finished there. False without a desktop.
 bool compose_on_desktop(const MailDraft&);
 int32_t FN_MailIsAvailable(uint32_t);
-void FN_MailWithAttachment(ObThis*, uint32_t parent_window, std::u16string_view path);
 
 // ---- Dialogs. They lie in a library of their own, which needs the windows. An empty answer: cancelled.
 

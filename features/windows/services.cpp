@@ -69,11 +69,6 @@ class Services final : public DesktopServices {
     return true;
   }
 
-  ObThis* runtime_of(uint32_t handle) override {
-    const Ref<CtlData> record = FN_GetWindowRecord(handle);
-    return record ? record->runtime : nullptr;
-  }
-
   void close_window(uint32_t handle) override {
     const Ref<WindowRecord> window = window_by_handle(handle);
     if (!window) return;

@@ -109,7 +109,6 @@ class Windows final : public WindowLayer {
   uint32_t handle_of(OB_OBJECT_BASE*) override;
   std::optional<std::vector<OBDATA>> event_arguments(OB_OBJECT_BASE*, SystemEvent, const Message&) override;
   std::vector<OB_OBJECT_BASE*> children_of(OB_OBJECT_BASE*) override;
-  OB_OBJECT_BASE* menu_item_of(const Message&) override;
   std::vector<Shown> shown() override;
 
  private:

@@ -144,7 +144,7 @@ enum FNInformation {
 };
 typedef struct FNFetch {
   const char* url;
-  int post; /* these go to that address */
+  int post; /* 1: what follows is sent there; else only the address counts */
   const void* data;
   size_t size;
   const char* headers;
@@ -152,8 +152,7 @@ typedef struct FNFetch {
 
 typedef struct FNServices {
   void* context; /* for all of them */
-  /* A new object for a name that the runtime doesn't know or is to know otherwise. Its class descends from `service`.
-   */
+  /* A new object for a name, such as one that the runtime doesn't know. Its class descends from `service`. */
   OBValue* (*service)(FNRuntime*, const char* name, void* context);
   OBValue* (*information)(FNRuntime*, int which, void* context);    /* for "ContextInformation" */
   OBValue* (*keyword)(FNRuntime*, const char* name, void* context); /* for "Keyword": a text, or an array of them */

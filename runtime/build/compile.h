@@ -36,8 +36,5 @@ bool ob_compile_sources(ObThis*, std::span<const ObjectSource>, std::u16string_v
 
 // The same for objects whose sources are in their libraries, such as those of a CompileList.
 bool ob_compile_lib_entries(ObThis*, std::span<const LibraryObject>);
-inline bool ob_compile_lib_entry(ObThis* s, const LibraryObject& object) {
-  return ob_compile_lib_entries(s, {&object, 1});
-}
 
 }  // namespace kx

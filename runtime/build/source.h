@@ -53,10 +53,6 @@ class ObjectText {
 // A script without the comments in front of it, as its lines are counted.
 std::u16string_view from_its_heading(std::u16string_view script);
 
-// The source of an object as its library has it; nothing when there is none. Throws a LibraryError when the library
-// can't be read. ob_compile_sources puts the edited text back.
-std::optional<ObjectText> ob_load_source_entry(const LibraryObject&);
-
 // ---- Questions about a compiled entry that need no more than its head
 
 enum class EntryFormat : uint8_t { unreadable, old, partially_built, current, newer };

@@ -59,8 +59,6 @@ ClassPlace ob_get_ancestor_system_class(ObThis*, const ClassPlace&);  // the fir
 bool ob_is_an_ancestor(ObThis*, const ClassPlace& type, const ClassPlace& ancestor);  // or the same class
 // The nearest class from `a` upwards from which `b` descends; a class doesn't descend from itself.
 ClassPlace ob_find_common_ancestor(ObThis*, const ClassPlace& a, const ClassPlace& b);
-// The first class above an inner object that its file doesn't inherit along with it; none when that is built in.
-ClassPlace ob_get_sec_class_ancestor(ObThis*, const ClassPlace&);
 // The class of an inner object by its name, as CREATE finds it: one within this class or its ancestors, else one of
 // their files.
 ClassPlace ob_type_reference_inherited(ObThis*, const ClassPlace&, std::u16string_view name);
@@ -80,8 +78,6 @@ uint16_t ob_add_external_class_ref(ObThis*, OB_GROUP_DATA&, std::u16string_view 
 // OUTER`INNER: a class within a class of another file.
 std::u16string ob_build_qual_sec_class_name(std::u16string_view outer, std::u16string_view inner);
 uint16_t ob_decl_indirect_sec_class(ObThis*, OB_GROUP_DATA&, std::u16string_view outer, std::u16string_view inner);
-// Marks a reference to a class of which scripts create objects; reports tell these apart.
-void ob_update_glob_class_instflag(OB_GROUP_DATA&, uint16_t id);
 
 // ---- Who may use a member
 
@@ -99,13 +95,6 @@ uint16_t ob_type_declare(ObThis*, OB_GROUP_DATA&, std::u16string_view name, OB_T
 // ancestor, and the field that holds it in the class around it.
 uint16_t ob_class_declare(ObThis*, OB_GROUP_DATA&, std::u16string_view name, uint16_t ancestor,
                           uint16_t enclosing = no_class, bool autoinstantiate = false);
-// Empties the class before its members are declared anew.
-void ob_type_init_process(OB_CLASS_ENTRY&);
-
-bool ob_class_rename(ObThis*, const ClassPlace&, std::u16string_view name);  // and the field that holds it
-// With its field in the class around it, and with the classes within it that are or descend from the given one.
-bool ob_class_delete(ObThis*, const ClassPlace&);
-bool ob_class_delete_and_withinclass(ObThis*, const ClassPlace&, const ClassPlace& ancestor);
 
 // Values without a number get their place in the list, counted from 0. False when a name is taken by another type.
 struct EnumItem {
@@ -247,8 +236,6 @@ uint16_t ob_type_proto_decl(ObThis*, const ClassPlace&, const PrototypeDeclarati
 // Neither is asked when the declaration has parameters. 0xFFFF for a system event that doesn't exist.
 uint16_t ob_new_event(ObThis*, const ClassPlace&, PrototypeDeclaration, std::u16string_view system_event = {},
                       bool has_parameters = false);
-// Takes an inherited function or event over into the class, to be given a script there.
-uint16_t ob_type_proto_clone(ObThis*, const ClassPlace&, uint16_t slot);
 // The script of a prototype, to be filled in; it stays there until the next one is declared. Declare all of them before
 // the slots are made: a slot names its script.
 Routine* ob_rout_declare(const ClassPlace&, uint16_t prototype);
@@ -261,12 +248,6 @@ uint16_t ob_declare_outside_routine(OB_CLASS_ENTRY&, std::u16string_view name, u
 constexpr uint16_t symbol_runs_life_event = 1;
 // Counts what was declared and makes the table of slots.
 bool ob_type_process_protos(ObThis*, const ClassPlace&);
-bool ob_type_proto_delete(ObThis*, const ClassPlace&, uint16_t prototype);
-// Binds the class's own event to another system event, or to none; false when there is no such event.
-bool ob_modify_event(ObThis*, const ClassPlace&, std::u16string_view name, std::u16string_view system_event);
-// Declares the class's own event of that slot anew, perhaps under another name; it keeps its script.
-bool ob_update_event(ObThis*, const ClassPlace&, uint16_t slot, const PrototypeDeclaration&);
-bool ob_delete_event(ObThis*, const ClassPlace&, std::u16string_view name);
 
 bool ob_build_proto_vtable(ObThis*, OB_GROUP_DATA&, OB_CLASS_ENTRY&);
 // Unless KX_WARNING_FOR_NODECLARATION says no: about scripts that nothing has declared.
@@ -303,7 +284,6 @@ uint16_t ob_get_event_id_from_token(const OB_CLASS_ENTRY&, uint16_t system_event
 uint16_t ob_get_routid_from_vtable_id(const OB_CLASS_ENTRY&, uint16_t slot);        // 0xFFFF: nothing to run
 // Whether the slot runs a script: the class's own, or an ancestor's too.
 bool ob_does_event_script_exist(ObThis*, const ClassPlace&, uint16_t slot, bool inherited = true);
-std::u16string_view ob_get_routine_name(ObThis*, const ClassPlace&, uint16_t slot);
 
 enum class RoutineFilter : uint8_t { functions, events, both };
 // In order of declaration, the ancestors' first.
@@ -360,6 +340,5 @@ OBDATA* ob_get_global_var_data(ObThis*, std::u16string_view name);        // nul
 // The session's own variables of a group, with their first values; then the structures that some of them begin with.
 void ob_init_shared_variables(ObThis*, OB_GROUP_DATA&);
 void ob_init_group_objects(ObThis*, OB_GROUP_DATA&);
-bool ob_clear_group_objects(ObThis*, OB_GROUP_DATA&);  // whether there were any
 
 }  // namespace kx

@@ -66,7 +66,6 @@ uint16_t ob_looksym_reference(const SymbolTable&, std::u16string_view name);
 uint16_t ob_looksym_next_reference(const SymbolTable&, std::u16string_view name, uint16_t after);
 bool ob_looksym_rename(SymbolTable&, std::u16string_view old_name, std::u16string_view new_name);
 void ob_looksym_delete(SymbolTable&, uint16_t index);
-void ob_reset_looksym(SymbolTable&);
 
 uint16_t ob_var_declare(SymbolTable&, std::u16string_view name, uint16_t flags, uint16_t attributes, uint16_t type);
 uint16_t ob_array_declare(SymbolTable&, std::u16string_view name, uint16_t flags, uint16_t attributes, uint16_t type,
@@ -101,7 +100,6 @@ std::u16string ob_build_proto_signature(ObThis*, const OB_GROUP_DATA&, uint16_t 
 // ---- Types. A class is named by the group that mentions it and its id there; `group` becomes the one that holds it.
 
 OB_CLASS_ENTRY* ob_get_class_entry(ObThis*, OB_GROUP_DATA*& group, uint16_t id);  // null for anything that is no class
-uint16_t ob_get_nested_class(ObThis*, OB_GROUP_DATA*, uint16_t id);               // the class around it, or no_class
 bool ob_is_class_indirect(const OB_GROUP_DATA&, uint16_t id);                     // lives in another group
 // Of an object class. Made on first use; in a loaded group it exists before other sessions see the group.
 OB_RUNTIME_CLASS* ob_get_runtime_class(ObThis*, OB_GROUP_DATA*, uint16_t id);
@@ -113,18 +111,10 @@ struct TypeName {
   uint16_t id;
   OB_TYPE_DESCRIPT::Kind kind;
 };
-std::vector<TypeName> ob_list_types(const OB_GROUP_DATA&);          // declared here, in directory order
 std::vector<TypeName> ob_list_group_classes(const OB_GROUP_DATA&);  // classes and enumerations only
 
 // A new class-table slot; the directory entry is the caller's.
 OB_CLASS_ENTRY& ob_type_descript_add_slot(OB_TYPEDEF&, OB_TYPE_DESCRIPT::Kind kind);
-void ob_del_type_descript(ObThis*, OB_GROUP_DATA&, uint16_t slot);
-bool ob_type_delete(ObThis*, OB_GROUP_DATA*, uint16_t id);
-void ob_set_class_src(ObThis*, OB_GROUP_DATA*, uint16_t id, std::string text);
-
-// Accessor functions of a class's fields, of the class itself or its nearest ancestor that has any.
-// `group` and `id` become those of that class.
-std::span<const IndirectAttribute> ob_type_indattr_search(ObThis*, OB_GROUP_DATA*& group, uint16_t& id);
 
 // Finds again the class that an inherited one stands for; false when it is gone.
 bool ob_resolve_inherited_slot(ObThis*, OB_GROUP_DATA&, OB_CLASS_ENTRY&);

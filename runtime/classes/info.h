@@ -10,14 +10,10 @@ struct RT_WATCHPOINT;  // runtime/engine/debug/debugger.h
 
 // ---- Classes
 
-// Along the library list, if it is that built-in class or descends from it.
-ClassPlace ob_global_reference_of_class(ObThis*, std::u16string_view name, uint16_t system_class);
 // The object of that name and kind in one library.
 ClassPlace ob_global_reference_in_lib(ObThis*, std::u16string_view library, std::u16string_view name, uint16_t kind);
 // The first built-in class above it, or no_class.
-uint16_t ob_get_system_class(ObThis*, OB_CLASS_HNDL);
 uint16_t ob_get_obinst_system_class(ObThis*, const OB_OBJECT_BASE*);
-std::vector<ClassPlace> ob_get_enums_within_group(OB_GROUP_DATA&);
 // Those whose line of ancestors breaks off.
 std::vector<ClassPlace> ob_get_orphaned_classes(ObThis*, OB_GROUP_DATA&);
 
@@ -43,8 +39,6 @@ using VariableList = std::vector<VariableInfo>;
 enum class VariableScope : uint8_t { shared = 1, global = 2, both = 3 };
 // Without the variable that is named after the group.
 VariableList ob_get_shared_var_info(ObThis*, uint16_t group, VariableScope);
-// Those of a simple type, or of a class and its descendants.
-VariableList ob_get_shared_vars_of_class(ObThis*, uint16_t group, VariableScope, OB_CLASS_HNDL type);
 // Of the running script, or its `depth`th caller.
 VariableList ob_get_local_var_info(ObThis*, uint32_t depth = 0);
 
@@ -54,9 +48,6 @@ VariableList ob_get_obinst_all_field_info(ObThis*, OB_OBJECT_BASE*, bool slots_o
 VariableList ob_get_class_field_info(ObThis*, const ClassPlace&);
 // Only what was declared as a variable, without the private ones of ancestors.
 VariableList ob_get_instance_field_info(ObThis*, const ClassPlace&);
-// Fields for one object of a class that descends from the given one.
-std::vector<FieldInfo> ob_get_fields_of_class(ObThis*, const ClassPlace&, const ClassPlace& ancestor,
-                                              bool variables_only = false);
 
 std::optional<VariableInfo> ob_named_global_var_info(ObThis*, std::u16string_view name);
 std::optional<VariableInfo> ob_named_shared_var_info(ObThis*, uint16_t group, std::u16string_view name);
@@ -80,14 +71,6 @@ std::u16string ob_get_array_bounds_string(const OBDATA& value);
 
 // ---- Functions and events, by their slot
 
-struct EventInfo {
-  std::u16string_view name;
-  std::u16string system_event;  // that runs it
-  ClassPlace owner;             // the class that declares it
-  uint16_t slot;
-};
-std::vector<EventInfo> ob_get_class_event_info(ObThis*, const ClassPlace&);  // the ancestors' first
-
 struct ArgumentInfo {
   std::u16string_view name, type_name;  // an open list has neither
   Parameter::Mode mode = Parameter::by_value;
@@ -105,17 +88,8 @@ struct PrototypeInfo {
   bool event = false, external_event = false, obsolete = false, inherited = false;
 };
 std::optional<PrototypeInfo> ob_get_proto_info(ObThis*, const ClassPlace&, uint16_t slot);
-// Whether the class declares an inherited event again with other parameters.
-bool ob_was_event_prototype_changed(ObThis*, const ClassPlace&, uint16_t slot);
 
-// Whether the class declares events of its own; whether it has scripts for any but constructor and destructor.
-bool ob_has_events(const ClassPlace&);
-bool ob_has_scripts(const ClassPlace&);
-
-// What the application declares as functions of other libraries or of a database.
-std::vector<std::u16string_view> ob_get_dll_func_names(ObThis*);
 // A global function: its class and slot.
 PrototypePlace ob_get_global_func_index(ObThis*, std::u16string_view name);
-PrototypePlace ob_get_func_index_in_lib(ObThis*, std::u16string_view library, std::u16string_view name);
 
 }  // namespace kx

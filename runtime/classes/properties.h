@@ -69,9 +69,6 @@ struct PropertyOwner {
 
 // Null when the group has none there.
 const PropertySet* ob_find_property_set(ObThis*, OB_GROUP_DATA&, uint16_t class_id, PropertyOwner = {});
-// The class's own property of that name.
-std::optional<std::u16string> ob_get_property(ObThis*, OB_CLASS_HNDL type, std::u16string_view name,
-                                              PropertyOwner = {});
 // Those of the topmost ancestor first. A name that several classes have comes several times.
 PropertySet ob_get_property_set(ObThis*, OB_CLASS_HNDL type, PropertyOwner = {});
 

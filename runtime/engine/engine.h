@@ -46,15 +46,6 @@ uint32_t rtRoutineExecByName(ObThis*, const CallReceiver&, std::u16string_view n
 OBDATA* rtReturnValGet(ObThis*);  // of the call that returned last
 void rtReturnValFree(ObThis*);
 
-// A global function for the data-presentation engine. Each value is null or points to a text, a Decimal, a DateTime or
-// a number of the type's size. The answer is rtReturnValGet's, or null when the function hasn't run.
-struct FunctionCall {
-  OB_CLASS_HNDL type;
-  uint16_t slot;
-  std::span<const uint16_t> types;  // of the arguments
-};
-OBDATA* ot_func_call(ObThis*, const FunctionCall&, std::span<const void* const> values);
-
 // An argument through which a routine changes the caller's variable.
 void rtReferenceArgCreate(ObThis*, OBDATA& argument, OBDATA& variable);
 void rtReferenceArgFree(ObThis*, OBDATA& argument);
@@ -89,10 +80,6 @@ uint32_t rt_nesting_level(const ObThis*);
 // The outermost call has ended: settles a pending exception and collects garbage.
 void rt_hit_level_0(ObThis*);
 void rt_handle_uncaught_exception(ObThis*);  // runtime/objmgr
-
-// Ends the application's run from code that a script called on this thread; doesn't return then.
-// -1: no session on the thread, -2: no script runs.
-int32_t rt_external_halt();
 
 // ---- Finding routines and their signatures
 

@@ -27,7 +27,6 @@ class DesktopServices {
   virtual int32_t open_window(ObThis*, OB_OBJECT_BASE*, uint32_t parent) = 0;  // as `open` does: 1 or -1
   virtual void fill_area(uint32_t window, int32_t width, int32_t height) = 0;  // shown at 0, 0, not activated
   virtual bool open_form(ObThis*, OB_OBJECT_BASE*, uint32_t sheet) = 0;        // as a sheet, right over that one
-  virtual ObThis* runtime_of(uint32_t window) = 0;
   virtual void close_window(uint32_t window) = 0;  // with its close event, but without asking
   virtual std::optional<WindowPixels> pixels(uint32_t window) = 0;
 

@@ -23,7 +23,6 @@ class WindowLayer {
   // For events whose arguments only a window or control knows.
   virtual std::optional<std::vector<OBDATA>> event_arguments(OB_OBJECT_BASE*, SystemEvent, const Message&) = 0;
   virtual std::vector<OB_OBJECT_BASE*> children_of(OB_OBJECT_BASE*) = 0;  // those that are shown: a tab's pages
-  virtual OB_OBJECT_BASE* menu_item_of(const Message&) = 0;               // that a WM_MENUSELECT is about
 
   struct Shown {
     uint32_t handle;

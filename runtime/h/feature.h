@@ -14,7 +14,7 @@ namespace kx {
 class FeatureState {
  public:
   virtual ~FeatureState() = default;
-  // The collector runs: ob_mark_used and ob_mark_value_references for what only this record knows.
+  // The collector runs: ob_mark_value_references for what only this record knows.
   virtual void mark(ObThis*) {}
   // The application object has gone, perhaps to start again.
   virtual void application_ends(ObThis*) {}

@@ -249,7 +249,6 @@ class OB_RUNTIME_CLASS;  // runtime/h/object.h
 struct OB_CLASS_ENTRY {
   OB_CLASS_ENTRY();
   ~OB_CLASS_ENTRY();
-  std::string source;
   OB_TYPE_DESCRIPT descriptor;
   OB_CLASS_HEADER header;  // classes only
   SymbolTable fields;

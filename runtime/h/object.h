@@ -72,7 +72,6 @@ class OB_OBJECT_BASE {
 
   int32_t addHolder(OBDATA* place, bool counted, bool inside);
   int32_t removeHolder(OBDATA* place);  // clears the place if it still holds this object
-  int32_t updateHolder(OBDATA* from, OBDATA* to);
   void releaseHolders();
   void moveHolders(OB_OBJECT_BASE* target);
 

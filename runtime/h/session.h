@@ -38,7 +38,7 @@ enum class SessionMode : uint8_t {
 
 // A session's own record of a group: values, instances and marks that other sessions don't see.
 struct GroupSlot {
-  enum Lock : uint8_t { locked = 0, pinned = 1, unlocked = 2, write_locked = 3 };
+  enum Lock : uint8_t { locked, pinned, unlocked };
   std::u16string name;                   // entry name; survives unloading
   OB_GROUP_DATA* data = nullptr;         // complete, or null
   std::shared_ptr<OB_GROUP_DATA> share;  // keeps it; null for groups that others keep
@@ -134,8 +134,6 @@ struct ObjectState {
   std::vector<OB_OBJECT_BASE*> waiting_to_end;         // further ones, when a chain is long
   std::vector<OBDATA*> results;                        // values on their way through native code: see KeptValue
   class WatchedPlace* watched = nullptr;               // the innermost
-  bool locked_menu = false, menus_locked = false;      // asked for the next creation; in force within it
-  uint32_t creating = 0;                               // creations within each other
   uint32_t gc_last_tick = 0;                           // the end of the last collection
   bool gc_running = false;
   class Marker* marker = nullptr;  // of the running collection

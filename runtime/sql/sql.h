@@ -71,9 +71,7 @@ class ConnectionUser {
 // The same, and the user is told before it is closed or goes back to the pool.
 db::Connection* rtdb_lend_connection(ObThis*, OB_OBJECT_BASE* transaction, std::weak_ptr<ConnectionUser>);
 bool rtdb_autocommit(ObThis*, OB_OBJECT_BASE* transaction);  // false when it isn't connected
-// Binds a transaction object to somebody else's connection, or forgets it (null).
-void rtdb_set_transaction(ObThis*, OB_OBJECT_BASE* transaction, db::Connection*, bool autocommit);
-db::Settings rtdb_settings(OB_OBJECT_BASE* transaction);  // what its fields say
+db::Settings rtdb_settings(OB_OBJECT_BASE* transaction);     // what its fields say
 // The end of a run: what is still open is committed or rolled back as DISCONNECT does it.
 void rtdb_disconnect_all(ObThis*);
 // A script has set a field of a transaction object: autocommit and dbparm reach the live connection.

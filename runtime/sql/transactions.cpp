@@ -245,11 +245,6 @@ bool rtdb_is_connected(ObThis* s, bool ask) {
   return !ask || std::ranges::all_of(sql.transactions, [](const Transaction& t) { return t.connection->alive(); });
 }
 
-void rtdb_set_transaction(ObThis* s, OB_OBJECT_BASE* object, db::Connection* connection, bool autocommit) {
-  if (connection) add(s, object, connection, autocommit);
-  else if (Transaction* t = find(s, object)) remove(s, t);
-}
-
 db::Settings rtdb_settings(OB_OBJECT_BASE* object) { return settings_of(object); }
 
 void rtdb_disconnect_all(ObThis* s) {

@@ -120,14 +120,6 @@ int32_t ot_set_lvalue(ObThis*, OBDATA& target, OBDATA source, bool check_class =
 bool ot_check_obinst_assign(ObThis*, OB_OBJECT_BASE*, OB_CLASS_HNDL type);
 
 void ot_assign_lvalue_dec(ObThis*, OBDATA& target, const Decimal& value, bool null = false);
-inline void ot_assign_lvalue_double(OBDATA& target, double value, bool null = false) {
-  target.d = value;
-  target.flags = uint16_t((target.flags & ~flag_null) | null);
-}
-inline void ot_assign_lvalue_longlong(OBDATA& target, int64_t value, bool null = false) {
-  target.i = value;
-  target.flags = uint16_t((target.flags & ~flag_null) | null);
-}
 void ot_assign_lvalue_string(ObThis*, OBDATA& target, OBDATA value);  // also date, time, datetime
 void ot_assign_lvalue_blob(ObThis*, OBDATA& target, OBDATA value);
 void ot_assign_lvalue_array(ObThis*, OBDATA& target, OBDATA value);
@@ -201,7 +193,6 @@ inline int16_t ob_get_int_field(OB_OBJECT_BASE* o, uint32_t field) { return int1
 inline uint16_t ob_get_uint_field(OB_OBJECT_BASE* o, uint32_t field) { return uint16_t(ob_get_field(o, field).u); }
 inline int32_t ob_get_long_field(OB_OBJECT_BASE* o, uint32_t field) { return int32_t(ob_get_field(o, field).u); }
 inline uint32_t ob_get_ulong_field(OB_OBJECT_BASE* o, uint32_t field) { return uint32_t(ob_get_field(o, field).u); }
-inline float ob_get_float_field(OB_OBJECT_BASE* o, uint32_t field) { return ob_get_field(o, field).real(); }
 // The text lives until the field is set again.
 std::u16string_view ob_get_string_field(OB_OBJECT_BASE*, uint32_t field);
 OB_OBJECT_BASE* ob_get_inst_field(OB_OBJECT_BASE*, uint32_t field);
@@ -214,7 +205,6 @@ inline int32_t ob_set_long_field(OB_OBJECT_BASE* o, uint32_t f, int32_t v) { ret
 inline int32_t ob_set_ulong_field(OB_OBJECT_BASE* o, uint32_t f, uint32_t v) {
   return ob_set_field(o, f, node_ulong(v));
 }
-inline int32_t ob_set_float_field(OB_OBJECT_BASE* o, uint32_t f, float v) { return ob_set_field(o, f, node_real(v)); }
 int32_t ob_set_string_field(OB_OBJECT_BASE*, uint32_t field, std::u16string_view text);
 int32_t ob_set_array_field(OB_OBJECT_BASE*, uint32_t field, ScriptArray*);
 int32_t ob_set_obinst_field(OB_OBJECT_BASE*, uint32_t field, OB_OBJECT_BASE* value);
@@ -226,7 +216,6 @@ ScriptArray* ot_array_create_bounded(ObThis*, OB_CLASS_HNDL item, uint16_t item_
 ScriptArray* ot_array_create_unbounded(ObThis*, OB_CLASS_HNDL item, uint16_t item_flags, uint32_t count = 0);
 OBDATA ob_init_array(ObThis*, const ArrayBounds&, OB_CLASS_HNDL item);  // a declared array's first value
 void ob_array_free(ObThis*, ScriptArray*);
-void ot_free_array(ObThis*, OBDATA& node);
 ScriptArray* ot_copy_array(ObThis*, const ScriptArray&);
 // The same items without bounds, for a script to look at: they still belong to the array, which must outlast the view
 // and stay as it is. Whoever keeps a view gets a copy.

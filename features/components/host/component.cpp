@@ -152,7 +152,10 @@ void Component::await_database(const std::atomic<bool>& ended) {
     {
       const std::lock_guard lock(mutex_);
       const Clock::time_point now = Clock::now();
-      if (now >= next_try_) return void(next_try_ = now + between_tries);
+      if (now >= next_try_) {
+        next_try_ = now + between_tries;
+        return;
+      }
     }
     std::this_thread::sleep_for(between_tries / 4);
   }

@@ -52,7 +52,6 @@ class KXROISTORAGE : public std::enable_shared_from_this<KXROISTORAGE> {
 
   // A file, or with a parent one of its members.
   int16_t Open(std::u16string_view name, uint16_t read_mode, uint16_t share_mode, std::shared_ptr<KXROISTORAGE> parent);
-  int16_t CreateTemporary();
   int16_t Save();
   int16_t SaveAs(std::u16string_view name, std::shared_ptr<KXROISTORAGE> parent);
   int16_t Close();

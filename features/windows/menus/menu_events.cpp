@@ -48,11 +48,6 @@ int32_t run_item_event(WindowRecord& w, const Ref<MenuItemData>& item, const Mes
 
 }  // namespace
 
-OB_OBJECT_BASE* Windows::menu_item_of(const Message& m) {
-  const Ref<MenuItemData> item = item_meant(MenuRegistry::of(s_), m);
-  return item ? item->obj() : nullptr;
-}
-
 int32_t FN_MenuCommand(WindowRecord& w, const Message& m) {
   const Ref<const Guest> guest = w.guest;
   if (const auto command = uint16_t(m.wparam);

@@ -48,9 +48,10 @@ std::optional<std::string> only_file(IDataObject* data) {
 CLSID newest(CLSID id) {
   constexpr int most_steps = 10;  // they may form a ring
   CLSID next;
-  for (int step = 0; step < most_steps; ++step, id = next) {
+  for (int step = 0; step < most_steps; ++step) {
     const std::u16string name = class_value(class_key(id) + u"\\AutoConvertTo").value_or(u"");
     if (FAILED(CLSIDFromString(name.c_str(), &next)) || !class_value(class_key(next) + u"\\InProcServer32")) break;
+    id = next;
   }
   return id;
 }

@@ -7,9 +7,6 @@
 
 namespace kx {
 
-// Thrown by rt_external_halt through whatever native code a script has called.
-struct HaltRun {};
-
 // The arguments are handed over, except for packages and read-only values. Answers a CallResult; an error is pending or
 // the run was stopped when it is negative.
 int32_t run_slot(ObThis*, CallTarget&, OB_OBJECT_BASE*, std::span<OBDATA> arguments, Slot& result);

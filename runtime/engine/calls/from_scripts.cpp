@@ -371,16 +371,21 @@ static bool run_native(ObThis* s, NativeFunction native, OB_OBJECT_BASE* object,
   return status > 0 && !s->engine.halt_flag();
 }
 
+static Entered run_simple_call(ObThis* s, NativeFunction native, OB_OBJECT_BASE* object, Slot* slot0, uint32_t count) {
+  const bool done = run_native(s, native, object, slot0 + 1, count);
+  if (done && !is_largest(s->call.result.node)) [[likely]] {
+    replace_object(s, object, slot0, s->call.result);
+    return Entered::done;
+  }
+  Slot result;
+  move_out(result, s->call.result);
+  return leave_other_kind(s, object, slot0, done, result);
+}
+
 Entered rt_execute_routine(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object, Slot* slot0, uint32_t count) {
   if (const NativeFunction native = target.native; native && !has_handwritten_code(s))
-    if (is_simple_call(s, known_native(s, target), target, object, slot0, count)) {
-      const bool done = run_native(s, native, object, slot0 + 1, count);
-      if (done && !is_largest(s->call.result.node)) [[likely]]
-        return replace_object(s, object, slot0, s->call.result), Entered::done;
-      Slot result;
-      move_out(result, s->call.result);
-      return leave_other_kind(s, object, slot0, done, result);
-    }
+    if (is_simple_call(s, known_native(s, target), target, object, slot0, count))
+      return run_simple_call(s, native, object, slot0, count);
   for (uint32_t k = 0; k < count; ++k)  // only scripts know how to treat one
     if (OBDATA& value = slot0[1 + k].node; is_view(value)) value = ot_own_value(s, value);
   // What is known runs as in every session, unless a module written by hand replaces it.
@@ -473,11 +478,11 @@ const Ins* after_entering(ObThis* s, const Ins* next, Slot* slot0, uint32_t coun
 
 // Code outside of scripts knows itself whether it still needs the object.
 void replace_object(ObThis* s, const OB_OBJECT_BASE* object, Slot* slot0, Slot& result) {
-  const OBDATA& old = slot0->node;
+  const OBDATA old = slot0->node;
   const bool lives = object && s->engine.frame->routine && old.is_object() && old.object == object;
   move_out(*slot0, result);
   s->engine.expr_stack_top = slot0 + 1;
-  if (lives && !object->holder_count) ob_let_go(s, const_cast<OB_OBJECT_BASE*>(object));
+  if (lives && !old.object->holder_count) ob_let_go(s, old.object);
 }
 
 bool check_native_call(ObThis* s, const OB_GROUP_DATA& group, const OB_CLASS_ENTRY& type, const OB_PROTOTYPE& prototype,

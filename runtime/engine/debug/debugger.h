@@ -97,6 +97,5 @@ void rt_set_remote_debugging(ObThis*, bool on);
 int32_t rt_debug_break(ObThis*, uint32_t count);  // the function debugbreak
 void rt_debugger_stop(ObThis*);                   // shows the debugger where the script stands, after an error
 void rt_expire_local_watchpoints(ObThis*);        // the running routine ends
-inline bool rt_is_debugged(const ObThis* s) { return s->engine.attention & attention_debugger; }
 
 }  // namespace kx

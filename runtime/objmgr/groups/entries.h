@@ -29,11 +29,7 @@ std::u16string_view entry_extension(std::u16string_view entry);                 
 // Names of the objects of a kind, without extensions, in the listed libraries or in one. What can't be read has none.
 std::vector<std::u16string> ob_get_objnames_of_class(ObThis*, uint16_t kind);
 std::vector<std::u16string> ob_get_objnames_of_class_in_lib(ObThis*, uint16_t kind, std::u16string_view library);
-bool ob_has_object_of_class(ObThis*, uint16_t kind);
-std::vector<OB_CLASS_HNDL> ob_get_obj_classhndls_of_class(ObThis*, uint16_t kind);
 // The class that an entry is named after.
 OB_CLASS_HNDL ob_classhndl_of_entry(ObThis*, std::u16string_view library, std::u16string_view entry);
-// Compiled entries; applications and data-presentation objects only when asked for.
-std::vector<std::u16string> ob_list_lib_objects(std::u16string_view library, bool applications, bool data_objects);
 
 }  // namespace kx

@@ -105,7 +105,6 @@ struct LibraryList {
   std::unordered_set<uint16_t> making;                  // groups that exist in this session only
   FacesMet faces;                                       // by the groups of this session
   std::unordered_map<uint16_t, Belongings> belongings;  // of those that are copies, until they are saved
-  std::shared_ptr<OB_GROUP_DATA> working;               // a version that was set aside
   class Completion* completion = nullptr;               // of the groups that have just been read
   std::vector<uint16_t> arrived;                        // not yet offered to others, and without variables
   std::vector<uint16_t> fresh;                          // their variables may wait for objects
@@ -115,7 +114,7 @@ struct LibraryList {
   // What linking knows and finds.
   size_t program_groups = 0;  // so many have their numbers from the running program
   bool linking = false;
-  std::vector<std::u16string> link_errors, separate_libraries;
+  std::vector<std::u16string> separate_libraries;
 };
 
 // The session's list and loader, made with the built-in classes alone when it has none.

@@ -45,8 +45,6 @@ std::u16string ob_find_lib_of_group(ObThis*, std::u16string_view entry);  // the
 // The group of an object by its name and the built-in class from which its kind descends; no_group when there is none.
 // Without a library it is sought along the list.
 uint16_t ob_group_reference(ObThis*, std::u16string_view library, std::u16string_view name, uint16_t system_class);
-// The same, but an object that doesn't exist gets an empty group.
-uint16_t ob_group_declare(ObThis*, std::u16string_view library, std::u16string_view name, uint16_t system_class);
 
 // ---- Groups in the making
 
@@ -79,7 +77,6 @@ void ob_unshare_typedef_group(ObThis*);
 
 // Classes, structures and enumerations; no_class when there is none.
 OB_CLASS_HNDL ob_find_class_in_liblist(ObThis*, std::u16string_view name);
-OB_CLASS_HNDL ob_find_class_in_lib(ObThis*, std::u16string_view library, std::u16string_view name);
 bool ob_is_a_system_class(const ObThis*, std::u16string_view name);
 
 struct GlobalDeclaration {
@@ -89,12 +86,9 @@ struct GlobalDeclaration {
 };
 GlobalDeclaration ob_global_decl_search(ObThis*, std::u16string_view name);
 GlobalDeclaration ob_global_func_decl_search(ObThis*, std::u16string_view name);
-GlobalDeclaration ob_find_func_in_named_lib(ObThis*, std::u16string_view library, std::u16string_view name);
 
 // The class of the running application, or no_class.
 OB_CLASS_HNDL ob_get_appl_info(ObThis*);
-// Names of the application's global variables of that class.
-std::vector<std::u16string> ob_get_global_vars_of_class(ObThis*, OB_CLASS_HNDL type);
 
 // ---- References between groups
 
@@ -106,14 +100,10 @@ bool ob_resolve_indirect_ref(ObThis*, const OB_GROUP_DATA&, GlobalSymbol& refere
 // when they get there. In mode building everything that the application needs is found now, and stays in the slots.
 bool ob_link_project(ObThis*, uint16_t application);
 bool ob_link_group_refs(ObThis*, uint16_t group);  // with every group that it leads to
-bool ob_link_function_ref(ObThis*, std::u16string_view function, const OB_GROUP_DATA& from);
 void ob_clear_glbsym_ref_marks(ObThis*);
-// Whether a missing target lets the work go on: a run gets a runtime error, a build a line in its list.
-bool ob_link_report_unresolved(ObThis*, uint32_t message, const OB_GROUP_DATA* from, std::u16string_view name);
 // After a search has failed: raises the error of an object that is there but can't be loaded. False when there is none
 // to tell, since the name is simply unknown.
 bool ob_report_unusable_group(ObThis*, std::u16string_view name);
-std::vector<std::u16string> ob_take_link_errors(ObThis*);
 // Libraries that will stand beside what is being built: references to them are found at run time.
 void ob_set_separate_libraries(ObThis*, std::vector<std::u16string> libraries);
 
@@ -124,18 +114,9 @@ OB_CLASS_HNDL ob_init_executable(ObThis*, std::u16string_view path);
 
 // ---- Ancestors that changed after a class was compiled
 
-struct AncestryFault {
-  bool conflict = false;              // an ancestor's group declares the class's name, too
-  std::u16string type, group, other;  // `other`: where the line ends, or the conflicting group
-};
-std::vector<AncestryFault> ob_validate_class(ObThis*, OB_CLASS_HNDL);
 // Whether all ancestors of the class can be had; raises an error otherwise.
 bool ob_validate_class_ancestors(ObThis*, OB_GROUP_DATA&, uint16_t id);
 // Whether the scripts of a class still run when they should, although an ancestor has changed; an error if not.
 bool ob_fits_changed_ancestors(ObThis*, const OB_RUNTIME_CLASS&);
-bool ob_is_ancestor_class_modified(ObThis*, OB_CLASS_HNDL);
-// Gives the class the fields that its ancestors have now; a group from a library is loaded anew for that. False while
-// the group is in use.
-bool ob_rebuild_instance_image(ObThis*, OB_CLASS_HNDL);
 
 }  // namespace kx

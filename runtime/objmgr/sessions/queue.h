@@ -177,9 +177,7 @@ int32_t ob_wait_for_reply(ObThis*, RequestPtr& reply, pthread_t from = 0);
 // Hands a synchronous request over with `send`, and waits for its reply.
 int32_t ob_send_and_wait(ObThis*, ObRequest&, const std::function<int32_t()>& send, RequestPtr& reply, pthread_t from,
                          const void* link = nullptr);
-int32_t ob_expect_reply(ObThis*, uint32_t sequence);
 RequestId ob_get_queue_id(ObThis*);
-int32_t ob_abort_reply_waits(ObThis*);
 void ob_set_external_message_loop(ObThis*, bool on);
 
 // ---- A session on a thread of its own

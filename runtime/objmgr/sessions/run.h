@@ -22,7 +22,6 @@ struct RuntimeOptions {
 // Null when the application can't be found or linked.
 ObThis* FN_RuntimeCreate(const RuntimeOptions&);
 ObThis* FN_RuntimeCreateMinimum(const RuntimeOptions&);  // without windows and application object
-ObThis* FN_RuntimeCreateChild(ObThis* parent);           // of the same application; see ob_mgr_create_child
 void FN_RuntimeDestroy(ObThis*);                         // any kind
 // Chooses the ANSI code page: that of the settings, else the user's, or the system's when KX_DEFAULT_LOCALE is
 // "system".
@@ -56,10 +55,6 @@ int32_t FN_RunExecutable(std::span<char* const> arguments);
 std::u16string command_line_of(std::span<const char* const> words);
 // For a program that ends: its exit status, or 1 when some of its standard output couldn't be written.
 int32_t status_after_output(int32_t status);
-
-// A run in which the application's components can be debugged: it has no application object, and no event runs.
-bool FN_StartTamrixDebug(ObThis*, const ApplicationRun&);  // false when the application couldn't be linked
-void FN_StopTamrixDebug(ObThis*);
 
 // Until the condition holds and no posted event waits, or the application halts; with or without one, until the thread
 // is asked to quit.

@@ -5,9 +5,6 @@
 namespace kx {
 
 ObThis* ob_mgr_init(std::u16string_view system_library = {});
-// A running session with the parent's libraries and classes, but variables and objects of its own; null on failure. It
-// is made on the parent's thread and must end before the parent.
-ObThis* ob_mgr_create_child(ObThis* parent);
 void ob_mgr_terminate(ObThis*);
 // A run begins with empty stacks and fresh variables; in mode deployed it keeps the groups that are loaded.
 void ob_start_run(ObThis*);
@@ -44,13 +41,8 @@ inline bool on_owner_thread(const ObThis* s) {
 
 // ---- The session of a thread
 
-bool rt_is_running_exe();  // the thread works for a deployed application
 void rt_add_task(ObThis*);
-// A thread has four words that are its host's to use. These two empty them, too.
-void rt_move_thread(ObThis*);
 void rt_clear_thread();
-void* rt_get_current_task_info(int32_t word);
-bool rt_set_current_task_info(int32_t word, void* value);
 
 // The debug trace of the thread's session, if it has one. Scripts declare these as functions of kxvm100.dll.
 extern "C" {
@@ -99,23 +91,13 @@ class ReentryMark {
   ObThis* const session_;
 };
 
-// ---- Groups that a development environment holds on to, and those that nobody needs
+// ---- Groups that somebody looks at, and those that nobody needs
 
-bool ob_lock_group(ObThis*, uint16_t group, bool write);
-bool ob_unlock_group(ObThis*, uint16_t group);  // false when locks for reading remain
 bool ob_lock_group_readwrite(ObThis*, uint16_t group);
 bool ob_unlock_group_readlock(ObThis*, uint16_t group);
 bool ob_is_group_locked(const ObThis*, uint16_t group);
-bool ob_is_group_write_locked(const ObThis*, uint16_t group);
 bool ob_is_group_unlocked(const ObThis*, uint16_t group);  // the built-in classes are neither
-uint32_t ob_get_group_lock_count(const ObThis*);
-inline bool ob_is_any_group_locked(const ObThis* s) { return ob_get_group_lock_count(s) != 0; }
-// The next object that is created goes without those of its menus that are locked.
-inline void ob_check_for_locked_menu(ObThis* s) { s->objects.locked_menu = true; }
-bool ob_is_ancestor_locked(ObThis*, uint16_t group, GroupSlot::Lock);
-bool ob_is_descendent_locked(ObThis*, uint16_t group, GroupSlot::Lock);
 void ob_clear_unlocked_groups(ObThis*);
-void ob_clear_all_other_unlocked_groups(ObThis*, uint16_t group);
 void ob_init_locked_groups(ObThis*);
 void ob_reset_locked_groups(ObThis*);
 
@@ -126,6 +108,5 @@ void ob_empty_group_slot(ObThis*, uint16_t group);
 // ---- Requests tell the collector here which objects they hold
 
 void ob_mark_value_references(ObThis*, const OBDATA&);
-void ob_mark_used(ObThis*, OB_OBJECT_BASE*);
 
 }  // namespace kx

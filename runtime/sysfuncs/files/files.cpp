@@ -1,6 +1,4 @@
 // Built-in functions that read and write files: by number those that are open, by name all others.
-#include "runtime/sysfuncs/files/files.h"
-
 #include <unistd.h>
 
 #include <system_error>
