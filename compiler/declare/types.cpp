@@ -118,7 +118,6 @@ void GroupCompiler::declare_type(Piece& p) {
     errors_.add(line, u"'%s' can't be declared: something else has this name", t.name->text);
     return;
   }
-  p.place.entry->source = to_utf8(text_of(*p.block));
   if (t.global) declare_global(p.place, !p.place.entry->descriptor.autoinstantiate());
   model_.forget();
 }
@@ -150,7 +149,6 @@ void GroupCompiler::declare_enumeration(Piece& p) {
     for (const compiler::EnumItem& item : t.items) errors_.lose(item.name->text);
     return;
   }
-  p.place.entry->source = to_utf8(text_of(*p.block));
   if (t.global) declare_global(p.place, false);
   model_.forget();
 }
