@@ -771,7 +771,8 @@ void Decoder::jump_to(uint32_t target) {
     if (compares && distance != int16_t(distance)) throw BadCode("a loop is too long");
     if (compares) code_.code[at].b = uint16_t(distance);
     else code_.code[at].c = distance;
-    if (out != next_) jump(emit(ins_JUMP), out, Fix::c);
+    // An `if` at the head of an endless loop leads back, too.
+    if (out != next_) jump(emit(out > pc_ ? ins_JUMP : ins_JUMP_BACK), out, Fix::c);
     return;
   }
   jump(emit(ins_JUMP_BACK), target, Fix::c);
