@@ -43,6 +43,7 @@ struct KnownNative {
   OB_CLASS_ENTRY* type = nullptr;
   const OB_PROTOTYPE* prototype = nullptr;
   std::vector<Parameter> parameters;
+  uint16_t signature = 0;  // of the last call whose arguments were of the types that it takes; 0: none was
 };
 
 // What a name stands for in a script of an object of that class.
