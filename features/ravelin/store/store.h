@@ -185,6 +185,9 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   };
 
   void rows_changed(const Change&) override;
+  void forget_results(const Change&);
+  void tell_others(const Change&);
+  void labels_changed();  // the rows of a lookup did
   void sharing_ends() override;
   void use_rows(std::shared_ptr<Rows>);
   void leave_rows();
@@ -228,6 +231,7 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   std::vector<Argument> arguments_;
   std::map<int, std::shared_ptr<Lookup>> lookups_;  // by column
   int generation_ = 0;                              // 1 for a child, 2 for a child's
+  std::weak_ptr<Store> parent_;                     // whose lookup it is
 
   // Computed when next needed after a change of what they are made of.
   std::unordered_map<uint64_t, std::shared_ptr<const Sums>> sums_;
