@@ -1,4 +1,6 @@
 // Built-in functions that read and change settings: INI files and the registry.
+#include <cstring>
+
 #include "platform/settings/settings.h"
 
 #include "platform/file/shared_file.h"

@@ -1,5 +1,6 @@
 // Calls of functions in other shared libraries. They get copies of the script's values, in the forms that C knows, and
 // what they change in arguments passed by reference is stored afterwards.
+#include <algorithm>
 #include <cstring>
 #include <map>
 #include <mutex>

@@ -1,6 +1,7 @@
 // Instances of script classes: memory, creation, fields, copies, destruction.
 #include <sys/mman.h>
 #include <unistd.h>
+#include <algorithm>
 
 #include "platform/text/errors.h"
 #include "runtime/classes/classes.h"
