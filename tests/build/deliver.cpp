@@ -1,4 +1,6 @@
 // Programs and libraries as they are given away.
+#include <gtest/gtest.h>
+
 #include "runtime/build/deliver.h"
 
 #include <sys/stat.h>
