@@ -21,8 +21,13 @@ class Component : public First, public Others... {
   HRESULT QueryInterface(const IID* id, void** out) override {
     *out = nullptr;
     if (*id == IID_IUnknown || *id == First::iid) *out = static_cast<First*>(this);
-    ((*id == Others::iid ? void(*out = static_cast<Others*>(this)) : void()), ...);
-    return *out ? (AddRef(), S_OK) : E_NOINTERFACE;
+    const auto offer = [&](const IID& other, void* as_other) {
+      if (*id == other) *out = as_other;
+    };
+    (offer(Others::iid, static_cast<Others*>(this)), ...);
+    if (!*out) return E_NOINTERFACE;
+    AddRef();
+    return S_OK;
   }
   uint32_t AddRef() override { return ++references_; }
   uint32_t Release() override {
