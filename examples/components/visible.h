@@ -21,10 +21,7 @@ class Component : public First, public Others... {
   HRESULT QueryInterface(const IID* id, void** out) override {
     *out = nullptr;
     if (*id == IID_IUnknown || *id == First::iid) *out = static_cast<First*>(this);
-    const auto offer = [&](const IID& other, void* as_other) {
-      if (*id == other) *out = as_other;
-    };
-    (offer(Others::iid, static_cast<Others*>(this)), ...);
+    (answer_as<Others>(*id, out), ...);
     if (!*out) return E_NOINTERFACE;
     AddRef();
     return S_OK;
@@ -37,6 +34,11 @@ class Component : public First, public Others... {
   }
 
  private:
+  template <class Interface>
+  void answer_as(const IID& id, void** out) {
+    if (id == Interface::iid) *out = static_cast<Interface*>(this);
+  }
+
   uint32_t references_ = 0;
 };
 
