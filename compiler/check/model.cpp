@@ -1,3 +1,4 @@
+// Finding what names mean: types, variables and fields, functions and events.
 #include "compiler/check/model.h"
 
 #include <algorithm>

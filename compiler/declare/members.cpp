@@ -202,7 +202,8 @@ PrototypeDeclaration GroupCompiler::prototype(const ClassPlace&, const Prototype
   d.event = p.event;
   d.access = p.access;
   auto id = [&](const Type& t) -> uint16_t {
-    return !t.known() ? uint16_t(type_any) : t.is_class() ? model_.local_id(t) : t.id;
+    if (!t.known()) return type_any;
+    return t.is_class() ? model_.local_id(t) : t.id;
   };
   if (p.has_result) d.return_type = id(check_.declared(p.result, {}));
   for (const Parameter& a : p.parameters) {
