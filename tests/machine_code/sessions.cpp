@@ -130,9 +130,9 @@ TEST_F(MachineCode, ScriptsAndModulesCallEachOther) {
     twin = plain.twin()
     messagebox("", more.label("one of ", all) + " " + string(all) + " " + string(twin.total()))
     named = plain
-    messagebox("", named.dynamic total())
+    messagebox("", string(named.dynamic total()))
     try
-      messagebox("", named.dynamic add("30"))
+      messagebox("", string(named.dynamic add("30")))
     catch (runtimeerror missing)
       messagebox("", "no such function")
     end try
