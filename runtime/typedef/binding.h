@@ -1,5 +1,5 @@
-// Sessions that run machine code: which function stands in which slot. What a session may run depends on its rights, and
-// the built-in classes are shared with sessions that interpret them, so all of this is the session's own.
+// Sessions that run machine code: which function stands in which slot. What a session may run depends on its rights,
+// and the built-in classes are shared with sessions that interpret them, so all of this is the session's own.
 #pragma once
 #include <map>
 #include <optional>

@@ -158,6 +158,13 @@ void FN_FieldSetMenuDirection(CtlData& c, const Field&) { FN_MenuShowCurrent(sta
 
 // ---- The list of sheets
 
+// "&3 Orders". In the title itself a "&" would underline a letter, and a tab begin the shortcut's column.
+static std::u16string sheet_label(size_t number, std::u16string_view title) {
+  std::u16string label = (number < 10 ? u"&" : u"") + to_utf16(std::to_string(number)) + u" ";
+  for (const char16_t c : title) label.append(c == u'&' ? 2 : 1, c == u'\t' ? u' ' : c);
+  return label;
+}
+
 void list_sheets(WindowRecord& frame, const MenuItemData& opening) {
   const Ref<ui::MdiClient> client = frame.frame().mdi_client();
   const Ref<MenuItemData> title = frame.kind == WindowKind::frame ? menu_source(frame)->window_list.lock() : nullptr;
@@ -173,9 +180,9 @@ void list_sheets(WindowRecord& frame, const MenuItemData& opening) {
     const size_t number = frame.listed_sheets.size() + 1;
     if (!sheet->visible() || number > most_listed) continue;
     if (number == 1 && std::ranges::any_of(title->items, &ui::MenuItem::visible)) title->add_line();
-    std::u16string text = (number < 10 ? u"&" : u"") + to_utf16(std::to_string(number)) + u" ";
-    for (const char16_t c : sheet->text()) text.append(c == u'&' ? 2 : 1, c == u'\t' ? u' ' : c);
-    title->add(uint16_t(first_sheet_command + number - 1), text, sheet->enabled())->checked = sheet == client->active();
+    const std::u16string label = sheet_label(number, sheet->text());
+    const auto item = title->add(uint16_t(first_sheet_command + number - 1), label, sheet->enabled());
+    item->checked = sheet == client->active();
     frame.listed_sheets.push_back(sheet->handle());
   }
 }

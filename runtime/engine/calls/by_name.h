@@ -44,6 +44,7 @@ struct KnownNative {
   const OB_PROTOTYPE* prototype = nullptr;
   std::vector<Parameter> parameters;
   BoundSlot bound;
+  uint16_t signature = 0;  // of the last call whose arguments were of the types that it takes; 0: none was
 };
 
 // What a name stands for in a script of an object of that class.

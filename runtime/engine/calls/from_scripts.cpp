@@ -384,7 +384,8 @@ void prepare_targets(OB_RUNTIME_CLASS& type) {
 }
 
 // Leaves the result in `call.result`.
-static bool run_native(ObThis* s, NativeFunction native, OB_OBJECT_BASE* object, Slot* arguments, uint32_t count) {
+[[gnu::always_inline]] static inline bool run_native(ObThis* s, NativeFunction native, OB_OBJECT_BASE* object,
+                                                     Slot* arguments, uint32_t count) {
   CallState& call = s->call;
   const ArgumentList outer_arguments = call.arguments;
   const Frame* outer_frame = call.frame;
@@ -403,7 +404,8 @@ static bool run_native(ObThis* s, NativeFunction native, OB_OBJECT_BASE* object,
   return status > 0 && !s->engine.halt_flag();
 }
 
-static Entered run_simple_call(ObThis* s, NativeFunction native, OB_OBJECT_BASE* object, Slot* slot0, uint32_t count) {
+[[gnu::always_inline]] static inline Entered run_simple_call(ObThis* s, NativeFunction native, OB_OBJECT_BASE* object,
+                                                             Slot* slot0, uint32_t count) {
   const bool done = run_native(s, native, object, slot0 + 1, count);
   if (done && !is_largest(s->call.result.node)) [[likely]] {
     replace_object(s, object, slot0, s->call.result);
@@ -445,7 +447,35 @@ Entered rt_execute_routine(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object
   return entered;
 }
 
-const Ins* enter_call(ObThis* s, const Ins* call) {
+// The native that the instruction calls, when nothing about the call needs another look. Instructions with the same
+// number have arguments of the same types, so these are compared once.
+static NativeFunction find_simple_call(ObThis* s, const Ins* call) {
+  const bool by_object = call->label == ins_labels[ins_CALL] || call->label == ins_labels[ins_CALL_OWN];
+  const uint32_t count = call->c0 >> 12;
+  if (!by_object || count == most_counted || s->engine.attention || s->debug_trace.on(30)) return nullptr;
+  Slot* const base = s->engine.frame->base;
+  OB_OBJECT_BASE* const object = slot_at(base, call->c1).node.object;
+  if (!object || call->b >= object->type->slots) return nullptr;
+  const CallTarget& target = object->type->targets[call->b];
+  const NativeFunction native = target.native;
+  if (!native) return nullptr;
+  KnownNative& known = known_native(s, target);
+  if (known.target == &target && known.signature == call->c0) [[likely]]
+    return native;
+  if (!is_simple_call(s, known, target, object, &slot_at(base, call->a), count)) return nullptr;
+  if ((call->c0 & unknown_types) != unknown_types) known.signature = call->c0;
+  return native;
+}
+
+static const Ins* call_simply(ObThis* s, const Ins* call, NativeFunction native) {
+  Slot* const slot0 = &slot_at(s->engine.frame->base, call->a);
+  OB_OBJECT_BASE* const object = slot_at(s->engine.frame->base, call->c1).node.object;
+  const uint32_t count = call->c0 >> 12;
+  slot0->node = reference_to(object);
+  return after_entering(s, call + 1, slot0, count, run_simple_call(s, native, object, slot0, count));
+}
+
+static const Ins* enter_any_call(ObThis* s, const Ins* call) {
   EngineState& e = s->engine;
   Frame& caller = *e.frame;
   if (!e.limit.load(std::memory_order_relaxed)) e.limit = e.real_limit;  // before the look at what has set it to null
@@ -483,6 +513,11 @@ const Ins* enter_call(ObThis* s, const Ins* call) {
     rt_error(s, object || code == ins_CALL_GLOBAL ? err_bad_routine : err_null_object);
   }
   return after_entering(s, call + (code == ins_CALL_CLASS ? 2 : 1), slot0, count, entered);
+}
+
+const Ins* enter_call(ObThis* s, const Ins* call) {
+  const NativeFunction native = find_simple_call(s, call);
+  return native ? call_simply(s, call, native) : enter_any_call(s, call);
 }
 
 const Ins* after_entering(ObThis* s, const Ins* next, Slot* slot0, uint32_t count, Entered entered) {

@@ -1,4 +1,5 @@
 // From p-code to the loop's instructions: values, arithmetic, comparisons, jumps.
+#include <algorithm>
 #include <cstring>
 
 #include "runtime/classes/classes.h"
