@@ -15,6 +15,7 @@
 #include "runtime/engine/references.h"
 #include "runtime/engine/slow.h"
 #include "runtime/objmgr/sessions/events.h"
+#include "runtime/typedef/binding.h"
 #include "runtime/typedef/ids/fluxobject.h"
 #include "runtime/values/values.h"
 
@@ -100,6 +101,7 @@ CallTarget* find(ObThis* s, const uint16_t* op, OB_OBJECT_BASE& object, std::spa
   for (size_t i = 0; i < arguments.size(); ++i)
     if (!fits(s, *found.owner.group, get_parameter(*found.owner.group, *found.prototype, int(i)), *value_of(nodes[i])))
       return nullptr;
+  if (ob_bound_slot(s, type, found.slot).empty) return nullptr;
   return find_target(type, found.slot);
 }
 
@@ -126,7 +128,8 @@ KnownEvent describe_event(ObThis* s, const SessionClass& object_type, std::u16st
   KnownEvent event{&object_type, std::u16string(name), {}, {}, 0};
   const PrototypePlace found = ob_get_event_token_id(s, {type.group, type.entry}, to_lower(name));
   const bool script = found && found.slot != 0xFFFF && found.prototype->kind() <= OB_PROTOTYPE::script1 &&
-                      ob_get_routid_from_vtable_id(*type.entry, found.slot) != 0xFFFF;
+                      ob_get_routid_from_vtable_id(*type.entry, found.slot) != 0xFFFF &&
+                      !ob_bound_slot(s, type, found.slot).empty;
   if (!script || found.prototype->parameter_count() > int(event.arguments.size())) return event;
   for (; event.count < uint32_t(found.prototype->parameter_count()); ++event.count) {
     const Parameter p = get_parameter(*found.owner.group, *found.prototype, int(event.count));
