@@ -50,6 +50,11 @@ const Ins* enter_named_call(ObThis*, const Ins* call);
 const Ins* after_entering(ObThis*, const Ins* next, Slot* slot0, uint32_t arguments, Entered);
 const Ins* leave_routine(ObThis*, const Ins* at);           // RETURN_ANY, RETURN
 const Ins* look_up(ObThis*, const Ins* next, bool failed);  // after something may have happened
+// The running routine's variables end, then the hold on the object whose script it was, unless a destructor has
+// destroyed that.
+void release_frame(ObThis*, OB_OBJECT_BASE*);
+
+// Errors and try statements (unwinding.cpp).
 const Ins* raise(ObThis*, const Ins* at, uint32_t message);
 // An exception is pending, or the run is to stop. A finally part goes on at `next`; it ends when that is null, since
 // the instruction has left no result.
