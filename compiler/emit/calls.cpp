@@ -47,30 +47,22 @@ CodeWriter::Hold CodeWriter::call_routine(const Target& t, std::span<Expr*> argu
       keep(x, a ? a->type : x.type);
     }
   }
-  uint16_t type = posted ? uint16_t(type_void) : t.result.id;
-  bool array = t.result.is_array;
+  // A posted call leaves nothing.
+  const Type result = posted && !t.result.is_array ? Type(type_void) : t.result;
   if (on_class) {
     code_.add(SM_PUSH_FUNC_CLASS, t.reference, t.reference_class);
-    Opcode op = array                   ? SM_CLASS_CALL
-                : type == type_double   ? SM_CLASS_CALL_DOUBLE
-                : type == type_longlong ? SM_CLASS_CALL_LONGLONG
-                : type == type_decimal  ? SM_CLASS_CALL_DEC
-                : type == type_any      ? SM_CLASS_CALL_ANY
-                                        : SM_CLASS_CALL;
-    code_.add(op, t.slot, n, flags);
+    constexpr Forms call{SM_CLASS_CALL, SM_CLASS_CALL_DOUBLE, SM_CLASS_CALL_LONGLONG, SM_CLASS_CALL_DEC,
+                         SM_CLASS_CALL_ANY};
+    code_.add(call.of(result), t.slot, n, flags);
   } else {
-    Opcode op = array                   ? SM_DOTFUNCCALL
-                : type == type_double   ? SM_DOTFUNCCALL_DOUBLE
-                : type == type_longlong ? SM_DOTFUNCCALL_LONGLONG
-                : type == type_decimal  ? SM_DOTFUNCCALL_DEC
-                : type == type_any      ? SM_DOTFUNCCALL_ANY
-                                        : SM_DOTFUNCCALL;
+    constexpr Forms call{SM_DOTFUNCCALL, SM_DOTFUNCCALL_DOUBLE, SM_DOTFUNCCALL_LONGLONG, SM_DOTFUNCCALL_DEC,
+                         SM_DOTFUNCCALL_ANY};
     uint16_t owner = version ? local_id(*version) : class_of_object;
-    code_.add32(op, call_reference(t, owner), n, flags);
+    code_.add32(call.of(result), call_reference(t, owner), n, flags);
   }
   for (const Lent& l : lent) code_.add(l.free, l.depth);
   code_.add(SM_POP_N_TIMES, n + !on_class);
-  return t.result.on_heap() || t.result.structure || type == type_any ? Hold::temporary : Hold::word;
+  return t.result.on_heap() || t.result.structure || result.id == type_any ? Hold::temporary : Hold::word;
 }
 
 // A variable, field or item as a package that the called function writes through. The packages of ref parameters are

@@ -10,6 +10,12 @@ namespace kx::compiler {
 // The record of a `declare ... cursor` or `declare ... procedure`: its place in the group's constants.
 uint32_t declare_statement(ConstPool& group, const SqlStatement& s, bool dynamic, uint32_t identity);
 
+// An instruction whose result has forms by type, since the interpreter keeps these values in different ways.
+struct Forms {
+  Opcode plain, dbl, longlong, dec, any;
+  Opcode of(const Type&) const;
+};
+
 class CodeWriter {
  public:
   CodeWriter(Model& model, NameTable& names, Arena& arena, Errors& errors, Routine& routine, ConstPool& group);
@@ -37,7 +43,7 @@ class CodeWriter {
   static Opcode opcode(Act act, uint16_t type);
   static Opcode conversion(uint16_t from, uint16_t to);
 
-  // express.cpp
+  // expressions.cpp
   static bool faulty(const Expr& e);
   Hold push(Expr& e, const Type& want);  // to be looked at
   void keep(Expr& e, const Type& want);  // to be taken over by its consumer
@@ -60,7 +66,7 @@ class CodeWriter {
   void array_index(Expr& e, const Type& array);
   void array_bounds(const Type& array);
 
-  // invoke.cpp
+  // calls.cpp
   Hold call(Expr& e);
   Hold call_routine(const Target& target, std::span<Expr*> arguments, uint8_t flags, bool on_class,
                     const Type* version = nullptr);
@@ -71,7 +77,7 @@ class CodeWriter {
   Hold property_call(Expr& property, Name function, std::span<Expr*> arguments, const Type& wanted);
   bool push_reference(Expr& e, bool grows = true);  // true: a package that has to be freed
 
-  // places.cpp
+  // assignments.cpp
   struct Place {
     int form = 0;
     Type type;
@@ -94,7 +100,7 @@ class CodeWriter {
   void let_go();
   Type owner(const Expr& e);
 
-  // code.cpp
+  // statements.cpp
   void block(Statement* s);
   void statement(Statement& s);
   void declare(Declare& s);
@@ -115,7 +121,7 @@ class CodeWriter {
   void finish(bool event = false);
   void check_size(uint32_t line);
 
-  // sql_code.cpp
+  // sql.cpp
   struct Cursor {
     const SqlStatement* declaration = nullptr;
     Expr* variable = nullptr;

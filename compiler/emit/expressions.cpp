@@ -185,38 +185,45 @@ CodeWriter::Hold CodeWriter::constant(const Constant& c) {
   }
 }
 
+Opcode Forms::of(const Type& type) const {
+  if (type.is_array) return plain;
+  switch (type.id) {
+    case type_double: return dbl;
+    case type_longlong: return longlong;
+    case type_decimal: return dec;
+    case type_any: return any;
+    default: return plain;
+  }
+}
+
 namespace {
 
-// Every kind of variable has the same forms.
 struct Pushes {
-  Opcode plain, dbl, longlong, dec, any, place, reference;
+  Forms value;
+  Opcode place, reference;
 };
 
 const Pushes& pushes(Binding::Kind kind) {
+  // clang-format off
   static const Pushes all[] = {
-      {SM_PUSH_LOCAL_VAR, SM_PUSH_LOCAL_VAR_DOUBLE, SM_PUSH_LOCAL_VAR_LONGLONG, SM_PUSH_LOCAL_VAR_DEC,
-       SM_PUSH_LOCAL_VAR_ANY, SM_PUSH_LOCAL_VAR_LV, SM_PUSH_LOCAL_VAR_RP},
-      {SM_PUSH_LOCAL_ARGREF, SM_PUSH_LOCAL_ARGREF_DOUBLE, SM_PUSH_LOCAL_ARGREF_LONGLONG, SM_PUSH_LOCAL_ARGREF_DEC,
-       SM_PUSH_LOCAL_ARGREF_ANY, SM_PUSH_LOCAL_ARGREF_LV, SM_PUSH_LOCAL_ARGREF_RP},
-      {SM_PUSH_SHARED_VAR, SM_PUSH_SHARED_VAR_DOUBLE, SM_PUSH_SHARED_VAR_LONGLONG, SM_PUSH_SHARED_VAR_DEC,
-       SM_PUSH_SHARED_VAR_ANY, SM_PUSH_SHARED_VAR_LV, SM_PUSH_SHARED_VAR_RP},
-      {SM_PUSH_LOCAL_GLOBREF, SM_PUSH_LOCAL_GLOBREF_DOUBLE, SM_PUSH_LOCAL_GLOBREF_LONGLONG, SM_PUSH_LOCAL_GLOBREF_DEC,
-       SM_PUSH_LOCAL_GLOBREF_ANY, SM_PUSH_LOCAL_GLOBREF_LV, SM_PUSH_LOCAL_GLOBREF_RP}};
+      {{SM_PUSH_LOCAL_VAR, SM_PUSH_LOCAL_VAR_DOUBLE, SM_PUSH_LOCAL_VAR_LONGLONG, SM_PUSH_LOCAL_VAR_DEC,
+        SM_PUSH_LOCAL_VAR_ANY}, SM_PUSH_LOCAL_VAR_LV, SM_PUSH_LOCAL_VAR_RP},
+      {{SM_PUSH_LOCAL_ARGREF, SM_PUSH_LOCAL_ARGREF_DOUBLE, SM_PUSH_LOCAL_ARGREF_LONGLONG, SM_PUSH_LOCAL_ARGREF_DEC,
+        SM_PUSH_LOCAL_ARGREF_ANY}, SM_PUSH_LOCAL_ARGREF_LV, SM_PUSH_LOCAL_ARGREF_RP},
+      {{SM_PUSH_SHARED_VAR, SM_PUSH_SHARED_VAR_DOUBLE, SM_PUSH_SHARED_VAR_LONGLONG, SM_PUSH_SHARED_VAR_DEC,
+        SM_PUSH_SHARED_VAR_ANY}, SM_PUSH_SHARED_VAR_LV, SM_PUSH_SHARED_VAR_RP},
+      {{SM_PUSH_LOCAL_GLOBREF, SM_PUSH_LOCAL_GLOBREF_DOUBLE, SM_PUSH_LOCAL_GLOBREF_LONGLONG, SM_PUSH_LOCAL_GLOBREF_DEC,
+        SM_PUSH_LOCAL_GLOBREF_ANY}, SM_PUSH_LOCAL_GLOBREF_LV, SM_PUSH_LOCAL_GLOBREF_RP},
+  };
+  // clang-format on
   return all[kind];
 }
 
 }  // namespace
 
 CodeWriter::Hold CodeWriter::variable(const Binding& b, const Type& type) {
-  const Pushes& p = pushes(b.kind);
-  Opcode op = type.is_array              ? p.plain
-              : type.id == type_double   ? p.dbl
-              : type.id == type_longlong ? p.longlong
-              : type.id == type_decimal  ? p.dec
-              : type.id == type_any      ? p.any
-                                         : p.plain;
-  code_.add(op, b.index);
-  if (op == p.any) return Hold::temporary;
+  code_.add(pushes(b.kind).value.of(type), b.index);
+  if (type.is_any()) return Hold::temporary;
   return type.on_heap() || type.structure ? Hold::variable : Hold::word;
 }
 
@@ -238,14 +245,9 @@ CodeWriter::Hold CodeWriter::field(Expr& e) {
   if (f.get) return property_value(e);
   receiver(e.kind == Expr::member ? e.left : nullptr, e.binding->depth);
   push_field_reference(f);
-  Opcode op = f.type.is_array              ? SM_DOT
-              : f.type.id == type_double   ? SM_DOT_DOUBLE
-              : f.type.id == type_longlong ? SM_DOT_LONGLONG
-              : f.type.id == type_decimal  ? SM_DOT_DEC
-              : f.type.id == type_any      ? SM_DOT_ANY
-                                           : SM_DOT;
-  code_.add(op, 0);
-  if (op == SM_DOT_ANY) return Hold::temporary;
+  constexpr Forms dot{SM_DOT, SM_DOT_DOUBLE, SM_DOT_LONGLONG, SM_DOT_DEC, SM_DOT_ANY};
+  code_.add(dot.of(f.type), 0);
+  if (f.type.is_any()) return Hold::temporary;
   return f.type.on_heap() || f.type.structure ? Hold::variable : Hold::word;
 }
 

@@ -67,7 +67,7 @@ bool is_inline(InsCode code, bool runs_often) {
 
 bool returns(InsCode code) { return ins_name(code).starts_with("RETURN") && code != ins_RETURN_SUB; }
 
-std::string line_of(const Step& step, bool runs_often) {
+std::string line_of(const MachineStep& step, bool runs_often) {
   std::string line = "  ";
   const auto add = [&](auto... words) { ((line += words), ...); };
   const auto number = [](int64_t n) { return std::to_string(n); };
@@ -81,9 +81,9 @@ std::string line_of(const Step& step, bool runs_often) {
     add(step.jump ? "CALL_BRANCH(" : "CALL(", at, ", ", name, ", ", live);
   } else {
     std::string b = number(step.b), c = number(step.c);
-    if (step.open == Step::in_b_and_c) b = own + ".b";
-    if (step.open == Step::in_c0) c += " | " + own + ".c0";
-    else if (step.open != Step::none) c = own + ".c";
+    if (step.open == MachineStep::in_b_and_c) b = own + ".b";
+    if (step.open == MachineStep::in_c0) c += " | " + own + ".c0";
+    else if (step.open != MachineStep::none) c = own + ".c";
     add(step.jump ? "BRANCH(" : "DO(", at, ", ", name, ", ", number(step.a), ", ", b, ", ", c, ", ", live);
   }
   if (step.jump) add(", ", number(int64_t(step.at) + *step.jump));
@@ -91,7 +91,7 @@ std::string line_of(const Step& step, bool runs_often) {
 }
 
 // In a loop, or in a short routine, which loops may call.
-std::vector<bool> often_run(const std::vector<Step>& steps) {
+std::vector<bool> often_run(const std::vector<MachineStep>& steps) {
   constexpr size_t is_short = 34;
   std::vector<bool> often(steps.size(), steps.size() <= is_short);
   for (size_t end = 0; end < steps.size(); ++end)
@@ -115,7 +115,7 @@ void ModuleWriter::add_group(ObThis* s, OB_GROUP_DATA* group) {
 
 void ModuleWriter::add(const DecodedRoutine& routine) {
   const RoutineParts parts(routine);
-  const std::vector<Step>& steps = parts.steps;
+  const std::vector<MachineStep>& steps = parts.steps;
   const Fingerprint print = parts.fingerprint();
   if (!fingerprints_.insert(print).second) return;
   if (steps.size() > room_) {

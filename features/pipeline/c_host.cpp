@@ -76,7 +76,9 @@ struct DPinfo final : Host {
     if (callback) callback(&record, context);
   }
   bool let_others_run() override { return true; }
-  std::optional<std::vector<std::u16string>> ask(std::span<const Parameter>) override { return arguments; }
+  std::optional<std::vector<std::u16string>> ask(std::span<const kx::pipeline::Parameter>) override {
+    return arguments;
+  }
   std::unique_ptr<ErrorRows> make_error_rows(const std::vector<std::u16string>& headings) override {
     return std::make_unique<RowsInMemory>(headings);
   }

@@ -20,7 +20,7 @@ void say_goodbye() {
   SmcCloseConnection(std::exchange(manager, nullptr), 0, nullptr);
 }
 
-void finish(bool agreed) {
+void answer_manager(bool agreed) {
   if (!manager) return;
   SmcInteractDone(manager, !agreed);
   SmcSaveYourselfDone(manager, agreed);
@@ -29,7 +29,7 @@ void finish(bool agreed) {
 // Nothing is saved for the next session, so only a session that ends concerns us; and questions need permission, as
 // only one program at a time may ask them.
 void on_save(SmcConn to, SmPointer, int, int ends, int questions, int) {
-  const auto ask = [](SmcConn, SmPointer) { ask_to_end(true, finish); };
+  const auto ask = [](SmcConn, SmPointer) { ask_to_end(true, answer_manager); };
   if (!ends || questions != SmInteractStyleAny || !SmcInteractRequest(to, SmDialogNormal, ask, nullptr))
     SmcSaveYourselfDone(to, true);
 }

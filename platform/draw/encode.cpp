@@ -8,9 +8,9 @@
 namespace kx::draw {
 namespace {
 
-using Bytes = std::vector<uint8_t>;
+using Buffer = std::vector<uint8_t>;
 
-Bytes rgb_on_white(const Image& image) {
+Buffer rgb_on_white(const Image& image) {
   Surface surface(image.size());
   const Rect all{0, 0, image.size().width, image.size().height};
   {
@@ -18,7 +18,7 @@ Bytes rgb_on_white(const Image& image) {
     canvas.fill(all, Color::hex(0xFFFFFF));
     canvas.image(image, all);
   }
-  Bytes rgb;
+  Buffer rgb;
   for (int32_t y = 0; y < all.height; ++y) {
     const auto* row = reinterpret_cast<const uint32_t*>(surface.data() + ptrdiff_t(y) * surface.stride());
     for (int32_t x = 0; x < all.width; ++x)
@@ -27,12 +27,12 @@ Bytes rgb_on_white(const Image& image) {
   return rgb;
 }
 
-Bytes by_pixbuf(const Bytes& rgb, Size size, const char* type) {
+Buffer by_pixbuf(const Buffer& rgb, Size size, const char* type) {
   GdkPixbuf* pixbuf = gdk_pixbuf_new_from_data(rgb.data(), GDK_COLORSPACE_RGB, false, 8, size.width, size.height,
                                                size.width * 3, nullptr, nullptr);
   gchar* data = nullptr;
   gsize length = 0;
-  Bytes file;
+  Buffer file;
   if (gdk_pixbuf_save_to_buffer(pixbuf, &data, &length, type, nullptr, nullptr)) file.assign(data, data + length);
   g_free(data);
   g_object_unref(pixbuf);
@@ -40,8 +40,8 @@ Bytes by_pixbuf(const Bytes& rgb, Size size, const char* type) {
 }
 
 // The picture's own colours if there are few enough, else 6 x 7 x 6 even steps.
-Bytes to_indexes(const Bytes& rgb, Bytes& palette) {
-  Bytes indexes;
+Buffer to_indexes(const Buffer& rgb, Buffer& palette) {
+  Buffer indexes;
   std::unordered_map<uint32_t, uint8_t> known;
   for (size_t at = 0; at < rgb.size() && known.size() <= 256; at += 3) {
     const auto [entry, is_new] = known.emplace(rgb[at] << 16 | rgb[at + 1] << 8 | rgb[at + 2], uint8_t(known.size()));
@@ -61,9 +61,9 @@ Bytes to_indexes(const Bytes& rgb, Bytes& palette) {
   return indexes;
 }
 
-Bytes lzw(const Bytes& indexes) {
+Buffer lzw(const Buffer& indexes) {
   constexpr uint32_t clear = 256, end = 257, most_codes = 4096;
-  Bytes packed;
+  Buffer packed;
   std::unordered_map<uint32_t, uint32_t> codes;
   uint32_t bits = 0, count = 0, width = 9, next = end + 1;
   const auto put = [&](uint32_t code) {
@@ -96,20 +96,20 @@ Bytes lzw(const Bytes& indexes) {
   return packed;
 }
 
-Bytes gif(const Bytes& rgb, Size size) {
-  Bytes palette;
-  const Bytes packed = lzw(to_indexes(rgb, palette));
+Buffer gif(const Buffer& rgb, Size size) {
+  Buffer palette;
+  const Buffer packed = lzw(to_indexes(rgb, palette));
   const uint8_t w0 = uint8_t(size.width), w1 = uint8_t(size.width >> 8), h0 = uint8_t(size.height),
                 h1 = uint8_t(size.height >> 8);
-  Bytes file{'G', 'I', 'F', '8', '9', 'a', w0, w1, h0, h1, 0xF7, 0, 0};
+  Buffer file{'G', 'I', 'F', '8', '9', 'a', w0, w1, h0, h1, 0xF7, 0, 0};
   const auto add = [&](std::span<const uint8_t> bytes) { std::ranges::copy(bytes, std::back_inserter(file)); };
   add(palette);
-  add(Bytes{',', 0, 0, 0, 0, w0, w1, h0, h1, 0, 8});
+  add(Buffer{',', 0, 0, 0, 0, w0, w1, h0, h1, 0, 8});
   for (size_t at = 0; at < packed.size(); at += 255) {
     file.push_back(uint8_t(std::min<size_t>(packed.size() - at, 255)));
     add(std::span(packed).subspan(at, file.back()));
   }
-  add(Bytes{0, ';'});
+  add(Buffer{0, ';'});
   return file;
 }
 
@@ -120,7 +120,7 @@ std::vector<uint8_t> encode(const Image& image, FileType type) {
   const Size size = image.size();
   if (type == FileType::png) return image.png();
   if (std::min(size.width, size.height) < 1 || std::max(size.width, size.height) > longest_side) return {};
-  const Bytes rgb = rgb_on_white(image);
+  const Buffer rgb = rgb_on_white(image);
   if (type == FileType::gif) return gif(rgb, size);
   return by_pixbuf(rgb, size, type == FileType::bmp ? "bmp" : type == FileType::jpeg ? "jpeg" : "tiff");
 }

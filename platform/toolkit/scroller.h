@@ -30,6 +30,7 @@ class Scroller {
  public:
   static constexpr int32_t thickness = 16;
   static constexpr uint32_t first_repeat = 350, next_repeats = 50;  // milliseconds
+  static constexpr uint32_t repeat_timer = 1;                       // of bars whose button is held
   struct Request {
     ScrollCode code;
     int32_t position;  // of the thumb

@@ -43,7 +43,7 @@ LibraryObject object_named(const OBSource& source) {
   return object;
 }
 
-LibraryObject object_of(ObThis* s, const ClassPlace& type) {
+LibraryObject library_object(ObThis* s, const ClassPlace& type) {
   need(!type.is_system(), "a built-in class has no source");
   return {ob_get_group_lib(s, type.group->id), ob_src_entry_name(type.group->entry_name)};
 }
@@ -88,7 +88,7 @@ const char* with_field_changed(const char* source, const char* field, Change&& c
 }
 
 void note_last_edit(ObThis* s, const ClassPlace& type, uint16_t slot) {
-  const LibraryObject object = object_of(s, type);
+  const LibraryObject object = library_object(s, type);
   need(slot < type.entry->vtable.size(), "the class has no such slot");
   need(kx::obUpdateSrcLastEdit(object.library, type.group->entry_name, type.name(), slot), "the class is not stored");
   host(s).last_edited[type.handle()] = slot;
@@ -235,7 +235,7 @@ const char* ob_type_field_delete(const char* source, const char* type, const cha
 const OBBlock* ob_get_routine_src(FNRuntime* runtime, OBClass handle, uint16_t slot) {
   return with(runtime, [&](ObThis* s) {
     const ClassPlace type = object_class_of(s, handle);
-    const ObjectText text = parsed(stored_text(object_of(s, type)));
+    const ObjectText text = parsed(stored_text(library_object(s, type)));
     const std::optional<SourceKey> key = ob_script_key(s, type, slot);
     const SourceBlock* const block = key ? text.find(*key) : nullptr;
     need(block, "the class has no script of its own in that slot");
@@ -248,7 +248,7 @@ const OBBlock* ob_get_routine_src(FNRuntime* runtime, OBClass handle, uint16_t s
 int ob_store_routine_src(FNRuntime* runtime, OBClass handle, uint16_t slot, const char* script) {
   return compiling(runtime, [&](ObThis* s) {
     const ClassPlace type = object_class_of(s, handle);
-    const LibraryObject object = object_of(s, type);
+    const LibraryObject object = library_object(s, type);
     ObjectText text = parsed(stored_text(object));
     const std::optional<SourceKey> key = ob_script_key(s, type, slot);
     need(key.has_value(), "the class has no such slot");
@@ -304,7 +304,7 @@ const OBProperty* ob_get_property_set(FNRuntime* runtime, const OBPropertyOwner*
 int ob_add_property(FNRuntime* runtime, const OBPropertyOwner* owner, const char* name, const char* value) {
   return as_tool(runtime, [&](ObThis* s) {
     const ClassPlace type = object_class_of(s, given(owner).type);
-    const LibraryObject object = object_of(s, type);
+    const LibraryObject object = library_object(s, type);
     return need(kx::ob_add_property(s, type.handle(), member_of(s, type, *owner), wide(name), wide(value)),
                 to_utf8(object.library) + " can't be written");
   });
@@ -335,7 +335,7 @@ int ob_delete_group_with_name(FNRuntime* runtime, const char* library, const cha
 int ob_copy_group(FNRuntime* runtime, OBClass handle, const char* name, const char* library) {
   return as_tool(runtime, [&](ObThis* s) {
     const ClassPlace type = class_of(s, handle);
-    object_of(s, type);
+    library_object(s, type);
     const std::u16string entry = new_name(name).append(entry_extension(type.group->entry_name));
     need(!Library(native_path(wide(library))).find(entry), quoted(library) + " has " + quoted(name) + " already");
     const OB_GROUP_DATA* const copy = kx::ob_copy_group(s, type.group->id, object_name(entry), wide(library));
@@ -347,7 +347,7 @@ int ob_copy_group(FNRuntime* runtime, OBClass handle, const char* name, const ch
 int ob_rename_group(FNRuntime* runtime, OBClass handle, const char* name) {
   return compiling(runtime, [&](ObThis* s) {
     const ClassPlace type = class_of(s, handle);
-    object_of(s, type);
+    library_object(s, type);
     const Renaming result = kx::ob_rename_group(s, type.group->id, new_name(name));
     need(result != Renaming::name_in_use, quoted(name) + " is in use already");
     return compiled(s, result == Renaming::done);

@@ -1,5 +1,7 @@
 #include "runtime/build/generate.h"
 
+#include <algorithm>
+
 #include "platform/file/paths.h"
 #include "platform/library/library.h"
 #include "runtime/build/compile.h"

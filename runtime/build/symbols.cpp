@@ -11,8 +11,6 @@
 namespace kx {
 namespace {
 
-constexpr uint16_t none = 0xFFFF;
-
 bool is_object_type(ObThis* s, OB_GROUP_DATA* group, uint16_t type) {
   return type >= first_class_type && ob_find_class(s, group, type).is_object();
 }
@@ -25,7 +23,7 @@ std::optional<Symbol> variable(ObThis* s, OB_GROUP_DATA* group, uint16_t index, 
 // The group's table also has its global variables, and those of others that it uses.
 std::optional<Symbol> shared_variable(ObThis* s, OB_GROUP_DATA& group, std::u16string_view name) {
   const uint16_t index = ob_looksym_reference(group.shared, name);
-  if (index == none || group.shared.entries[index].reference_kind()) return {};
+  if (index == no_entry || group.shared.entries[index].reference_kind()) return {};
   if (ob_glbsym_decl_search(group, name, GlobalSymbol::variable)) return {};
   return variable(s, &group, index, Symbol::shared);
 }
@@ -71,7 +69,7 @@ std::optional<Symbol> ob_symbol_search_extended(ObThis* s, const ClassPlace& typ
 
 std::vector<uint16_t> slots_of(const std::vector<PrototypePlace>& places) {
   std::vector<uint16_t> slots;
-  std::unordered_set<uint16_t> seen{none};
+  std::unordered_set<uint16_t> seen{no_entry};
   for (const PrototypePlace& place : places)
     if (seen.insert(place.slot).second) slots.push_back(place.slot);
   return slots;
@@ -94,7 +92,7 @@ std::optional<SourceKey> ob_script_key(ObThis* s, const ClassPlace& type, uint16
   if (!found) return {};
   const OB_PROTOTYPE& wanted = *found.prototype;
   const std::u16string_view name = prototype_name(*found.owner.group, wanted);
-  const uint16_t routine = found.owner == type ? wanted.routine : none;
+  const uint16_t routine = found.owner == type ? wanted.routine : no_entry;
   const auto stands_before = [&](const OB_PROTOTYPE& p) {
     return p.routine < routine && p.is_event() == wanted.is_event() && !is_elsewhere(p) &&
            same_name(prototype_name(*type.group, p), name);

@@ -37,6 +37,8 @@ struct ClassPlace {
   bool is_system() const { return class_kind(id()) == ClassKind::system; }
 };
 
+constexpr uint16_t no_entry = 0xFFFF;  // the answer of what looks for one in a table
+
 ClassPlace ob_find_class(ObThis*, OB_CLASS_HNDL);
 ClassPlace ob_find_class(ObThis*, OB_GROUP_DATA* group, uint16_t id);  // as the group mentions it
 ClassPlace ob_find_class(ObThis*, std::u16string_view name);           // along the library list

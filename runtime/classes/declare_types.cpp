@@ -28,7 +28,7 @@ OB_CLASS_ENTRY* ob_type_declare_class(ObThis* s, OB_GROUP_DATA& group, std::u16s
   return &type;
 }
 
-bool is_structure(ObThis* s, const ClassPlace& type) {
+bool descends_from_structure(ObThis* s, const ClassPlace& type) {
   if (!s->typedef_group) return false;
   const uint16_t structure = ob_type_reference(*s->typedef_group, u"structure");
   return ob_is_an_ancestor(s, type, ob_find_class(s, s->typedef_group, structure));
@@ -54,7 +54,7 @@ uint16_t ob_promote_class(ObThis* s, const ClassPlace& around, const ClassPlace&
   const ClassPlace own = own_version(s, around, type);
   const ClassPlace main = ob_get_primary_class(s, type);
   const bool inner_object = own == type && type.group != around.group && type.is_object() && !type.is_system() &&
-                            main && main != type && !is_structure(s, type) &&
+                            main && main != type && !descends_from_structure(s, type) &&
                             ob_is_an_ancestor(s, ob_get_primary_class(s, around), main);
   if (!inner_object) return ob_get_local_class(s, *around.group, own);
   const uint16_t ancestor = ob_get_local_class(s, *around.group, type);

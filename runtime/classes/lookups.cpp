@@ -8,8 +8,6 @@
 namespace kx {
 namespace {
 
-constexpr uint16_t none = 0xFFFF;
-
 PrototypePlace prototype_place(const ClassPlace& owner, uint16_t index) {
   if (!owner || index >= owner.entry->prototypes.size()) return {};
   const OB_PROTOTYPE& p = owner.entry->prototypes[index];
@@ -22,7 +20,7 @@ PrototypePlace own_event(const ClassPlace& type, std::u16string_view name) {
   std::u16string stored(name);
   if (!name.starts_with(u'+')) stored.insert(0, 1, u'+');
   const uint16_t symbol = ob_looksym_reference(type.entry->modules, stored);
-  if (symbol == none) return {};
+  if (symbol == no_entry) return {};
   return prototype_place(type, uint16_t(type.entry->modules.entries[symbol].node.u));
 }
 
@@ -33,7 +31,7 @@ PrototypePlace own_event(const ClassPlace& type, std::u16string_view name) {
 PrototypePlace ob_type_vtable_module_srch(ObThis* s, const ClassPlace& type, uint16_t slot) {
   if (!type || slot >= type.entry->vtable.size()) return {};
   const VtableSlot& v = type.entry->vtable[slot];
-  if (v.prototype == none) return {};
+  if (v.prototype == no_entry) return {};
   if (v.group == type.group->id && v.type == type.id()) return prototype_place(type, v.prototype);
   // The built-in classes can have another group number in every session.
   OB_GROUP_DATA* group = class_kind(v.type) == ClassKind::system ? s->typedef_group
@@ -54,12 +52,12 @@ PrototypePlace ob_get_prototype(ObThis* s, const ClassPlace& type, uint16_t slot
 }
 
 uint16_t ob_get_routid_from_vtable_id(const OB_CLASS_ENTRY& type, uint16_t slot) {
-  return slot < type.vtable.size() ? type.vtable[slot].routine : none;
+  return slot < type.vtable.size() ? type.vtable[slot].routine : no_entry;
 }
 
 bool ob_does_event_script_exist(ObThis* s, const ClassPlace& type, uint16_t slot, bool inherited) {
   const PrototypePlace found = ob_type_vtable_module_srch(s, type, slot);
-  if (!found || found.prototype->routine == none || (!inherited && found.owner != type)) return false;
+  if (!found || found.prototype->routine == no_entry || (!inherited && found.owner != type)) return false;
   const Routine* routine = ob_fetch_routine(*found.owner.entry, found.prototype->routine);
   return routine && routine->kind;
 }
@@ -81,7 +79,7 @@ PrototypePlace ob_get_event_token_id(ObThis* s, const ClassPlace& type, std::u16
 
 uint16_t ob_get_event_id_from_token(const OB_CLASS_ENTRY& type, uint16_t system_event) {
   const auto at = std::ranges::lower_bound(type.event_map, system_event, {}, &EventMapEntry::event_id);
-  return at != type.event_map.end() && at->event_id == system_event ? at->slot : none;
+  return at != type.event_map.end() && at->event_id == system_event ? at->slot : no_entry;
 }
 
 // ---- Lists and names
@@ -113,7 +111,7 @@ std::vector<PrototypePlace> find_declared(ObThis* s, std::span<const ClassPlace>
     if (!c.is_object()) continue;
     const SymbolTable& symbols = c.entry->modules;
     for (int event = filter == RoutineFilter::events; event <= (filter != RoutineFilter::functions); ++event)
-      for (uint16_t i = ob_looksym_reference(symbols, stored[event]); i != none;
+      for (uint16_t i = ob_looksym_reference(symbols, stored[event]); i != no_entry;
            i = ob_looksym_next_reference(symbols, stored[event], i))
         if (const LookupEntry& symbol = symbols.entries[i]; !symbol.is_routine_reference())
           slots.push_back(prototype_place(c, uint16_t(symbol.node.u)).slot);

@@ -13,7 +13,6 @@
 namespace kx {
 namespace {
 
-constexpr uint16_t none = 0xFFFF;
 constexpr uint16_t routine_symbol = 0x1500;  // flags of an entry among the routine names
 constexpr size_t most_parameters = 255, most_prototypes = 0xFFFE;
 
@@ -59,16 +58,17 @@ uint16_t declare_prototype(ObThis* s, const ClassPlace& type, const PrototypeDec
   SymbolTable& symbols = type.entry->modules;
   std::vector<OB_PROTOTYPE>& prototypes = type.entry->prototypes;
   const std::u16string name = stored_name(d.name, d.event);
-  for (uint16_t i = ob_looksym_reference(symbols, name); i != none; i = ob_looksym_next_reference(symbols, name, i)) {
+  for (uint16_t i = ob_looksym_reference(symbols, name); i != no_entry;
+       i = ob_looksym_next_reference(symbols, name, i)) {
     if (symbols.entries[i].is_routine_reference()) continue;
     const uint16_t known = uint16_t(symbols.entries[i].node.u);
     if (d.event ||
         compare_parameters(s, *type.group, prototypes[known], *type.group, parameters) != Likeness::different)
       return known;
   }
-  if (prototypes.size() >= most_prototypes) return none;
+  if (prototypes.size() >= most_prototypes) return no_entry;
   const uint16_t symbol = ob_looksym_dup_declare(symbols, name);
-  if (symbol == none) return none;
+  if (symbol == no_entry) return no_entry;
   const uint16_t index = uint16_t(prototypes.size());
   symbols.entries[symbol].node = make_node(index, routine_symbol, no_class);
   prototypes.emplace_back().module = symbol;
@@ -93,11 +93,11 @@ Likeness compare_parameters(ObThis* s, OB_GROUP_DATA& a_group, const OB_PROTOTYP
 }
 
 uint16_t ob_type_proto_decl(ObThis* s, const ClassPlace& type, const PrototypeDeclaration& d) {
-  if (!type.is_object() || d.parameters.size() > most_parameters) return none;
+  if (!type.is_object() || d.parameters.size() > most_parameters) return no_entry;
   OB_TYPEDEF& types = type.group->types;
   const std::vector<Parameter> parameters = stored_parameters(types.names, d.parameters);
   const uint16_t index = declare_prototype(s, type, d, parameters);
-  if (index == none) return none;
+  if (index == no_entry) return no_entry;
   OB_PROTOTYPE& p = type.entry->prototypes[index];
   p.name = add_text(types.names, stored_name(d.name, d.event));
   p.parameters = add_list(types.arguments, pool_parameters, parameter_records(parameters));
@@ -117,21 +117,21 @@ uint16_t ob_type_proto_decl(ObThis* s, const ClassPlace& type, const PrototypeDe
 
 Routine* ob_rout_declare(const ClassPlace& type, uint16_t prototype) {
   OB_PROTOTYPE& p = type.entry->prototypes[prototype];
-  if (p.routine == none) p.routine = ob_add_routine(*type.entry, p.is_event(), prototype);
+  if (p.routine == no_entry) p.routine = ob_add_routine(*type.entry, p.is_event(), prototype);
   else ob_reuse_routine(*type.entry, p.routine, prototype, true);
-  return p.routine == none ? nullptr : ob_fetch_routine(*type.entry, p.routine);
+  return p.routine == no_entry ? nullptr : ob_fetch_routine(*type.entry, p.routine);
 }
 
 uint16_t ob_declare_outside_routine(OB_CLASS_ENTRY& type, std::u16string_view name, uint16_t reference,
                                     std::u16string_view signature) {
   SymbolTable& modules = type.modules;
   const uint32_t text = signature.empty() ? no_offset : add_text(modules.names, signature);
-  for (uint16_t i = ob_looksym_reference(modules, name); i != none; i = ob_looksym_next_reference(modules, name, i))
+  for (uint16_t i = ob_looksym_reference(modules, name); i != no_entry; i = ob_looksym_next_reference(modules, name, i))
     if (const LookupEntry& known = modules.entries[i];
         known.is_routine_reference() && known.node.u == reference && known.extra == text)
       return i;
   const uint16_t symbol = ob_looksym_dup_declare(modules, to_lower(name));
-  if (symbol == none) return none;
+  if (symbol == no_entry) return no_entry;
   modules.entries[symbol].node = make_node(reference, routine_symbol | 2, no_class);
   modules.entries[symbol].extra = text;
   return symbol;
@@ -173,7 +173,7 @@ uint16_t ob_new_event(ObThis* s, const ClassPlace& type, PrototypeDeclaration d,
   event.event = true;
   if (!system_event.empty()) {
     event.event_id = FN_SysEvtSrch(system_event);
-    if (event.event_id == no_system_event) return none;
+    if (event.event_id == no_system_event) return no_entry;
   }
   if (has_parameters) return ob_type_proto_decl(s, type, event);
   if (event.event_id != no_system_event) {
@@ -236,7 +236,8 @@ Overridden find_overridden(ObThis* s, OB_GROUP_DATA& group, const OB_PROTOTYPE& 
   for (auto c = ancestors.rbegin(); c != ancestors.rend(); ++c) {
     if (c->is_system() && p.state & state_beside_built_in) continue;
     const SymbolTable& modules = c->entry->modules;
-    for (uint16_t i = ob_looksym_reference(modules, name); i != none; i = ob_looksym_next_reference(modules, name, i)) {
+    for (uint16_t i = ob_looksym_reference(modules, name); i != no_entry;
+         i = ob_looksym_next_reference(modules, name, i)) {
       const LookupEntry& symbol = modules.entries[i];
       if (symbol.is_routine_reference() || symbol.node.u >= c->entry->prototypes.size()) continue;
       const OB_PROTOTYPE& found = c->entry->prototypes[symbol.node.u];
@@ -281,12 +282,12 @@ bool ob_build_proto_vtable(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& entr
       if (overridden->slot >= entry.vtable.size()) return false;
       p.slot = overridden->slot;
       p.state &= uint8_t(~state_local);
-      if (p.is_event() && overridden->event_id != none) p.event_id = overridden->event_id;
+      if (p.is_event() && overridden->event_id != no_entry) p.event_id = overridden->event_id;
       if (!p.is_event() && built_in) p.state |= state_replaces_built_in;
     } else {
       const bool parted = group.outgrown && !(p.state & state_beside_built_in);
       group.parted |= parted;
-      if (entry.vtable.size() >= none) return false;
+      if (entry.vtable.size() >= no_entry) return false;
       p.slot = uint16_t(entry.vtable.size());
       entry.vtable.emplace_back();
       ++(p.is_event() ? header.event_slots : header.function_slots);
@@ -294,7 +295,7 @@ bool ob_build_proto_vtable(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& entr
         hooks.compiler->error(s, compile_not_declared, prototype_name(group, p));
     }
     entry.vtable[p.slot] = {p.routine, uint16_t(i), group.id, entry.descriptor.id};
-    if (p.is_event() && p.event_id != none && p.routine != none) map_event(entry.event_map, p.event_id, p.slot);
+    if (p.is_event() && p.event_id != no_entry && p.routine != no_entry) map_event(entry.event_map, p.event_id, p.slot);
   }
   header.slots = uint16_t(entry.vtable.size());
   if (entry.runtime) {
@@ -313,7 +314,7 @@ bool ob_type_process_protos(ObThis* s, const ClassPlace& type) {
   header.local_events = uint16_t(std::ranges::count_if(
       entry.prototypes, [](const OB_PROTOTYPE& p) { return p.is_event() && p.state & state_local; }));
   const bool ends_with_function = !entry.prototypes.empty() && !entry.prototypes.back().is_event();
-  header.last_function = ends_with_function ? uint16_t(entry.prototypes.size() - 1) : none;
+  header.last_function = ends_with_function ? uint16_t(entry.prototypes.size() - 1) : no_entry;
   return built;
 }
 

@@ -1,4 +1,5 @@
 // Constant pools, tables of names and global symbols: what everything in a group refers to by number.
+#include <algorithm>
 #include <cstring>
 
 #include "platform/text/text.h"

@@ -2,10 +2,28 @@
 // object and writes the answer into it; the queues between them see to it that only one works on it at a time.
 #include "platform/text/errors.h"
 #include "runtime/distrib/parcel.h"
+#include "runtime/objmgr/objects/objects.h"
 #include "runtime/values/values.h"
 
 namespace kx {
 namespace {
+
+// Where a place in the old value is in the new one; null when it isn't in there.
+OBDATA* counterpart(OBDATA& before, OBDATA& now, const OBDATA* place) {
+  if (&before == place) return &now;
+  if (before.is_array() != now.is_array() || !before.u || !now.u) return nullptr;
+  if (before.is_array()) {
+    for (uint32_t i = 0; i < std::min(before.array->count, now.array->count); ++i)
+      if (OBDATA* const found = counterpart(*before.array->at(i), *now.array->at(i), place)) return found;
+    return nullptr;
+  }
+  const auto is_structure = [](const OBDATA& n) { return n.is_object() && ob_is_rtinst_autoinstantiate(*n.object); };
+  if (!is_structure(before) || !is_structure(now)) return nullptr;
+  for (uint32_t i = 0; i < std::min(before.object->getNumFields(), now.object->getNumFields()); ++i)
+    if (OBDATA* const found = counterpart(*before.object->getFieldRef(i), *now.object->getFieldRef(i), place))
+      return found;
+  return nullptr;
+}
 
 class ObInprocChannel final : public OB_MARSHALING {
  public:
@@ -34,13 +52,7 @@ class ObInprocChannel final : public OB_MARSHALING {
       return call_failed;
     }
     Arrivals arrivals(s);
-    bool known = true;
-    for (size_t i = 0; i < parcels_.size() && known; ++i) {
-      OBDATA value;
-      if (!parcels_[i].bytes.empty() && (known = arrivals.unpack(parcels_[i], value)))
-        ot_assign_ref_any(s, arguments[i].ref, value);
-    }
-    known = known && arrivals.unpack(result_, result);
+    const bool known = take_variables(s, arrivals, arguments) && arrivals.unpack(result_, result);
     arrivals.handOver(result);
     parcels_.clear();
     result_ = {};
@@ -96,6 +108,28 @@ class ObInprocChannel final : public OB_MARSHALING {
   }
 
  private:
+  // The caller may have passed a structure and, beside it, a part of it. There they were two variables, so what the
+  // part has become goes into the new structure first.
+  bool take_variables(ObThis* s, Arrivals& arrivals, std::span<const OBDATA> arguments) {
+    std::vector<std::optional<OBDATA>> values(parcels_.size());
+    for (size_t i = 0; i < parcels_.size(); ++i)
+      if (!parcels_[i].bytes.empty() && !arrivals.unpack(parcels_[i], values[i].emplace())) return false;
+    for (size_t part = 0; part < values.size(); ++part)
+      for (size_t whole = 0; whole < values.size() && values[part]; ++whole) {
+        if (whole == part || !values[whole]) continue;
+        const OBDATA* const place = ot_ref_place(s, *arguments[part].ref);
+        OBDATA* const around = ot_ref_place(s, *arguments[whole].ref);
+        OBDATA* const inside =
+            place && around && place != around ? counterpart(*around, *values[whole], place) : nullptr;
+        if (!inside) continue;
+        Arrivals::store(s, *inside, *values[part]);
+        values[part].reset();
+      }
+    for (size_t i = 0; i < values.size(); ++i)
+      if (values[i]) ot_assign_ref_any(s, arguments[i].ref, *values[i]);
+    return true;
+  }
+
   static std::u16string_view reason_for_abort(ObThis* s) {
     return s->request_queue->isClosed() ? u"this session is ending (80040C70)"
                                         : u"sessions wait for each other (80040C70)";

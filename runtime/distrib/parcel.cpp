@@ -2,6 +2,7 @@
 // in one process, so nothing is checked but the classes.
 #include "runtime/distrib/parcel.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "runtime/objmgr/objects/objects.h"

@@ -69,7 +69,7 @@ int32_t reported(ObThis* s, RemoteCall::Kind kind, int32_t status) {
 
 // ---- Values that were fetched from fields
 
-bool is_structure(const OBDATA& value) {
+bool holds_structure(const OBDATA& value) {
   return value.is_object() && value.object && ob_is_rtinst_autoinstantiate(*value.object);
 }
 
@@ -92,7 +92,7 @@ class StackView {
     if (value.is_array()) {
       for (uint32_t i = 0; i < value.array->count; ++i)
         if (shows(*value.array->at(i))) return true;
-    } else if (is_structure(value)) {
+    } else if (holds_structure(value)) {
       if (value.object->holder_count > 1) return true;  // one of its fields is passed by reference
       for (uint32_t i = 0; i < value.object->getNumFields(); ++i)
         if (shows(*value.object->getFieldRef(i))) return true;
@@ -307,7 +307,7 @@ OBDATA* OB_OBJECT_REMOTE::fetch(uint32_t field, bool to_change, uint32_t item) {
   if (copy) proxies_of(s)->replaced.push_back(std::move(copy));
   free_replaced(s, false);
   if (waiting.destroyed()) return nullptr;
-  if ((to_change || value.is_array() || is_structure(value)) && fresh->known.pack(s, value)) {
+  if ((to_change || value.is_array() || holds_structure(value)) && fresh->known.pack(s, value)) {
     fresh->link = link_;
     fresh->store = {.kind = RemoteCall::set_field,
                     .number = uint16_t(field),

@@ -81,7 +81,7 @@ OBDATA compare_dates(ObThis*, const Operands& o) {
   return values ? node_boolean(holds(relation, compare_moments(*o[0], *o[1], relation))) : node_null(type_boolean);
 }
 
-OBDATA is_null(ObThis*, const Operands& o) { return node_boolean(o[0]->is_null()); }
+OBDATA test_null(ObThis*, const Operands& o) { return node_boolean(o[0]->is_null()); }
 
 OBDATA length(ObThis*, const Operands& o) {
   return is_text(*o[0]) ? node_long(int32_t(text_of(*o[0]).size())) : node_null(type_long);
@@ -414,7 +414,7 @@ Computation computation_of(uint16_t opcode) {
     case SM_MOD_DOUBLE: return {step<modulo>, type_double};
     case SM_LEN_STRING: return {step<length>, type_long};
     case SM_ASC: return {step<first_unit>, type_integer};
-    case SM_ISNULL: return {step<is_null>, type_boolean};
+    case SM_ISNULL: return {step<test_null>, type_boolean};
     case SM_TRIM: return {step<trim>, type_string};
     case SM_TRANSFORM_BOUNDED_TO_UNBOUNDED: return {step<lend_items>, known_array};
     case SM_LEFTTRIM: return {step<left_trim>, type_string};

@@ -4,16 +4,16 @@
 namespace kx {
 namespace {
 
-constexpr OpcodeInfo table[] = {
+constexpr OpcodeInfo opcode_table[] = {
 #define OP(number, name, operands, takes, leaves, family) {#name, operands, OpFamily::family, takes, leaves},
 #include "runtime/engine/opcodes.def"
 #undef OP
 };
-static_assert(std::size(table) == opcode_count);
+static_assert(std::size(opcode_table) == opcode_count);
 
 }  // namespace
 
-const OpcodeInfo* opcode_info(uint16_t opcode) { return opcode < opcode_count ? &table[opcode] : nullptr; }
+const OpcodeInfo* opcode_info(uint16_t opcode) { return opcode < opcode_count ? &opcode_table[opcode] : nullptr; }
 
 uint32_t rt_semfun_args_index(uint16_t opcode) {
   const OpcodeInfo* info = opcode_info(opcode);

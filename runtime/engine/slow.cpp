@@ -108,14 +108,14 @@ bool free_texts(const FrameLayout& layout, Slot* base) {
   return true;
 }
 
-static bool is_structure(const OBDATA& n) { return n.is_object() && n.object && n.object->type->structure; }
+static bool holds_structure(const OBDATA& n) { return n.is_object() && n.object && n.object->type->structure; }
 
 // The value of a variable of the caller comes as a borrowed array, but as an object that isn't marked so.
 bool own_argument(ObThis* s, OBDATA& n, bool keeps_lasting) {
   if (n.is_reference()) return true;
   if (n.is_array()) {
     if (!keeps_lasting || (n.mark == mark_owned && !is_view(n))) n = ot_own_value(s, n);
-  } else if (is_structure(n) && n.object->holder_count && !(keeps_lasting && n.mark == mark_owned)) {
+  } else if (holds_structure(n) && n.object->holder_count && !(keeps_lasting && n.mark == mark_owned)) {
     n.object = n.object->copy();
     if (n.object) n.object->stacked = true;
     return n.object || s->engine.pending_exception;

@@ -10,13 +10,13 @@
 namespace kx {
 namespace {
 
-std::mutex guard;
-DialogResponder responder;
+std::mutex answering;
+DialogResponder dialog_responder;
 ColorResponder color_responder;
 
 template <class Responder>
 Responder current(const Responder& which) {
-  std::lock_guard lock(guard);
+  std::lock_guard lock(answering);
   return which;
 }
 
@@ -29,8 +29,8 @@ void print(std::FILE* file, const std::u16string& text) {
 }  // namespace
 
 void set_dialog_responder(DialogResponder r) {
-  std::lock_guard lock(guard);
-  responder = std::move(r);
+  std::lock_guard lock(answering);
+  dialog_responder = std::move(r);
 }
 
 std::span<const MessageBoxButton> buttons_of_box(uint32_t style) {
@@ -48,7 +48,7 @@ MessageBoxButton default_of_box(uint32_t style) {
 }
 
 MessageBoxButton FN_MessageBox(ObThis* s, std::u16string_view title, std::u16string_view text, uint32_t style) {
-  const DialogResponder answer = current(responder);
+  const DialogResponder answer = current(dialog_responder);
   if (const MessageBoxButton button = answer ? answer(s, title, text, style) : ask_person; button != ask_person)
     return button == default_button ? default_of_box(style) : button;
   if (DesktopServices* desktop = desktop_in_use(s))
@@ -60,7 +60,7 @@ MessageBoxButton FN_MessageBox(ObThis* s, std::u16string_view title, std::u16str
 }
 
 void set_color_responder(ColorResponder r) {
-  std::lock_guard lock(guard);
+  std::lock_guard lock(answering);
   color_responder = std::move(r);
 }
 
@@ -74,7 +74,7 @@ bool FN_AskForColor(ObThis* s, ColorChoice& choice) {
 
 void FN_ErrorBox(ObThis* s, std::u16string_view title, std::u16string_view message) {
   const std::u16string text = format_message(20103, message);
-  const DialogResponder answer = current(responder);
+  const DialogResponder answer = current(dialog_responder);
   if (answer && answer(s, title, text, box_ok | box_stop | box_task_modal) != ask_person) return;
   print(stderr, std::u16string(message));
   if (DesktopServices* desktop = desktop_in_use(s)) desktop->error_box(title, text);

@@ -9,21 +9,21 @@
 namespace kx {
 namespace {
 
-std::mutex guard;
-FileResponder responder;
+std::mutex choosing;
+FileResponder file_responder;
 
 }  // namespace
 
 void set_file_responder(FileResponder r) {
-  std::lock_guard lock(guard);
-  responder = std::move(r);
+  std::lock_guard lock(choosing);
+  file_responder = std::move(r);
 }
 
 FileAnswer FN_AskForFiles(ObThis* s, const FileQuestion& question) {
   FileResponder answer;
   {
-    std::lock_guard lock(guard);
-    answer = responder;
+    std::lock_guard lock(choosing);
+    answer = file_responder;
   }
   if (answer) return answer(s, question);
   if (DesktopServices* desktop = desktop_in_use(s); desktop && desktop->has_display())

@@ -1,5 +1,5 @@
-// Neighbours that may be absent: live controls, the data-presentation engine, mail, extensions, the compiler. Each is a
-// table of functions that its library fills in when it is loaded; a null entry gives the documented "absent" answer.
+// What libraries that may be absent do for the runtime. Each fills in its functions when it is loaded; while one is
+// null, the runtime answers as it does without that library.
 #pragma once
 #include <cstdint>
 #include <string>

@@ -1,12 +1,4 @@
 // ObThis: one running session. One thread owns it; others only queue requests. Each folder owns a part of it.
-//
-// Some things go by several names in older code and in people's heads. Here they are called:
-//   halt_flag         stop flag, closing flag               skip_close_event   halt-in-progress
-//   image_rebuild     load-check word, binding check        running            collection switch, run-state flag
-//   restrictions      secure-mode word                      reentry_marks      level stack
-//   outside_call      no-debugger-stop flag                 held_instance      kept-object slot
-//   call_level        routine nesting level                 a group's id       group index
-//   last_exception    caught exception
 #pragma once
 #include <pthread.h>
 
@@ -159,7 +151,7 @@ struct ObThis {
   EngineState engine;
   CallState call;
   SessionMode mode = SessionMode::idle;
-  bool mode4_memo = false, running = false, image_rebuild = true, native_mode = false;
+  bool was_debugging = false, running = false, image_rebuild = true, native_mode = false;
 
   std::unique_ptr<Pool> pool;              // memory of this session
   SubPool* lvalue_subpool = nullptr;       // its part for the payloads of values

@@ -47,8 +47,6 @@ void copy_item(ObThis* s, OBDATA& target, const OBDATA& value) {
   ot_copy_data_node(s, target);
 }
 
-bool is_structure(const OBDATA& n) { return n.is_object() && n.flags & flag_autoinstantiate; }
-
 // The field keeps its declared type, an array its item type and bounds too.
 bool fill_field(ObThis* s, OB_OBJECT_BASE* object, uint32_t field, OBDATA value) {
   const OBDATA& declared = object->getClassInfo()->image()[field];

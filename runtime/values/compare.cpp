@@ -9,8 +9,6 @@ int sign_of(T x, T y) {
   return x < y ? -1 : x > y;
 }
 
-bool is_structure(const OBDATA& n) { return n.flags & flag_autoinstantiate; }
-
 // Where a comparison stands in two arrays or two structures.
 struct Level {
   const ScriptArray* arrays[2] = {};

@@ -134,7 +134,6 @@ struct Reader {
   }
 };
 
-bool is_structure(const OBDATA& n) { return n.is_object(); }
 bool is_fixed_blob(const OBDATA& n) { return n.type == type_blob && n.places() == 1; }
 
 class Call {
@@ -200,7 +199,7 @@ void* Call::text(const OBDATA& n) {
 
 bool Call::add(const OBDATA& argument, const Parameter* declared) {
   if (argument.is_reference()) return add_reference(*argument.ref);
-  if (argument.is_array() || is_structure(argument)) return add_packed(argument, nullptr);
+  if (argument.is_array() || argument.is_object()) return add_packed(argument, nullptr);
   return add_value(argument, declared ? declared->type : argument.type);
 }
 
@@ -246,7 +245,7 @@ bool Call::add_reference(RefPackage& ref) {
   const OBDATA* const n = ot_ref_place(s_, ref);
   if (!n) return false;
   Back back{&ref, n->type, nullptr};
-  if (n->is_array() || is_structure(*n)) {
+  if (n->is_array() || n->is_object()) {
     if (!add_packed(*n, &back.memory)) return false;
     back_.push_back(back);
     return true;
@@ -298,7 +297,7 @@ bool Call::each_part(const OBDATA& whole, const Visit& visit) {
 }
 
 bool Call::pack(const OBDATA& n, Bytes& out, bool item) {
-  if (n.is_array() || is_structure(n))
+  if (n.is_array() || n.is_object())
     return each_part(n, [&](const OBDATA& part, bool of_array) { return pack(part, out, of_array); });
   const auto put = [&](const void* data, size_t size) {
     const auto* first = static_cast<const std::byte*>(data);
@@ -355,7 +354,7 @@ std::optional<OBDATA> take_number(Reader& in, uint16_t type) {
 }
 
 bool Call::unpack(OBDATA& place, Reader& in, bool item) {
-  if (place.is_array() || is_structure(place))
+  if (place.is_array() || place.is_object())
     return each_part(place, [&](OBDATA& part, bool of_array) { return unpack(part, in, of_array); });
   const auto set = [&](const OBDATA& value) { return ot_set_lvalue(s_, place, value) != 0; };
   if (const std::optional<OBDATA> number = take_number(in, place.type)) return set(*number);
@@ -426,7 +425,7 @@ bool Call::store(const Back& back) {
   OBDATA* const place = ot_ref_place(s_, *back.place);
   if (!place) return false;
   Reader in{{static_cast<const std::byte*>(back.memory), *buffers_.size(back.memory)}};
-  if (place->is_array() || is_structure(*place)) {
+  if (place->is_array() || place->is_object()) {
     if (!unpack(*place, in, false)) return false;
     RefPackage& r = *back.place;
     if (r.notify && r.target.object) r.notify(s_, r.target.object, r.field, r.item);

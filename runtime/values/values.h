@@ -53,6 +53,7 @@ uint16_t ot_math_type_convert(uint16_t a, uint16_t b);  // the type in which a a
 
 // ---- Storage
 
+inline bool is_structure(const OBDATA& n) { return n.is_object() && n.flags & flag_autoinstantiate; }
 // Whether the node has a text, blob, decimal or date of its own.
 inline bool owns_payload(const OBDATA& n) {
   constexpr uint16_t how = style_mask | flag_array | mode_mask;

@@ -189,8 +189,9 @@ void DKX_SESSION_SERVICE::end(ObThis* s, uint32_t answer) {
   if (privilege_.exchange(noconnectprivilege))
     error = dkx_run_connection_event(s, ids::application::event::connectionend, client_, nothing);
   report(SMI_TRACE::connection, error, outcome(error));
+  // Peers expect both after an error: what has failed, and that the connection has ended all the same.
   if (answer && error.failed()) sendError(answer, error);
-  else if (answer) sendDone(answer);
+  if (answer) sendDone(answer);
   if (!answer && forced_) {
     SMIMSG message;
     dkx_write_request_header(message, was_forced_disconnect);

@@ -5,7 +5,6 @@
 namespace kx {
 
 using namespace ravelin;
-using Place = GraphModel::Place;
 
 namespace {
 
@@ -33,19 +32,19 @@ const Datum* datum_at(GraphCall& call, size_t series, size_t point) {
 int32_t fngrAddSeries(ObThis* s, uint32_t count) {
   GraphCall call(s, count);
   const Datum name(call.text());
-  return call.number_of(call.changed(call.ready() ? call->add_series(name) : Place()));
+  return call.number_of(call.changed(call.ready() ? call->add_series(name) : GraphModel::Place()));
 }
 
 int32_t fngrInsertSeries(ObThis* s, uint32_t count) {
   GraphCall call(s, count);
   const Datum name(call.text());
   const size_t place = call.index();
-  return call.number_of(call.changed(call.ready() ? call->add_series(name, place) : Place()));
+  return call.number_of(call.changed(call.ready() ? call->add_series(name, place) : GraphModel::Place()));
 }
 
 int32_t fngrDeleteSeries(ObThis* s, uint32_t count) {
   GraphCall call(s, count);
-  const Place series = call.series_by_name();
+  const GraphModel::Place series = call.series_by_name();
   return call.status(call.changed(series && (call->remove_series(*series), true)));
 }
 
@@ -70,27 +69,27 @@ int32_t fngrSeriesName(ObThis* s, uint32_t count) {
 int32_t fngrAddCategory(ObThis* s, uint32_t count) {
   GraphCall call(s, count);
   const Datum category = call.datum();
-  return call.number_of(call.changed(call.ready() ? call->add_category(category) : Place()));
+  return call.number_of(call.changed(call.ready() ? call->add_category(category) : GraphModel::Place()));
 }
 
 int32_t fngrInsertCategory(ObThis* s, uint32_t count) {
   GraphCall call(s, count);
   const Datum category = call.datum();
   const size_t place = call.index();
-  return call.number_of(call.changed(call.ready() ? call->add_category(category, place) : Place()));
+  return call.number_of(call.changed(call.ready() ? call->add_category(category, place) : GraphModel::Place()));
 }
 
 int32_t fngrDeleteCategory(ObThis* s, uint32_t count) {
   GraphCall call(s, count);
   const Datum category = call.datum();
-  const Place place = call.ready() ? call->find_category(category) : Place();
+  const GraphModel::Place place = call.ready() ? call->find_category(category) : GraphModel::Place();
   return call.status(call.changed(place && (call->remove_category(*place), true)));
 }
 
 int32_t fngrFindCategory(ObThis* s, uint32_t count) {
   GraphCall call(s, count);
   const Datum category = call.datum();
-  return call.number_of(call.ready() ? call->find_category(category) : Place());
+  return call.number_of(call.ready() ? call->find_category(category) : GraphModel::Place());
 }
 
 int32_t fngrCategoryCount(ObThis* s, uint32_t count) {
@@ -110,7 +109,8 @@ int32_t fngrAddData(ObThis* s, uint32_t count) {
   GraphCall call(s, count);
   const size_t series = call.index();
   const Entry entry(call);
-  return call.long_number_of(call.changed(call.ready() ? call->add_value(series, entry.value, entry.key) : Place()));
+  return call.long_number_of(
+      call.changed(call.ready() ? call->add_value(series, entry.value, entry.key) : GraphModel::Place()));
 }
 
 int32_t fngrInsertData(ObThis* s, uint32_t count) {
@@ -118,7 +118,7 @@ int32_t fngrInsertData(ObThis* s, uint32_t count) {
   const size_t series = call.index(), point = call.index();
   const Entry entry(call);
   return call.long_number_of(
-      call.changed(call.ready() ? call->insert_value(series, point, entry.value, entry.key) : Place()));
+      call.changed(call.ready() ? call->insert_value(series, point, entry.value, entry.key) : GraphModel::Place()));
 }
 
 int32_t fngrModifyData(ObThis* s, uint32_t count) {
@@ -146,7 +146,7 @@ int32_t fngrReset(ObThis* s, uint32_t count) {
 
 int32_t fngrDataCount(ObThis* s, uint32_t count) {
   GraphCall call(s, count);
-  const Place series = call.series_by_name();
+  const GraphModel::Place series = call.series_by_name();
   return call.answer(node_long(series ? int32_t(call->point_count(*series)) : -1));
 }
 

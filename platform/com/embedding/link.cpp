@@ -9,7 +9,7 @@
 namespace kx::com {
 namespace {
 
-constexpr const OLECHAR *name_stream = u"Link", *by_hand_stream = u"ByHand", *copy_storage = u"Copy";
+constexpr const OLECHAR *link_stream = u"Link", *by_hand_stream = u"ByHand", *copy_storage = u"Copy";
 constexpr uint32_t check_every = 1000;  // milliseconds
 
 std::u16string text_from(IMoniker* moniker, HRESULT (IMoniker::*get)(BSTR*)) {
@@ -145,9 +145,9 @@ class Link final : public BuiltIn, public IOleLink {
 
   HRESULT Load(IStorage* from) override {
     const std::shared_ptr<Element> element = element_of(from);
-    if (!element || !element->find(name_stream)) return STG_E_DOCFILECORRUPT;
+    if (!element || !element->find(link_stream)) return STG_E_DOCFILECORRUPT;
     option_ = element->find(by_hand_stream) ? OLEUPDATE_ONCALL : OLEUPDATE_ALWAYS;
-    const std::u16string name = to_utf16(read_stream(*element, name_stream));
+    const std::u16string name = to_utf16(read_stream(*element, link_stream));
     moniker_ = {};
     if (!name.empty()) MkParseDisplayName(name.c_str(), moniker_.out());
     leave_source();
@@ -161,7 +161,7 @@ class Link final : public BuiltIn, public IOleLink {
   HRESULT Save(IStorage* to, int32_t clear_dirty) override {
     const std::shared_ptr<Element> element = element_of(to);
     if (!element) return E_INVALIDARG;
-    write_stream(*element, name_stream, to_utf8(text_from(moniker_.get(), &IMoniker::GetDisplayName)));
+    write_stream(*element, link_stream, to_utf8(text_from(moniker_.get(), &IMoniker::GetDisplayName)));
     element->remove(by_hand_stream);
     element->remove(copy_storage);
     if (option_ == OLEUPDATE_ONCALL) write_stream(*element, by_hand_stream, {});

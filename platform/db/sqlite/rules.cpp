@@ -7,7 +7,7 @@
 namespace kx::db::sqlite {
 namespace {
 
-const std::vector<TypeEntry> type_list = {
+const std::vector<TypeEntry> sqlite_types = {
     {u"varchar", 2, Type::text, true, false},       {u"char", 1, Type::fixed_text, true, false},
     {u"integer", 5, Type::integer, false, false},   {u"smallint", 6, Type::int16, false, false},
     {u"bigint", 23, Type::int64, false, false},     {u"double", 3, Type::real64, false, false},
@@ -73,11 +73,11 @@ std::u16string literal(Connection& connection, const Value& given) {
 
 // ---- The catalog
 
-const std::vector<TypeEntry>& types() { return type_list; }
+const std::vector<TypeEntry>& types() { return sqlite_types; }
 
 Type type_of_declaration(std::u16string_view declared) {
   const std::u16string name = to_lower(declared.substr(0, declared.find(u'(')));
-  for (const TypeEntry& entry : type_list) {
+  for (const TypeEntry& entry : sqlite_types) {
     if (entry.name == name) return entry.type;
   }
   for (const auto& [part, type] : synonyms) {

@@ -6,7 +6,7 @@ namespace {
 
 constexpr uint32_t motion_jpeg = 'M' | 'J' << 8 | 'P' << 16 | 'G' << 24;
 
-struct Reader {
+struct AviReader {
   Budget& budget;
   int streams = 0;
   std::string video;  // the two digits with which its chunks begin
@@ -62,7 +62,7 @@ ImageRef read_avi(Bytes file, Budget& budget) {
   in.take(4);
   Input body(in.take(in.u32()));
   if (!begins_with(body.take(4), "AVI ")) throw Damaged();
-  Reader reader{budget};
+  AviReader reader{budget};
   reader.read_chunks(body, 0);
   return image_of(std::move(reader.frames));
 }

@@ -76,7 +76,7 @@ std::vector<int32_t> row_order(int32_t height, bool interlaced) {
   return rows;
 }
 
-struct Reader {
+struct GifReader {
   // Told in front of a frame.
   struct Control {
     enum Disposal { keep = 1, erase, restore };
@@ -135,7 +135,7 @@ struct Reader {
 }  // namespace
 
 ImageRef read_gif(Bytes file, Budget& budget) {
-  Reader reader{Input(file), budget};
+  GifReader reader{Input(file), budget};
   Input& in = reader.in;
   in.take(6);
   Size size{in.u16(), in.u16()};

@@ -7,14 +7,15 @@
 namespace kx::ui {
 namespace {
 
-constexpr int32_t edge = 4, caption_height = Window::small_caption_height, margin = 3, row_gap = 6, usual_buttons = 6;
+constexpr int32_t edge = 4, caption_height = Window::small_caption_height, around_buttons = 3, row_gap = 6,
+                  usual_buttons = 6;
 
 // Calls `lay` with each item and its rectangle; gives the size of the whole bar.
 template <class Lay>
 Size wrap(const ToolGroup& group, const ToolMetrics& m, int32_t width, const Lay& lay) {
   const int32_t left = edge + m.gap;
   const int32_t limit = left + (width ? width - 2 * left : usual_buttons * m.button.width);
-  Point at{left, edge + caption_height + margin};
+  Point at{left, edge + caption_height + around_buttons};
   int32_t right = left + m.button.width, space = 0;
   for (const Ref<ToolItem>& item : group.items) {
     if (item->visible) space += item->space * m.separator;
@@ -27,7 +28,7 @@ Size wrap(const ToolGroup& group, const ToolMetrics& m, int32_t width, const Lay
     at.x += needed;
     right = std::max(right, at.x);
   }
-  return {right + left, at.y + m.button.height + margin + edge};
+  return {right + left, at.y + m.button.height + around_buttons + edge};
 }
 
 }  // namespace

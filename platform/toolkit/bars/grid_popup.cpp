@@ -6,7 +6,7 @@
 namespace kx::ui {
 namespace {
 
-constexpr int32_t margin = 2;
+constexpr int32_t around_cells = 2;
 
 }  // namespace
 
@@ -14,7 +14,7 @@ void GridPopup::open(Widget& owner, Rect button, look::Direction side) {
   const auto count = int32_t(cells_.size());
   columns_ = std::clamp(columns_, 1, std::max(1, desktop().work_area(button).width / cell_size_.width - 1));
   const int32_t rows = (count + columns_ - 1) / columns_;
-  const Size size{columns_ * cell_size_.width + 2 * margin, rows * cell_size_.height + 2 * margin};
+  const Size size{columns_ * cell_size_.width + 2 * around_cells, rows * cell_size_.height + 2 * around_cells};
   desktop().place_popup(*this, button, size, side);
   begin_top_level(Role::popup, &owner);
   set_visible(true);
@@ -22,8 +22,8 @@ void GridPopup::open(Widget& owner, Rect button, look::Direction side) {
 }
 
 Rect GridPopup::bounds_of(int32_t cell) const {
-  return {margin + cell % columns_ * cell_size_.width, margin + cell / columns_ * cell_size_.height, cell_size_.width,
-          cell_size_.height};
+  return {around_cells + cell % columns_ * cell_size_.width, around_cells + cell / columns_ * cell_size_.height,
+          cell_size_.width, cell_size_.height};
 }
 
 int32_t GridPopup::cell_at(Point at) const {

@@ -11,7 +11,7 @@ namespace time = std::chrono;
 using Day = Calendar::Day;
 using time::days;
 
-constexpr int32_t margin = 4, title_extra = 6, most_months = 12;
+constexpr int32_t beside_days = 4, title_extra = 6, most_months = 12;
 constexpr draw::Label centered{.align = draw::Align::center};
 enum Part : uint16_t { back_part = 1, on_part, today_part, first_day_part };
 
@@ -52,7 +52,7 @@ Size Calendar::cell_size() const {
 
 Size Calendar::sheet_size() const {
   const auto [width, height] = cell_size();
-  return {(7 + style_.week_numbers) * width + 2 * margin, (weeks + 2) * height + title_extra + margin};
+  return {(7 + style_.week_numbers) * width + 2 * beside_days, (weeks + 2) * height + title_extra + beside_days};
 }
 
 Size Calendar::natural_size() const {
@@ -90,15 +90,15 @@ Calendar::Sheet Calendar::sheet(int32_t index) const {
   s.grid = s.whole = {x, y, width * (column + 1) / columns_ - x, height * (row + 1) / rows_ - y};
   const Size text{draw::measure(u"00", heavier(font(), 700)).width + 3, draw::metrics(font()).height};
   s.title = s.grid.cut_top(std::clamp(s.whole.height / 5, text.height, cell_size().height + title_extra));
-  s.grid = s.grid.inset(margin, 0);
-  s.grid.cut_bottom(margin / 2);
+  s.grid = s.grid.inset(beside_days, 0);
+  s.grid.cut_bottom(beside_days / 2);
   s.grid.width = std::max(s.grid.width, s.columns * text.width);
   s.grid.height = std::max(s.grid.height, (weeks + 1) * text.height);
   return s;
 }
 
 Rect Calendar::arrow(bool back) const {
-  Rect title = sheet(back ? 0 : columns_ - 1).title.inset(margin, 2);
+  Rect title = sheet(back ? 0 : columns_ - 1).title.inset(beside_days, 2);
   return back ? title.cut_left(cell_size().width) : title.cut_right(cell_size().width);
 }
 

@@ -1,12 +1,6 @@
 #include "platform/toolkit/controls/scroll_bar.h"
 
 namespace kx::ui {
-namespace {
-
-constexpr uint32_t repeating = 1;
-
-}  // namespace
-
 std::optional<ScrollCode> scroll_code_of(Key key) {
   if (key.with.alt || key.with.control) return {};
   switch (key.code) {
@@ -70,13 +64,13 @@ void ScrollBar::on_mouse(const Mouse& mouse) {
     const std::optional<Scroller::Request> request = scroller_.press(mouse.at);
     if (!scroller_.pressed()) return;
     capture_mouse();
-    start_timer(repeating, Scroller::first_repeat);
+    start_timer(Scroller::repeat_timer, Scroller::first_repeat);
     tell(request);
   } else if (scroller_.pressed() && mouse.action == Mouse::move) {
     tell(scroller_.drag(mouse.at));
   } else if (scroller_.pressed() && (mouse.releases() || mouse.action == Mouse::cancel)) {
     const std::optional<Scroller::Request> request = scroller_.release();
-    stop_timer(repeating);
+    stop_timer(Scroller::repeat_timer);
     release_mouse();
     tell(request);
     tell({{ScrollCode::end, 0}});
@@ -90,7 +84,7 @@ bool ScrollBar::on_wheel(Axis, const Mouse& mouse) {
 }
 
 void ScrollBar::on_timer(uint32_t) {
-  start_timer(repeating, Scroller::next_repeats);
+  start_timer(Scroller::repeat_timer, Scroller::next_repeats);
   tell(scroller_.repeat());
 }
 

@@ -5,7 +5,6 @@
 namespace kx::ui {
 namespace {
 
-constexpr uint32_t repeating = 1;
 constexpr int32_t usual_thumb = 14, rail_thickness = 4, tick_length = 3, tick_room = 6, closest_ticks = 4;
 
 }  // namespace
@@ -136,7 +135,7 @@ void TrackBar::page_to_pointer() {
 }
 
 void TrackBar::on_timer(uint32_t) {
-  start_timer(repeating, Scroller::first_repeat);
+  start_timer(Scroller::repeat_timer, Scroller::first_repeat);
   page_to_pointer();
 }
 
@@ -149,7 +148,7 @@ void TrackBar::on_mouse(const Mouse& mouse) {
     held_ = on_thumb ? ScrollCode::thumb_moved : grip_ < 0 ? ScrollCode::page_back : ScrollCode::page_on;
     capture_mouse();
     invalidate();
-    if (!on_thumb) on_timer(repeating);
+    if (!on_thumb) on_timer(Scroller::repeat_timer);
   } else if (held_ == ScrollCode::thumb_moved && mouse.action == Mouse::move) {
     const int32_t wanted = position_at(pointer_ - grip_);
     if (pointer_ == before || wanted == position_) return;
@@ -157,7 +156,7 @@ void TrackBar::on_mouse(const Mouse& mouse) {
     tell(ScrollCode::thumb_moved);
   } else if (held_ && (mouse.releases() || mouse.action == Mouse::cancel)) {
     const bool dragged = std::exchange(held_, {}) == ScrollCode::thumb_moved;
-    stop_timer(repeating);
+    stop_timer(Scroller::repeat_timer);
     release_mouse();
     invalidate();
     if (dragged) tell(ScrollCode::thumb_placed);

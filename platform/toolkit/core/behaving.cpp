@@ -7,8 +7,6 @@
 namespace kx::ui {
 namespace {
 
-Desktop::State& state() { return Desktop::State::of_thread(); }
-
 Mouse mouse_of(const Message& m) {
   Mouse mouse{.at = unpack_point(m.lparam)};
   mouse.with = {bool(m.wparam & shift_held), bool(m.wparam & control_held), desktop().modifiers().alt};

@@ -11,8 +11,6 @@ using display::Event;
 constexpr uint32_t focus_patience = 500;  // milliseconds for which we wait for the window that we have activated
 constexpr uint32_t focus_gap = 60;        // between leaving one of our windows and entering the next
 
-Desktop::State& state() { return Desktop::State::of_thread(); }
-
 // A window that waits for another passes its activation on to that.
 Ref<Widget> usable_window(const Ref<Widget>& wanted) {
   if (wanted->enabled()) return wanted;

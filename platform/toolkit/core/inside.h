@@ -208,6 +208,7 @@ struct Inside {
   static void paint_client(Widget&, Canvas&);
 };
 
+inline Desktop::State& state() { return Desktop::State::of_thread(); }
 Accessible accessible(const Widget&);
 
 // The key flags in the wparam of mouse messages.

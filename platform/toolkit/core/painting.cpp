@@ -12,8 +12,6 @@ constexpr auto free_painting_time = std::chrono::milliseconds(8);
 constexpr uint32_t blink_interval = 530;
 constexpr int32_t blinks = 18;  // for ten seconds; then an idle application sleeps
 
-Desktop::State& state() { return Desktop::State::of_thread(); }
-
 void render_child(Widget& child, Canvas& canvas, Point offset = {}) {
   const Rect place = child.bounds().moved(offset);
   if (!child.visible() || !canvas.shows(place)) return;

@@ -9,8 +9,6 @@ using display::Event;
 constexpr uint32_t double_click_time = 500;
 constexpr int32_t double_click_reach = 4;
 
-Desktop::State& state() { return Desktop::State::of_thread(); }
-
 Mouse::Button button_of(int32_t code) {
   return code == 1 ? Mouse::left : code == 2 ? Mouse::middle : code == 3 ? Mouse::right : Mouse::none;
 }

@@ -5,8 +5,6 @@
 namespace kx::ui {
 namespace {
 
-Desktop::State& state() { return Desktop::State::of_thread(); }
-
 void end_owned_windows(const Widget& root) {
   for (const Ref<Widget>& window : desktop().windows())
     if (const Ref<Widget> owner = window->owner(); owner && root.contains(*owner)) window->end();

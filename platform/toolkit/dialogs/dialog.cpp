@@ -6,7 +6,7 @@
 namespace kx::ui {
 namespace {
 
-constexpr int32_t margin = 16, gap = 8, tab_height = 24, sign_size = 32, strip_height = 44, narrowest = 240,
+constexpr int32_t around_rows = 16, gap = 8, tab_height = 24, sign_size = 32, strip_height = 44, narrowest = 240,
                   widest_text = 480;
 constexpr Size button_size{75, 23};
 constexpr draw::Label caption_style{.mnemonic = true};
@@ -92,21 +92,22 @@ void Dialog::add_button(std::u16string_view text, std::function<void()> pressed)
 Size Dialog::lay_out() {
   const auto width_of = [](std::u16string_view text) { return draw::measure(text, look::font(), caption_style).width; };
   const auto button_width = [&](const Action& a) {
-    return std::max(button_size.width, width_of(a.button->text()) + 2 * margin);
+    return std::max(button_size.width, width_of(a.button->text()) + 2 * around_rows);
   };
-  const int32_t left = margin + (sign_ ? sign_size + margin : 0);
+  const int32_t left = around_rows + (sign_ ? sign_size + around_rows : 0);
   int32_t labels = 0, width = 0, buttons = -gap;
   for (const Row& row : rows_)
-    if (row.field && !row.text.empty()) labels = std::max(labels, width_of(row.text) + margin);
+    if (row.field && !row.text.empty()) labels = std::max(labels, width_of(row.text) + around_rows);
   const auto indent = [&](const Row& row) { return row.field && !row.text.empty() ? labels : 0; };
   for (const Row& row : rows_)
     width = std::max(width, indent(row) + (row.field && !row.size.width ? narrowest : row.size.width));
   for (const Action& action : actions_) buttons += button_width(action) + gap;
-  const int32_t title = width_of(text()) + 6 * margin;
-  const int32_t right = std::max({left + width, margin + buttons, narrowest, std::min(title, widest_text)});
+  const int32_t title = width_of(text()) + 6 * around_rows;
+  const int32_t right = std::max({left + width, around_rows + buttons, narrowest, std::min(title, widest_text)});
 
   // A short text stands level with the middle of the sign.
-  const int32_t top = margin + (sign_ && rows_.size() == 1 ? std::max(0, sign_size - rows_[0].size.height) / 2 : 0) +
+  const int32_t top = around_rows +
+                      (sign_ && rows_.size() == 1 ? std::max(0, sign_size - rows_[0].size.height) / 2 : 0) +
                       (tabs_ ? tab_height : 0);
   int32_t y = top, lowest = top;
   for (int32_t last_page = 0; Row & row : rows_) {
@@ -118,9 +119,9 @@ Size Dialog::lay_out() {
     y += row.size.height + gap;
     lowest = std::max(lowest, y);
   }
-  y = std::max(lowest - gap, sign_ ? margin + sign_size : 0) + margin;
+  y = std::max(lowest - gap, sign_ ? around_rows + sign_size : 0) + around_rows;
   if (tabs_) {
-    tabs_->set_bounds({gap, gap, right + margin - 2 * gap, y - gap});
+    tabs_->set_bounds({gap, gap, right + around_rows - 2 * gap, y - gap});
     y += gap;
   }
   int32_t x = right - buttons;
@@ -129,12 +130,12 @@ Size Dialog::lay_out() {
         {x, y + (strip_height - button_size.height) / 2, button_width(action), button_size.height});
     x += button_width(action) + gap;
   }
-  return {right + margin, y + strip_height};
+  return {right + around_rows, y + strip_height};
 }
 
 void Dialog::paint(Canvas& canvas) {
   look::status_line(canvas, client().cut_bottom(strip_height));
-  if (sign_) canvas.image(*sign_, {margin, margin, sign_size, sign_size});
+  if (sign_) canvas.image(*sign_, {around_rows, around_rows, sign_size, sign_size});
   if (!tabs_) paint_texts(canvas);
 }
 

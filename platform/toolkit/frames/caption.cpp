@@ -7,7 +7,7 @@ namespace kx::ui {
 namespace {
 
 constexpr int32_t button_width = 20, icon_width = 20, icon_size = 16, corner_reach = 16;
-constexpr int32_t narrowest = 112;  // room for the icon, the buttons and something to hold
+constexpr int32_t narrowest_title = 112;  // room for the icon, the buttons and something to hold
 
 Desktop::State& desk() { return Desktop::State::of_thread(); }
 
@@ -186,7 +186,7 @@ void Window::press_button(Hit hit) {
 // The pointer counts only within the parent, so that a window can't be lost beyond it.
 void Window::drag_frame(Hit hit, Point start) {
   const Insets around = frame_.insets();
-  const Size least{std::min(frame_.caption ? narrowest : 2 * corner_reach, bounds().width),
+  const Size least{std::min(frame_.caption ? narrowest_title : 2 * corner_reach, bounds().width),
                    std::min(around.top + around.bottom + menu_height(), bounds().height)};
   send(WM_ENTERSIZEMOVE);
   desk().track({ref(), [this, hit, start, least, first = bounds()](const Mouse& mouse) {

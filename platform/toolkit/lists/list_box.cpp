@@ -7,7 +7,7 @@
 namespace kx::ui {
 namespace {
 
-constexpr int32_t margin = 3, picture_gap = 2;
+constexpr int32_t beside_entries = 3, picture_gap = 2;
 constexpr uint32_t drag_timer = 1, drag_interval = 60;
 
 template <class Items, class Test>
@@ -188,7 +188,7 @@ void ListBox::measure_all() {
 
 int32_t ListBox::widest() {
   if (!ruler_ || ruler_->font() != font()) measure_all();
-  return widths_.empty() ? 0 : widths_.rbegin()->first + picture_room().width + 2 * picture_gap + 2 * margin;
+  return widths_.empty() ? 0 : widths_.rbegin()->first + picture_room().width + 2 * picture_gap + 2 * beside_entries;
 }
 
 int32_t ListBox::hidden_across() const {
@@ -261,7 +261,7 @@ void ListBox::paint_item(Canvas& canvas, int32_t index, Rect row, Color ink) con
       look::row(canvas, strip, look::on);  // pictures want a light ground
     if (const draw::Image* image = pictures_.at(it.picture)) canvas.image(*image, place, 0, ink == look::grey_text);
   }
-  cut(margin);
+  cut(beside_entries);
   if (it.text.find(u'\t') == it.text.npos)
     return void(canvas.label(it.text, row, font(), ink,
                              {.align = mirrored ? draw::Align::right : draw::Align::left, .right_to_left = mirrored}));

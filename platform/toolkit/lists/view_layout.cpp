@@ -8,7 +8,7 @@
 namespace kx::ui {
 namespace {
 
-constexpr int32_t margin = 4, label_padding = 3, widest_label = 300, farthest = 1'000'000;
+constexpr int32_t around_items = 4, label_padding = 3, widest_label = 300, farthest_place = 1'000'000;
 
 }  // namespace
 
@@ -63,11 +63,11 @@ Size ListView::state_room() const {
 Size ListView::cell_size() const {
   const Size picture = pictures().room(), state = state_room();
   if (options_.view == View::large_icons)
-    return {std::max(picture.width + 2 * state.width + margin, std::max(picture.width, 32) + 4 * line_height_),
-            std::max(picture.height, state.height) + (options_.wraps_labels ? 2 : 1) * line_height_ + 3 * margin};
+    return {std::max(picture.width + 2 * state.width + around_items, std::max(picture.width, 32) + 4 * line_height_),
+            std::max(picture.height, state.height) + (options_.wraps_labels ? 2 : 1) * line_height_ + 3 * around_items};
   const int32_t height = std::max({line_height_ + 3, picture.height + 2, state.height + 2});
   if (options_.view == View::report) return {std::max(report_width(), 1), height};
-  return {state.width + picture.width + widest_ + 2 * label_padding + 4 * margin, height};
+  return {state.width + picture.width + widest_ + 2 * label_padding + 4 * around_items, height};
 }
 
 int32_t ListView::per_line() const {
@@ -92,11 +92,11 @@ ListView::Parts ListView::parts_of(int32_t index) const {
   Parts parts{.cell = cell_of(index).moved(shift())};
   Rect rest = parts.cell;
   if (options_.view == View::large_icons) {
-    rest.cut_top(margin);
+    rest.cut_top(around_items);
     const Rect top = rest.cut_top(std::max(picture.height, state.height));
     parts.picture = top.middle(picture.width, picture.height);
     parts.state = {parts.picture.x - state.width - 1, top.bottom() - state.height, state.width, state.height};
-    parts.label = rest.inset(1, margin / 2);
+    parts.label = rest.inset(1, around_items / 2);
     const bool wraps = options_.wraps_labels && text_width > parts.label.width;
     parts.text = parts.label.middle(std::min(text_width, parts.label.width), parts.label.height);
     parts.text.height = (wraps ? 2 : 1) * line_height_ + 2;
@@ -186,7 +186,7 @@ Point ListView::place_of(int32_t index) const { return cell_of(index).origin() +
 void ListView::move_item(int32_t index, Point to) {
   if (!has(index) || !shows_icons() || options_.auto_arrange || (!placed_ && to == place_of(index))) return;
   const auto put = [&](Item& it, Point at) {
-    it.place = {std::clamp(at.x, 0, farthest), std::clamp(at.y, 0, 100 * farthest)};
+    it.place = {std::clamp(at.x, 0, farthest_place), std::clamp(at.y, 0, 100 * farthest_place)};
     placed_extent_ = {std::max(placed_extent_.width, it.place.x), std::max(placed_extent_.height, it.place.y)};
   };
   if (!std::exchange(placed_, true)) {

@@ -4,7 +4,7 @@
 namespace kx::ui {
 namespace {
 
-constexpr int32_t margin = 2, gap = 2, label_padding = 3, smallest_indent = 12, largest_indent = 1000;
+constexpr int32_t beside_tree = 2, gap = 2, label_padding = 3, smallest_indent = 12, largest_indent = 1000;
 
 const draw::Image* picture_in(const TreeView::Pictures& list, int32_t number) {
   return number >= 1 && size_t(number) <= list.images.size() ? list.images[size_t(number) - 1].get() : nullptr;
@@ -66,7 +66,7 @@ void TreeView::measure_page() {
   const int32_t first = scroll(Axis::vertical).position, way = shift();
   for (int32_t number = first; number <= first + page_rows(); ++number)
     if (const Item item = branches_.at_row(number))
-      widest_ = std::max(widest_, mirrored(row(item, number).label).right() + way + margin);
+      widest_ = std::max(widest_, mirrored(row(item, number).label).right() + way + beside_tree);
   ScrollRange range{.total = widest_, .page = client().width, .line = indent_};
   range.position = right_to_left() ? range.last() - way : way;
   set_scroll(Axis::horizontal, range);
@@ -99,7 +99,7 @@ Rect TreeView::mirrored(Rect r) const {
 int32_t TreeView::column_x(int32_t level) const {
   constexpr int32_t deepest = 1'000'000;
   const bool root_column = style_.at_root && (style_.buttons || style_.lines);
-  return margin + (std::min(level, deepest) - 2 + root_column) * indent_ - shift();
+  return beside_tree + (std::min(level, deepest) - 2 + root_column) * indent_ - shift();
 }
 
 TreeView::Row TreeView::row(Item item, int32_t number) const {

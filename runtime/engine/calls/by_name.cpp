@@ -2,6 +2,7 @@
 // certain types is kept, so that it costs little more than any other call from then on.
 #include "runtime/engine/calls/by_name.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "platform/text/text.h"

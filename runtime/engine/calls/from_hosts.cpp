@@ -1,4 +1,6 @@
 // Calls of a class's functions by code outside of scripts: by slot or by name, at once or posted.
+#include <algorithm>
+
 #include "runtime/classes/classes.h"
 #include "runtime/engine/engine.h"
 #include "runtime/engine/calls/from_runtime.h"

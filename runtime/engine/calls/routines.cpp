@@ -150,6 +150,8 @@ void rt_create_kxx_runtime_error(ObThis* s, std::u16string_view text, std::u16st
   ob_set_string_field(error, fields::extensiontext, extension);
   ob_set_string_field(error, fields::class_, class_name);
   ob_set_string_field(error, fields::routinename, routine);
+  if (const auto place = rt_code_place(s))
+    s->engine.thrown = {error, class_handle(place->group->id, place->class_id), place->prototype, place->line};
   s->engine.pending_exception = error;
 }
 

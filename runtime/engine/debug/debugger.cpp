@@ -112,7 +112,7 @@ void expire(ObThis* s, RT_WATCHPOINT& w) {
 void rt_start_debug(ObThis* s, const DebugCallbacks& callbacks) {
   ob_start_run(s);
   ob_set_mode(s, SessionMode::idle);
-  s->mode4_memo = true;
+  s->was_debugging = true;
   s->debugger = std::make_shared<DebuggerState>();
   s->debugger->callbacks = callbacks;
   s->engine.set_halt_flag(false);
@@ -126,7 +126,7 @@ bool rt_stop_debug(ObThis* s) {
   if (!debugger) return false;
   for (const auto& w : debugger->watchpoints) release(s, *w);
   ob_set_mode(s, SessionMode::idle);
-  s->mode4_memo = false;
+  s->was_debugging = false;
   if (routine_level(s)) s->engine.set_halt_flag(true);
   else ob_stop_run(s);
   return true;

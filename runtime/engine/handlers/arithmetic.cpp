@@ -96,14 +96,14 @@ int32_t power_double(ObThis* s, Slot* top, const uint16_t*) {
 // ---- Any
 
 template <int32_t (*operation)(ObThis*, Slot&, OBDATA, OBDATA)>
-int32_t any(ObThis* s, Slot* top, const uint16_t*) {
+int32_t compute_any(ObThis* s, Slot* top, const uint16_t*) {
   const OBDATA b = take(top[-1]);
   return operation(s, top[-2], top[-2].node, b);
 }
 
 int32_t negate_any(ObThis* s, Slot* top, const uint16_t*) { return ot_neg_any(s, top[-1], top[-1].node); }
 
-constexpr HandlerEntry entries[] = {
+constexpr HandlerEntry arithmetic_entries[] = {
     {SM_ADD_DEC, decimal<dec_add>},
     {SM_SUB_DEC, decimal<dec_sub>},
     {SM_MULT_DEC, decimal<dec_mul>},
@@ -117,16 +117,16 @@ constexpr HandlerEntry entries[] = {
     {SM_POWER_LONGLONG, power_whole<int64_t, type_longlong>},
     {SM_POWER_FLOAT, power_real},
     {SM_POWER_DOUBLE, power_double},
-    {SM_ADD_ANY, any<ot_add_any>},
-    {SM_SUB_ANY, any<ot_sub_any>},
-    {SM_MULT_ANY, any<ot_mul_any>},
-    {SM_DIV_ANY, any<ot_div_any>},
-    {SM_POWER_ANY, any<ot_pow_any>},
+    {SM_ADD_ANY, compute_any<ot_add_any>},
+    {SM_SUB_ANY, compute_any<ot_sub_any>},
+    {SM_MULT_ANY, compute_any<ot_mul_any>},
+    {SM_DIV_ANY, compute_any<ot_div_any>},
+    {SM_POWER_ANY, compute_any<ot_pow_any>},
     {SM_NEGATE_ANY, negate_any},
 };
 
 }  // namespace
 
-std::span<const HandlerEntry> arithmetic_handlers() { return entries; }
+std::span<const HandlerEntry> arithmetic_handlers() { return arithmetic_entries; }
 
 }  // namespace kx

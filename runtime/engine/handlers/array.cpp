@@ -232,7 +232,7 @@ int32_t bound(ObThis* s, Slot* top, const uint16_t* op) {
   return 1;
 }
 
-constexpr HandlerEntry entries[] = {
+constexpr HandlerEntry array_entries[] = {
     {SM_CALC_UNBOUNDED_ARRAY_BOUND, unbounded_subscript},
     {SM_CALC_SIMPLE_ARRAY_BOUND, simple_subscript},
     {SM_CALC_COMPLEX_ARRAY_BOUND, complex_subscript},
@@ -263,6 +263,6 @@ constexpr HandlerEntry entries[] = {
 
 }  // namespace
 
-std::span<const HandlerEntry> array_handlers() { return entries; }
+std::span<const HandlerEntry> array_handlers() { return array_entries; }
 
 }  // namespace kx

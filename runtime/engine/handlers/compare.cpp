@@ -56,7 +56,7 @@ int32_t compare_objects(ObThis* s, Slot* top, const uint16_t*) {
 }
 
 template <int32_t (*operation)(ObThis*, Slot&, OBDATA, OBDATA)>
-int32_t any(ObThis* s, Slot* top, const uint16_t*) {
+int32_t compare_any(ObThis* s, Slot* top, const uint16_t*) {
   const OBDATA b = take(top[-1]);
   return operation(s, top[-2], top[-2].node, b);
 }
@@ -69,7 +69,7 @@ int32_t any(ObThis* s, Slot* top, const uint16_t*) {
 #define EQUAL(TYPE, type) \
   {SM_EQ_##TYPE, compare<Relation::eq, type>}, { SM_NE_##TYPE, compare<Relation::ne, type> }
 
-constexpr HandlerEntry entries[] = {
+constexpr HandlerEntry compare_entries[] = {
     EQUAL(STRING, type_string),
     ORDERED(STRING, type_string),
     EQUAL(DEC, type_decimal),
@@ -86,12 +86,12 @@ constexpr HandlerEntry entries[] = {
     {SM_NE_ARRAY, compare_arrays<false>},
     {SM_EQ_OBINST, compare_objects<true>},
     {SM_NE_OBINST, compare_objects<false>},
-    {SM_EQ_ANY, any<ot_eq_any>},
-    {SM_NE_ANY, any<ot_ne_any>},
-    {SM_GT_ANY, any<ot_gt_any>},
-    {SM_LT_ANY, any<ot_lt_any>},
-    {SM_GE_ANY, any<ot_ge_any>},
-    {SM_LE_ANY, any<ot_le_any>},
+    {SM_EQ_ANY, compare_any<ot_eq_any>},
+    {SM_NE_ANY, compare_any<ot_ne_any>},
+    {SM_GT_ANY, compare_any<ot_gt_any>},
+    {SM_LT_ANY, compare_any<ot_lt_any>},
+    {SM_GE_ANY, compare_any<ot_ge_any>},
+    {SM_LE_ANY, compare_any<ot_le_any>},
 };
 
 }  // namespace
@@ -103,6 +103,6 @@ int compare_moments(const OBDATA& a, const OBDATA& b, Relation relation) {
   return values || !fraction ? values : time_diff_micro(date_of(a), date_of(b));
 }
 
-std::span<const HandlerEntry> compare_handlers() { return entries; }
+std::span<const HandlerEntry> compare_handlers() { return compare_entries; }
 
 }  // namespace kx

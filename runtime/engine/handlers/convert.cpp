@@ -89,7 +89,7 @@ int32_t to_descendant(ObThis* s, Slot* top, const uint16_t* op) {
   return ot_check_obinst_assign(s, value.object, named_class(s, op[2])) && from_any_to_class(s, top, op);
 }
 
-constexpr HandlerEntry entries[] = {
+constexpr HandlerEntry convert_entries[] = {
     {SM_CNV_INT_TO_DEC, number<type_decimal>},
     {SM_CNV_UINT_TO_DEC, number<type_decimal>},
     {SM_CNV_LONG_TO_DEC, number<type_decimal>},
@@ -135,6 +135,6 @@ constexpr HandlerEntry entries[] = {
 
 }  // namespace
 
-std::span<const HandlerEntry> conversion_handlers() { return entries; }
+std::span<const HandlerEntry> conversion_handlers() { return convert_entries; }
 
 }  // namespace kx

@@ -249,7 +249,7 @@ int32_t is_valid(ObThis* s, Slot* top, const uint16_t*) {
     SM_MAX_##T, whole_pair<C, Pick::greatest, type>                                                     \
   }
 
-constexpr HandlerEntry entries[] = {
+constexpr HandlerEntry inline_entries[] = {
     {SM_INT, int_of},
     {SM_ABS_LONG, abs_whole<int32_t, type_long>},
     {SM_ABS_LONGLONG, abs_whole<int64_t, type_longlong>},
@@ -302,6 +302,6 @@ constexpr HandlerEntry entries[] = {
 
 }  // namespace
 
-std::span<const HandlerEntry> inline_function_handlers() { return entries; }
+std::span<const HandlerEntry> inline_function_handlers() { return inline_entries; }
 
 }  // namespace kx

@@ -120,7 +120,7 @@ int32_t push_primary(ObThis* s, Slot* top, const uint16_t*) {
   return push_object(top, object);
 }
 
-constexpr HandlerEntry entries[] = {
+constexpr HandlerEntry push_entries[] = {
     {SM_PUSH_LOCAL_ARGREF, push_argument},
     {SM_PUSH_LOCAL_ARGREF_DOUBLE, push_argument},
     {SM_PUSH_LOCAL_ARGREF_LONGLONG, push_argument},
@@ -139,6 +139,6 @@ constexpr HandlerEntry entries[] = {
 
 }  // namespace
 
-std::span<const HandlerEntry> push_handlers() { return entries; }
+std::span<const HandlerEntry> push_handlers() { return push_entries; }
 
 }  // namespace kx

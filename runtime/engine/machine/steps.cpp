@@ -26,17 +26,17 @@ InsCode code_of(const Ins& ins) {
 
 // Numbers of links and signatures are given out by each process. (The second words of instructions are never constants,
 // either.)
-Step::Open open_operands(InsCode code) {
+MachineStep::Open open_operands(InsCode code) {
   switch (code) {
     case ins_GET_VARIABLE:
     case ins_SET_VARIABLE:
     case ins_LINK_PLACE:
-    case ins_CREATE: return Step::in_c;
+    case ins_CREATE: return MachineStep::in_c;
     case ins_CALL:
     case ins_CALL_OWN:
-    case ins_CALL_CLASS: return Step::in_c0;
-    case ins_CALL_GLOBAL: return Step::in_b_and_c;
-    default: return Step::none;
+    case ins_CALL_CLASS: return MachineStep::in_c0;
+    case ins_CALL_GLOBAL: return MachineStep::in_b_and_c;
+    default: return MachineStep::none;
   }
 }
 
@@ -68,15 +68,15 @@ bool is_looked_at(InsCode code) {
 
 }  // namespace
 
-static std::vector<Step> steps_of(const DecodedCode& decoded) {
-  std::vector<Step> steps;
+static std::vector<MachineStep> steps_of(const DecodedCode& decoded) {
+  std::vector<MachineStep> steps;
   for (uint32_t at = 0; at < decoded.code.size(); ++at) {
     const Ins& ins = decoded.code[at];
     const InsCode code = code_of(ins);
-    Step step{at, code, ins.a, ins.b, decoded.at[at].live, ins.c, jump_of(code, ins), open_operands(code)};
-    if (step.open == Step::in_c0) step.c &= ~0xFFFF;
-    else if (step.open != Step::none) step.c = 0;
-    if (step.open == Step::in_b_and_c) step.b = 0;
+    MachineStep step{at, code, ins.a, ins.b, decoded.at[at].live, ins.c, jump_of(code, ins), open_operands(code)};
+    if (step.open == MachineStep::in_c0) step.c &= ~0xFFFF;
+    else if (step.open != MachineStep::none) step.c = 0;
+    if (step.open == MachineStep::in_b_and_c) step.b = 0;
     steps.push_back(step);
     at += words_of(code) - 1;
   }
@@ -102,21 +102,21 @@ Fingerprint RoutineParts::fingerprint() const {
   std::vector<uint64_t> words{parameters, variables.size(), released.size()};
   for (const Variable& variable : variables) words.insert(words.end(), {variable.copied, variable.word, variable.meta});
   for (const Released& one : released) words.push_back(uint64_t(one.slot) << 16 | one.type);
-  for (const Step& step : steps)
+  for (const MachineStep& step : steps)
     words.insert(words.end(), {uint64_t(step.code) << 32 | uint32_t(step.c),
                                uint64_t(step.live) << 32 | uint32_t(step.a) << 16 | step.b});
   return fingerprint_of(std::as_bytes(std::span(words)));
 }
 
-std::set<uint32_t> entries_of(const std::vector<Step>& steps) {
+std::set<uint32_t> entries_of(const std::vector<MachineStep>& steps) {
   std::set<uint32_t> entries;
   const auto add = [&](uint32_t at) {
-    auto step = std::ranges::lower_bound(steps, at, {}, &Step::at);
+    auto step = std::ranges::lower_bound(steps, at, {}, &MachineStep::at);
     while (step != steps.end() && is_looked_at(step->code)) ++step;
     if (step != steps.end()) entries.insert(step->at);
   };
   add(0);
-  for (const Step& step : steps)
+  for (const MachineStep& step : steps)
     if (step.jump && *step.jump <= 0) add(step.at + *step.jump);
   return entries;
 }

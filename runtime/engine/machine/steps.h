@@ -8,7 +8,7 @@
 
 namespace kx {
 
-struct Step {
+struct MachineStep {
   uint32_t at;  // in the decoded code
   InsCode code;
   uint16_t a, b, live;
@@ -27,7 +27,7 @@ struct RoutineParts {
   struct Released {
     uint16_t slot, type;  // as known_type says
   };
-  std::vector<Step> steps;
+  std::vector<MachineStep> steps;
   uint16_t parameters;
   std::vector<Variable> variables;  // the first values of those behind the parameters
   std::vector<Released> released;   // what may own or hold something when the routine ends
@@ -36,6 +36,6 @@ struct RoutineParts {
   Fingerprint fingerprint() const;
 };
 // Where the loop hands a routine over to its function: at the beginning and at the heads of loops.
-std::set<uint32_t> entries_of(const std::vector<Step>&);
+std::set<uint32_t> entries_of(const std::vector<MachineStep>&);
 
 }  // namespace kx

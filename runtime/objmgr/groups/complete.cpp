@@ -14,7 +14,7 @@
 namespace kx {
 namespace {
 
-constexpr int deepest_line = 1000;  // damaged libraries can make circles
+constexpr int deepest_group = 1000;  // damaged libraries can make circles
 
 // Everybody relies on the class that the group is named after.
 bool has_main_class(ObThis* s, OB_GROUP_DATA& group) {
@@ -123,7 +123,7 @@ bool Completion::finish(Member& member, int depth) {
 bool Completion::finish(const ClassPlace& type, int depth) {
   Member* member = find(type.group);
   if (!member) return true;
-  if (depth == deepest_line || !finish(*member, depth)) return false;
+  if (depth == deepest_group || !finish(*member, depth)) return false;
   if (!type.is_object() || type.entry->runtime) return true;
   const ClassPlace ancestor = ob_get_parent_class(s_, type);
   if (ancestor && !(ancestor.is_object() && finish(ancestor, depth + 1))) return false;

@@ -156,7 +156,7 @@ class GroupMarker {
   std::vector<uint16_t> waiting_;
 };
 
-bool is_structure(ObThis* s, OB_GROUP_DATA& group) {
+bool declares_structure(ObThis* s, OB_GROUP_DATA& group) {
   const ClassPlace main = ob_find_class(s, &group, ob_type_reference(group, group.group_name()));
   return main && main.entry->descriptor.autoinstantiate();
 }
@@ -169,7 +169,7 @@ void collect_groups(ObThis* s) {
   for (uint16_t id = 0; id < s->group_table.size(); ++id) {
     const GroupSlot& slot = s->group_table[id];
     if (!slot.data) continue;
-    if (slot.lock != GroupSlot::unlocked || !slot.shared.empty() || is_structure(s, *slot.data)) marker.mark(id);
+    if (slot.lock != GroupSlot::unlocked || !slot.shared.empty() || declares_structure(s, *slot.data)) marker.mark(id);
   }
   for (uint16_t id = 0; id < s->group_table.size(); ++id)
     if (const GroupSlot& slot = s->group_table[id]; slot.share && slot.data && !slot.used) {

@@ -8,7 +8,6 @@
 namespace kx {
 namespace {
 
-bool is_structure(const OBDATA& n) { return n.is_object() && n.flags & flag_autoinstantiate; }
 bool has_parts(const OBDATA& n) { return n.is_array() || (n.is_class() && !n.is_enumerated()); }
 
 // Neither frees anything when it ends but payloads.

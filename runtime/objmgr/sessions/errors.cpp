@@ -229,6 +229,12 @@ ErrorStruct read_exception(ObThis* s, OB_OBJECT_BASE* exception) {
   e.group_name = ob_get_string_field(exception, ids::runtimeerror::objectname);
   e.class_name = ob_get_string_field(exception, ids::runtimeerror::class_);
   e.routine_name = ob_get_string_field(exception, ids::runtimeerror::routinename);
+  // An extension's names what has failed there, and not the script that had called it.
+  if (exception->getClassInfo()->handle() == class_handle(s->typedef_group_id, ids::type::kxxruntimeerror))
+    if (const std::optional<CodePlace> caller = place_of_throw(s, exception)) {
+      e.line = s->engine.thrown.line;
+      e.text = with_place(e.text + u": " + e.class_name + u"." + e.routine_name, caller, e.line);
+    }
   return e;
 }
 

@@ -102,11 +102,11 @@ void ob_set_runtime(ObThis* s, bool on) {
   const bool was_running = std::exchange(s->running, on);
   if (!was_running) {
     if (s->mode == SessionMode::idle && on) s->mode = SessionMode::development_run;
-  } else if (s->mode == SessionMode::idle && s->mode4_memo) {
+  } else if (s->mode == SessionMode::idle && s->was_debugging) {
     s->mode = SessionMode::debugging;
-    s->mode4_memo = false;
+    s->was_debugging = false;
   } else {
-    if (s->mode == SessionMode::debugging) s->mode4_memo = true;
+    if (s->mode == SessionMode::debugging) s->was_debugging = true;
     else ob_liblist_free_cached_lists(s);
     if (s->mode != SessionMode::deployed) ob_set_mode(s, SessionMode::idle);
   }

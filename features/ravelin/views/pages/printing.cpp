@@ -66,7 +66,7 @@ void Report::paint_page(print::Job& job, int32_t number) {
   const Canvas::Clipped around(canvas, canvas.clip());
   canvas.translate(pages->left, pages->top);
   canvas.scale(pages->sheets.scale);
-  const auto paint = [&](const Stripe& stripe, int32_t y, int32_t top, int32_t bottom) {
+  const auto paint = [&, sheet = sheet](const Stripe& stripe, int32_t y, int32_t top, int32_t bottom) {
     if (bottom > top && job.has_page())
       paint_part(canvas, layout, pages->sheets.part(stripe, sheet, pages->room.width), y, top, bottom,
                  pages->room.width, pages->sheets.width(sheet), store_.right_to_left());

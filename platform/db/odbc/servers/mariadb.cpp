@@ -8,20 +8,20 @@ namespace kx::db {
 namespace {
 
 // Without their "(6)", moments would lose their fractions.
-const std::vector<TypeEntry> type_list = {{u"varchar", SQL_VARCHAR, Type::text, true, false},
-                                          {u"char", SQL_CHAR, Type::fixed_text, true, false},
-                                          {u"int", SQL_INTEGER, Type::integer, false, false},
-                                          {u"smallint", SQL_SMALLINT, Type::int16, false, false},
-                                          {u"bigint", SQL_BIGINT, Type::int64, false, false},
-                                          {u"double", SQL_DOUBLE, Type::real64, false, false},
-                                          {u"float", SQL_REAL, Type::real32, false, false},
-                                          {u"decimal", SQL_DECIMAL, Type::decimal, true, true, u"(65, 30)"},
-                                          {u"datetime(6)", SQL_TYPE_TIMESTAMP, Type::datetime, false, false},
-                                          {u"date", SQL_TYPE_DATE, Type::date, false, false},
-                                          {u"time(6)", SQL_TYPE_TIME, Type::time, false, false},
-                                          {u"longtext", SQL_LONGVARCHAR, Type::long_text, false, false},
-                                          {u"longblob", SQL_LONGVARBINARY, Type::blob, false, false},
-                                          {u"bit", SQL_BIT, Type::boolean, false, false}};
+const std::vector<TypeEntry> mariadb_types = {{u"varchar", SQL_VARCHAR, Type::text, true, false},
+                                              {u"char", SQL_CHAR, Type::fixed_text, true, false},
+                                              {u"int", SQL_INTEGER, Type::integer, false, false},
+                                              {u"smallint", SQL_SMALLINT, Type::int16, false, false},
+                                              {u"bigint", SQL_BIGINT, Type::int64, false, false},
+                                              {u"double", SQL_DOUBLE, Type::real64, false, false},
+                                              {u"float", SQL_REAL, Type::real32, false, false},
+                                              {u"decimal", SQL_DECIMAL, Type::decimal, true, true, u"(65, 30)"},
+                                              {u"datetime(6)", SQL_TYPE_TIMESTAMP, Type::datetime, false, false},
+                                              {u"date", SQL_TYPE_DATE, Type::date, false, false},
+                                              {u"time(6)", SQL_TYPE_TIME, Type::time, false, false},
+                                              {u"longtext", SQL_LONGVARCHAR, Type::long_text, false, false},
+                                              {u"longblob", SQL_LONGVARBINARY, Type::blob, false, false},
+                                              {u"bit", SQL_BIT, Type::boolean, false, false}};
 
 // Of attributes with the same name the last one counts.
 void complete(std::u16string& text) {
@@ -71,7 +71,7 @@ class MariaDb final : public OdbcConnection, public PatientServer {
   }
 
   std::u16string stored_name(std::u16string_view name) override { return std::u16string(name); }
-  const std::vector<TypeEntry>& types() override { return type_list; }
+  const std::vector<TypeEntry>& types() override { return mariadb_types; }
   std::optional<TableName> find_table(const TableName& wanted) override;
   const Outcome& table_columns(const TableName& table, std::vector<Column>& columns) override;
   const Outcome& key_columns(const TableName& table, std::vector<std::u16string>& names) override;

@@ -10,20 +10,20 @@ namespace kx::db {
 namespace {
 
 // The driver's own list begins with others than the preferred types.
-const std::vector<TypeEntry> type_list = {{u"varchar", SQL_VARCHAR, Type::text, true, false},
-                                          {u"char", SQL_CHAR, Type::fixed_text, true, false},
-                                          {u"int4", SQL_INTEGER, Type::integer, false, false},
-                                          {u"int2", SQL_SMALLINT, Type::int16, false, false},
-                                          {u"int8", SQL_BIGINT, Type::int64, false, false},
-                                          {u"float8", SQL_DOUBLE, Type::real64, false, false},
-                                          {u"float4", SQL_REAL, Type::real32, false, false},
-                                          {u"numeric", SQL_NUMERIC, Type::decimal, true, true},
-                                          {u"timestamp", SQL_TYPE_TIMESTAMP, Type::datetime, false, false},
-                                          {u"date", SQL_TYPE_DATE, Type::date, false, false},
-                                          {u"time", SQL_TYPE_TIME, Type::time, false, false},
-                                          {u"text", SQL_LONGVARCHAR, Type::long_text, false, false},
-                                          {u"bytea", SQL_LONGVARBINARY, Type::blob, false, false},
-                                          {u"bool", SQL_BIT, Type::boolean, false, false}};
+const std::vector<TypeEntry> postgres_types = {{u"varchar", SQL_VARCHAR, Type::text, true, false},
+                                               {u"char", SQL_CHAR, Type::fixed_text, true, false},
+                                               {u"int4", SQL_INTEGER, Type::integer, false, false},
+                                               {u"int2", SQL_SMALLINT, Type::int16, false, false},
+                                               {u"int8", SQL_BIGINT, Type::int64, false, false},
+                                               {u"float8", SQL_DOUBLE, Type::real64, false, false},
+                                               {u"float4", SQL_REAL, Type::real32, false, false},
+                                               {u"numeric", SQL_NUMERIC, Type::decimal, true, true},
+                                               {u"timestamp", SQL_TYPE_TIMESTAMP, Type::datetime, false, false},
+                                               {u"date", SQL_TYPE_DATE, Type::date, false, false},
+                                               {u"time", SQL_TYPE_TIME, Type::time, false, false},
+                                               {u"text", SQL_LONGVARCHAR, Type::long_text, false, false},
+                                               {u"bytea", SQL_LONGVARBINARY, Type::blob, false, false},
+                                               {u"bool", SQL_BIT, Type::boolean, false, false}};
 
 class Postgres final : public OdbcConnection, public PatientServer {
  public:
@@ -69,7 +69,7 @@ class Postgres final : public OdbcConnection, public PatientServer {
     limited_ = execute(local ? u"set local lock_timeout = '30s'" : u"set lock_timeout = '30s'").ok() && !local;
   }
 
-  const std::vector<TypeEntry>& types() override { return type_list; }
+  const std::vector<TypeEntry>& types() override { return postgres_types; }
 
   // The server knows where it would look.
   std::optional<TableName> find_table(const TableName& wanted) override {
