@@ -7,14 +7,15 @@
 
 namespace kx {
 
-std::optional<Entered> rt_execute_native_routine(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object, Slot* slot0,
-                                                 uint32_t count) {
+CallResult rt_execute_native_routine(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object, Slot* slot0,
+                                     uint32_t count) {
   const OB_RUNTIME_CLASS& type = *target.type;
   const uint16_t slot = uint16_t(&target - type.targets.data());
   const PrototypePlace found = ob_type_vtable_module_srch(s, {type.group, type.entry}, slot);
-  if (!found || (found.prototype->kind() == OB_PROTOTYPE::extension && !has_handwritten_code(s))) return {};
+  if (!found || (found.prototype->kind() == OB_PROTOTYPE::extension && !has_handwritten_code(s)))
+    return call_no_routine;
   const BoundSlot bound = ob_bound_slot(s, type, slot);
-  if (!bound.function && !bound.empty) return {};
+  if (!bound.function && !bound.empty) return call_no_routine;
   Slot result;
   bool done = true;
   const bool is_native = found.prototype->kind() == OB_PROTOTYPE::native;
@@ -39,7 +40,7 @@ std::optional<Entered> rt_execute_native_routine(ObThis* s, CallTarget& target, 
   replace_object(s, object, slot0, result);
   // Callers from outside see for themselves that it has failed.
   if (!done && s->engine.frame->routine && !s->engine.pending_exception) rt_error(s, err_bad_routine);
-  return done ? Entered::done : Entered::failed;
+  return done ? call_done : call_failed;
 }
 
 }  // namespace kx

@@ -182,16 +182,16 @@ void trace_call(ObThis* s, std::u16string_view label, const Implementation& from
 }
 
 // Behind a function that isn't a script. Its arguments have been released.
-Entered leave_other_kind(ObThis* s, OB_OBJECT_BASE* object, Slot* slot0, bool done, Slot& result) {
+CallResult leave_other_kind(ObThis* s, OB_OBJECT_BASE* object, Slot* slot0, bool done, Slot& result) {
   if (done && is_largest(result.node)) done = rt_error(s, err_overflow);
   if (!done && !s->engine.pending_exception && !s->engine.halt_flag()) rt_error(s, err_bad_routine);
   replace_object(s, object, slot0, result);
-  return done ? Entered::done : Entered::failed;
+  return done ? call_done : call_failed;
 }
 
 // Functions that aren't scripts. The arguments are released here.
-Entered run_other_kind(ObThis* s, CallTarget& target, const Implementation& from, OB_OBJECT_BASE* object, Slot* slot0,
-                       uint32_t count) {
+CallResult run_other_kind(ObThis* s, CallTarget& target, const Implementation& from, OB_OBJECT_BASE* object,
+                          Slot* slot0, uint32_t count) {
   std::optional<TraceSpan> traced;
   if (s->engine.attention & attention_routines && from.prototype->kind() > OB_PROTOTYPE::script1) [[unlikely]]
     traced.emplace(s, target, object);
@@ -253,7 +253,7 @@ bool is_simple_call(ObThis* s, const KnownNative& known, const CallTarget& targe
 }
 
 // Objects that live elsewhere run their own functions.
-Entered call_foreign(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot, Slot* slot0, uint32_t count) {
+CallResult call_foreign(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot, Slot* slot0, uint32_t count) {
   std::vector<OBDATA> arguments;
   for (uint32_t k = 0; k < count; ++k) arguments.push_back(node_borrowed(slot0[1 + k].node));
   OBDATA result;
@@ -261,22 +261,22 @@ Entered call_foreign(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot, Slot* slo
   slot0->set(result);
   if (result.type == type_decimal && !result.is_array()) ot_free_val_ptr(result);
   for (uint32_t k = 0; k < count; ++k) drop_temporary(s, slot0[1 + k], true);
-  return status >= 0 ? Entered::done : Entered::failed;
+  return status >= 0 ? call_done : call_failed;
 }
 
 // An object that lives elsewhere, or one whose class has changed. `type` is the class whose version is to run.
-Entered call_without_row(ObThis* s, const uint16_t* op, OB_OBJECT_BASE* object, SessionClass* type, Slot* slot0) {
+CallResult call_without_row(ObThis* s, const uint16_t* op, OB_OBJECT_BASE* object, SessionClass* type, Slot* slot0) {
   const uint32_t count = op[3];
   const std::optional<uint16_t> slot = referenced_slot(s, op, object, slot0 + 1);
   if (!slot) {
     release_arguments(s, slot0 + 1, count);
     slot0->node = node_null(type_any);
-    return s->engine.pending_exception || s->engine.halt_flag() ? Entered::failed : Entered::done;  // an event is gone
+    return s->engine.pending_exception || s->engine.halt_flag() ? call_failed : call_done;  // an event is gone
   }
   if (object->isNonLocal()) return call_foreign(s, object, *slot, slot0, count);
   if (*slot >= type->shared->targets.size()) {
     rt_error(s, err_bad_routine);
-    return Entered::failed;
+    return call_failed;
   }
   return rt_execute_routine(s, type->targets[*slot], object, slot0, count);
 }
@@ -312,11 +312,11 @@ const Ins* continue_with_lines(ObThis* s, const Ins* next) {
 
 }  // namespace
 
-Entered push_frame(ObThis* s, const DecodedRoutine& routine, OB_OBJECT_BASE* object, Slot* slot0) {
+CallResult push_frame(ObThis* s, const DecodedRoutine& routine, OB_OBJECT_BASE* object, Slot* slot0) {
   EngineState& e = s->engine;
   if (reinterpret_cast<std::byte*>(slot0) + routine.frame.bytes > e.real_limit) {
     rt_error(s, err_no_memory);
-    return Entered::failed;
+    return call_failed;
   }
   const bool watched = e.attention & (attention_debugger | attention_trace | attention_routines);
   const Ins* code = watched ? watched_code(s, routine) : routine.lean.code.data();
@@ -325,7 +325,7 @@ Entered push_frame(ObThis* s, const DecodedRoutine& routine, OB_OBJECT_BASE* obj
   Slot* variable = slot0 + 1 + routine.parameters;
   for (const OBDATA* from = routine.first_variable; from != routine.last_variable; ++from) (variable++)->node = *from;
   *++e.frame = {code, slot0, &routine};
-  return Entered::frame;
+  return call_entered;
 }
 
 std::unique_ptr<DecodedRoutine> decode_apart(ObThis* s, OB_GROUP_DATA* group, OB_CLASS_ENTRY* type,
@@ -371,18 +371,19 @@ static bool run_native(ObThis* s, NativeFunction native, OB_OBJECT_BASE* object,
   return status > 0 && !s->engine.halt_flag();
 }
 
-static Entered run_simple_call(ObThis* s, NativeFunction native, OB_OBJECT_BASE* object, Slot* slot0, uint32_t count) {
+static CallResult run_simple_call(ObThis* s, NativeFunction native, OB_OBJECT_BASE* object, Slot* slot0,
+                                  uint32_t count) {
   const bool done = run_native(s, native, object, slot0 + 1, count);
   if (done && !is_largest(s->call.result.node)) [[likely]] {
     replace_object(s, object, slot0, s->call.result);
-    return Entered::done;
+    return call_done;
   }
   Slot result;
   move_out(result, s->call.result);
   return leave_other_kind(s, object, slot0, done, result);
 }
 
-Entered rt_execute_routine(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object, Slot* slot0, uint32_t count) {
+CallResult rt_execute_routine(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object, Slot* slot0, uint32_t count) {
   if (const NativeFunction native = target.native; native && !has_handwritten_code(s))
     if (is_simple_call(s, known_native(s, target), target, object, slot0, count))
       return run_simple_call(s, native, object, slot0, count);
@@ -391,28 +392,29 @@ Entered rt_execute_routine(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object
   // What is known runs as in every session, unless a module written by hand replaces it.
   const bool known = target.sig.load(std::memory_order_acquire) || target.native;
   if (has_function_tables(s) && (!known || has_handwritten_code(s))) [[unlikely]]
-    if (const auto entered = rt_execute_native_routine(s, target, object, slot0, count)) return *entered;
+    if (const CallResult ended = rt_execute_native_routine(s, target, object, slot0, count); ended != call_no_routine)
+      return ended;
   if (!target.sig.load(std::memory_order_acquire)) {
     const Implementation from = find_implementation(s, target);
     if (!from.prototype) {
       rt_error(s, err_bad_routine);
-      return Entered::failed;
+      return call_failed;
     }
     if (!from.routine) return run_other_kind(s, target, from, object, slot0, count);
     try {
       publish(target, *decoded(s, from));
     } catch (const BadCode& error) {
       damaged(s, from, error);
-      return Entered::failed;
+      return call_failed;
     }
   }
   if (!is_own_object(object, target.routine->type)) {
     rt_error(s, err_bad_routine);
-    return Entered::failed;
+    return call_failed;
   }
-  if (!match_arguments(s, *target.routine, slot0, count)) return Entered::failed;
-  const Entered entered = push_frame(s, *target.routine, object, slot0);
-  if (s->engine.attention & attention_routines && entered == Entered::frame) [[unlikely]]
+  if (!match_arguments(s, *target.routine, slot0, count)) return call_failed;
+  const CallResult entered = push_frame(s, *target.routine, object, slot0);
+  if (s->engine.attention & attention_routines && entered == call_entered) [[unlikely]]
     trace_script_begins(s, target, object);
   return entered;
 }
@@ -447,7 +449,7 @@ const Ins* enter_call(ObThis* s, const Ins* call) {
   }
   slot0->node = reference_to(object);  // nobody may see what it held before
   e.expr_stack_top = slot0 + 1 + count;
-  Entered entered = Entered::failed;
+  CallResult entered = call_failed;
   if (target) {
     entered = rt_execute_routine(s, *target, object, slot0, count);
   } else if (object && (call->b == found_by_name || object->isNonLocal() || (type && is_rebound(*type)))) {
@@ -458,17 +460,17 @@ const Ins* enter_call(ObThis* s, const Ins* call) {
   return after_entering(s, call + (code == ins_CALL_CLASS ? 2 : 1), slot0, count, entered);
 }
 
-const Ins* after_entering(ObThis* s, const Ins* next, Slot* slot0, uint32_t count, Entered entered) {
+const Ins* after_entering(ObThis* s, const Ins* next, Slot* slot0, uint32_t count, CallResult entered) {
   EngineState& e = s->engine;
-  if (entered == Entered::frame) {
+  if (entered == call_entered) {
     e.frame[-1].ip = next;
     return e.frame->ip;
   }
-  if (entered == Entered::failed) {
+  if (entered < 0) {
     release_arguments(s, slot0, count + 1);
     slot0->node = node_null(type_any);
   }
-  const bool failed = entered == Entered::failed || !result_fits(s, *e.frame, next, *slot0);
+  const bool failed = entered < 0 || !result_fits(s, *e.frame, next, *slot0);
   if (!failed && !e.pending_exception && !e.attention.load(std::memory_order_relaxed)) [[likely]]
     return next;
   return look_up(s, next, failed && !e.pending_exception);

@@ -487,9 +487,9 @@ bool Decoder::divide_whole(const uint16_t* op) {
   const bool cut = next && (next[0] == SM_CNV_DOUBLE_TO_LONG || next[0] == SM_CNV_DOUBLE_TO_INT) && next[1] == 1;
   if (!cut || hooked_ || !just_made(top(1))) return false;
   const Operand& by = top();
-  const OBDATA divisor = by.where == Operand::constant ? by.node
-                         : by.where == Operand::frame  ? frame_.initial[by.slot - 1]
-                                                       : OBDATA{};
+  OBDATA divisor;
+  if (by.where == Operand::constant) divisor = by.node;
+  else if (by.where == Operand::frame) divisor = frame_.initial[by.slot - 1];
   const bool constant = by.where == Operand::constant || (by.where == Operand::frame && by.slot > hidden_from_);
   const Ins widened = code_.code.back();
   if (!constant || divisor.type != type_double || !(divisor.d >= 1 && divisor.d <= INT32_MAX)) return false;
@@ -660,11 +660,8 @@ void Decoder::compare(const uint16_t* op, InsCode relation, uint16_t type) {
 // The end of a for loop: compares the variable with its limit, steps it by one, and goes back.
 bool Decoder::counting_loop(const uint16_t* op, InsCode relation, uint16_t type) {
   constexpr int per_type = ins_ADD_UINT - ins_ADD_INT;
-  const int which = type == type_integer ? 0
-                    : type == type_uint  ? 1
-                    : type == type_long  ? 2
-                    : type == type_ulong ? 3
-                                         : 4;
+  static constexpr uint16_t types[] = {type_integer, type_uint, type_long, type_ulong};  // and longlong
+  const auto which = std::ranges::find(types, type) - std::begin(types);
   static constexpr uint16_t increments[] = {SM_INCR_INT, SM_INCR_UINT, SM_INCR_LONG, SM_INCR_ULONG, SM_INCR_LONGLONG};
   static constexpr InsCode below[] = {ins_LT_INT, ins_LT_UINT, ins_LT_LONG, ins_LT_ULONG, ins_LT_LONGLONG};
   if (!is_whole(type) || relation != below[which] || stack_.size() != 2) return false;
@@ -728,8 +725,8 @@ void Decoder::jump_on_top(bool when, uint32_t target) {
   }
   pop();
   flush();
-  const InsCode code = negated ? when ? ins_JUMP_IF_NOT : ins_JUMP_NOT : when ? ins_JUMP_IF : ins_JUMP_FALSE;
-  jump(emit(code, condition), target, Fix::c);
+  static constexpr InsCode codes[2][2] = {{ins_JUMP_FALSE, ins_JUMP_IF}, {ins_JUMP_NOT, ins_JUMP_IF_NOT}};
+  jump(emit(codes[negated][when], condition), target, Fix::c);
 }
 
 // `if x then exit` steps over a jump: where that leads, so that one instruction does for both; or nothing.
@@ -805,12 +802,11 @@ void Decoder::return_value(const uint16_t* op) {
   }
   const bool real = routine_.return_type == type_real || routine_.return_type == type_double;
   const bool number = how_it_ends() && (is_word(o.type) || o.type == unknown_type);
-  emit(!number && how_it_ends() && o.type == known_object ? ins_RETURN_OBJECT
-       : !number                                          ? ins_RETURN_ANY
-       : how_it_ends() == 2                               ? ins_RETURN_RELEASING
-       : real || !is_word(o.type)                         ? ins_RETURN_CHECKED
-                                                          : ins_RETURN_NUMBER,
-       off(slot), whose_result(o), how_it_ends() != 0);
+  InsCode code = ins_RETURN_NUMBER;
+  if (!number) code = how_it_ends() && o.type == known_object ? ins_RETURN_OBJECT : ins_RETURN_ANY;
+  else if (how_it_ends() == 2) code = ins_RETURN_RELEASING;
+  else if (real || !is_word(o.type)) code = ins_RETURN_CHECKED;
+  emit(code, off(slot), whose_result(o), how_it_ends() != 0);
   pop();
 }
 

@@ -363,8 +363,10 @@ void Decoder::assign_word(const uint16_t* op, uint16_t variable) {
     emit(ins_LOAD, off(next_slot()), number_type(op[0]), value.value);
     emit(ins_STORE, off(variable), off(next_slot()));
   } else {
-    const bool same = value.type == declared && declared != known_enumerated;
-    emit(value.narrow ? ins_INT_TO_LONG : same ? ins_MOVE : ins_STORE, off(variable), off(value.slot));
+    InsCode store = ins_STORE;
+    if (value.narrow) store = ins_INT_TO_LONG;
+    else if (value.type == declared && declared != known_enumerated) store = ins_MOVE;
+    emit(store, off(variable), off(value.slot));
   }
 }
 
@@ -415,6 +417,21 @@ void Decoder::assign_field(const uint16_t* op) {
   pop(2);
 }
 
+// The instruction that does the same with a field, at once; EXIT when there is none.
+static InsCode change_of_field(InsCode ins) {
+  switch (ins) {
+    case ins_ADD_DOUBLE: return ins_ADD_FIELD_DOUBLE;
+    case ins_SUB_DOUBLE: return ins_SUB_FIELD_DOUBLE;
+    case ins_ADD_LONG: return ins_ADD_FIELD_LONG;
+    case ins_SUB_LONG: return ins_SUB_FIELD_LONG;
+    case ins_ADD_INT: return ins_ADD_FIELD_INT;
+    case ins_SUB_INT: return ins_SUB_FIELD_INT;
+    case ins_ADDI_LONG: return ins_STEP_FIELD_LONG;
+    case ins_ADDI_INT: return ins_STEP_FIELD_INT;
+    default: return ins_EXIT;
+  }
+}
+
 // Increments and compound assignments.
 void Decoder::change(const uint16_t* op) {
   const bool has_value = opcode_info(op[0])->takes == "tv";
@@ -430,24 +447,15 @@ void Decoder::change(const uint16_t* op) {
   const uint16_t value = has_value ? slot_of(stack_.size() - 1) : 0;
   field_ = target.reference;
   const uint16_t result = uint16_t(own_slot(stack_.size()) + 1), type = number_type(op[0]);
-  const InsCode grow = ins == ins_ADD_DOUBLE   ? ins_ADD_FIELD_DOUBLE
-                       : ins == ins_SUB_DOUBLE ? ins_SUB_FIELD_DOUBLE
-                       : ins == ins_SUB_LONG   ? ins_SUB_FIELD_LONG
-                       : ins == ins_SUB_INT    ? ins_SUB_FIELD_INT
-                       : ins == ins_ADD_LONG   ? ins_ADD_FIELD_LONG
-                       : ins == ins_ADD_INT    ? ins_ADD_FIELD_INT
-                       : ins == ins_ADDI_LONG  ? ins_STEP_FIELD_LONG
-                       : ins == ins_ADDI_INT   ? ins_STEP_FIELD_INT
-                                               : ins_EXIT;
-  if (field && grow != ins_EXIT) {
-    const uint16_t step = is_decrement(op[0]) ? 0xFFFF : 1;
-    emit(grow, has_value ? off(value) : step, off(target.slot), uint32_t(target.value), type);
+  const int32_t step = is_decrement(op[0]) ? -1 : 1;
+  if (const InsCode grow = field ? change_of_field(ins) : ins_EXIT; grow != ins_EXIT) {
+    emit(grow, has_value ? off(value) : uint16_t(step), off(target.slot), uint32_t(target.value), type);
     let_go(target);
     return pop(1 + has_value);
   }
   if (field) emit(ins_GET_FIELD, off(result), off(target.slot), uint32_t(target.value), 0);
   else emit(ins_GET_VARIABLE, off(result), 0, target.value);
-  emit(ins, off(result), off(result), has_value ? int32_t(off(value)) : is_decrement(op[0]) ? -1 : 1);
+  emit(ins, off(result), off(result), has_value ? int32_t(off(value)) : step);
   if (field) emit(ins_SET_FIELD, off(result), off(target.slot), uint32_t(target.value), type);
   else emit(ins_SET_VARIABLE, off(result), type, target.value);
   let_go(target);
@@ -464,10 +472,9 @@ bool Decoder::change_item(const uint16_t* op, InsCode ins, bool has_value) {
   if (!has_value) emit(ins_LOAD, off(by), type, is_decrement(op[0]) ? -1 : 1);
   const bool less = ins == ins_SUB_INT || ins == ins_SUB_LONG || ins == ins_SUB_DOUBLE;
   if (less) emit(whole ? ins_NEGATE_LONG : ins_NEGATE_DOUBLE, off(by), off(value));
-  emit(!whole                 ? ins_ADD_ITEM_DOUBLE
-       : type == type_integer ? ins_ADD_ITEM_INT
-                              : ins_ADD_ITEM_LONG,
-       off(less ? by : value), off(target.slot), off(target.index), type);
+  InsCode add = ins_ADD_ITEM_DOUBLE;
+  if (whole) add = type == type_integer ? ins_ADD_ITEM_INT : ins_ADD_ITEM_LONG;
+  emit(add, off(less ? by : value), off(target.slot), off(target.index), type);
   pop(1 + has_value);
   return true;
 }
@@ -490,7 +497,8 @@ void Decoder::change_variable(const uint16_t* op, bool has_value) {
     const bool add = (op[0] >= SM_ADDASSIGN_INT && op[0] < SM_SUBASSIGN_INT) || op[0] == SM_ADDASSIGN_LONGLONG;
     emit(InsCode(add ? ins + 1 : ins - 1), off(variable), off(variable), add ? operand.value : -operand.value);
   } else {
-    emit(ins, off(variable), off(variable), has_value ? int32_t(off(value)) : is_decrement(op[0]) ? -1 : 1);
+    const int32_t step = is_decrement(op[0]) ? -1 : 1;
+    emit(ins, off(variable), off(variable), has_value ? int32_t(off(value)) : step);
   }
 }
 
