@@ -1,4 +1,5 @@
 // The entries of the compiler, and the errors of a session's compiles.
+#include <algorithm>
 #include <set>
 #include <unordered_map>
 

@@ -1,5 +1,7 @@
 // Which function or event a call means. Functions are looked up in the object, in those around it, then among the
 // application's external, the global and the built-in ones; the first that fits is called.
+#include <algorithm>
+
 #include "compiler/check/builtins.h"
 #include "compiler/check/check.h"
 #include "platform/date/order.h"

@@ -1,4 +1,6 @@
 // Declaring fields, variables, functions and events.
+#include <algorithm>
+
 #include "compiler/declare/declare.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/values/values.h"

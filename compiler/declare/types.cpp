@@ -1,6 +1,7 @@
 // Declaring the types of a file, and putting its group together.
 #include "compiler/declare/declare.h"
 
+#include <algorithm>
 #include <ctime>
 
 #include "runtime/objmgr/groups/entries.h"

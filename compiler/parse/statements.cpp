@@ -1,4 +1,6 @@
 // Reading the statements of a script.
+#include <algorithm>
+
 #include "compiler/parse/parser.h"
 
 namespace kx::compiler {
