@@ -134,7 +134,7 @@ int32_t invoke(ObThis* s, const OBValue* receiver, std::u16string_view name, std
 }
 
 const char* why_not_called(int32_t status) {
-  static constexpr std::pair<int32_t, const char*> reasons[] = {
+  static constexpr std::pair<CallResult, const char*> reasons[] = {
       {call_no_routine, " doesn't exist, or not for such arguments"},
       {call_wrong_count, " takes another number of arguments"},
       {call_not_accessible, " can't be called from here"},

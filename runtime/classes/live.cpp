@@ -25,7 +25,7 @@ bool run_field_function(ObThis* s, OB_OBJECT_BASE* object, std::u16string_view n
   const ClassPlace type = ob_get_obinst_class_hndl(object);
   const FieldPlace field = type ? ob_type_field_ref(s, type, name) : FieldPlace();
   const PrototypePlace found = ob_find_field_function(s, field, kind);
-  return found && rtRoutineExec(s, {object, {}}, found.slot, arguments, {.check_arguments = true}) == call_ran;
+  return found && rtRoutineExec(s, {object, {}}, found.slot, arguments, {.check_arguments = true}) == call_done;
 }
 
 }  // namespace

@@ -125,10 +125,10 @@ class OB_OBJECT_REMOTE final : public OB_OBJECT_BASE {
   int32_t getField(uint32_t field, OBDATA& value) override;
   OBDATA* getFieldRef(uint32_t field) override;
   int32_t setField(uint32_t field, const OBDATA& value) override;
-  int32_t invokeStatic(OB_RUNTIME_CLASS*, uint16_t, uint32_t, OBDATA*, OBDATA&) override;
-  int32_t invokeDynamic(OB_RUNTIME_CLASS*, bool, std::u16string_view, uint32_t, OBDATA*, OBDATA&) override;
-  int32_t invokeStaticAsync(OB_RUNTIME_CLASS*, uint16_t, uint32_t, OBDATA*) override;
-  int32_t invokeDynamicAsync(OB_RUNTIME_CLASS*, bool, std::u16string_view, uint32_t, OBDATA*) override;
+  CallResult invokeStatic(OB_RUNTIME_CLASS*, uint16_t, uint32_t, OBDATA*, OBDATA&) override;
+  CallResult invokeDynamic(OB_RUNTIME_CLASS*, bool, std::u16string_view, uint32_t, OBDATA*, OBDATA&) override;
+  CallResult invokeStaticAsync(OB_RUNTIME_CLASS*, uint16_t, uint32_t, OBDATA*) override;
+  CallResult invokeDynamicAsync(OB_RUNTIME_CLASS*, bool, std::u16string_view, uint32_t, OBDATA*) override;
 
   // Single items of an array field, counted from 0, without the others. One that isn't there is made if it is to
   // change; else, or in a bounded array, it is an error.
@@ -141,7 +141,7 @@ class OB_OBJECT_REMOTE final : public OB_OBJECT_BASE {
 
  private:
   friend void ob_mark_fetched_values(ObThis*);
-  int32_t invoke(RemoteCall, std::span<OBDATA> arguments, OBDATA& result);
+  CallResult invoke(RemoteCall, std::span<OBDATA> arguments, OBDATA& result);
   int32_t send(RemoteCall, std::span<const OBDATA> arguments, OBDATA& result);
   OBDATA* fetch(uint32_t field, bool to_change, uint32_t item = RemoteCall::whole_field);
   int32_t store(uint32_t field, uint32_t item, OBDATA value);

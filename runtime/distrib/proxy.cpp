@@ -385,15 +385,15 @@ void ob_send_changed_values(ObThis* s) {
 
 // ---- Calls
 
-int32_t OB_OBJECT_REMOTE::invoke(RemoteCall call, std::span<OBDATA> arguments, OBDATA& result) {
+CallResult OB_OBJECT_REMOTE::invoke(RemoteCall call, std::span<OBDATA> arguments, OBDATA& result) {
   ObThis* const s = session;
   result = node_null(type_any);
-  int32_t status = call_failed;
+  CallResult status = call_failed;
   std::vector<OBDATA> sent(arguments.begin(), arguments.end());
   if (prepare_arguments(s, call, sent)) {
     trace_call(s, *class_, call);
     const Waiting waiting(this);
-    status = send(std::move(call), sent, result);
+    status = CallResult(send(std::move(call), sent, result));
   }
   reported(s, RemoteCall::call, status);
   OBDATA keep;  // the result may be one of the arguments, or this proxy
@@ -405,25 +405,25 @@ int32_t OB_OBJECT_REMOTE::invoke(RemoteCall call, std::span<OBDATA> arguments, O
   return status;
 }
 
-int32_t OB_OBJECT_REMOTE::invokeStatic(OB_RUNTIME_CLASS*, uint16_t slot, uint32_t count, OBDATA* arguments,
-                                       OBDATA& result) {
+CallResult OB_OBJECT_REMOTE::invokeStatic(OB_RUNTIME_CLASS*, uint16_t slot, uint32_t count, OBDATA* arguments,
+                                          OBDATA& result) {
   const TraceSpan traced(session, Activity::routine, class_->handle(), slot, trace_identity(this));
   return invoke({.number = slot}, {arguments, count}, result);
 }
 
-int32_t OB_OBJECT_REMOTE::invokeDynamic(OB_RUNTIME_CLASS*, bool event, std::u16string_view name, uint32_t count,
-                                        OBDATA* arguments, OBDATA& result) {
+CallResult OB_OBJECT_REMOTE::invokeDynamic(OB_RUNTIME_CLASS*, bool event, std::u16string_view name, uint32_t count,
+                                           OBDATA* arguments, OBDATA& result) {
   return invoke({.name = std::u16string(name), .caller = caller_of(session, *class_), .event = event},
                 {arguments, count}, result);
 }
 
-int32_t OB_OBJECT_REMOTE::invokeStaticAsync(OB_RUNTIME_CLASS*, uint16_t slot, uint32_t count, OBDATA* arguments) {
+CallResult OB_OBJECT_REMOTE::invokeStaticAsync(OB_RUNTIME_CLASS*, uint16_t slot, uint32_t count, OBDATA* arguments) {
   OBDATA nothing;
   return invoke({.number = slot, .reply_wanted = false}, {arguments, count}, nothing);
 }
 
-int32_t OB_OBJECT_REMOTE::invokeDynamicAsync(OB_RUNTIME_CLASS*, bool event, std::u16string_view name, uint32_t count,
-                                             OBDATA* arguments) {
+CallResult OB_OBJECT_REMOTE::invokeDynamicAsync(OB_RUNTIME_CLASS*, bool event, std::u16string_view name, uint32_t count,
+                                                OBDATA* arguments) {
   OBDATA nothing;
   return invoke(
       {.name = std::u16string(name), .caller = caller_of(session, *class_), .event = event, .reply_wanted = false},

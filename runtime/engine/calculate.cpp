@@ -26,8 +26,9 @@ bool has_null(const OBDATA& x, const OBDATA& y) { return (x.flags | y.flags) & f
     room = dec_from_longlong(int32_t(n.u));
     return;
   }
-  const bool number = !n.is_array() && !n.is_reference();
-  room = !number ? Decimal{} : n.type == type_decimal ? decimal_of(n) : ot_get_dec_value(n);
+  if (n.is_array() || n.is_reference()) room = {};
+  else if (n.type == type_decimal) room = decimal_of(n);
+  else room = ot_get_dec_value(n);
 }
 [[gnu::always_inline]] inline const Decimal& decimal(const OBDATA& n, Decimal& room) {
   if (is_decimal(n)) [[likely]] return *n.dec;
@@ -64,7 +65,8 @@ uint32_t divide(const OBDATA& x, const OBDATA& y, int, Slot& result) {
   const bool by_zero = divisor.is_zero();
   const bool fits = dec_div(result.payload, decimal(x, a), divisor);
   put(result);
-  return fits ? 0 : by_zero ? uint32_t(err_divide_by_zero) : uint32_t(err_overflow);
+  if (fits) return 0;
+  return by_zero ? err_divide_by_zero : err_overflow;
 }
 
 uint32_t remainder(const OBDATA& x, const OBDATA& y, int, Slot& result) {

@@ -111,7 +111,8 @@ struct DecodedRoutine {
   }
 
   std::unique_ptr<DecodedCode>& other_code(Decoding kind) {
-    return kind == Decoding::hooked ? hooked : kind == Decoding::calls ? for_calls : for_lines;
+    if (kind == Decoding::hooked) return hooked;
+    return kind == Decoding::calls ? for_calls : for_lines;
   }
   const DecodedCode& code_of(const Ins* ip) const { return watched ? watched_code_of(ip) : lean; }
   [[gnu::pure]] const DecodedCode& watched_code_of(const Ins*) const;

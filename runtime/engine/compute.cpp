@@ -26,8 +26,9 @@ struct Operands {
   const Ins* ip;
   Slot* base;
   const OBDATA* operator[](size_t i) const {  // null for one that isn't there
-    const uint16_t at = i == 0 ? ip->b : i == 1 ? ip->c0 : ip->c1;
-    return i && !at ? nullptr : &slot_at(base, at).node;
+    if (!i) return &slot_at(base, ip->b).node;
+    const uint16_t at = i == 1 ? ip->c0 : ip->c1;
+    return at ? &slot_at(base, at).node : nullptr;
   }
   Decimal* room() const { return &slot_at(base, ip->a).payload; }  // for a decimal; an operand may lie there
 };
@@ -53,7 +54,8 @@ void step(ObThis* s, const Ins* ip, Slot* base) {
 }
 
 [[gnu::always_inline]] inline int32_t number(const OBDATA& n) {
-  return n.type == type_long ? int32_t(n.u) : n.type == type_integer ? int16_t(n.u) : ot_get_long_value(n);
+  if (n.type == type_long) return int32_t(n.u);
+  return n.type == type_integer ? int16_t(n.u) : ot_get_long_value(n);
 }
 bool is_missing(const OBDATA* n) { return n && n->is_null(); }
 

@@ -35,14 +35,12 @@ struct CallOptions {
   bool outside_call = false;     // errors don't stop in the debugger or show messages
 };
 
-enum CallStatus : uint32_t { call_ran = 0, call_not_run = 1, call_went_wrong = 2, call_bad_arguments = 4 };
-
 // Runs the routine in a slot of the class's table. Plain arguments are handed over when it runs or when they are
 // checked; the caller keeps what it passes by reference or read-only. The result is rtReturnValGet's.
-uint32_t rtRoutineExec(ObThis*, const CallReceiver&, uint16_t slot, std::span<const OBDATA> arguments,
-                       const CallOptions& = {});
-uint32_t rtRoutineExecByName(ObThis*, const CallReceiver&, std::u16string_view name, std::span<const OBDATA> arguments,
-                             const CallOptions& = {});
+CallResult rtRoutineExec(ObThis*, const CallReceiver&, uint16_t slot, std::span<const OBDATA> arguments,
+                         const CallOptions& = {});
+CallResult rtRoutineExecByName(ObThis*, const CallReceiver&, std::u16string_view name,
+                               std::span<const OBDATA> arguments, const CallOptions& = {});
 OBDATA* rtReturnValGet(ObThis*);  // of the call that returned last
 void rtReturnValFree(ObThis*);
 
@@ -65,9 +63,9 @@ RequestPtr create_posted_call_info(ObThis*, const CallReceiver&, uint16_t slot, 
                                    const CallOptions& = {});
 bool ot_post_call(ObThis*, OB_RUNTIME_CLASS*, uint16_t slot, std::span<const OBDATA> arguments);
 
-// Raises the error that a CallResult stands for, unless there is one already, and hands the result on. `other`: for all
-// failures without an error of their own.
-int32_t rt_report_call(ObThis*, int32_t status, uint32_t other);
+// Raises the error that the call's end stands for, unless there is one already, and hands the result on. `other`: for
+// all failures without an error of their own.
+CallResult rt_report_call(ObThis*, CallResult, uint32_t other);
 
 // Runs code that leaves one value, in the running routine's place while a debugger is attached: it uses that routine's
 // variables and object, but has constants of its own.

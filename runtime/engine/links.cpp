@@ -32,19 +32,19 @@ struct Key {
   auto operator<=>(const Key&) const = default;
 };
 
-struct Table {
+struct LinkTable {
   std::shared_mutex mutex;
   std::vector<Key> links;
   std::map<Key, uint32_t> numbers;
 };
-Table& table() {
-  static Table* const all = new Table;
+LinkTable& link_table() {
+  static LinkTable* const all = new LinkTable;
   return *all;
 }
 
 Key key_of(uint32_t number) {
-  std::shared_lock lock(table().mutex);
-  return table().links[number];
+  std::shared_lock lock(link_table().mutex);
+  return link_table().links[number];
 }
 
 CallTarget* global_function(ObThis* s, OB_GROUP_DATA* group, Key link) {
@@ -73,7 +73,7 @@ void* find_linked(ObThis* s, Key link) {
 
 uint32_t link_number(const Link& link) {
   const Key key{link.kind, link.group->id, link.number, link.slot, link.type};
-  Table& t = table();
+  LinkTable& t = link_table();
   std::lock_guard lock(t.mutex);
   if (const auto known = t.numbers.find(key); known != t.numbers.end()) return known->second;
   if (t.links.size() >= most_links) throw BadCode("too many references to variables and classes");
@@ -89,8 +89,8 @@ void* resolve_link(ObThis* s, uint32_t number) {
 
 void forget_links(ObThis* s, const OB_GROUP_DATA*) {
   // Rebuilding is rare and links may lead through other groups: all are looked up again.
-  std::shared_lock lock(table().mutex);
-  std::fill_n(s->engine.links, table().links.size(), nullptr);
+  std::shared_lock lock(link_table().mutex);
+  std::fill_n(s->engine.links, link_table().links.size(), nullptr);
   s->engine.calls->by_name.clear();
   s->engine.calls->events.clear();
   s->engine.calls->natives.clear();

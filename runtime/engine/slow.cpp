@@ -276,9 +276,10 @@ bool add_to_field(ObThis* s, const Ins* ip, Slot* base) {
   OBDATA now;
   if (object->getField(field_of(s, ip, object), now) < 0) return field_failed(s);
   const bool null = now.is_null() || value.is_null();
-  OBDATA sum = ip->c1 == type_double    ? node_double(now.d + value.d)
-               : ip->c1 == type_integer ? node_integer(int16_t(now.u + value.u))
-                                        : node_long(int32_t(now.u + value.u));
+  OBDATA sum;
+  if (ip->c1 == type_double) sum = node_double(now.d + value.d);
+  else if (ip->c1 == type_integer) sum = node_integer(int16_t(now.u + value.u));
+  else sum = node_long(int32_t(now.u + value.u));
   if (null) sum.flags |= flag_null;
   if (!null && ip->c1 == type_double && std::fabs(sum.d) > DBL_MAX) return rt_error(s, err_overflow);
   return store_field(s, object, ip, sum);
@@ -484,9 +485,9 @@ bool add_to_item(ObThis* s, const Ins* ip, Slot* base) {
   bool go_on = true;
   OBDATA* item = stored_item(s, ip, base, go_on);
   if (!item) return go_on;
-  const uint16_t change = ip->c1 == type_double    ? SM_ADDASSIGN_DOUBLE
-                          : ip->c1 == type_integer ? SM_ADDASSIGN_INT
-                                                   : SM_ADDASSIGN_LONG;
+  uint16_t change = SM_ADDASSIGN_LONG;
+  if (ip->c1 == type_double) change = SM_ADDASSIGN_DOUBLE;
+  else if (ip->c1 == type_integer) change = SM_ADDASSIGN_INT;
   return change_value(s, *item, slot_at(base, ip->a), change, true);
 }
 

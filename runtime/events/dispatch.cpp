@@ -32,16 +32,19 @@ void store_parameters(ObThis* s, uint32_t wparam, int32_t lparam) {
   ob_set_long_field(message, f::longparm, lparam);
 }
 
-// The level makes sure that the result is read before an error's event or the collector can run.
-template <class Run>
-std::optional<int32_t> result_of(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot, const Run& run) {
-  const RtLevelGuard level(s);
+// What the script has returned; nothing unless it ran to its end. `take` may look at the result, too.
+std::optional<int32_t> run_script(ObThis* s, OB_OBJECT_BASE* object, SystemEvent event, uint16_t slot,
+                                  std::vector<OBDATA> arguments, const std::function<void(const OBDATA&)>& take = {}) {
+  const RtLevelGuard level(s);  // the result is read before an error's event or the collector can run
   const KeptValue kept(s, object);
-  const bool ran = run() == call_ran && !s->engine.pending_exception;
-  const int32_t result = ran ? ot_get_long_value(*rtReturnValGet(s)) : 0;
+  std::optional<int32_t> result;
+  if (run_event(s, object, event, slot, std::move(arguments)) == call_done && !s->engine.pending_exception) {
+    result = ot_get_long_value(*rtReturnValGet(s));
+    if (take) take(*rtReturnValGet(s));
+  }
   rtReturnValFree(s);
   if (epilogue && kept.value.object) epilogue(object, slot);
-  return ran ? std::optional(result) : std::nullopt;
+  return result;
 }
 
 class FN_PostedMessageRequest final : public ObRequest {
@@ -68,7 +71,8 @@ std::optional<int32_t> FN_TriggerTokenEvent(ObThis* s, OB_OBJECT_BASE* object, S
   const uint16_t slot = event_slot(object, event);
   if (slot == no_slot || !events_may_run(s)) return {};
   store_parameters(s, m.wparam, m.lparam);
-  return result_of(s, object, slot, [&] { return FN_MarshalEventArgs(s, object, m, event, slot); });
+  const MessageArguments arguments(s, object, m, event);
+  return run_script(s, object, event, slot, arguments.nodes);
 }
 
 std::optional<int32_t> FN_TriggerTokenEvent(ObThis* s, OB_OBJECT_BASE* object, SystemEvent event,
@@ -79,7 +83,7 @@ std::optional<int32_t> FN_TriggerTokenEvent(ObThis* s, OB_OBJECT_BASE* object, S
     return std::nullopt;
   }
   store_parameters(s, wparam, lparam);
-  return result_of(s, object, slot, [&] { return run_event(s, object, event, slot, arguments); });
+  return run_script(s, object, event, slot, std::move(arguments));
 }
 
 bool FN_TriggerVtableEvent(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot) {
@@ -93,12 +97,7 @@ bool FN_TriggerVtableEvent(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot, std
     free_event_arguments(s, arguments);
     return false;
   }
-  const auto run = [&] {
-    const uint32_t status = run_event(s, object, kxm_none, slot, std::move(arguments));
-    if (take && status == call_ran && !s->engine.pending_exception) take(*rtReturnValGet(s));
-    return status;
-  };
-  return result_of(s, object, slot, run).has_value();
+  return run_script(s, object, kxm_none, slot, std::move(arguments), take).has_value();
 }
 
 std::optional<int32_t> FN_RunMessageEvent(ObThis* s, OB_OBJECT_BASE* object, const Message& m, SystemEvent event,
@@ -112,8 +111,8 @@ std::optional<int32_t> FN_RunMessageEvent(ObThis* s, OB_OBJECT_BASE* object, con
   store_parameters(s, m.wparam, m.lparam);
   ob_set_field(message, f::processed, node_boolean(false));
   ob_set_long_field(message, f::returnvalue, 0);
-  const std::optional<int32_t> result =
-      result_of(s, object, slot, [&] { return FN_MarshalEventArgs(s, object, m, event, slot); });
+  const MessageArguments arguments(s, object, m, event);
+  const std::optional<int32_t> result = run_script(s, object, event, slot, arguments.nodes);
   if (failed) *failed = !result;
   if (result != 0) return result;
   message = message_object(s);

@@ -137,44 +137,45 @@ void free_event_arguments(ObThis* s, std::vector<OBDATA>& arguments) {
     if (!argument.is_object() && !argument.is_reference()) ot_free_out_node(s, argument);
 }
 
-uint32_t run_event(ObThis* s, OB_OBJECT_BASE* object, SystemEvent event, uint16_t slot, std::vector<OBDATA> arguments) {
+CallResult run_event(ObThis* s, OB_OBJECT_BASE* object, SystemEvent event, uint16_t slot,
+                     std::vector<OBDATA> arguments) {
   const std::span<const SystemEventArgument> declared = FN_LookupEventDecl(event);
   while (arguments.size() < declared.size()) arguments.push_back(empty_argument(s, declared[arguments.size()].type));
   leave_out_new_arguments(s, *object->getClassInfo(), slot, arguments);
   const CurrentWindow current(s, object);
-  const uint32_t status = rtRoutineExec(s, {object, {}}, slot, arguments, {.is_event = true});
-  if (status == call_not_run) free_event_arguments(s, arguments);
+  const CallResult status = rtRoutineExec(s, {object, {}}, slot, arguments, {.is_event = true});
+  if (status == call_no_script) free_event_arguments(s, arguments);
   return status;
 }
 
-uint32_t FN_MarshalEventArgs(ObThis* s, OB_OBJECT_BASE* object, const Message& m, SystemEvent event, uint16_t slot) {
-  if (!object) return call_went_wrong;
-  if (std::optional<std::vector<OBDATA>> known = arguments_of_window(s, object, event, m))
-    return run_event(s, object, event, slot, std::move(*known));
+MessageArguments::MessageArguments(ObThis* s, OB_OBJECT_BASE* object, const Message& m, SystemEvent event)
+    : session_(s), text_(uint32_t(m.lparam)) {
+  if (std::optional<std::vector<OBDATA>> known = arguments_of_window(s, object, event, m)) {
+    nodes = std::move(*known);
+    return;
+  }
   const Recipe* const recipe = find_recipe(event);
-  if (!recipe) return run_event(s, object, event, slot, {});
-  const uint32_t wparam = m.wparam, lparam = uint32_t(m.lparam);
-  const size_t room = recipe->kind == kind_limited_text ? wparam : SIZE_MAX;
-  OBDATA values[std::size(recipes[0].arguments)];
-  std::vector<OBDATA> arguments;
+  if (!recipe) return;
+  if (recipe->kind == kind_limited_text) room_ = m.wparam;
   for (const Argument& a : recipe->arguments) {
     if (a.from == none) break;
-    OBDATA& value = values[arguments.size()] = make_argument(s, a, wparam, lparam, room);
-    arguments.push_back(a.by_reference ? node_reference(ot_build_simple_refpak(s, value, a.type), flags_of_type(a.type),
-                                                        a.type, no_group)
-                                       : node_borrowed(value));
+    OBDATA& value = values_[count_++] = make_argument(s, a, m.wparam, uint32_t(m.lparam), room_);
+    nodes.push_back(a.by_reference ? node_reference(ot_build_simple_refpak(s, value, a.type), flags_of_type(a.type),
+                                                    a.type, no_group)
+                                   : node_borrowed(value));
   }
-  const uint32_t status = run_event(s, object, event, slot, arguments);
-  for (size_t i = 0; i < arguments.size(); ++i) {
-    if (arguments[i].is_reference()) {
-      ot_free_refpak(s, arguments[i].ref);
-      const bool answered = values[i].type == type_string && !values[i].is_null() && room;
-      auto* const buffer = answered ? handle_find<std::u16string>(HandleKind::text, lparam) : nullptr;
-      if (buffer) *buffer = text_of(values[i]).substr(0, room - 1);
+}
+
+MessageArguments::~MessageArguments() {
+  for (size_t i = 0; i < count_; ++i) {
+    if (nodes[i].is_reference()) {
+      ot_free_refpak(session_, nodes[i].ref);
+      const bool answered = values_[i].type == type_string && !values_[i].is_null() && room_;
+      auto* const buffer = answered ? handle_find<std::u16string>(HandleKind::text, text_) : nullptr;
+      if (buffer) *buffer = text_of(values_[i]).substr(0, room_ - 1);
     }
-    ot_free_out_node(s, values[i]);
+    ot_free_out_node(session_, values_[i]);
   }
-  return status;
 }
 
 }  // namespace kx

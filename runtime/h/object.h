@@ -19,24 +19,27 @@ struct DecodedRoutine;
 // functions.
 extern SessionClass foreign_class;
 
-// Result codes of calls; an event that can't be called gives the same number positive: event_form().
+// How a call ended, whoever made it. Negative: it failed. Other sessions, components and clients see these numbers. An
+// event that can't be called gives the same one positive, event_form(), since that is no error.
 enum CallResult : int32_t {
   call_done = 0,
+  call_entered = 1,  // not yet: the routine has its frame and waits to be run. Nobody but the interpreter sees it.
+  call_no_script = 0x40C51,  // there is nothing to run
   call_not_implemented = int32_t(0x80040C40),
   call_no_routine = int32_t(0x80040C41),
   call_system_definition = int32_t(0x80040C42),
   call_wrong_count = int32_t(0x80040C43),
   call_overloaded = int32_t(0x80040C44),
+  call_bad_arguments = int32_t(0x80040C45),
   call_not_accessible = int32_t(0x80040C46),
   call_bad_reference = int32_t(0x80040C47),
   call_ambiguous = int32_t(0x80040C48),
   call_no_slot = int32_t(0x80040C4A),
   call_failed = int32_t(0x80004005),
   call_stopped = int32_t(0x80040C61),
-  call_was_stopping = int32_t(0x80040C62),
-  call_no_script = 0x40C51
+  call_was_stopping = int32_t(0x80040C62)
 };
-constexpr int32_t event_form(int32_t code) { return (code + 0x10) & 0x7FFFFFFF; }
+constexpr CallResult event_form(CallResult code) { return CallResult((code + 0x10) & 0x7FFFFFFF); }
 
 class OB_OBJECT_BASE {
  public:
@@ -60,13 +63,13 @@ class OB_OBJECT_BASE {
     (void)field;
     return nullptr;
   }
-  virtual int32_t invokeStatic(OB_RUNTIME_CLASS* type, uint16_t slot, uint32_t count, OBDATA* arguments,
-                               OBDATA& result) = 0;
-  virtual int32_t invokeDynamic(OB_RUNTIME_CLASS* type, bool event, std::u16string_view name, uint32_t count,
-                                OBDATA* arguments, OBDATA& result) = 0;
-  virtual int32_t invokeStaticAsync(OB_RUNTIME_CLASS* type, uint16_t slot, uint32_t count, OBDATA* arguments) = 0;
-  virtual int32_t invokeDynamicAsync(OB_RUNTIME_CLASS* type, bool event, std::u16string_view name, uint32_t count,
-                                     OBDATA* arguments) = 0;
+  virtual CallResult invokeStatic(OB_RUNTIME_CLASS* type, uint16_t slot, uint32_t count, OBDATA* arguments,
+                                  OBDATA& result) = 0;
+  virtual CallResult invokeDynamic(OB_RUNTIME_CLASS* type, bool event, std::u16string_view name, uint32_t count,
+                                   OBDATA* arguments, OBDATA& result) = 0;
+  virtual CallResult invokeStaticAsync(OB_RUNTIME_CLASS* type, uint16_t slot, uint32_t count, OBDATA* arguments) = 0;
+  virtual CallResult invokeDynamicAsync(OB_RUNTIME_CLASS* type, bool event, std::u16string_view name, uint32_t count,
+                                        OBDATA* arguments) = 0;
   virtual bool isNonLocal() const { return true; }
   virtual OB_OBJECT_BASE* copy() { return nullptr; }
 
@@ -103,10 +106,10 @@ class OB_OBJECT_LOCAL final : public OB_OBJECT_BASE {
   int32_t getField(uint32_t field, OBDATA& value) override;
   int32_t setField(uint32_t field, const OBDATA& value) override;
   OBDATA* getFieldRef(uint32_t field) override;
-  int32_t invokeStatic(OB_RUNTIME_CLASS*, uint16_t, uint32_t, OBDATA*, OBDATA&) override;
-  int32_t invokeDynamic(OB_RUNTIME_CLASS*, bool, std::u16string_view, uint32_t, OBDATA*, OBDATA&) override;
-  int32_t invokeStaticAsync(OB_RUNTIME_CLASS*, uint16_t, uint32_t, OBDATA*) override;
-  int32_t invokeDynamicAsync(OB_RUNTIME_CLASS*, bool, std::u16string_view, uint32_t, OBDATA*) override;
+  CallResult invokeStatic(OB_RUNTIME_CLASS*, uint16_t, uint32_t, OBDATA*, OBDATA&) override;
+  CallResult invokeDynamic(OB_RUNTIME_CLASS*, bool, std::u16string_view, uint32_t, OBDATA*, OBDATA&) override;
+  CallResult invokeStaticAsync(OB_RUNTIME_CLASS*, uint16_t, uint32_t, OBDATA*) override;
+  CallResult invokeDynamicAsync(OB_RUNTIME_CLASS*, bool, std::u16string_view, uint32_t, OBDATA*) override;
   bool isNonLocal() const override { return false; }
   OB_OBJECT_BASE* copy() override;
   void release_fields();
@@ -154,14 +157,14 @@ class OB_RUNTIME_CLASS {
 
   OB_CLASS_HNDL handle() const { return class_handle(group->id, id); }
 
-  // Calls from outside the interpreter, answered with a CallResult. The arguments are handed over, except for what is
+  // Calls from outside the interpreter. The arguments are handed over, except for what is
   // passed by reference or read-only. An event that can't be called is no error.
-  int32_t invokeStatic(ObThis*, OB_OBJECT_BASE*, uint16_t slot, std::span<OBDATA> arguments, OBDATA& result);
-  int32_t invokeDynamic(ObThis*, OB_OBJECT_BASE*, bool event, std::u16string_view name, std::span<OBDATA> arguments,
-                        OBDATA& result);
-  int32_t invokeStaticAsync(ObThis*, OB_OBJECT_BASE*, uint16_t slot, std::span<OBDATA> arguments);
-  int32_t invokeDynamicAsync(ObThis*, OB_OBJECT_BASE*, bool event, std::u16string_view name,
-                             std::span<OBDATA> arguments);
+  CallResult invokeStatic(ObThis*, OB_OBJECT_BASE*, uint16_t slot, std::span<OBDATA> arguments, OBDATA& result);
+  CallResult invokeDynamic(ObThis*, OB_OBJECT_BASE*, bool event, std::u16string_view name, std::span<OBDATA> arguments,
+                           OBDATA& result);
+  CallResult invokeStaticAsync(ObThis*, OB_OBJECT_BASE*, uint16_t slot, std::span<OBDATA> arguments);
+  CallResult invokeDynamicAsync(ObThis*, OB_OBJECT_BASE*, bool event, std::u16string_view name,
+                                std::span<OBDATA> arguments);
 };
 
 // A class within one session: its instances and their memory. The interpreter reads the first line; slots and fields

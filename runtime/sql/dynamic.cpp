@@ -11,7 +11,7 @@ namespace kx {
 namespace {
 
 namespace staging_fields = ids::dynamicstagingarea;
-namespace fields = ids::dynamicdescriptionarea;
+namespace area_fields = ids::dynamicdescriptionarea;
 
 // The values of the enumerated type parmtype. Each has an array for inputs and one for outputs, in the same order.
 // clang-format off
@@ -20,8 +20,8 @@ enum ParmType : uint16_t {
   typedate, typetime, typedatetime, parm_types
 };
 // clang-format on
-uint16_t input_array(uint16_t type) { return fields::inintparm - 1 + (type ? type : uint16_t(typestring)); }
-uint16_t output_array(uint16_t type) { return fields::outintparm - 1 + (type ? type : uint16_t(typestring)); }
+uint16_t input_array(uint16_t type) { return area_fields::inintparm - 1 + (type ? type : uint16_t(typestring)); }
+uint16_t output_array(uint16_t type) { return area_fields::outintparm - 1 + (type ? type : uint16_t(typestring)); }
 
 ParmType parm_type(db::Type type) {
   switch (type) {
@@ -64,19 +64,19 @@ void reset_array(ObThis* s, OB_OBJECT_BASE* area, uint16_t field, size_t count) 
 }
 
 void reset_inputs(ObThis* s, OB_OBJECT_BASE* area, size_t count) {
-  ob_set_int_field(area, fields::numinputs, int16_t(count));
-  for (uint16_t f = fields::inparmtype; f <= fields::indatetimeparm; ++f) reset_array(s, area, f, count);
+  ob_set_int_field(area, area_fields::numinputs, int16_t(count));
+  for (uint16_t f = area_fields::inparmtype; f <= area_fields::indatetimeparm; ++f) reset_array(s, area, f, count);
 }
 
 void reset_outputs(ObThis* s, OB_OBJECT_BASE* area, size_t count) {
-  for (uint16_t f = fields::outintparm; f <= fields::outdatetimeparm; ++f) reset_array(s, area, f, count);
+  for (uint16_t f = area_fields::outintparm; f <= area_fields::outdatetimeparm; ++f) reset_array(s, area, f, count);
 }
 
 void describe_outputs(ObThis* s, OB_OBJECT_BASE* area, std::span<const db::Column> columns) {
-  ob_set_int_field(area, fields::numoutputs, int16_t(columns.size()));
-  reset_array(s, area, fields::outparmtype, columns.size());
+  ob_set_int_field(area, area_fields::numoutputs, int16_t(columns.size()));
+  reset_array(s, area, area_fields::outparmtype, columns.size());
   for (int32_t i = 0; const db::Column& column : columns) {
-    OBDATA* const type = item(area, fields::outparmtype, ++i);
+    OBDATA* const type = item(area, area_fields::outparmtype, ++i);
     if (!type) break;
     type->u = parm_type(column.type);
     type->flags &= ~flag_null;
@@ -87,8 +87,8 @@ void describe_outputs(ObThis* s, OB_OBJECT_BASE* area, std::span<const db::Colum
 void give_large_numbers(OB_OBJECT_BASE* area, std::span<const db::Column> columns) {
   for (int32_t i = 1; i <= int32_t(columns.size()); ++i) {
     if (columns[i - 1].type != db::Type::int64) continue;
-    const OBDATA* digits = item(area, fields::outstringparm, i);
-    OBDATA* number = item(area, fields::outdoubleparm, i);
+    const OBDATA* digits = item(area, area_fields::outstringparm, i);
+    OBDATA* number = item(area, area_fields::outdoubleparm, i);
     if (!digits || !number) continue;
     number->d = parse_double(text_of(*digits));
     number->flags = digits->is_null() ? number->flags | flag_null : number->flags & ~flag_null;
@@ -97,9 +97,9 @@ void give_large_numbers(OB_OBJECT_BASE* area, std::span<const db::Column> column
 
 Inputs described_inputs(OB_OBJECT_BASE* area) {
   Inputs in;
-  const int16_t count = ob_get_int_field(area, fields::numinputs);
+  const int16_t count = ob_get_int_field(area, area_fields::numinputs);
   for (int32_t i = 1; i <= count; ++i) {
-    const OBDATA* type = item(area, fields::inparmtype, i);
+    const OBDATA* type = item(area, area_fields::inparmtype, i);
     const OBDATA* value = type && type->u < parm_types ? item(area, input_array(uint16_t(type->u)), i) : nullptr;
     in.add(value ? *value : node_null(type_string));
   }
@@ -210,7 +210,7 @@ int32_t rtdb_fetchwithdesc(ObThis* s, uint32_t statement, OB_OBJECT_BASE* stagin
   }
   const std::vector<db::Column> columns =
       open->result ? open->result->columns() : std::vector<db::Column>(open->columns);
-  const ScriptArray* values = ob_get_array_field(area, fields::outintparm);
+  const ScriptArray* values = ob_get_array_field(area, area_fields::outintparm);
   if (!values || values->count != columns.size()) reset_outputs(s, area, columns.size());
   describe_outputs(s, area, columns);
   std::vector<OutputVariable> outputs;
@@ -244,7 +244,7 @@ int32_t answer_moment(ObThis* s, uint16_t field, uint16_t type) {
     ot_set_null_return_val(s, type);
     return 1;
   }
-  const OBDATA* value = item(area, fields::outparmtype, index) ? item(area, field, index) : nullptr;
+  const OBDATA* value = item(area, area_fields::outparmtype, index) ? item(area, field, index) : nullptr;
   if (value && value->is_null()) ot_set_null_return_val(s, type);
   else ot_set_return_date(s, value ? date_of(*value) : DateTime{}, type);
   return 1;
@@ -258,7 +258,7 @@ int32_t fnGetDynamicNumber(ObThis* s, uint32_t) {
     ot_set_null_return_val(s, type_double);
     return 1;
   }
-  const OBDATA* type = item(area, fields::outparmtype, index);
+  const OBDATA* type = item(area, area_fields::outparmtype, index);
   const OBDATA* value = nullptr;
   if (type) {
     const uint64_t t = type->u;
@@ -277,15 +277,17 @@ int32_t fnGetDynamicNumber(ObThis* s, uint32_t) {
 
 int32_t fnGetDynamicString(ObThis* s, uint32_t) {
   const auto [area, index] = asked(s);
-  const OBDATA* value = area ? item(area, fields::outstringparm, index) : nullptr;
+  const OBDATA* value = area ? item(area, area_fields::outstringparm, index) : nullptr;
   if (!area || (value && value->is_null())) ot_set_null_return_val(s, type_string);
   else ot_set_return_string(s, value ? text_of(*value) : std::u16string_view());
   return 1;
 }
 
-int32_t fnGetDynamicDate(ObThis* s, uint32_t) { return answer_moment(s, fields::outdateparm, type_date); }
-int32_t fnGetDynamicTime(ObThis* s, uint32_t) { return answer_moment(s, fields::outtimeparm, type_time); }
-int32_t fnGetDynamicDateTime(ObThis* s, uint32_t) { return answer_moment(s, fields::outdatetimeparm, type_datetime); }
+int32_t fnGetDynamicDate(ObThis* s, uint32_t) { return answer_moment(s, area_fields::outdateparm, type_date); }
+int32_t fnGetDynamicTime(ObThis* s, uint32_t) { return answer_moment(s, area_fields::outtimeparm, type_time); }
+int32_t fnGetDynamicDateTime(ObThis* s, uint32_t) {
+  return answer_moment(s, area_fields::outdatetimeparm, type_datetime);
+}
 
 int32_t fnSetDynamicParm(ObThis* s, uint32_t) {
   const auto [area, index] = asked(s);
@@ -299,14 +301,15 @@ int32_t fnSetDynamicParm(ObThis* s, uint32_t) {
       {type_boolean, typeboolean}, {type_uint, typeuint},       {type_ulong, typeulong},
       {type_date, typedate},       {type_time, typetime},       {type_datetime, typedatetime}};
   const OBDATA* value = ot_get_next_evaled_arg(s);
-  const bool possible = value && !value->is_array() && item(area, fields::inintparm, index);
+  const bool possible = value && !value->is_array() && item(area, area_fields::inintparm, index);
   uint16_t type = typeunknown;
   if (possible)
     for (const auto& [of_value, parm] : known)
       if (value->type == of_value) type = parm;
   if (possible) {
-    const OBDATA* place = ot_get_field_item_lv(s, area, fields::inparmtype, uint32_t(index - 1));  // the array grows
-    if (OBDATA* kept = place ? item(area, fields::inparmtype, index) : nullptr) kept->u = type;
+    const OBDATA* place =
+        ot_get_field_item_lv(s, area, area_fields::inparmtype, uint32_t(index - 1));  // the array grows
+    if (OBDATA* kept = place ? item(area, area_fields::inparmtype, index) : nullptr) kept->u = type;
   }
   if (type) {
     if (OBDATA* place = ot_get_field_item_lv(s, area, input_array(type), uint32_t(index - 1))) {

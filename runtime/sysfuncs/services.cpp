@@ -252,7 +252,7 @@ OB_OBJECT_BASE* result_object(Arguments& arguments) {
 bool ob_inet_deliver(ObThis* s, OB_OBJECT_BASE* result, std::span<const uint8_t> bytes) {
   OBDATA data = node_blob(s, bytes);
   const OBDATA lent = node_borrowed(data);
-  const bool ran = rtRoutineExecByName(s, {result, {}}, u"internetdata", {&lent, 1}) == call_ran;
+  const bool ran = rtRoutineExecByName(s, {result, {}}, u"internetdata", {&lent, 1}) == call_done;
   rtReturnValFree(s);
   ot_free_out_node(s, data);
   return ran;

@@ -150,7 +150,8 @@ bool RoutineFrame::invoke_as(uint16_t class_id, OB_OBJECT_BASE* object, uint16_t
 bool RoutineFrame::call(uint16_t class_id, uint16_t slot, std::span<OBDATA> arguments) {
   OB_RUNTIME_CLASS* const type = ob_get_runtime_class(session_, group_, class_id);
   OBDATA value;
-  const int32_t status = type && check() ? type->invokeStatic(session_, nullptr, slot, arguments, value) : call_failed;
+  const CallResult status =
+      type && check() ? type->invokeStatic(session_, nullptr, slot, arguments, value) : call_failed;
   return after_call(rt_report_call(session_, status, err_bad_routine), arguments, value);
 }
 

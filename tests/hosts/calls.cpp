@@ -23,7 +23,7 @@ class Calls : public Hosted {
   uint64_t blocks() const { return s->lvalue_subpool->stats().blocks; }
   std::string result() { return to_utf8(ot_get_string_value(*rtReturnValGet(s))); }
   std::string call(std::u16string_view name) {
-    EXPECT_EQ(rtRoutineExecByName(s, application(), name, {}), call_ran);
+    EXPECT_EQ(rtRoutineExecByName(s, application(), name, {}), call_done);
     return result();
   }
   // Of the application's scripts, to be changed before they first run.
@@ -48,7 +48,7 @@ end function)");
   rtDataCopy(s, arguments[0], package);
   rtReferenceArgFree(s, package);  // the copy is a package of its own
   const uint16_t slot = rtRoutineSearch(s, application(), u"join", arguments, false);
-  EXPECT_EQ(rtRoutineExec(s, application(), slot, arguments, {.check_arguments = true}), call_ran);
+  EXPECT_EQ(rtRoutineExec(s, application(), slot, arguments, {.check_arguments = true}), call_done);
   EXPECT_EQ(result() + to_utf8(text_of(text)), "AB2ab2");
   rtDataFree(s, arguments[0]);
   rtDataFree(s, text);
@@ -59,7 +59,7 @@ end function)");
   ot_assign_ref_string(s, info.arguments[0].ref, u"x");
   info.arguments[1] = node_string(s, u"y");
   info.arguments[2] = node_double(0.5);
-  EXPECT_EQ(rtRoutineExec(s, application(), slot, info.arguments, {.check_arguments = true}), call_ran);
+  EXPECT_EQ(rtRoutineExec(s, application(), slot, info.arguments, {.check_arguments = true}), call_done);
   EXPECT_EQ(text_of(*ot_ref_place(s, *info.arguments[0].ref)), u"xy0.5");
   rtCleanupInfoAfterCall(s, info);
 
@@ -204,7 +204,7 @@ end event)");
       if (!itself) s->engine.request(attention_stop);
     });
     const OBDATA argument = node_boolean(itself);
-    EXPECT_EQ(rtRoutineExecByName(s, application(), u"start", {&argument, 1}), call_went_wrong);
+    EXPECT_EQ(rtRoutineExecByName(s, application(), u"start", {&argument, 1}), call_stopped);
     other.join();
     EXPECT_EQ(seen, "gone\ngone\ngone\ngone\ngone\ngone\ngone\n");
     EXPECT_EQ(blocks(), before);

@@ -161,7 +161,7 @@ event destructor
 end event
 )");
   s->gc_interval = 0;  // a collection is due when the call ends
-  ASSERT_EQ(rtRoutineExecByName(s, {FN_GetApplicationObInst(s), {}}, u"make", {}), call_ran);
+  ASSERT_EQ(rtRoutineExecByName(s, {FN_GetApplicationObInst(s), {}}, u"make", {}), call_done);
   ob_run_garbage_collection(s, true);
   EXPECT_EQ(seen, "");
   rtReturnValFree(s);

@@ -104,7 +104,7 @@ function boolean is_here ()
 end function
 )");
   call(s, u"work");
-  EXPECT_EQ(rtRoutineExecByName(s, {ob_get_global_object(s, u"c"), {}}, u"is_here", {}, {}), call_ran);
+  EXPECT_EQ(rtRoutineExecByName(s, {ob_get_global_object(s, u"c"), {}}, u"is_here", {}, {}), call_done);
   EXPECT_EQ(rtReturnValGet(s)->u, 0u);
 }
 

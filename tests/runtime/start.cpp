@@ -37,14 +37,14 @@ class Start : public TempFolder {
 
 TEST_F(Start, HostRunsEventsAndFunctions) {
   const OBDATA line = node_string(s, u"words");
-  EXPECT_EQ(rtRoutineExec(s, application(), 21, {&line, 1}, {.is_event = true}), call_ran);
+  EXPECT_EQ(rtRoutineExec(s, application(), 21, {&line, 1}, {.is_event = true}), call_done);
   EXPECT_EQ(ob_shared_lv(s, handle_group(s->appl_class), 0)->u, 5u);
 
   const OBDATA numbers[] = {node_long(2), node_long(3)};
-  EXPECT_EQ(rtRoutineExecByName(s, application(), u"of_add", numbers), call_ran);
+  EXPECT_EQ(rtRoutineExecByName(s, application(), u"of_add", numbers), call_done);
   const OBDATA sum = *rtReturnValGet(s);
   EXPECT_EQ(std::tuple(sum.u, sum.flags, sum.type), std::tuple(5, 0x1D00, 2));
-  EXPECT_EQ(rtRoutineExec(s, application(), 19, {}, {.is_event = true}), call_not_run);
+  EXPECT_EQ(rtRoutineExec(s, application(), 19, {}, {.is_event = true}), call_no_script);
   EXPECT_EQ(FN_RunApplication(s, {.application = u"demo"}), 0);
   EXPECT_EQ(FN_RunApplication(s, {.application = u"other"}), std::nullopt);
 }

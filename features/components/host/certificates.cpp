@@ -74,9 +74,10 @@ std::optional<OBDATA> ask(std::u16string_view function, std::span<const OBDATA> 
   std::optional<OBDATA> answer;
   unanswered = false;
   if (object.value.object && !s->engine.pending_exception) {
-    const uint32_t status =
+    const CallResult status =
         rtRoutineExecByName(s, {object.value.object, {}}, function, arguments, {.check_arguments = true});
-    if (status == call_ran && !s->engine.pending_exception) answer = ot_own_value(s, node_borrowed(*rtReturnValGet(s)));
+    if (status == call_done && !s->engine.pending_exception)
+      answer = ot_own_value(s, node_borrowed(*rtReturnValGet(s)));
     rtReturnValFree(s);
     if (unanswered && s->engine.pending_exception) rt_take_exception(s);
   }

@@ -49,9 +49,9 @@ int32_t connect_automation(ObThis* s, std::u16string_view name, OB_OBJECT_BASE*&
   const KeptValue made(s, rt_create_obinst(s, u"oleobject"));
   if (!made.value.object) return -1;
   const OBDATA argument = node_string(s, name);
-  const uint32_t status =
+  const CallResult status =
       rtRoutineExecByName(s, {made.value.object, {}}, u"connecttonewobject", {&argument, 1}, {.check_arguments = true});
-  const bool connected = status == call_ran && int32_t(rtReturnValGet(s)->u) == 0;
+  const bool connected = status == call_done && int32_t(rtReturnValGet(s)->u) == 0;
   rtReturnValFree(s);
   object = connected ? made.value.object : nullptr;
   return connected ? 0 : -1;

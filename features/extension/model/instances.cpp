@@ -247,14 +247,14 @@ KXRESULT Instance::run(std::u16string_view name, MemberAccess access, std::span<
   for (size_t i = 0; i < given.size(); ++i) rtReferenceArgCreate(s, variables[i], *given[i].node);
   auto matched = ob_prepare_class_call(s, *found.owner.group, *found.prototype, variables);
   const bool returns = found.prototype->return_type != type_void;
-  const uint32_t status = matched ? rtRoutineExec(s, {node.object, {}}, found.slot, *matched) : call_bad_arguments;
-  if (status == call_not_run) free_arguments(s, *matched);
+  const CallResult status = matched ? rtRoutineExec(s, {node.object, {}}, found.slot, *matched) : call_bad_arguments;
+  if (status == call_no_script) free_arguments(s, *matched);
   for (OBDATA& variable : variables) rtReferenceArgFree(s, variable);
 
   KXRESULT outcome = fail;
   if (!running.succeeded()) outcome = fail;
-  else if (status == call_went_wrong) refuse(why, u"Unexpected error executing method");
-  else if (status != call_ran) refuse(why, u"No matching method");
+  else if (status == call_no_script || status == call_bad_arguments) refuse(why, u"No matching method");
+  else if (status != call_done) refuse(why, u"Unexpected error executing method");
   else outcome = result && returns ? new_value(*rtReturnValGet(s), session, result) : 0;
   rtReturnValFree(s);
   return outcome;

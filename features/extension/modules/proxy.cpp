@@ -61,33 +61,35 @@ class OB_OBJECT_PROXY final : public OB_OBJECT_BASE {
     return other;
   }
 
-  int32_t invokeStatic(OB_RUNTIME_CLASS*, uint16_t slot, uint32_t count, OBDATA* arguments, OBDATA& result) override {
+  CallResult invokeStatic(OB_RUNTIME_CLASS*, uint16_t slot, uint32_t count, OBDATA* arguments,
+                          OBDATA& result) override {
     return finish(call(slot, {arguments, count}, result, false), {arguments, count});
   }
   // Nothing is queued: it is for the marshaler to decide whether anybody waits.
-  int32_t invokeStaticAsync(OB_RUNTIME_CLASS*, uint16_t slot, uint32_t count, OBDATA* arguments) override {
+  CallResult invokeStaticAsync(OB_RUNTIME_CLASS*, uint16_t slot, uint32_t count, OBDATA* arguments) override {
     OBDATA result;
-    const int32_t status = finish(call(slot, {arguments, count}, result, true), {arguments, count});
+    const CallResult status = finish(call(slot, {arguments, count}, result, true), {arguments, count});
     if (result.is_object() && result.object) ob_let_go(session, result.object);
     else drop(context_, result);
     return status;
   }
-  int32_t invokeDynamic(OB_RUNTIME_CLASS*, bool, std::u16string_view, uint32_t count, OBDATA* arguments,
-                        OBDATA& result) override {
+  CallResult invokeDynamic(OB_RUNTIME_CLASS*, bool, std::u16string_view, uint32_t count, OBDATA* arguments,
+                           OBDATA& result) override {
     result = node_null(type_any);
     return finish(refuse(err_dynamic_function), {arguments, count});
   }
-  int32_t invokeDynamicAsync(OB_RUNTIME_CLASS*, bool, std::u16string_view, uint32_t count, OBDATA* arguments) override {
+  CallResult invokeDynamicAsync(OB_RUNTIME_CLASS*, bool, std::u16string_view, uint32_t count,
+                                OBDATA* arguments) override {
     return finish(refuse(err_dynamic_function), {arguments, count});
   }
 
  private:
-  int32_t call(uint16_t slot, std::span<OBDATA> arguments, OBDATA& result, bool posted);
-  int32_t refuse(uint32_t error) {
+  CallResult call(uint16_t slot, std::span<OBDATA> arguments, OBDATA& result, bool posted);
+  CallResult refuse(uint32_t error) {
     rt_error(session, error);
     return call_failed;
   }
-  int32_t finish(int32_t status, std::span<OBDATA> arguments) {
+  CallResult finish(CallResult status, std::span<OBDATA> arguments) {
     free_arguments(session, arguments);
     return status;
   }
@@ -129,7 +131,7 @@ int32_t OB_OBJECT_PROXY::destroy(bool) {
   return call_done;
 }
 
-int32_t OB_OBJECT_PROXY::call(uint16_t slot, std::span<OBDATA> arguments, OBDATA& result, bool posted) {
+CallResult OB_OBJECT_PROXY::call(uint16_t slot, std::span<OBDATA> arguments, OBDATA& result, bool posted) {
   ObThis* const s = session;
   result = node_null(type_any);
   const PrototypePlace method = ob_type_vtable_module_srch(s, {class_->group, class_->entry}, slot);

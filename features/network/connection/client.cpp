@@ -49,7 +49,7 @@ uint32_t handle_connection_error(ObThis* s, OB_OBJECT_BASE* script, const SmiErr
                           {}};
     rtReferenceArgCreate(s, arguments[5], answer);
     rtReferenceArgCreate(s, arguments[6], result);
-    const bool ran = rtRoutineExec(s, {.instance = script}, slot, arguments, {.is_event = true}) == call_ran;
+    const bool ran = rtRoutineExec(s, {.instance = script}, slot, arguments, {.is_event = true}) == call_done;
     rtReturnValFree(s);
     rtReferenceArgFree(s, arguments[5]);
     rtReferenceArgFree(s, arguments[6]);

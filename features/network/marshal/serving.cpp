@@ -174,7 +174,7 @@ bool CallReader::namedRoutine(std::u16string_view name, uint16_t count) {
     if (argument.is_reference()) variables.push_back({argument.ref->target.place, {}});
   }
   PrototypePlace found;
-  int32_t status = rtRoutineFindProto(s_, *type_, event, name, arguments, found);
+  CallResult status = rtRoutineFindProto(s_, *type_, event, name, arguments, found);
   if (found && dkx_may_call(found)) return prepare(found);
   if (found) status = call_not_accessible;
   call.name = name;

@@ -219,7 +219,7 @@ bool WebRequest::call(ObThis* s, OB_OBJECT_BASE& object) {
   for (bool more = true; more;) {
     Arrivals arrivals(s);
     const bool ran = rtRoutineExec(s, {&object, {}}, method.slot, arguments(s, method, arrivals),
-                                   {.check_arguments = true}) == call_ran &&
+                                   {.check_arguments = true}) == call_done &&
                      !s->engine.pending_exception;
     const OBDATA& result = *rtReturnValGet(s);
     SMIMSG reply;

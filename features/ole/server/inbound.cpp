@@ -231,10 +231,10 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
         if (!value) return DISP_E_TYPEMISMATCH;
         arguments.push_back(*value);
       }
-      const uint32_t status = rtRoutineExec(s_, receiver, slot, arguments, {.check_arguments = true});
+      const CallResult status = rtRoutineExec(s_, receiver, slot, arguments, {.check_arguments = true});
       const OBDATA* const value = rtReturnValGet(s_);
-      HRESULT outcome = status == call_ran || s_->engine.pending_exception ? S_OK : raise(r, script_failed);
-      if (status == call_ran && value && arguments.empty() && !s_->engine.pending_exception)
+      HRESULT outcome = status == call_done || s_->engine.pending_exception ? S_OK : raise(r, script_failed);
+      if (status == call_done && value && arguments.empty() && !s_->engine.pending_exception)
         outcome = answer(r, *value);
       rtReturnValFree(s_);
       return outcome;

@@ -201,7 +201,8 @@ const KnownEvent* find_known_event(ObThis* s, OB_OBJECT_BASE& object, std::u16st
   return known;
 }
 
-static Entered enter_known(ObThis* s, const KnownRoutine& known, OB_OBJECT_BASE* object, Slot* slot0, uint32_t count) {
+static CallResult enter_known(ObThis* s, const KnownRoutine& known, OB_OBJECT_BASE* object, Slot* slot0,
+                              uint32_t count) {
   if (!known.fits) return rt_execute_routine(s, *known.target, object, slot0, count);
   for (uint32_t k = 0; k < count; ++k) {
     uint16_t& flags = slot0[1 + k].node.flags;
@@ -226,7 +227,7 @@ static const Ins* enter_event(ObThis* s, const Ins* call) {
   drop_temporary(s, slot0[1], false);
   for (uint32_t k = 0; k < count; ++k) slot0[1 + k].node = event->arguments[k];
   s->engine.expr_stack_top = slot0 + 1 + count;
-  const Entered entered = enter_known(s, event->routine, object, slot0, count);
+  const CallResult entered = enter_known(s, event->routine, object, slot0, count);
   return after_entering(s, call + 1, slot0, count, entered);
 }
 
@@ -243,13 +244,13 @@ const Ins* enter_named_call(ObThis* s, const Ins* call) {
     KnownRoutine known = *found;  // another one may take its place in the table
     known.fits &= take_values(s, arguments);
     const bool lives = slot0->node.object == object || rt_error(s, err_null_object);
-    if (!lives) return after_entering(s, call + 1, slot0, op[3], Entered::failed);
+    if (!lives) return after_entering(s, call + 1, slot0, op[3], call_failed);
     return after_entering(s, call + 1, slot0, op[3], enter_known(s, known, object, slot0, op[3]));
   }
   make_packages(s, caller, arguments);
-  if (s->engine.pending_exception) return after_entering(s, call + 1, slot0, op[3], Entered::failed);
+  if (s->engine.pending_exception) return after_entering(s, call + 1, slot0, op[3], call_failed);
   const bool done = handlers[op[0]](s, arguments.data() + arguments.size(), op);
-  return done ? after_entering(s, call + 1, slot0, op[3], Entered::done) : look_up(s, call + 1, true);
+  return done ? after_entering(s, call + 1, slot0, op[3], call_done) : look_up(s, call + 1, true);
 }
 
 }  // namespace kx

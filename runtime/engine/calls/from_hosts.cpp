@@ -126,13 +126,13 @@ void free_arguments(ObThis* s, std::span<OBDATA> arguments) {
 
 // ---- By slot
 
-int32_t OB_RUNTIME_CLASS::invokeStatic(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot, std::span<OBDATA> arguments,
-                                       OBDATA& result) {
+CallResult OB_RUNTIME_CLASS::invokeStatic(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot, std::span<OBDATA> arguments,
+                                          OBDATA& result) {
   result = node_null(type_any);
   CallTarget* target = find_target(*this, slot);
   if (!target) return call_no_slot;
   Slot value;
-  const int32_t status = run_slot(s, *target, object, arguments, value);
+  const CallResult status = run_slot(s, *target, object, arguments, value);
   if (s->native_mode && status >= 0 && ob_bound_slot(s, *this, slot).empty) return call_no_script;
   if (status >= 0 && value.node.type != type_void) result = take_result(s, value);
   else drop_temporary(s, value, false);
@@ -174,7 +174,7 @@ bool is_missing_item(ObThis* s, const OBDATA& argument) {
   return array && array->is_array() && (!array->array || ref->item >= array->array->count);
 }
 
-int32_t failure_of(CallMatch match) {
+CallResult failure_of(CallMatch match) {
   switch (match) {
     case CallMatch::wrong_count: return call_wrong_count;
     case CallMatch::not_accessible: return call_not_accessible;
@@ -188,8 +188,8 @@ int32_t failure_of(CallMatch match) {
 
 }  // namespace
 
-int32_t rtRoutineFindProto(ObThis* s, const OB_RUNTIME_CLASS& runtime, bool event, std::u16string_view name,
-                           std::span<const OBDATA> arguments, PrototypePlace& found) {
+CallResult rtRoutineFindProto(ObThis* s, const OB_RUNTIME_CLASS& runtime, bool event, std::u16string_view name,
+                              std::span<const OBDATA> arguments, PrototypePlace& found) {
   const ClassPlace type{runtime.group, runtime.entry};
   if (std::ranges::any_of(arguments, [&](const OBDATA& a) { return is_missing_item(s, a); })) {
     rt_error(s, err_array_boundary);
@@ -227,16 +227,16 @@ int32_t rtRoutineFindProto(ObThis* s, const OB_RUNTIME_CLASS& runtime, bool even
   return event ? event_form(failure_of(match)) : failure_of(match);
 }
 
-int32_t OB_RUNTIME_CLASS::invokeDynamic(ObThis* s, OB_OBJECT_BASE* object, bool event, std::u16string_view name,
-                                        std::span<OBDATA> arguments, OBDATA& result) {
+CallResult OB_RUNTIME_CLASS::invokeDynamic(ObThis* s, OB_OBJECT_BASE* object, bool event, std::u16string_view name,
+                                           std::span<OBDATA> arguments, OBDATA& result) {
   result = node_null(type_any);
   PrototypePlace found;
-  const int32_t status = rtRoutineFindProto(s, *this, event, name, arguments, found);
+  const CallResult status = rtRoutineFindProto(s, *this, event, name, arguments, found);
   if (!found) return status;
   if (s->native_mode && !event && ob_bound_slot(s, *this, found.slot).empty) return call_no_routine;
   auto matched = ob_prepare_class_call(s, *found.owner.group, *found.prototype, arguments);
   if (!matched) return call_failed;
-  const int32_t outcome = invokeStatic(s, object, found.slot, *matched, result);
+  const CallResult outcome = invokeStatic(s, object, found.slot, *matched, result);
   free_arguments(s, *matched);
   return outcome;
 }
@@ -262,15 +262,15 @@ class PostedCall final : public ObRequest {
   // Without the object that it was meant for, or when the application has been ended, the call has nothing to do.
   int32_t execute(ObThis* s) override {
     if (s->debug_trace.on(30)) s->debug_trace.write(30, u"Starting posted function or event\n");
-    uint32_t status = call_ran;
+    CallResult status = call_done;
     const bool ended = s->engine.halt_flag() && FN_RtSuspended(s);
     if (!ended && (!has_object_ || object_.object)) {
       status = rtRoutineExec(s, {object_.object, type_}, slot_, arguments_, options_);
       rtReturnValFree(s);
-      if (status == call_ran || status == call_went_wrong || options_.check_arguments) forget_handed_over();
+      if (status != call_no_script || options_.check_arguments) forget_handed_over();
     }
     release();
-    return status == call_went_wrong ? int32_t(call_failed) : call_done;
+    return status < 0 ? call_failed : call_done;
   }
   void cancel(ObThis*) override { release(); }
   bool isLocal() const override { return true; }
@@ -320,8 +320,8 @@ RequestPtr create_posted_call_info(ObThis* s, const CallReceiver& receiver, uint
   return std::make_shared<PostedCall>(s, receiver, slot, std::move(arguments), options);
 }
 
-int32_t OB_RUNTIME_CLASS::invokeStaticAsync(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot,
-                                            std::span<OBDATA> arguments) {
+CallResult OB_RUNTIME_CLASS::invokeStaticAsync(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot,
+                                               std::span<OBDATA> arguments) {
   const ClassPlace type{group, entry};
   const PrototypePlace found = ob_type_vtable_module_srch(s, type, slot);
   if (!found) return call_no_slot;
@@ -339,10 +339,10 @@ int32_t OB_RUNTIME_CLASS::invokeStaticAsync(ObThis* s, OB_OBJECT_BASE* object, u
   return call_done;
 }
 
-int32_t OB_RUNTIME_CLASS::invokeDynamicAsync(ObThis* s, OB_OBJECT_BASE* object, bool event, std::u16string_view name,
-                                             std::span<OBDATA> arguments) {
+CallResult OB_RUNTIME_CLASS::invokeDynamicAsync(ObThis* s, OB_OBJECT_BASE* object, bool event, std::u16string_view name,
+                                                std::span<OBDATA> arguments) {
   PrototypePlace found;
-  const int32_t status = rtRoutineFindProto(s, *this, event, name, arguments, found);
+  const CallResult status = rtRoutineFindProto(s, *this, event, name, arguments, found);
   return found ? invokeStaticAsync(s, object, found.slot, arguments) : status;
 }
 
@@ -354,7 +354,7 @@ bool ot_post_call(ObThis* s, OB_RUNTIME_CLASS* type, uint16_t slot, std::span<co
 
 // ---- What callers in scripts hear of a failure
 
-int32_t rt_report_call(ObThis* s, int32_t status, uint32_t other) {
+CallResult rt_report_call(ObThis* s, CallResult status, uint32_t other) {
   if (status >= 0 || s->engine.pending_exception || status == call_stopped || status == call_was_stopping)
     return status;
   switch (status) {

@@ -65,21 +65,6 @@ void raise_thrown(ObThis* s, const std::exception& thrown) try {
   s->engine.set_halt_flag(true);
 }
 
-// Runs until the entry frame is reached again.
-bool run_frames(ObThis* s) {
-  EngineState& e = s->engine;
-  for (;;) {
-    try {
-      return rt_execute_pcode(s);
-    } catch (const std::exception& thrown) {
-      raise_thrown(s, thrown);
-    }
-    const Ins* next = unwind(s, nullptr);
-    if (!next) return !std::exchange(e.run_stopped, false);
-    e.frame->ip = next;
-  }
-}
-
 }  // namespace
 
 uint32_t rt_nesting_level(const ObThis* s) {
@@ -88,15 +73,33 @@ uint32_t rt_nesting_level(const ObThis* s) {
 
 namespace {
 
-// A native that is called from outside may end the run or fail, too.
-template <class Enter>
-Entered enter_or_halt(ObThis* s, Enter&& enter) {
+// What is run from outside: a routine of a class, or an expression of a debugger's.
+struct Callee {
+  CallTarget* target;
+  const DecodedRoutine* expression;
+  OB_OBJECT_BASE* object;
+};
+
+// Runs until the entry frame is reached again. The arguments lie behind slot 0.
+CallResult run_to_end(ObThis* s, const Callee& callee, Slot* slot0, uint32_t count) {
+  CallResult entered = call_failed;
   try {
-    return enter();
-  } catch (const std::exception& thrown) {
+    entered = callee.target ? rt_execute_routine(s, *callee.target, callee.object, slot0, count)
+                            : push_frame(s, *callee.expression, callee.object, slot0);
+  } catch (const std::exception& thrown) {  // a native's
     raise_thrown(s, thrown);
   }
-  return Entered::failed;
+  if (entered != call_entered) return entered;
+  for (;;) {
+    try {
+      return rt_execute_pcode(s);
+    } catch (const std::exception& thrown) {
+      raise_thrown(s, thrown);
+    }
+    const Ins* next = unwind(s, nullptr);
+    if (!next) return how_run_ended(s->engine);
+    s->engine.frame->ip = next;
+  }
 }
 
 // Plain arguments go over to the new frame; packages and read-only values stay the caller's.
@@ -143,9 +146,8 @@ Slot* first_free_slot(const EngineState& e) {
   return std::max(end, stack_top(e));
 }
 
-// `enter` puts the routine's frame behind one that ends the run.
-template <class Enter>
-int32_t run_from_outside(ObThis* s, std::span<OBDATA> arguments, Slot& result, Enter&& enter) {
+// The routine's frame comes behind one that ends the run.
+CallResult run_from_outside(ObThis* s, const Callee& callee, std::span<OBDATA> arguments, Slot& result) {
   EngineState& e = s->engine;
   Frame* const outer = e.frame;
   Slot* const outer_top = stack_top(e);
@@ -167,8 +169,7 @@ int32_t run_from_outside(ObThis* s, std::span<OBDATA> arguments, Slot& result, E
   top->node = OBDATA{};
   for (size_t i = 0; i < arguments.size(); ++i) hand_over(top[1 + i], arguments[i]);
   e.expr_stack_top = top + 1 + arguments.size();
-  const Entered entered = enter_or_halt(s, [&] { return enter(top); });
-  const bool ran = entered == Entered::done || (entered == Entered::frame && run_frames(s));
+  const CallResult ended = run_to_end(s, callee, top, uint32_t(arguments.size()));
   move_out(result, *top);
   for (size_t i = 0; i < arguments.size(); ++i) drop_temporary(s, top[1 + i], false);  // what the routine has only read
   gap->node = OBDATA{};
@@ -176,16 +177,13 @@ int32_t run_from_outside(ObThis* s, std::span<OBDATA> arguments, Slot& result, E
   --e.entry_frames;
   e.expr_stack_top = outer_top;
   if (waits) e.calls->interrupted.pop_back();
-  if (ran || e.pending_exception) return call_done;  // an exception says all there is to say
-  return entered == Entered::failed ? call_failed : call_stopped;
+  return e.pending_exception ? call_done : ended;
 }
 
 }  // namespace
 
-int32_t run_slot(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object, std::span<OBDATA> arguments, Slot& result) {
-  const uint32_t count = uint32_t(arguments.size());
-  const int32_t status = run_from_outside(
-      s, arguments, result, [&](Slot* slot0) { return rt_execute_routine(s, target, object, slot0, count); });
+CallResult run_slot(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object, std::span<OBDATA> arguments, Slot& result) {
+  const CallResult status = run_from_outside(s, {&target, nullptr, object}, arguments, result);
   const uint32_t level = rt_nesting_level(s);
   const std::vector<uint32_t>& marks = s->engine.reentry_marks;
   if (level && (marks.empty() || marks.back() != level)) return status;
@@ -226,8 +224,7 @@ std::optional<OBDATA> ot_eval_expr(ObThis* s, OB_GROUP_DATA* group, const Routin
   Slot result;
   OB_OBJECT_BASE* const outer = std::exchange(s->engine.pending_exception, nullptr);
   const bool was_evaluating = std::exchange(s->engine.evaluating, true);
-  const int32_t status =
-      run_from_outside(s, variables, result, [&](Slot* slot0) { return push_frame(s, routine, object, slot0); });
+  const CallResult status = run_from_outside(s, {nullptr, &routine, object}, variables, result);
   OB_OBJECT_BASE* const failure = std::exchange(s->engine.pending_exception, outer);  // not the script's
   if (failure && why) *why = ob_get_string_field(failure, ids::throwable::text);
   if (failure) ob_let_go(s, failure);

@@ -7,9 +7,9 @@
 
 namespace kx {
 
-// The arguments are handed over, except for packages and read-only values. Answers a CallResult; an error is pending or
-// the run was stopped when it is negative.
-int32_t run_slot(ObThis*, CallTarget&, OB_OBJECT_BASE*, std::span<OBDATA> arguments, Slot& result);
+// The arguments are handed over, except for packages and read-only values. An error that is pending afterwards says
+// all there is to say, so that counts as done.
+CallResult run_slot(ObThis*, CallTarget&, OB_OBJECT_BASE*, std::span<OBDATA> arguments, Slot& result);
 
 // A slot of the class's table, or null.
 CallTarget* find_target(OB_RUNTIME_CLASS&, uint16_t slot);
@@ -18,9 +18,9 @@ OBDATA take_result(ObThis*, Slot&);
 
 // What overloads are chosen by.
 CallArgument ob_get_arg_type_info(ObThis*, const OBDATA&);
-// The slot that a name and its arguments stand for, as far as the running script may use it. Answers a CallResult.
-int32_t rtRoutineFindProto(ObThis*, const OB_RUNTIME_CLASS&, bool event, std::u16string_view name,
-                           std::span<const OBDATA> arguments, PrototypePlace& found);
+// The slot that a name and its arguments stand for, as far as the running script may use it.
+CallResult rtRoutineFindProto(ObThis*, const OB_RUNTIME_CLASS&, bool event, std::u16string_view name,
+                              std::span<const OBDATA> arguments, PrototypePlace& found);
 // Arguments from outside, converted to what the routine expects: null after a mismatch. What the list owned is the new
 // list's; read-only values and packages stay the caller's.
 std::optional<std::vector<OBDATA>> ob_prepare_class_call(ObThis*, const OB_GROUP_DATA&, const OB_PROTOTYPE&,

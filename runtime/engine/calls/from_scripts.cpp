@@ -1,5 +1,5 @@
-// Calls that aren't plain: the first one of a routine, arguments to be compared, natives, foreign objects, errors. And
-// what happens when a routine ends in any way but the simplest.
+// Calls that aren't plain: the first one of a routine, arguments to be compared, natives, foreign objects. And how a
+// routine returns when that isn't simple.
 #include "runtime/engine/calls/from_scripts.h"
 
 #include <mutex>
@@ -187,11 +187,11 @@ void trace_call(ObThis* s, std::u16string_view label, const Implementation& from
 }
 
 // Behind a function that isn't a script. Its arguments have been released.
-Entered leave_other_kind(ObThis* s, OB_OBJECT_BASE* object, Slot* slot0, bool done, Slot& result) {
+CallResult leave_other_kind(ObThis* s, OB_OBJECT_BASE* object, Slot* slot0, bool done, Slot& result) {
   if (done && is_largest(result.node)) done = rt_error(s, err_overflow);
   if (!done && !s->engine.pending_exception && !s->engine.halt_flag()) rt_error(s, err_bad_routine);
   replace_object(s, object, slot0, result);
-  return done ? Entered::done : Entered::failed;
+  return done ? call_done : call_failed;
 }
 
 // A function in place of a script begins with a frame, which wants to know whose it is.
@@ -206,8 +206,8 @@ OBDATA null_result(const Implementation& from) {
 }
 
 // Functions that aren't p-code. The arguments are released here.
-Entered run_other_kind(ObThis* s, CallTarget& target, const Implementation& from, OB_OBJECT_BASE* object, Slot* slot0,
-                       uint32_t count) {
+CallResult run_other_kind(ObThis* s, CallTarget& target, const Implementation& from, OB_OBJECT_BASE* object,
+                          Slot* slot0, uint32_t count) {
   std::optional<TraceSpan> traced;
   const bool script = from.prototype->kind() <= OB_PROTOTYPE::script1;
   if (s->engine.attention & attention_routines && (!script || from.bound.function)) [[unlikely]]
@@ -278,7 +278,7 @@ bool is_simple_call(ObThis* s, const KnownNative& known, const CallTarget& targe
 }
 
 // Objects that live elsewhere run their own functions.
-Entered call_foreign(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot, Slot* slot0, uint32_t count) {
+CallResult call_foreign(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot, Slot* slot0, uint32_t count) {
   std::vector<OBDATA> arguments;
   for (uint32_t k = 0; k < count; ++k) arguments.push_back(node_borrowed(slot0[1 + k].node));
   OBDATA result;
@@ -286,22 +286,22 @@ Entered call_foreign(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot, Slot* slo
   slot0->set(result);
   if (result.type == type_decimal && !result.is_array()) ot_free_val_ptr(result);
   for (uint32_t k = 0; k < count; ++k) drop_temporary(s, slot0[1 + k], true);
-  return status >= 0 ? Entered::done : Entered::failed;
+  return status >= 0 ? call_done : call_failed;
 }
 
 // An object that lives elsewhere, or one whose class has changed. `type` is the class whose version is to run.
-Entered call_without_row(ObThis* s, const uint16_t* op, OB_OBJECT_BASE* object, SessionClass* type, Slot* slot0) {
+CallResult call_without_row(ObThis* s, const uint16_t* op, OB_OBJECT_BASE* object, SessionClass* type, Slot* slot0) {
   const uint32_t count = op[3];
   const std::optional<uint16_t> slot = referenced_slot(s, op, object, slot0 + 1);
   if (!slot) {
     release_arguments(s, slot0 + 1, count);
     slot0->node = node_null(type_any);
-    return s->engine.pending_exception || s->engine.halt_flag() ? Entered::failed : Entered::done;  // an event is gone
+    return s->engine.pending_exception || s->engine.halt_flag() ? call_failed : call_done;  // an event is gone
   }
   if (object->isNonLocal()) return call_foreign(s, object, *slot, slot0, count);
   if (*slot >= type->shared->targets.size()) {
     rt_error(s, err_bad_routine);
-    return Entered::failed;
+    return call_failed;
   }
   return rt_execute_routine(s, type->targets[*slot], object, slot0, count);
 }
@@ -337,11 +337,11 @@ const Ins* continue_with_lines(ObThis* s, const Ins* next) {
 
 }  // namespace
 
-Entered push_frame(ObThis* s, const DecodedRoutine& routine, OB_OBJECT_BASE* object, Slot* slot0) {
+CallResult push_frame(ObThis* s, const DecodedRoutine& routine, OB_OBJECT_BASE* object, Slot* slot0) {
   EngineState& e = s->engine;
   if (reinterpret_cast<std::byte*>(slot0) + routine.frame.bytes > e.real_limit) {
     rt_error(s, err_no_memory);
-    return Entered::failed;
+    return call_failed;
   }
   const bool watched = e.attention & (attention_debugger | attention_trace | attention_routines);
   const Ins* code = watched ? watched_code(s, routine) : routine.lean.code.data();
@@ -350,7 +350,7 @@ Entered push_frame(ObThis* s, const DecodedRoutine& routine, OB_OBJECT_BASE* obj
   Slot* variable = slot0 + 1 + routine.parameters;
   for (const OBDATA* from = routine.first_variable; from != routine.last_variable; ++from) (variable++)->node = *from;
   *++e.frame = {code, slot0, &routine};
-  return Entered::frame;
+  return call_entered;
 }
 
 std::unique_ptr<DecodedRoutine> decode_apart(ObThis* s, OB_GROUP_DATA* group, OB_CLASS_ENTRY* type,
@@ -404,19 +404,19 @@ void prepare_targets(OB_RUNTIME_CLASS& type) {
   return status > 0 && !s->engine.halt_flag();
 }
 
-[[gnu::always_inline]] static inline Entered run_simple_call(ObThis* s, NativeFunction native, OB_OBJECT_BASE* object,
-                                                             Slot* slot0, uint32_t count) {
+[[gnu::always_inline]] static inline CallResult run_simple_call(ObThis* s, NativeFunction native,
+                                                                OB_OBJECT_BASE* object, Slot* slot0, uint32_t count) {
   const bool done = run_native(s, native, object, slot0 + 1, count);
   if (done && !is_largest(s->call.result.node)) [[likely]] {
     replace_object(s, object, slot0, s->call.result);
-    return Entered::done;
+    return call_done;
   }
   Slot result;
   move_out(result, s->call.result);
   return leave_other_kind(s, object, slot0, done, result);
 }
 
-Entered rt_execute_routine(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object, Slot* slot0, uint32_t count) {
+CallResult rt_execute_routine(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object, Slot* slot0, uint32_t count) {
   if (const NativeFunction native = target.native)
     if (is_simple_call(s, known_native(s, target), target, object, slot0, count))
       return run_simple_call(s, native, object, slot0, count);
@@ -426,23 +426,23 @@ Entered rt_execute_routine(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object
     const Implementation from = find_implementation(s, target);
     if (!from.prototype) {
       rt_error(s, err_bad_routine);
-      return Entered::failed;
+      return call_failed;
     }
     if (!from.routine) return run_other_kind(s, target, from, object, slot0, count);
     try {
       publish(target, *decoded(s, from));
     } catch (const BadCode& error) {
       damaged(s, from, error);
-      return Entered::failed;
+      return call_failed;
     }
   }
   if (!is_own_object(object, target.routine->type)) {
     rt_error(s, err_bad_routine);
-    return Entered::failed;
+    return call_failed;
   }
-  if (!match_arguments(s, *target.routine, slot0, count)) return Entered::failed;
-  const Entered entered = push_frame(s, *target.routine, object, slot0);
-  if (s->engine.attention & attention_routines && entered == Entered::frame) [[unlikely]]
+  if (!match_arguments(s, *target.routine, slot0, count)) return call_failed;
+  const CallResult entered = push_frame(s, *target.routine, object, slot0);
+  if (s->engine.attention & attention_routines && entered == call_entered) [[unlikely]]
     trace_script_begins(s, target, object);
   return entered;
 }
@@ -504,7 +504,7 @@ static const Ins* enter_any_call(ObThis* s, const Ins* call) {
   }
   slot0->node = reference_to(object);  // nobody may see what it held before
   e.expr_stack_top = slot0 + 1 + count;
-  Entered entered = Entered::failed;
+  CallResult entered = call_failed;
   if (target) {
     entered = rt_execute_routine(s, *target, object, slot0, count);
   } else if (object && (call->b == found_by_name || object->isNonLocal() || (type && is_rebound(*type)))) {
@@ -520,17 +520,17 @@ const Ins* enter_call(ObThis* s, const Ins* call) {
   return native ? call_simply(s, call, native) : enter_any_call(s, call);
 }
 
-const Ins* after_entering(ObThis* s, const Ins* next, Slot* slot0, uint32_t count, Entered entered) {
+const Ins* after_entering(ObThis* s, const Ins* next, Slot* slot0, uint32_t count, CallResult entered) {
   EngineState& e = s->engine;
-  if (entered == Entered::frame) {
+  if (entered == call_entered) {
     e.frame[-1].ip = next;
     return e.frame->ip;
   }
-  if (entered == Entered::failed) {
+  if (entered < 0) {
     release_arguments(s, slot0, count + 1);
     slot0->node = node_null(type_any);
   }
-  const bool failed = entered == Entered::failed || !result_fits(s, *e.frame, next, *slot0);
+  const bool failed = entered < 0 || !result_fits(s, *e.frame, next, *slot0);
   if (!failed && !e.pending_exception && !e.attention.load(std::memory_order_relaxed)) [[likely]]
     return next;
   return look_up(s, next, failed && !e.pending_exception);
@@ -588,9 +588,6 @@ bool call_native(ObThis* s, const Ins* ip, Slot* base) {
 
 // ---- Leaving
 
-namespace {
-
-// The variables end, then the hold on the object whose script it was, unless a destructor has destroyed that.
 void release_frame(ObThis* s, OB_OBJECT_BASE* object) {
   EngineState& e = s->engine;
   Frame& frame = *e.frame;
@@ -614,6 +611,8 @@ void release_frame(ObThis* s, OB_OBJECT_BASE* object) {
   e.expr_stack_top = frame.base + 1;
   if (object && !--object->holder_count) ob_let_go(s, object);
 }
+
+namespace {
 
 // The result leaves its variable if that is going to end anyway.
 void put_result(ObThis* s, const Ins* ip, Slot* base) {
@@ -670,8 +669,6 @@ const Ins* leave_last_call(ObThis* s, OB_OBJECT_BASE* object) {
   return pop_frame(s);
 }
 
-// ---- Errors and stops
-
 const Ins* look_up(ObThis* s, const Ins* next, bool failed) {
   EngineState& e = s->engine;
   // Only between two statements the stack tells all that the script still needs.
@@ -683,167 +680,6 @@ const Ins* look_up(ObThis* s, const Ins* next, bool failed) {
   }
   if (!e.pending_exception) e.run_stopped = true;
   return unwind(s, failed ? nullptr : next);
-}
-
-const Ins* raise(ObThis* s, const Ins* at, uint32_t message) {
-  rt_error(s, message);
-  return look_up(s, at, true);
-}
-
-// A temporary that is out of use owns nothing, so all can be looked at, whatever the instruction was doing. But only
-// one in use has an object for certain; the last that has it ends it, unless somebody holds it.
-void cut_stack(ObThis* s, uint32_t from) {
-  EngineState& e = s->engine;
-  Slot* const base = e.frame->base;
-  Slot* const end = base + e.frame->routine->frame.bytes / sizeof(Slot);
-  Slot* const in_use = stack_top(e);
-  e.expr_stack_top = std::max(in_use, base + from);
-  for (Slot* slot = base + from; slot < end; ++slot) {
-    const OBDATA& value = slot->node;
-    if (value.mark == mark_held) {
-      release_value(slot->node);
-      drop_temporary(s, *slot, true);
-    } else if (value.is_object() && value.mark != mark_place) {
-      if (slot < in_use) drop_temporary(s, *slot, true);
-    } else if (value.mark == mark_owned && value.u && (value.is_reference() || ot_type_loc(value))) {
-      drop_temporary(s, *slot, false);
-    }
-  }
-  e.expr_stack_top = base + from;
-}
-
-namespace {
-
-// Scripts that run while a frame is cleared, such as destructors, don't see the exception, which must outlive them.
-class ExceptionAside {
- public:
-  explicit ExceptionAside(ObThis* s) : session_(s), exception_(std::exchange(s->engine.pending_exception, nullptr)) {
-    if (exception_) ++exception_->holder_count;
-  }
-  ~ExceptionAside() {
-    if (!exception_ || !exception_->live) return;
-    --exception_->holder_count;
-    session_->engine.pending_exception = exception_;
-  }
-
- private:
-  ObThis* const session_;
-  OB_OBJECT_BASE* const exception_;
-};
-
-void cut_to(ObThis* s, const TryBlock& block) {
-  const ExceptionAside aside(s);
-  s->engine.gosubs.resize(std::min<size_t>(block.gosubs, s->engine.gosubs.size()));
-  cut_stack(s, block.slots);
-}
-
-// Where the running routine handles the exception; null when it doesn't. An exception in a finally part is kept until
-// the try statement ends.
-const Ins* rt_dispatch_exception(ObThis* s, const Ins* next) {
-  EngineState& e = s->engine;
-  for (; !e.tries.empty() && e.tries.back().frame == e.frame; e.tries.pop_back()) {
-    const TryBlock block = e.tries.back();
-    const Ins* to = nullptr;
-    if (block.state < TryBlock::in_finally) {
-      const bool in_body = block.state == TryBlock::in_body;
-      s->debug_trace.write(30, in_body ? u"Jumping to Catch block.\n" : u"Jumping to Finally block.\n");
-      e.tries.back().state = in_body ? TryBlock::in_catch : TryBlock::in_finally;
-      to = in_body ? block.catchLoc : block.finallyLoc;
-    } else if (e.gosubs.size() > block.gosubs) {
-      Gosub& part = e.gosubs[block.gosubs];
-      e.pending_exception->stacked = true;
-      if (next) {
-        part.exception = std::exchange(e.pending_exception, nullptr);
-        return next;
-      }
-      to = part.back;
-    } else {
-      continue;
-    }
-    cut_to(s, block);
-    e.last_exception = std::exchange(e.pending_exception, nullptr);
-    return to;
-  }
-  return nullptr;
-}
-
-}  // namespace
-
-const Ins* unwind(ObThis* s, const Ins* next) {
-  const MemoryEmergency emergency;  // clearing up may need some before it frees any
-  EngineState& e = s->engine;
-  for (bool stop = std::exchange(e.run_stopped, false);;) {
-    stop |= e.halt_flag() || !e.pending_exception;
-    if (!e.frame->routine) {
-      e.run_stopped = stop;
-      return nullptr;
-    }
-    if (!stop)
-      if (const Ins* handler = rt_dispatch_exception(s, next)) return handler;
-    {
-      const ExceptionAside aside(s);
-      cut_stack(s, uint32_t(e.frame->routine->frame.initial.size() + 1));
-      OB_OBJECT_BASE* object = e.frame->base->node.is_object() ? e.frame->base->node.object : nullptr;
-      e.frame->base->node = node_null(type_any);
-      release_frame(s, object);
-    }
-    --e.frame;
-    next = e.frame->ip;
-  }
-}
-
-// ---- Try statements. The debug trace names places by their byte in the p-code.
-
-static void trace_try(ObThis* s, const char16_t* format, const Ins* catch_at, const Ins* finally_at) {
-  constexpr int level = 20;
-  if (!s->debug_trace.on(level)) return;
-  const auto place = [s](const Ins* at) {
-    return at ? uint32_t(s->engine.frame->routine->code_of(at).where(at).pc) : 0;
-  };
-  s->debug_trace.write(level, format, place(catch_at), place(finally_at), rt_nesting_level(s));
-}
-
-const Ins* ob_push_exception(ObThis* s, const Ins* at) {
-  EngineState& e = s->engine;
-  constexpr size_t most = 100'000;
-  if (e.tries.size() >= most) return raise(s, at, err_no_memory);
-  const uint32_t live = e.frame->routine->code_of(at).where(at).live;
-  e.tries.push_back({e.frame, at + int16_t(at->a), at + int16_t(at->b), live, uint32_t(e.gosubs.size())});
-  trace_try(s, u"Pushing catchLoc = %x, finallyLoc = %x, routine_level = %d", e.tries.back().catchLoc,
-            e.tries.back().finallyLoc);
-  return at + 1;
-}
-
-const Ins* ob_pop_exception(ObThis* s, const Ins* at) {
-  EngineState& e = s->engine;
-  if (!e.tries.empty() && e.tries.back().frame == e.frame) {
-    trace_try(s, u"Popping catchLoc = %x, finallyLoc = %x, routine_level = %d", e.tries.back().catchLoc,
-              e.tries.back().finallyLoc);
-    e.tries.pop_back();
-  }
-  if (!e.last_exception) return at + 1;
-  e.pending_exception = std::exchange(e.last_exception, nullptr);
-  return unwind(s, at + 1);
-}
-
-const Ins* ob_push_gosub(ObThis* s, const Ins* at) {
-  EngineState& e = s->engine;
-  if (!e.tries.empty() && e.tries.back().frame == e.frame) e.tries.back().state = TryBlock::in_finally;
-  if (e.last_exception) e.last_exception->stacked = true;
-  e.gosubs.push_back({e.frame, at + at->c, at + 1, std::exchange(e.last_exception, nullptr)});
-  return at + at->c;
-}
-
-const Ins* ob_pop_gosub(ObThis* s, const Ins* at) {
-  EngineState& e = s->engine;
-  const bool inside = !e.gosubs.empty() && e.gosubs.back().frame == e.frame;
-  const bool in_try = !e.tries.empty() && e.tries.back().frame == e.frame;
-  const Gosub sub = inside ? e.gosubs.back() : Gosub{};
-  if (inside) e.gosubs.pop_back();
-  if (!inside || !in_try) return raise(s, at, err_gosub);
-  e.tries.back().state = TryBlock::after_finally;
-  if (!e.last_exception) e.last_exception = sub.exception;
-  return sub.back;
 }
 
 }  // namespace kx

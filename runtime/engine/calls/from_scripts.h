@@ -27,9 +27,9 @@ struct BoundSlot {
 
 // ---- A call whose arguments lie behind slot 0 of the new frame
 
-enum class Entered { frame, done, failed };  // a routine waits to be run; the result lies in slot 0; an error
-Entered rt_execute_routine(ObThis*, CallTarget&, OB_OBJECT_BASE*, Slot* slot0, uint32_t arguments);
-Entered push_frame(ObThis*, const DecodedRoutine&, OB_OBJECT_BASE*, Slot* slot0);  // the arguments fit
+// call_entered: the routine has its frame; call_done: the result lies in slot 0; else a failure.
+CallResult rt_execute_routine(ObThis*, CallTarget&, OB_OBJECT_BASE*, Slot* slot0, uint32_t arguments);
+CallResult push_frame(ObThis*, const DecodedRoutine&, OB_OBJECT_BASE*, Slot* slot0);  // the arguments fit
 // Whether a native of that class gets an object and arguments that it can trust; a runtime error if not.
 bool check_native_call(ObThis*, const OB_GROUP_DATA&, const OB_CLASS_ENTRY&, const OB_PROTOTYPE&, OB_OBJECT_BASE*,
                        std::span<const Slot> arguments);
@@ -50,9 +50,14 @@ uint32_t calls_taken_off(const ObThis*);  // by a debugger
 const Ins* enter_call(ObThis*, const Ins* call);
 const Ins* enter_named_call(ObThis*, const Ins* call);
 // What becomes of a call once its arguments have been taken.
-const Ins* after_entering(ObThis*, const Ins* next, Slot* slot0, uint32_t arguments, Entered);
+const Ins* after_entering(ObThis*, const Ins* next, Slot* slot0, uint32_t arguments, CallResult);
 const Ins* leave_routine(ObThis*, const Ins* at);           // RETURN_ANY, RETURN
 const Ins* look_up(ObThis*, const Ins* next, bool failed);  // after something may have happened
+// The running routine's variables end, then the hold on the object whose script it was, unless a destructor has
+// destroyed that.
+void release_frame(ObThis*, OB_OBJECT_BASE*);
+
+// Errors and try statements (unwinding.cpp).
 const Ins* raise(ObThis*, const Ins* at, uint32_t message);
 // An exception is pending, or the run is to stop. A finally part goes on at `next`; it ends when that is null, since
 // the instruction has left no result.
@@ -63,8 +68,11 @@ const Ins* ob_pop_exception(ObThis*, const Ins* at);
 const Ins* ob_push_gosub(ObThis*, const Ins* at);
 const Ins* ob_pop_gosub(ObThis*, const Ins* at);
 
-// Runs decoded code from the session's current frame until the routine below it has returned. False when the run was
-// stopped.
-bool rt_execute_pcode(ObThis*);
+// Runs decoded code from the session's current frame until the routine below it has returned, or the run was stopped.
+CallResult rt_execute_pcode(ObThis*);
+// For whoever was told to go on nowhere. An exception that no script has caught is still pending.
+inline CallResult how_run_ended(EngineState& e) {
+  return std::exchange(e.run_stopped, false) ? call_stopped : call_done;
+}
 
 }  // namespace kx

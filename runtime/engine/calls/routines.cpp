@@ -42,65 +42,51 @@ class OutsideCall {
   const bool outside_, halted_, suspended_;
 };
 
-void keep_result(ObThis* s, Slot& value) {
-  rtReturnValFree(s);
-  move_out(s->call.returned, value);
-}
-
-uint32_t bad_arguments(ObThis* s, std::u16string_view name, bool event) {
+CallResult bad_arguments(ObThis* s, std::u16string_view name, bool event) {
   if (!event && !s->engine.pending_exception) rt_error(s, err_bad_arguments, name);
   return call_bad_arguments;
 }
 
-// An object that lives elsewhere has its scripts there.
-uint32_t forward(ObThis* s, OB_RUNTIME_CLASS& type, OB_OBJECT_BASE& object, uint16_t slot,
-                 std::span<OBDATA> arguments) {
-  Slot result;
-  const int32_t status = object.invokeStatic(&type, slot, uint32_t(arguments.size()), arguments.data(), result.node);
-  for (OBDATA& handed_over : arguments) handed_over = {};
-  keep_result(s, result);
-  return status >= 0 ? call_ran : call_went_wrong;
-}
-
-uint32_t run(ObThis* s, OB_RUNTIME_CLASS& type, OB_OBJECT_BASE* object, uint16_t slot, std::span<OBDATA> arguments,
-             const PrototypePlace& found) {
-  CallTarget* target = find_target(type, slot);
-  const bool script = found.prototype->kind() <= OB_PROTOTYPE::script1;
-  Slot result;
-  result.node = node_null(found.prototype->return_type ? found.prototype->return_type : uint16_t(type_any));
-  if (object && object->isNonLocal() && script) return forward(s, type, *object, slot, arguments);
-  const BoundSlot bound = s->native_mode ? ob_bound_slot(s, type, slot) : BoundSlot();
-  if (!target || bound.empty ||
-      (script && !bound.function && ob_get_routid_from_vtable_id(*type.entry, slot) == 0xFFFF)) {
-    keep_result(s, result);
-    return bound.empty && !found.prototype->is_event() ? call_went_wrong : call_not_run;
-  }
-  const int32_t status = run_slot(s, *target, object, arguments, result);
-  free_arguments(s, arguments);  // of a call that has failed before it began
-  keep_result(s, result);
-  return status >= 0 ? call_ran : call_went_wrong;
-}
-
 }  // namespace
 
-uint32_t rtRoutineExec(ObThis* s, const CallReceiver& receiver, uint16_t slot, std::span<const OBDATA> arguments,
-                       const CallOptions& options) {
+CallResult rtRoutineExec(ObThis* s, const CallReceiver& receiver, uint16_t slot, std::span<const OBDATA> arguments,
+                         const CallOptions& options) {
   OB_RUNTIME_CLASS* type = runtime_class(s, receiver);
-  if (!type) return call_not_run;
+  if (!type) return call_no_script;
   const PrototypePlace found = ob_type_vtable_module_srch(s, {type->group, type->entry}, slot);
-  if (!found) return call_not_run;
+  if (!found) return call_no_script;
   const OutsideCall scope(s, options.outside_call);
   std::vector<OBDATA> own(arguments.begin(), arguments.end());
-  if (!options.check_arguments) return run(s, *type, receiver.instance, slot, own, found);
-  auto matched = ob_prepare_class_call(s, *found.owner.group, *found.prototype, own);
-  if (!matched) return bad_arguments(s, prototype_name(*found.owner.group, *found.prototype), options.is_event);
-  const uint32_t status = run(s, *type, receiver.instance, slot, *matched, found);
-  free_arguments(s, *matched);
-  return status;
+  if (options.check_arguments) {
+    auto matched = ob_prepare_class_call(s, *found.owner.group, *found.prototype, own);
+    if (!matched) return bad_arguments(s, prototype_name(*found.owner.group, *found.prototype), options.is_event);
+    own = std::move(*matched);
+  }
+  const bool script = found.prototype->kind() <= OB_PROTOTYPE::script1;
+  const BoundSlot bound = s->native_mode ? ob_bound_slot(s, *type, slot) : BoundSlot();
+  OB_OBJECT_BASE* const object = receiver.instance;
+  CallTarget* const target = find_target(*type, slot);
+  CallResult ended;
+  Slot result;
+  result.node = node_null(found.prototype->return_type ? found.prototype->return_type : uint16_t(type_any));
+  if (script && object && object->isNonLocal()) {  // an object that lives elsewhere has its scripts there
+    ended = object->invokeStatic(type, slot, uint32_t(own.size()), own.data(), result.node);
+    if (ended > 0) ended = call_done;
+  } else if (!target || bound.empty ||
+             (script && !bound.function && ob_get_routid_from_vtable_id(*type->entry, slot) == 0xFFFF)) {
+    ended = bound.empty && !found.prototype->is_event() ? call_failed : call_no_script;
+    if (options.check_arguments) free_arguments(s, own);
+  } else {
+    ended = run_slot(s, *target, object, own, result);
+    free_arguments(s, own);  // of a call that has failed before it began
+  }
+  rtReturnValFree(s);
+  move_out(s->call.returned, result);
+  return ended;
 }
 
-uint32_t rtRoutineExecByName(ObThis* s, const CallReceiver& receiver, std::u16string_view name,
-                             std::span<const OBDATA> arguments, const CallOptions& options) {
+CallResult rtRoutineExecByName(ObThis* s, const CallReceiver& receiver, std::u16string_view name,
+                               std::span<const OBDATA> arguments, const CallOptions& options) {
   const uint16_t slot = rtRoutineSearch(s, receiver, name, arguments, options.is_event);
   if (slot == 0xFFFF) return bad_arguments(s, name, false);
   CallOptions checked = options;
@@ -195,10 +181,9 @@ std::optional<RT_ROUTINE_INFO> rtRoutineInfo(ObThis* s, const CallReceiver& rece
       info.open_list = true;
       break;
     }
-    const uint16_t mode = p.mode() == Parameter::by_reference ? mode_reference
-                          : p.mode() == Parameter::readonly   ? mode_readonly
-                                                              : 0;
-    const uint16_t flags = uint16_t(mode | (p.is_array() ? flag_array : 0));
+    uint16_t flags = p.is_array() ? flag_array : 0;
+    if (p.mode() == Parameter::by_reference) flags |= mode_reference;
+    else if (p.mode() == Parameter::readonly) flags |= mode_readonly;
     info.arguments.push_back(make_node(0, flags, p.type, p.type < first_class_type ? no_group : group.id));
     info.argument_names.emplace_back(names.text(p.name));
     if (p.is_array())

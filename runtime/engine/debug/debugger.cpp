@@ -226,9 +226,9 @@ OBDATA* rt_frame_variable(ObThis* s, uint32_t depth, uint16_t number) {
 
 RT_WATCHPOINT* rt_create_watchpoint(ObThis* s, const WatchTarget& target, int32_t id, uint32_t remote_argument) {
   if (!s->debugger) return nullptr;
-  OBDATA* node = target.frame    ? rt_frame_variable(s, *target.frame, uint16_t(target.index))
-                 : target.object ? target.object->getFieldRef(target.index)
-                                 : target.variable;
+  OBDATA* node = target.variable;
+  if (target.frame) node = rt_frame_variable(s, *target.frame, uint16_t(target.index));
+  else if (target.object) node = target.object->getFieldRef(target.index);
   const OBDATA* value = node ? watched_node({node, target.item}) : nullptr;
   if (!value) return nullptr;
   RT_WATCHPOINT& w = *s->debugger->watchpoints.emplace_back(std::make_unique<RT_WATCHPOINT>());
@@ -462,10 +462,9 @@ void trace_routine(ObThis* s, const DecodedRoutine& routine, bool begins) {
   const int level = event && s->debug_trace.on(33) ? 33 : 30;
   if (!prototype || !s->debug_trace.on(level)) return;
   if (!begins) s->debug_trace.indent(-1);
-  const auto* label = begins  ? (event ? u"Executing event" : u"Executing function")
-                      : event ? u"End event"
-                              : u"End function";
-  ot_dbg_funccall(s, label, *routine.group, *routine.type, *prototype);
+  static constexpr const char16_t* labels[2][2] = {{u"End function", u"End event"},
+                                                   {u"Executing function", u"Executing event"}};
+  ot_dbg_funccall(s, labels[begins][event], *routine.group, *routine.type, *prototype);
   if (begins) s->debug_trace.indent(1);
 }
 

@@ -118,10 +118,10 @@ int32_t rt_tamrixdebugrelease(ObThis* s, uint32_t) {
 }
 
 NativeFunction find_remote_debug_native(std::string_view name) {
-  return name == "rt_tamrixdebugsetup"        ? rt_tamrixdebugsetup
-         : name == "rt_setselectedcomponents" ? rt_setselectedcomponents
-         : name == "rt_tamrixdebugrelease"    ? rt_tamrixdebugrelease
-                                              : nullptr;
+  if (name == "rt_tamrixdebugsetup") return rt_tamrixdebugsetup;
+  if (name == "rt_setselectedcomponents") return rt_setselectedcomponents;
+  if (name == "rt_tamrixdebugrelease") return rt_tamrixdebugrelease;
+  return nullptr;
 }
 
 // ---- Places by name

@@ -116,10 +116,10 @@ int32_t change_decimal(ObThis* s, OBDATA& target, const OBDATA& value, Change ch
   const Decimal by =
       change == Change::increment || change == Change::decrement ? dec_from_longlong(1) : as_decimal(value);
   Decimal result{};
-  const bool subtract = change == Change::subtract || change == Change::decrement;
-  const bool fits = subtract                     ? dec_sub(result, current, by)
-                    : change == Change::multiply ? dec_mul(result, current, by)
-                                                 : dec_add(result, current, by);
+  bool fits;
+  if (change == Change::subtract || change == Change::decrement) fits = dec_sub(result, current, by);
+  else if (change == Change::multiply) fits = dec_mul(result, current, by);
+  else fits = dec_add(result, current, by);
   ot_assign_lvalue_dec(s, target, result);
   return fits || rt_error(s, err_overflow);
 }

@@ -117,7 +117,8 @@ int32_t double_pair(ObThis* s, Slot* top, const uint16_t*) {
     return 1;
   }
   if (pick == Pick::remainder && y == 0) return rt_error(s, err_divide_by_zero);
-  a = node_double(pick == Pick::remainder ? std::fmod(x, y) : pick == Pick::least ? std::min(x, y) : std::max(x, y));
+  if (pick == Pick::remainder) a = node_double(std::fmod(x, y));
+  else a = node_double(pick == Pick::least ? std::min(x, y) : std::max(x, y));
   return 1;
 }
 

@@ -451,28 +451,30 @@ OBDATA* OB_OBJECT_LOCAL::getFieldRef(uint32_t field) { return field < getNumFiel
 // ---- Calls. One that fails without a word of its own becomes a runtime error. Afterwards the object may be gone, and
 // its class with it.
 
-int32_t OB_OBJECT_LOCAL::invokeStatic(OB_RUNTIME_CLASS* from, uint16_t slot, uint32_t count, OBDATA* arguments,
-                                      OBDATA& result) {
+CallResult OB_OBJECT_LOCAL::invokeStatic(OB_RUNTIME_CLASS* from, uint16_t slot, uint32_t count, OBDATA* arguments,
+                                         OBDATA& result) {
   ObThis* const s = session;
-  const int32_t status = (from ? from : type->shared)->invokeStatic(s, this, slot, {arguments, count}, result);
+  const CallResult status = (from ? from : type->shared)->invokeStatic(s, this, slot, {arguments, count}, result);
   return rt_report_call(s, status, err_bad_routine);
 }
 
-int32_t OB_OBJECT_LOCAL::invokeDynamic(OB_RUNTIME_CLASS* from, bool event, std::u16string_view name, uint32_t count,
-                                       OBDATA* arguments, OBDATA& result) {
+CallResult OB_OBJECT_LOCAL::invokeDynamic(OB_RUNTIME_CLASS* from, bool event, std::u16string_view name, uint32_t count,
+                                          OBDATA* arguments, OBDATA& result) {
   ObThis* const s = session;
-  const int32_t status = (from ? from : type->shared)->invokeDynamic(s, this, event, name, {arguments, count}, result);
+  const CallResult status =
+      (from ? from : type->shared)->invokeDynamic(s, this, event, name, {arguments, count}, result);
   return rt_report_call(s, status, err_dynamic_function);
 }
 
-int32_t OB_OBJECT_LOCAL::invokeStaticAsync(OB_RUNTIME_CLASS* from, uint16_t slot, uint32_t count, OBDATA* arguments) {
-  const int32_t status = (from ? from : type->shared)->invokeStaticAsync(session, this, slot, {arguments, count});
+CallResult OB_OBJECT_LOCAL::invokeStaticAsync(OB_RUNTIME_CLASS* from, uint16_t slot, uint32_t count,
+                                              OBDATA* arguments) {
+  const CallResult status = (from ? from : type->shared)->invokeStaticAsync(session, this, slot, {arguments, count});
   return rt_report_call(session, status, err_bad_routine);
 }
 
-int32_t OB_OBJECT_LOCAL::invokeDynamicAsync(OB_RUNTIME_CLASS* from, bool event, std::u16string_view name,
-                                            uint32_t count, OBDATA* arguments) {
-  const int32_t status =
+CallResult OB_OBJECT_LOCAL::invokeDynamicAsync(OB_RUNTIME_CLASS* from, bool event, std::u16string_view name,
+                                               uint32_t count, OBDATA* arguments) {
+  const CallResult status =
       (from ? from : type->shared)->invokeDynamicAsync(session, this, event, name, {arguments, count});
   return rt_report_call(session, status, err_dynamic_function);
 }

@@ -250,10 +250,10 @@ bool has_systemerror_script(ObThis* s) {
 
 bool run_systemerror(ObThis* s) {
   const CallOptions event{.is_event = true};
-  const uint32_t status =
+  const CallResult status =
       rtRoutineExec(s, {s->appl_object.object, {}}, ids::application::event::systemerror, {}, event);
   rtReturnValFree(s);
-  return status == call_ran;
+  return status == call_done;
 }
 
 void fill_global_error(ObThis* s, const ErrorStruct& e) {

@@ -206,12 +206,12 @@ bool FN_StartApplication(ObThis* s, OB_CLASS_HNDL type) {
   ObDispatchHandler* const outer = ob_set_windows_dispatch_handler(s, &handler);
   OBDATA command_line = node_string(s, s->app_info->commandLine);
   const CallOptions event{.is_event = true};
-  const uint32_t status =
+  const CallResult status =
       rtRoutineExec(s, {FN_GetApplicationObInst(s), {}}, ids::application::event::open, {&command_line, 1}, event);
   rtReturnValFree(s);
-  if (status == call_not_run) ot_free_out_node(s, command_line);
+  if (status == call_no_script) ot_free_out_node(s, command_line);
   ob_set_windows_dispatch_handler(s, outer);
-  return status == call_ran;
+  return status == call_done;
 }
 
 int32_t FN_CloseApplication(ObThis* s, bool fire_close_event) {
