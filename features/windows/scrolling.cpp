@@ -18,7 +18,8 @@ ui::ScrollRange range_of(const CtlData& c, Axis axis, ScrollFields fields, int32
   const bool across = axis == Axis::horizontal;
   const int32_t units = c.number(fields.units_per_line), lines = c.number(fields.lines_per_page);
   const int32_t seen = across ? c.widget->client().width : c.widget->client().height;
-  const int32_t given = units ? (across ? pixels_x(units) : pixels_y(units)) : seen / lines_in_all;
+  int32_t given = seen / lines_in_all;
+  if (units) given = across ? pixels_x(units) : pixels_y(units);
   const int32_t reach = std::max(units ? given * lines_in_all : designed, 0), line = std::max(given, 1);
   return {.total = reach + seen,
           .page = seen,

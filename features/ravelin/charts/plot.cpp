@@ -83,11 +83,18 @@ class Axis {
         make_labels(scale, stride, longest, 45);
     }
     // Other labels may be wider than those that were measured.
-    for (size_t wider; !labels_.empty() && (wider = stride_for(step_needed())) > stride;)
-      make_labels(scale, stride = wider, widest_, labels_[0].caption.degrees);
+    while (!labels_.empty()) {
+      const size_t wider = stride_for(step_needed());
+      if (wider <= stride) break;
+      stride = wider;
+      make_labels(scale, stride, widest_, labels_[0].caption.degrees);
+    }
   }
 
-  int32_t depth() const { return labels_.empty() ? 0 : (below_ ? largest().height : largest().width) + label_gap; }
+  int32_t depth() const {
+    if (labels_.empty()) return 0;
+    return (below_ ? largest().height : largest().width) + label_gap;
+  }
   // How far the last label may reach beyond the end of the axis.
   int32_t overhang(double length) const {
     if (labels_.empty() || (below_ && labels_.back().caption.degrees > 0)) return 0;

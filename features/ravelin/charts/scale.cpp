@@ -23,7 +23,8 @@ double round_step(double wanted) {
 // Months count from the year 0.
 int month_of(double day) {
   const Datum date = Datum::on_scale(day, type_date);
-  return date.null() ? (day < 0 ? 12 : 9999 * 12 + 11) : (date.moment.year + 1900) * 12 + date.moment.month;
+  if (date.null()) return day < 0 ? 12 : 9999 * 12 + 11;
+  return (date.moment.year + 1900) * 12 + date.moment.month;
 }
 
 double start_of_month(int month) {
@@ -77,7 +78,8 @@ Scale::Scale(const Extent& extent, const AxisLook& look, bool from_zero, int ste
     most_ = std::min(extent.most, vast);
   }
   if (base_) {
-    least_ = extent.least_positive <= most_ ? extent.least_positive * (from_zero ? .99 : 1) : 1;
+    least_ = 1;
+    if (extent.least_positive <= most_) least_ = extent.least_positive * (from_zero ? .99 : 1);
     most_ = std::max(most_, least_ * 1.01);
   } else if (type_ == type_double && (from_zero || least_ < most_ / 3)) {
     least_ = std::min(least_, 0.);

@@ -90,7 +90,8 @@ class Ruler : public Scale {
   enum Indent { first, left, right };
   int32_t full_width() const { return shown_.width * twips_per_pixel; }
   int32_t place_of(Indent which, const Format& f) const {
-    return which == right ? full_width() - f.right : f.left + (which == first ? f.first : 0);
+    if (which == right) return full_width() - f.right;
+    return which == first ? f.left + f.first : f.left;
   }
 
   bool grab(Point at) override {

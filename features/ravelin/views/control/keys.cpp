@@ -164,7 +164,8 @@ bool Viewer::move_across(int direction) {
     return true;
   }
   const ptrdiff_t at = std::ranges::find(columns, store->current_column()) - columns.begin();
-  const size_t next = size_t(at) == columns.size() ? 0 : size_t(at + (right_to_left() ? -direction : direction));
+  const int step = right_to_left() ? -direction : direction;
+  const size_t next = size_t(at) == columns.size() ? 0 : size_t(at + step);
   if (next >= columns.size()) return false;
   move_to(store->current_row(), columns[next]);
   return true;

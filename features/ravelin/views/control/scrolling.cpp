@@ -198,8 +198,8 @@ int32_t Viewer::turn_page(int direction) {
     top = port.page(port.settled(top_), direction);
   }
   const int32_t within = current >= scene_.first_row && current <= scene_.last_row ? current - scene_.first_row : 0;
-  const int32_t row =
-      top == top_ ? (direction > 0 ? rows : 1) : std::clamp(top.spot.row + within, 1, std::max(rows, 1));
+  int32_t row = std::clamp(top.spot.row + within, 1, std::max(rows, 1));
+  if (top == top_) row = direction > 0 ? rows : 1;  // there is no further page
   if (!store->move_to(row, store->current_column()) || !shows(store)) return -1;
   if (store->current_row() == row) {
     top_ = top;
