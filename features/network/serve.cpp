@@ -11,6 +11,7 @@
 #include "features/network/transport/connection.h"
 #include "features/network/transport/sockets.h"
 #include "platform/thread/thread.h"
+#include "runtime/h/feature.h"
 #include "runtime/h/servers.h"
 #include "runtime/objmgr/sessions/process.h"
 #include "runtime/objmgr/sessions/run.h"
@@ -46,6 +47,32 @@ class StopRequest {
  private:
   static inline int event_ = -1;
   struct sigaction old_[2];
+};
+
+// False when the time has passed before.
+bool stops_in_time(const std::stop_token& stop) {
+  std::mutex nothing;
+  std::condition_variable_any pause;
+  std::unique_lock lock(nothing);
+  return pause.wait_for(lock, stop, time_to_finish, [&] { return stop.stop_requested(); });
+}
+
+// Sees to it that no script holds up the end, until the run has ended.
+struct Ending : FeatureState {
+  std::jthread watch;
+  void run_ends(ObThis*) override { watch = {}; }
+
+  void begin(const std::shared_ptr<ObSession>& main, ObProcessMgr& manager) {
+    watch = start_thread("ending", [main, &manager](std::stop_token stop) {
+      do {
+        if (!main->hurry()) end_process_with_hanging_call();
+        bool hangs = false;
+        for (const auto& session : manager.sessions()) hangs |= !session->hurry();
+        // The application's event close comes first.
+        if (hangs && manager.isEnding()) end_process_with_hanging_call();
+      } while (!stops_in_time(stop));
+    });
+  }
 };
 
 class Nothing final : public ObRequest {
@@ -140,17 +167,21 @@ HostedServer* kx_make_listener(ObThis* s, const char* address, const char* setti
 void kx_serve_clients(ObThis* s, const ServeOptions& options, std::string& failure) try {
   StopRequest stop;
   std::atomic<bool> stopping{false};
+  Ending& ending = state_of<Ending>(s);
   ClientListener listener(s, options.address, options.settings, StopRequest::set);
   options.ready(listener.address());
-  std::jthread waiting = start_thread("stop", [&, session = ob_get_session_object(s)](std::stop_token) {
+  std::jthread waiting = start_thread("stop", [&, session = ob_get_session_object(s)](std::stop_token loop_has_ended) {
     StopRequest::wait();
     stopping = true;
+    ending.begin(session, ob_get_process_mgr(s));
     session->addRequest(std::make_shared<Nothing>());  // the loop looks at the condition after each request
+    if (!stops_in_time(loop_has_ended)) session->refuseLocalPosts();  // an event that posts itself would go on for ever
   });
   FN_DoMessageLoop(s, [&] { return stopping.load(); });
   StopRequest::set();
-  waiting.join();
+  waiting = {};
   listener.end();
+  if (s->app_info->restart) ending.watch = {};
 } catch (const std::runtime_error& e) {
   failure = e.what();
 }

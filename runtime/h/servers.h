@@ -1,9 +1,22 @@
 // Servers within a host program (include/kx/server.h): the features network and components have them.
 #pragma once
+#include <chrono>
 #include <cstdint>
+#include <cstdlib>
 #include <string>
 
+#include "platform/trace/log.h"
+
 namespace kx {
+
+// When a server has to end, its scripts may run on for so long. Then they are halted, and have as long again to obey.
+constexpr std::chrono::seconds time_to_finish{5};
+
+// For what doesn't obey: it hangs outside of scripts.
+[[noreturn]] inline void end_process_with_hanging_call() {
+  write_log(u"A call hangs, and ends with the process.");
+  std::_Exit(1);
+}
 
 struct ObThis;
 

@@ -9,6 +9,7 @@
 #include "hosts/application/application.h"
 #include "platform/library/library.h"
 #include "platform/text/text.h"
+#include "runtime/build/report.h"
 #include "runtime/objmgr/groups/entries.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/typedef/binding.h"

@@ -346,6 +346,66 @@ def leaving():
         assert said == ["1 00 02", "true0false", "5757 0"], said
 
 
+ENDLESS = """
+-- server.sra --
+global type server from application
+end type
+event open (string commandline)
+   n_work background
+   sharedobjectregister("n_work", "background")
+   sharedobjectget("background", background)
+   background.post run("background", true)
+end event
+event connectionend
+   messagebox("", userid + " has gone")
+   if userid = "bad" then messagebox("", string(1 / len("")))
+end event
+event close
+   messagebox("", "closed")
+end event
+-- n_work.sru --
+global type n_work from nonvisualobject
+end type
+subroutine run (string who, boolean yielding)
+   messagebox("", who + " runs")
+   while true
+      if yielding then yield()
+   end while
+end subroutine
+"""
+
+
+def endless_scripts():
+    """They don't keep the server from ending in order, whether their clients are there or not."""
+    Path("endless.kxs").write_text(ENDLESS)
+    with Server(kx, "endless.kxs") as server:
+        clients = {}
+        for user, yielding in ("ann", False), ("bob", True), ("eve", False):
+            client = clients[user] = Peer(server.port)
+            client.login(user)
+            work = client.create("n_work")
+            client.send(INVOKE, text(QUEUE) + struct.pack(">I", work) + text("run") + text("") + b"\0\2"
+                        + string(user) + (b"\x07\1" if yielding else b"\x07\0"))
+            while user + " runs" not in server.lines:
+                time.sleep(0.01)
+        clients["eve"].socket.close()
+    assert server.status == 0, server.status
+    assert sorted(server.lines[4:7]) == ["ann has gone", "bob has gone", "eve has gone"], server.lines
+    assert server.lines[7:] == ["closed"], server.lines
+
+
+def error_at_the_end():
+    """The client hears of it, and then that the connection has ended all the same."""
+    with Server(kx, "endless.kxs") as server:
+        client = Peer(server.port)
+        client.login("bad")
+        left = client.send(DISCONNECT, text(QUEUE))
+        answers = [client.receive() for _ in range(2)]
+        assert [(sequence, kind) for _, sequence, kind, _ in answers] == [(left, FAILED), (left, DONE)], answers
+        assert "Divide by zero" in answers[0][3].text()
+        assert client.socket.recv(1) == b""
+
+
 def kept_connections():
     """A client that ends without disconnecting does end, and so do its threads."""
     with Server(kx, "shop.kxl", "shop") as server:
@@ -370,5 +430,7 @@ with tempfile.TemporaryDirectory() as folder:
     strangers()
     closed_output()
     leaving()
+    endless_scripts()
+    error_at_the_end()
     kept_connections()
     wrong_settings()

@@ -120,9 +120,7 @@ extern "C" void kx_host_components(const char* address, const char* folder, cons
   std::fflush(stdout);
   for (int signal = 0; signal != SIGTERM && signal != SIGINT; sigwait(&signals, &signal))
     if (signal == SIGHUP) read_certificates_again();
-  if (server.end()) return;
-  log_line(u"A call hangs, and ends with the process.");
-  std::_Exit(1);
+  if (!server.end()) end_process_with_hanging_call();
 }
 
 }  // namespace kx::components

@@ -4,6 +4,7 @@
 #include <condition_variable>
 
 #include "platform/thread/thread.h"
+#include "runtime/h/servers.h"
 
 namespace kx::components {
 namespace {
@@ -424,7 +425,7 @@ bool Server::end(const std::shared_ptr<Login>& login, std::optional<SteadyClock:
     seat->ended = true;
     std::unique_lock lock(seat->mutex, patience.value_or(SteadyClock::now()));
     if (!lock) seat->halt();
-    if (!lock && patience && !lock.try_lock_until(*patience + std::chrono::seconds(5))) return false;
+    if (!lock && patience && !lock.try_lock_until(*patience + time_to_finish)) return false;
     if (lock) seat->vacate();
   }
   login->transactions.end_all();
@@ -505,7 +506,7 @@ bool Server::close() {
     logins.swap(logins_);
   }
   if (manager_) orb::withdraw(manager_);
-  const SteadyClock::time_point patience = SteadyClock::now() + std::chrono::seconds(5);
+  const SteadyClock::time_point patience = SteadyClock::now() + time_to_finish;
   if (!std::ranges::all_of(logins, [&](const auto& login) { return end(login, patience); })) return false;
   for (const auto& [name, component] : components_) component->retire();
   return true;

@@ -4,6 +4,7 @@
 #include "features/network/transport/connection.h"
 #include "platform/trace/log.h"
 #include "platform/thread/thread.h"
+#include "runtime/h/servers.h"
 
 namespace kx {
 namespace {
@@ -14,7 +15,8 @@ enum TraceLine {
 };
 // clang-format on
 constexpr std::chrono::seconds scan_interval{5};  // for connections that are idle or don't log in
-constexpr std::chrono::seconds patience{10};      // with sessions that are to end
+// With sessions that are to end. When their scripts are halted, the clients still hear of it.
+constexpr std::chrono::seconds patience = time_to_finish + std::chrono::seconds(2);
 
 }  // namespace
 

@@ -42,14 +42,24 @@ void build_menu(WindowRecord& w, OB_OBJECT_BASE* menu) {
       ob_set_obinst_field(item->obj(), ids::menu::parentwindow, w.obj());
 }
 
-// The window whose menu the frame shows. While the active sheet ends, that which will follow it counts.
+// While the active sheet ends, that which will follow it counts. Null without any.
+Ref<WindowRecord> front_sheet(WindowRecord& frame) {
+  const Ref<WindowRecord> sheet = active_sheet(frame);
+  if (!sheet || !sheet->widget->ending()) return sheet;
+  const std::vector<Ref<ui::Window>> others = frame.frame().mdi_client()->sheets();
+  return others.empty() ? nullptr : std::dynamic_pointer_cast<WindowRecord>(FN_GetWindowRecord(others[0].get()));
+}
+
+// The window whose menu the frame shows.
 Ref<WindowRecord> menu_source(WindowRecord& frame) {
-  Ref<WindowRecord> sheet = active_sheet(frame);
-  if (sheet && sheet->widget->ending()) {
-    const std::vector<Ref<ui::Window>> others = frame.frame().mdi_client()->sheets();
-    sheet = others.empty() ? nullptr : std::dynamic_pointer_cast<WindowRecord>(FN_GetWindowRecord(others[0].get()));
-  }
+  const Ref<WindowRecord> sheet = front_sheet(frame);
   return sheet && sheet->menu ? sheet : frame.self();
+}
+
+// The one whose toolbars it shows. A sheet without a menu can have buttons of a host.
+Ref<WindowRecord> tool_source(WindowRecord& frame) {
+  const Ref<WindowRecord> sheet = front_sheet(frame);
+  return sheet && (sheet->menu || FN_ToolBarHasButtons(*sheet)) ? sheet : frame.self();
 }
 
 // The items stay those of their own menus. Of the file and the window menus there is one each.
@@ -86,7 +96,7 @@ void FN_MenuShowCurrent(WindowRecord& any) {
     bar->set_menu(menu);
   }
   if (!w->widget->ending() && bool(menu) != bool(w->frame().menu_bar())) w->frame().set_menu_bar(menu ? bar : nullptr);
-  FN_ToolSetActivate(*menu_source(*w));
+  FN_ToolSetActivate(*tool_source(*w));
   if (const Ref<ui::ToolSet> tools = w->tools) tools->show_all(!guest);
 }
 

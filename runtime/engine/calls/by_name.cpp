@@ -15,7 +15,6 @@
 #include "runtime/engine/references.h"
 #include "runtime/engine/slow.h"
 #include "runtime/objmgr/sessions/events.h"
-#include "runtime/typedef/binding.h"
 #include "runtime/typedef/ids/fluxobject.h"
 #include "runtime/values/values.h"
 
@@ -186,7 +185,7 @@ KnownRoutine* find_named_routine(ObThis* s, const uint16_t* op, OB_OBJECT_BASE& 
 }
 
 const KnownEvent* find_known_event(ObThis* s, OB_OBJECT_BASE& object, std::u16string_view name) {
-  if (object.isNonLocal() || has_handwritten_code(s)) return nullptr;
+  if (object.isNonLocal()) return nullptr;
   std::vector<KnownEvent>& all = s->engine.calls->events;
   const size_t hash = hash_spelling(name) + uintptr_t(object.type) / 64;
   KnownEvent* known = &place_in(all, known_events, hash);
@@ -236,7 +235,7 @@ const Ins* enter_named_call(ObThis* s, const Ins* call) {
   const std::span arguments(slot0 + 1, op[3]);
   s->engine.expr_stack_top = arguments.data() + arguments.size();
   OB_OBJECT_BASE* const object = slot0->node.is_object() && !slot0->node.is_null() ? slot0->node.object : nullptr;
-  const bool plain = object && !object->isNonLocal() && !s->engine.attention && !has_handwritten_code(s);
+  const bool plain = object && !object->isNonLocal() && !s->engine.attention;
   if (const KnownRoutine* found = plain ? find_named_routine(s, op, *object, arguments) : nullptr) {
     KnownRoutine known = *found;  // another one may take its place in the table
     known.fits &= take_values(s, arguments);

@@ -98,7 +98,22 @@ struct Pass {
   bool more = true, exit = false;
 };
 
+// What runs within it counts as a part of it.
+class Step {
+ public:
+  explicit Step(ObThis* s) : session_(rt_nesting_level(s) ? nullptr : s->links->session_object) {
+    if (session_) session_->beginStep();
+  }
+  ~Step() {
+    if (session_) session_->endStep();
+  }
+
+ private:
+  const std::shared_ptr<ObSession> session_;
+};
+
 Pass executeOneRequest(ObThis* s, ObRequestQueue::Mode mode, bool allow_pump, bool exit) {
+  std::optional<Step> step(s);
   ObRequestQueue& queue = *s->request_queue;
   Pass pass;
   pass.exit = exit;
@@ -120,6 +135,7 @@ Pass executeOneRequest(ObThis* s, ObRequestQueue::Mode mode, bool allow_pump, bo
       pass.more = false;
     }
   }
+  step.reset();
   if (s->on_own_thread) end_when_done(s);
   pass.more = queue.hasRequests(mode) && (pass.exit || pass.more);
   return pass;

@@ -90,6 +90,27 @@ void ObSession::abortWaits(const void* link) {
   if (session_) session_->request_queue->abortWaits(link);
 }
 
+bool ObSession::hurry() {
+  const std::lock_guard lock(mutex_);
+  hurried_ = true;
+  const uint32_t step = steps_;
+  const bool same = step == std::exchange(seen_step_, step);
+  if (!session_ || !(step & 1) || !same) return true;
+  if (std::exchange(halted_, true)) return false;
+  session_->engine.set_halt_flag(true);
+  session_->request_queue->abortWaits();
+  return true;
+}
+
+void ObSession::endStep() {
+  ++steps_;
+  if (!hurried_) return;
+  const std::lock_guard lock(mutex_);
+  if (!std::exchange(halted_, false)) return;
+  own_->engine.set_halt_flag(false);
+  FN_RtSuspend(own_, false);
+}
+
 void ObSession::detach() {
   std::lock_guard lock(mutex_);
   session_ = nullptr;
@@ -283,13 +304,15 @@ bool ObProcessMgr::hasSessions() {
   return std::ranges::any_of(sessions_, [](const Running& running) { return running.session->isLive(); });
 }
 
+std::vector<std::shared_ptr<ObSession>> ObProcessMgr::sessions() {
+  const std::lock_guard lock(mutex_);
+  std::vector<std::shared_ptr<ObSession>> all = last_;
+  for (const Running& r : sessions_) all.push_back(r.session);
+  return all;
+}
+
 void ObProcessMgr::notifyConnections() {
-  std::vector<std::shared_ptr<ObSession>> sessions;
-  {
-    std::lock_guard lock(mutex_);
-    for (const Running& r : sessions_) sessions.push_back(r.session);
-  }
-  for (const auto& session : sessions) session->addRequest(std::make_shared<Errand>(ob_discard_orphans));
+  for (const auto& session : sessions()) session->addRequest(std::make_shared<Errand>(ob_discard_orphans));
 }
 
 // While a session finishes its work, those that it may need for it are still there.
@@ -302,6 +325,7 @@ void ObProcessMgr::shutdown() {
     closing_ = true;
     shared.swap(shared_);
     running.swap(sessions_);
+    for (const Running& r : running) last_.push_back(r.session);
   }
   std::vector<ObSession*> sessions;
   for (const Running& r : running) sessions.push_back(r.session.get());
@@ -310,6 +334,7 @@ void ObProcessMgr::shutdown() {
   for (ObSession* session : sessions) session->shutdown();
   running.clear();
   std::lock_guard lock(mutex_);
+  last_.clear();
   closing_ = ending_ = false;
   main_.reset();
 }

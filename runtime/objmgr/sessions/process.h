@@ -52,13 +52,18 @@ class ObSession : public std::enable_shared_from_this<ObSession> {
   pthread_t thread();  // that runs the session
   void shutdown();     // no new requests; the session's thread ends after the others
   void refuseLocalPosts();
-  void abortWaits(const void* link);     // a link is lost: its calls get queue_aborted
+  void abortWaits(const void* link);  // a link is lost: its calls get queue_aborted
+  // The process has to end, and asks this every few seconds. What was running the last time already is ended as by a
+  // halt, but the session goes on with the next request. False: that was in vain, since it hangs outside of scripts.
+  bool hurry();
   bool isLive() const { return live_; }  // what it was started for exists
   bool hasEnded() const { return ended_; }
   uint64_t added() const { return added_; }  // requests so far
 
   // ---- On the session's thread
 
+  void beginStep() { ++steps_; }  // of its loop; not those within a running script
+  void endStep();
   std::shared_ptr<ObExport> getObjectWrapper(OB_OBJECT_BASE&);  // the same one as long as somebody has it
   OB_OBJECT_BASE* findObject(uint32_t stamp) const;             // null when it has been destroyed
   void startedFor(const ObExport*);                             // null: the object couldn't be made
@@ -79,16 +84,19 @@ class ObSession : public std::enable_shared_from_this<ObSession> {
   void unused(uint32_t stamp);
   void release(uint32_t stamp);
 
-  std::mutex mutex_;  // guards the next three
+  std::mutex mutex_;  // guards the next five
   ObThis* session_;
   std::vector<uint32_t> unused_;
   bool release_queued_ = false;
+  uint32_t seen_step_ = 0;  // by hurry()
+  bool halted_ = false;     // that step was
 
   ObThis* const own_ = session_;
   const Purpose purpose_;
   bool awaited_;
   uint32_t last_stamp_ = 0, started_for_ = 0;
-  std::atomic<bool> live_, ended_{false};
+  std::atomic<bool> live_, ended_{false}, hurried_{false};
+  std::atomic<uint32_t> steps_{0};  // begun and ended: odd while one runs
   std::atomic<uint64_t> added_{0};
   std::unordered_map<uint32_t, Wrapper> wrappers_;
   std::unordered_map<const OB_OBJECT_BASE*, uint32_t> stamps_;
@@ -104,8 +112,9 @@ class ObProcessMgr {
   void attachMainSession(ObThis*, OB_CLASS_HNDL application);  // further sessions are of this application
   // Runs on a thread of its own; null when it can't be made. Without a main session it is of the asker's application.
   std::shared_ptr<ObSession> createSession(ObThis* asker, ObSession::Purpose = ObSession::its_objects);
-  bool hasSessions();        // that have been started and not ended
-  void notifyConnections();  // proxies for sessions whose run has ended are no longer valid
+  bool hasSessions();                                  // that have been started and not ended
+  std::vector<std::shared_ptr<ObSession>> sessions();  // those that a run's end still waits for, too
+  void notifyConnections();                            // proxies for sessions whose run has ended are no longer valid
   void beginEnding() { ending_ = true; }
   bool isEnding() const { return ending_; }  // from here on, calls to the main session fail
   // The sessions do what they have been asked for so far, and what that leads to, and end.
@@ -138,6 +147,7 @@ class ObProcessMgr {
   std::mutex mutex_;
   std::optional<Application> main_;
   std::vector<Running> sessions_;
+  std::vector<std::shared_ptr<ObSession>> last_;  // of a run that is ending
   std::map<std::u16string, Shared, NameLess> shared_;
   bool closing_ = false;
   std::atomic<bool> ending_{false};
