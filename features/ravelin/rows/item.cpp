@@ -62,8 +62,19 @@ DateTime unpack(int64_t packed, uint16_t type) {
 
 // ---- Converting
 
+// Most values are of the type already.
+static bool fits(const Value& value, uint16_t type) {
+  const auto* const whole = get_if<int64_t>(&value);
+  switch (type) {
+    case type_long: return whole && *whole == int32_t(*whole);
+    case type_double: return std::holds_alternative<double>(value);
+    case type_string: return std::holds_alternative<Text>(value);
+    default: return false;
+  }
+}
+
 bool fit(Value& value, const ItemType& to, std::u16string& buffer) {
-  if (is_null(value)) return true;
+  if (is_null(value) || fits(value, to.type)) return true;
   if (auto* moment = get_if<DateTime>(&value); moment && is_moment(to.type)) *moment = datetime_normal(*moment);
   if (!db::convert(value, database_type(to.type), buffer)) return false;
   if (to.type == type_ulong) return get<int64_t>(value) >= 0;
@@ -146,7 +157,12 @@ std::u16string type_words(const ItemType& item) {
 
 bool same(const Value& a, const Value& b) {
   if (a.index() != b.index()) return false;
-  if (const auto* text = get_if<Text>(&a)) return *text == get<Text>(b);
+  if (const auto* text = get_if<Text>(&a)) {
+    const Text other = get<Text>(b);
+    return text->size() == other.size() &&
+           (text->empty() || !std::memcmp(text->data(), other.data(), text->size() * sizeof(char16_t)));
+  }
+  if (const auto* whole = get_if<int64_t>(&a)) return *whole == get<int64_t>(b);
   return compare(a, b) == 0;
 }
 

@@ -4,6 +4,7 @@
 // Events and global functions are scripts, which may modify, replace or destroy the store. Whoever lets one run holds
 // the store, its definition and its rows meanwhile, and asks stopped() afterwards.
 #pragma once
+#include <array>
 #include <map>
 
 #include "features/ravelin/expression/expression.h"
@@ -33,18 +34,6 @@ struct SqlStatus {
   int32_t row = 0;  // that failed, or whose statement is being previewed
   std::u16string preview;
   bool previewing = false, cancelled = false;
-};
-
-// Texts that agree in every character, four of which are looked at in one go.
-struct SpellingHash {
-  using is_transparent = void;
-  size_t operator()(Text) const;
-};
-struct SameSpelling {
-  using is_transparent = void;
-  bool operator()(Text a, Text b) const {
-    return a.size() == b.size() && (a.empty() || !std::memcmp(a.data(), b.data(), a.size() * sizeof(char16_t)));
-  }
 };
 
 class Store final : public RavelinObject, private RowsUser, public std::enable_shared_from_this<Store> {
@@ -215,8 +204,18 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   void retrieve_lookups();
 
   DefinitionPtr definition_;
+  struct SpellingHash {
+    using is_transparent = void;
+    size_t operator()(Text name) const {
+      size_t hash = name.size();
+      for (const char16_t c : name) hash = hash * 31 + c;
+      return hash;
+    }
+  };
   // Columns by their names as scripts write them, mostly the same way each time.
-  mutable std::unordered_map<std::u16string, int, SpellingHash, SameSpelling> known_names_;
+  using KnownName = std::pair<const std::u16string, int>;
+  mutable std::unordered_map<std::u16string, int, SpellingHash, std::equal_to<>> known_names_;
+  mutable std::array<const KnownName*, 32> recent_names_{};  // those that were asked for last
   std::shared_ptr<Rows> rows_;
   bool attached_ = true;
   std::u16string error_;

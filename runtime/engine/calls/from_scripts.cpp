@@ -526,7 +526,7 @@ const Ins* after_entering(ObThis* s, const Ins* next, Slot* slot0, uint32_t coun
     e.frame[-1].ip = next;
     return e.frame->ip;
   }
-  if (entered < 0) {
+  if (entered < 0) [[unlikely]] {
     release_arguments(s, slot0, count + 1);
     slot0->node = node_null(type_any);
   }
