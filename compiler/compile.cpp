@@ -1,4 +1,5 @@
 // The entries of the compiler, and the errors of a session's compiles.
+#include <algorithm>
 #include <set>
 #include <unordered_map>
 
@@ -118,7 +119,7 @@ const CompilerEntries entries = {cm_compile_lock,        cm_split_bundle,   scn_
                                  cm_evaluate_expression, cm_compiler_error, cm_errors,        cm_free_error_list,
                                  cm_is_word_reserved,    cm_report_error,   cm_gen_exe_setup, cm_gen_group_code,
                                  cm_gen_finish_up};
-[[maybe_unused]] const bool offered = (hooks.compiler = &entries, true);
+[[maybe_unused]] const CompilerEntries* const offered = hooks.compiler = &entries;
 }  // namespace
 
 }  // namespace kx

@@ -1,5 +1,7 @@
 // Which function or event a call means. Functions are looked up in the object, in those around it, then among the
 // application's external, the global and the built-in ones; the first that fits is called.
+#include <algorithm>
+
 #include "compiler/check/builtins.h"
 #include "compiler/check/check.h"
 #include "platform/date/order.h"
@@ -109,7 +111,8 @@ Type Checker::bare_call(Expr*& e, std::vector<GivenArgument>& given) {
   return no_function(*e, given, miss, nullptr);
 }
 
-Type Checker::member_call(Expr& e, std::vector<GivenArgument>& given) {
+// The class in which the function is looked for. Unknown after an error.
+Type Checker::called_object(Expr& e) {
   Type object = e.left->type;
   if (e.left->kind == Expr::ancestor) {
     if (!in_object(e, u"'super'")) return type_unknown;
@@ -126,31 +129,37 @@ Type Checker::member_call(Expr& e, std::vector<GivenArgument>& given) {
   } else if (e.left->binding && e.left->binding->kind == Binding::outside_member) {
     object = e.left->binding->target->owner;
   }
-  if (!object.is_object()) {
+  if (object.is_object()) return object;
+  if (object.is_any())
     errors_.add(e.place.line,
-                object.is_any() ? u"assign this value to a variable of its class first: what is in an any "
-                                  u"is known only when it runs"
-                                : u"%s has no functions: '%s' can't follow it",
-                type_text(object), e.name->text);
-    return type_unknown;
-  }
+                u"assign this value to a variable of its class first: what is in an any is known only when it runs");
+  else errors_.add(e.place.line, u"%s has no functions: '%s' can't follow it", type_text(object), e.name->text);
+  return type_unknown;
+}
+
+// The function is looked for when it runs.
+Type Checker::dynamic_call(Expr& e, const std::vector<GivenArgument>& given, const Type& object) {
+  const bool posted = e.flags & call_post;
+  Target* t = arena_.make<Target>();
+  t->name = e.name;
+  t->slot = 0xFFFF;
+  t->owner = object;
+  // Only then does it show which parameters are `ref`, so every variable is handed over itself.
+  std::vector<Argument> arguments;
+  for (const GivenArgument& g : given)
+    arguments.push_back({g.type, g.variable && !posted ? Parameter::by_reference : Parameter::by_value});
+  t->arguments = arena_.list(arguments);
+  t->result = posted ? type_void : type_any;
+  bind(e, Binding::method)->target = t;
+  return t->result;
+}
+
+Type Checker::member_call(Expr& e, std::vector<GivenArgument>& given) {
+  const Type object = called_object(e);
+  if (!object.known()) return type_unknown;
   e.calls_out = true;
-  bool event = e.flags & call_event;
-  if (e.flags & call_dynamic) {
-    Target* t = arena_.make<Target>();
-    t->name = e.name;
-    t->slot = 0xFFFF;
-    t->owner = object;
-    // Which parameters are `ref` shows when it runs, so every variable is handed over itself.
-    std::vector<Argument> arguments;
-    for (const GivenArgument& g : given)
-      arguments.push_back(
-          {g.type, g.variable && !(e.flags & call_post) ? Parameter::by_reference : Parameter::by_value});
-    t->arguments = arena_.list(arguments);
-    t->result = e.flags & call_post ? type_void : type_any;
-    bind(e, Binding::method)->target = t;
-    return t->result;
-  }
+  if (e.flags & call_dynamic) return dynamic_call(e, given, object);
+  const bool event = e.flags & call_event;
   Miss miss;
   do {
     if (const Target* t = model_.find_routine(object, e.name, event, given, miss))
@@ -224,6 +233,22 @@ std::u16string Checker::what_would_fit(const Expr& e, const Type* object) {
   return text;
 }
 
+// Says what is there in its place: an event for a function, a function for an event, or one of an inner object.
+void Checker::report_unknown(const Expr& e, const std::u16string& what, const Type& object) {
+  const uint32_t line = e.place.line;
+  const std::u16string& name = e.name->text;
+  const bool event = e.flags & call_event;
+  if (!model_.routines_named(object, e.name, !event).empty()) {
+    if (event) errors_.add(line, u"'%s' is a function: call it without 'event'", name);
+    else errors_.add(line, u"'%s' is an event: call it as object.event %s(...)", name, name);
+    return;
+  }
+  const Type inner = model_.inner_with(object, e.name, event);
+  if (inner.is_void()) return errors_.add(line, u"there is no %s", what);
+  errors_.add(line, u"there is no %s, but %s has one: a script belongs to the type block above it", what,
+              type_text(inner));
+}
+
 Type Checker::no_function(Expr& e, const std::vector<GivenArgument>& given, Miss miss, const Type* object) {
   std::u16string what = e.flags & call_event ? u"event '" : u"function '";
   what += e.name->text + u"'";
@@ -234,18 +259,7 @@ Type Checker::no_function(Expr& e, const std::vector<GivenArgument>& given, Miss
   switch (miss) {
     case Miss::unknown:
       if (!first_report(e.name)) return type_unknown;
-      if (const Type here = object ? *object : model_.object();
-          model_.routines_named(here, e.name, !(e.flags & call_event)).empty()) {
-        const Type inner = model_.inner_with(here, e.name, e.flags & call_event);
-        if (inner.is_void()) errors_.add(line, u"there is no %s", what);
-        else
-          errors_.add(line, u"there is no %s, but %s has one: a script belongs to the type block above it", what,
-                      type_text(inner));
-      } else
-        errors_.add(line,
-                    e.flags & call_event ? u"'%s' is a function: call it without 'event'"
-                                         : u"'%s' is an event: call it as object.event %s(...)",
-                    e.name->text, e.name->text);
+      report_unknown(e, what, object ? *object : model_.object());
       break;
     case Miss::wrong_count:
       errors_.add(line, u"the %s doesn't take %u argument%s%s", what, given.size(), given.size() == 1 ? u"" : u"s",

@@ -65,12 +65,15 @@ class Checker {
   Type any_call(Expr*& e);
   Type bare_call(Expr*& e, std::vector<GivenArgument>& given);
   Type member_call(Expr& e, std::vector<GivenArgument>& given);
+  Type called_object(Expr& e);
+  Type dynamic_call(Expr& e, const std::vector<GivenArgument>& given, const Type& object);
   Type outside_call(Expr& e, const Type& object);
   Type in_line_call(Expr*& e);
   bool check_arguments(Expr& e, std::vector<GivenArgument>& given);
   bool use_values_for_names(Expr& e, std::vector<GivenArgument>& given);
   Type bind_call(Expr& e, Binding::Kind kind, const Target& target, uint16_t depth);
   Type no_function(Expr& e, const std::vector<GivenArgument>& given, Miss miss, const Type* object);
+  void report_unknown(const Expr& e, const std::u16string& what, const Type& object);
   std::u16string what_would_fit(const Expr& e, const Type* object);
   bool date_literal(Expr*& e);
   bool datetime_literal(Expr*& e);

@@ -41,15 +41,20 @@ int order(const T& a, const T& b) {
   return a < b ? -1 : a > b;
 }
 
+// Both have been converted to the type.
+int order_as(uint16_t type, const Constant& a, const Constant& b) {
+  if (type == type_decimal) return dec_compare(a.decimal, b.decimal);
+  return is_whole(type) ? order(a.whole, b.whole) : order(a.real, b.real);
+}
+
 }  // namespace
 
 bool Checker::convert(Constant& c, const Type& to) {
   if (c.type.is_array || to.is_array) return false;
   if (c.type.is_numeric() && to.is_numeric()) {
     if (is_whole(to.id)) {
-      c.whole = is_whole(c.type.id)         ? c.whole
-                : c.type.id == type_decimal ? dec_to_longlong(c.decimal)
-                                            : ot_get_longlong_value(node_double(c.real));
+      if (c.type.id == type_decimal) c.whole = dec_to_longlong(c.decimal);
+      else if (!is_whole(c.type.id)) c.whole = ot_get_longlong_value(node_double(c.real));
       c.whole = cut(c.whole, to.id);
     } else if (to.id == type_decimal) {
       if (is_whole(c.type.id)) c.decimal = dec_from_longlong(c.whole);
@@ -106,9 +111,7 @@ bool Checker::fold_numbers(Op op, const Constant& left, const Constant& right, C
   if (op == Op::divide && is_whole(type)) type = type_double;
   if (!convert(a, type) || !convert(b, type)) return false;
   if (is_comparison(op)) {
-    result.whole = compare(op, type == type_decimal ? dec_compare(a.decimal, b.decimal)
-                               : is_whole(type)     ? order(a.whole, b.whole)
-                                                    : order(a.real, b.real));
+    result.whole = compare(op, order_as(type, a, b));
     return true;
   }
   if (op == Op::power) {  // the machine decides about what is none, or too large
@@ -125,9 +128,13 @@ bool Checker::fold_numbers(Op op, const Constant& left, const Constant& right, C
     }
   }
   if (is_whole(type)) {
-    uint64_t x = uint64_t(a.whole), y = uint64_t(b.whole);
-    if (op == Op::power) result.whole = std::llround(std::pow(double(a.whole), double(b.whole)));
-    else result.whole = int64_t(op == Op::add ? x + y : op == Op::subtract ? x - y : x * y);
+    const uint64_t x = uint64_t(a.whole), y = uint64_t(b.whole);  // these may overflow, as they do in the machine
+    switch (op) {
+      case Op::add: result.whole = int64_t(x + y); break;
+      case Op::subtract: result.whole = int64_t(x - y); break;
+      case Op::multiply: result.whole = int64_t(x * y); break;
+      default: result.whole = std::llround(std::pow(double(a.whole), double(b.whole)));
+    }
     result.whole = cut(result.whole, type);
     return true;
   }

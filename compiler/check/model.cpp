@@ -1,5 +1,7 @@
+// Finding what names mean: types, variables and fields, functions and events.
 #include "compiler/check/model.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "runtime/classes/faces.h"

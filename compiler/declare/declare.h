@@ -38,6 +38,8 @@ class GroupCompiler {
   std::u16string_view text_of(const SourceBlock& b) const { return text_.substr(b.start, b.length); }
 
   // types
+  void declare_types();
+  bool find_owner(Piece&);
   void declare_type(Piece&);
   void declare_enumeration(Piece&);
   void declare_global(const ClassPlace&, bool object);

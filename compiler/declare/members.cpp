@@ -1,4 +1,6 @@
 // Declaring fields, variables, functions and events.
+#include <algorithm>
+
 #include "compiler/declare/declare.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/values/values.h"
@@ -200,7 +202,8 @@ PrototypeDeclaration GroupCompiler::prototype(const ClassPlace&, const Prototype
   d.event = p.event;
   d.access = p.access;
   auto id = [&](const Type& t) -> uint16_t {
-    return !t.known() ? uint16_t(type_any) : t.is_class() ? model_.local_id(t) : t.id;
+    if (!t.known()) return type_any;
+    return t.is_class() ? model_.local_id(t) : t.id;
   };
   if (p.has_result) d.return_type = id(check_.declared(p.result, {}));
   for (const Parameter& a : p.parameters) {

@@ -1,6 +1,7 @@
 // Declaring the types of a file, and putting its group together.
 #include "compiler/declare/declare.h"
 
+#include <algorithm>
 #include <ctime>
 
 #include "runtime/objmgr/groups/entries.h"
@@ -17,8 +18,8 @@ Parser GroupCompiler::parser(const SourceBlock& b, Arena& arena) {
   return Parser(names_, errors_, arena, text_of(b), b.first_line);
 }
 
-// All types first, since members may name any of them; then members; then the tables that scripts and others use.
-bool GroupCompiler::declare() {
+// Reads all blocks, and declares the types and global functions among them.
+void GroupCompiler::declare_types() {
   for (const SourceBlock& b : blocks_) {
     Piece piece{&b};
     if (b.kind == SourceKind::type || b.kind == SourceKind::continuation) {
@@ -30,6 +31,21 @@ bool GroupCompiler::declare() {
     }
     pieces_.push_back(piece);
   }
+}
+
+// The type that a block stands below. False for blocks that belong to the file.
+bool GroupCompiler::find_owner(Piece& p) {
+  const SourceKind kind = p.block->kind;
+  if (!p.script && kind != SourceKind::external_prototypes && kind != SourceKind::forward_prototypes &&
+      kind != SourceKind::instance_variables)
+    return false;
+  if (!p.place) p.place = ob_find_class(s_, &group_, ob_type_reference(group_, p.block->owner));
+  return true;
+}
+
+// All types first, since members may name any of them; then members; then the tables that scripts and others use.
+bool GroupCompiler::declare() {
+  declare_types();
   const ClassPlace primary = ob_find_class(s_, &group_, ob_type_reference(group_, name_));
   if (!primary) {
     if (!errors_.count())
@@ -38,13 +54,11 @@ bool GroupCompiler::declare() {
     return false;
   }
   for (Piece& p : pieces_) {
-    const SourceKind kind = p.block->kind;
-    if (p.type && p.place.is_object()) declare_members(p);
-    else if (kind == SourceKind::variables) declare_variables(*p.block);
-    else if (p.script || kind == SourceKind::external_prototypes || kind == SourceKind::forward_prototypes ||
-             kind == SourceKind::instance_variables) {
-      if (!p.place) p.place = ob_find_class(s_, &group_, ob_type_reference(group_, p.block->owner));
-      if (p.place) continue;
+    if (p.type && p.place.is_object()) {
+      declare_members(p);
+    } else if (p.block->kind == SourceKind::variables) {
+      declare_variables(*p.block);
+    } else if (find_owner(p) && !p.place) {
       errors_.add(p.block->first_line, u"this belongs to no type: 'global type %s ...' comes first", name_);
       errors_.about(p.block->owner);
     }

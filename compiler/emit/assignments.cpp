@@ -10,6 +10,7 @@ namespace {
 
 // A variable that held it would have a copy.
 bool is_structure_place(const Expr& e) { return e.type.structure && e.kind != Expr::call && !property_of(e); }
+
 }  // namespace
 
 // Properties, and members that only their object knows, have no place: functions read and set them.
@@ -198,11 +199,10 @@ void CodeWriter::combine(Expr& target, Expr& sum) {
                     !(value->constant && std::fabs(value->constant->real) > std::numeric_limits<float>::max());
   if (sum.op < Op::divide && t.is_numeric() && v.is_numeric() && (whole || real || common == t.id)) {
     push(*value, t);
-    code_.add(opcode(sum.op == Op::add        ? Act::add_assign
-                     : sum.op == Op::subtract ? Act::subtract_assign
-                                              : Act::multiply_assign,
-                     t.id),
-              p.form, 0);
+    Act act = Act::multiply_assign;
+    if (sum.op == Op::add) act = Act::add_assign;
+    if (sum.op == Op::subtract) act = Act::subtract_assign;
+    code_.add(opcode(act, t.id), p.form, 0);
     return;
   }
   bool any = sum.type.is_any();
@@ -210,9 +210,7 @@ void CodeWriter::combine(Expr& target, Expr& sum) {
   code_.add(SM_DUP_STACKED_LVALUE, 0);
   Hold left = convert(t, any ? t : sum.type, t.on_heap() ? Hold::variable : Hold::word, 2);
   if (sum.type.id == type_string || sum.type.id == type_blob) {
-    bool a = left == Hold::temporary, b = right == Hold::temporary;
-    code_.add(sum.type.id == type_string ? SM_CAT_STRING : SM_CAT_BINARY);
-    code_.add(a ? (b ? SM_FREE_FREE : SM_POP_FREE) : b ? SM_FREE_POP : SM_POP_POP);
+    join_top(sum.type, left, right);
   } else {
     code_.add(opcode(Act(int(Act::add) + int(sum.op)), sum.type.id));
   }

@@ -56,6 +56,7 @@ class CodeWriter {
   Hold binary(Expr& e);
   Hold compare(Expr& e);
   Hold join(Expr& e);
+  void join_top(const Type& type, Hold left, Hold right);
   Hold in_line(Expr& e);
   Hold create(Expr& e);
   Hold convert(const Type& from, const Type& to, Hold hold, int depth = 1);
@@ -103,6 +104,11 @@ class CodeWriter {
   // statements.cpp
   void block(Statement* s);
   void statement(Statement& s);
+  void evaluate(Evaluate& s);
+  void assign(Assign& s);
+  void step(Step& s);
+  void raise(Raise& s);
+  void destroy(Destroy& s);
   void declare(Declare& s);
   void choice(Choice& s);
   void loop(Loop& s);
@@ -113,6 +119,8 @@ class CodeWriter {
   void condition(Expr*& e, PCode::Label otherwise);
   Expr* operation(Op op, Expr& left, Expr& right);
   void attempt(Attempt& s);
+  void clause(Clause& c, PCode::Label last);
+  bool can_be_thrown(const Type& type);
   void give(Give& s);
   void leave(const Statement& s);
   void leave_tries(size_t down_to);

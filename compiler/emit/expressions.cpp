@@ -1,4 +1,5 @@
 // The code of expressions.
+#include <algorithm>
 #include <array>
 #include <unordered_map>
 
@@ -380,10 +381,10 @@ CodeWriter::Hold CodeWriter::convert_array(const Type& from, const Type& to, Hol
   if (from.is_array && from.same_class(to) && std::ranges::equal(from.bounds, to.bounds, equal)) return hold;
   uint16_t type = local_id(to.item());
   if (to.bounds.empty()) {
-    code_.add(from.is_any()         ? SM_TRANSFORM_ANY_TO_UNBOUNDED
-              : from.bounds.empty() ? SM_TRANSFORM_UNBOUNDED_TO_UNBOUNDED
-                                    : SM_TRANSFORM_BOUNDED_TO_UNBOUNDED,
-              type);
+    Opcode transform = SM_TRANSFORM_BOUNDED_TO_UNBOUNDED;
+    if (from.is_any()) transform = SM_TRANSFORM_ANY_TO_UNBOUNDED;
+    else if (from.bounds.empty()) transform = SM_TRANSFORM_UNBOUNDED_TO_UNBOUNDED;
+    code_.add(transform, type);
     return Hold::temporary;
   }
   array_bounds(to);
@@ -407,7 +408,8 @@ CodeWriter::Hold CodeWriter::binary(Expr& e) {
     bool any = a.is_any() || b.is_any();
     push(*e.left, a);
     push(*e.right, b);
-    code_.add(e.op == Op::both ? (any ? SM_AND_ANY : SM_AND) : any ? SM_OR_ANY : SM_OR);
+    if (e.op == Op::both) code_.add(any ? SM_AND_ANY : SM_AND);
+    else code_.add(any ? SM_OR_ANY : SM_OR);
     return Hold::word;
   }
   if (e.type.id == type_string || e.type.id == type_blob) return join(e);
@@ -420,11 +422,17 @@ CodeWriter::Hold CodeWriter::binary(Expr& e) {
 }
 
 CodeWriter::Hold CodeWriter::join(Expr& e) {
-  bool a = push(*e.left, e.type) == Hold::temporary;
-  bool b = push(*e.right, e.type) == Hold::temporary;
-  code_.add(e.type.id == type_string ? SM_CAT_STRING : SM_CAT_BINARY);
-  code_.add(a ? (b ? SM_FREE_FREE : SM_POP_FREE) : b ? SM_FREE_POP : SM_POP_POP);
+  const Hold left = push(*e.left, e.type);
+  const Hold right = push(*e.right, e.type);
+  join_top(e.type, left, right);
   return Hold::temporary;
+}
+
+// Joins the two texts or blobs on the stack. Only those that nobody else holds are freed.
+void CodeWriter::join_top(const Type& type, Hold left, Hold right) {
+  static constexpr Opcode clean_up[2][2] = {{SM_POP_POP, SM_FREE_POP}, {SM_POP_FREE, SM_FREE_FREE}};
+  code_.add(type.id == type_string ? SM_CAT_STRING : SM_CAT_BINARY);
+  code_.add(clean_up[left == Hold::temporary][right == Hold::temporary]);
 }
 
 CodeWriter::Hold CodeWriter::compare(Expr& e) {
@@ -438,18 +446,16 @@ CodeWriter::Hold CodeWriter::compare(Expr& e) {
   bool left = push(*e.left, any ? a : common) == Hold::temporary;
   bool right = push(*e.right, any ? b : common) == Hold::temporary;
   bool equal = e.op == Op::equal;
+  const auto comparison = [&](uint16_t type) {
+    return opcode(Act(int(Act::equal) + int(e.op) - int(Op::equal)), type);
+  };
   if (common.is_array) code_.add(equal ? SM_EQ_ARRAY : SM_NE_ARRAY);
-  else if (common.enumerated)
-    code_.add(equal                   ? SM_EQ_ENUM
-              : e.op == Op::not_equal ? SM_NE_ENUM
-                                      : opcode(Act(int(Act::equal) + int(e.op) - int(Op::equal)), type_integer));
+  else if (common.enumerated && (equal || e.op == Op::not_equal)) code_.add(equal ? SM_EQ_ENUM : SM_NE_ENUM);
+  else if (common.enumerated) code_.add(comparison(type_integer));
   else if (common.is_class()) code_.add(equal ? SM_EQ_OBINST : SM_NE_OBINST);
   else if (common.id == type_objhandle) code_.add(equal ? SM_EQ_ULONG : SM_NE_ULONG);
-  else {
-    Opcode op = opcode(Act(int(Act::equal) + int(e.op) - int(Op::equal)), common.id);
-    if (common.on_heap()) code_.add(op, right, left);
-    else code_.add(op);
-  }
+  else if (common.on_heap()) code_.add(comparison(common.id), right, left);
+  else code_.add(comparison(common.id));
   return Hold::word;
 }
 
@@ -474,7 +480,9 @@ CodeWriter::Hold CodeWriter::in_line(Expr& e) {
       if (e.type.id != type_ulong) code_.add(opcode(Act::absolute, e.type.id));
       return Hold::word;
     case InLine::pair: {
-      Act act = f.op == SM_MOD_ANY ? Act::modulo : f.op == SM_MIN_ANY ? Act::minimum : Act::maximum;
+      Act act = Act::modulo;
+      if (f.op == SM_MIN_ANY) act = Act::minimum;
+      if (f.op == SM_MAX_ANY) act = Act::maximum;
       bool any = e.type.is_any();
       push(first, any ? first.type : e.type);
       push(*e.items[1], any ? e.items[1]->type : e.type);

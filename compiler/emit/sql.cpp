@@ -4,6 +4,19 @@
 
 namespace kx::compiler {
 
+namespace {
+
+Opcode opcode_of_change(SqlStatement::Kind kind, bool at_cursor) {
+  switch (kind) {
+    case SqlStatement::update_blob: return SM_DBUPDATEBLOB;
+    case SqlStatement::insert: return SM_DBINSERT;
+    case SqlStatement::update: return at_cursor ? SM_DBUPDATEWITHCURS : SM_DBUPDATE;
+    default: return at_cursor ? SM_DBDELETEWITHCURS : SM_DBDELETE;
+  }
+}
+
+}  // namespace
+
 void CodeWriter::sql(SqlStatement& s) {
   using Kind = SqlStatement::Kind;
   // clang-format off
@@ -137,11 +150,7 @@ void CodeWriter::sql_change(SqlStatement& s) {
     push_transaction(s.transaction, s.place.line);
   }
   uint32_t record = add_text_record(group_, s, {});
-  Opcode op = blob                             ? SM_DBUPDATEBLOB
-              : s.kind == SqlStatement::insert ? SM_DBINSERT
-              : s.kind == SqlStatement::update ? (cursor ? SM_DBUPDATEWITHCURS : SM_DBUPDATE)
-                                               : (cursor ? SM_DBDELETEWITHCURS : SM_DBDELETE);
-  code_.add32(op, record, in - blob);
+  code_.add32(opcode_of_change(s.kind, cursor.has_value()), record, in - blob);
 }
 
 // ---- Cursors and procedures

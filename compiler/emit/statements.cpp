@@ -78,51 +78,9 @@ Expr* CodeWriter::operation(Op op, Expr& left, Expr& right) {
 void CodeWriter::statement(Statement& s) {
   switch (s.kind) {
     case Statement::declare: return declare(static_cast<Declare&>(s));
-    case Statement::evaluate: {
-      Expr*& e = static_cast<Evaluate&>(s).value;
-      if (!check_.call(e).known()) return;
-      raw(*e);
-      code_.add(SM_LVALUE_EXPR);
-      return;
-    }
-    case Statement::assign: {
-      Assign& a = static_cast<Assign&>(s);
-      Expr* target = a.target;
-      if (!check_.target(target)) {
-        check_.value(a.value);
-        return;
-      }
-      if (!a.combined) {
-        if (check_.value_for(a.value, target->type,
-                             u"'" + (target->name ? target->name->text : std::u16string(u"this item")) + u"'"))
-          assign(*target, *a.value);
-        return;
-      }
-      Expr* sum = operation(a.op, *target, *a.value);
-      Type type = check_.value(sum);
-      if (!type.known()) return;
-      if (check_.fits(type, target->type)) combine(*target, *sum);
-      else
-        errors_.add(s.line, u"the result is %s, which %s can't take", check_.type_text(type),
-                    check_.type_text(target->type));
-      return;
-    }
-    case Statement::step: {
-      Step& a = static_cast<Step&>(s);
-      if (!check_.target(a.target)) return;
-      const Type& t = a.target->type;
-      if (!t.is_numeric() && !t.is_any()) {
-        errors_.add(s.line, u"only numbers can be counted %s, but this is %s", a.down ? u"down" : u"up",
-                    check_.type_text(t));
-      } else if (set_by_call(*a.target)) {
-        Expr* sum = operation(a.down ? Op::subtract : Op::add, *a.target, *check_.number(a.target->place, 1));
-        check_.value(sum);
-        combine(*a.target, *sum);
-      } else {
-        step(*a.target, a.down);
-      }
-      return;
-    }
+    case Statement::evaluate: return evaluate(static_cast<Evaluate&>(s));
+    case Statement::assign: return assign(static_cast<Assign&>(s));
+    case Statement::step: return step(static_cast<Step&>(s));
     case Statement::choice: return choice(static_cast<Choice&>(s));
     case Statement::loop: return loop(static_cast<Loop&>(s));
     case Statement::count: return count(static_cast<Count&>(s));
@@ -130,34 +88,74 @@ void CodeWriter::statement(Statement& s) {
     case Statement::next: return leave(s);
     case Statement::give: return give(static_cast<Give&>(s));
     case Statement::attempt: return attempt(static_cast<Attempt&>(s));
-    case Statement::raise: {
-      Expr*& e = static_cast<Raise&>(s).value;
-      Type t = check_.value(e);
-      auto throwable = model_.find_class(names_.find("throwable"));
-      if (!t.known()) return;
-      if (!t.is_object() || (throwable && !model_.descends(t, *throwable))) {
-        errors_.add(s.line, u"only exceptions can be thrown, but this is %s", check_.type_text(t));
-        return;
-      }
-      push(*e, t);
-      code_.add(SM_THROW_EXCEPTION);
-      return;
-    }
-    case Statement::destroy: {
-      Expr*& e = static_cast<Destroy&>(s).value;
-      Type t = check_.value(e);
-      if (!t.known()) return;
-      if (!t.is_object() || t.structure) {
-        errors_.add(s.line, u"only objects can be destroyed, but this is %s", check_.type_text(t));
-        return;
-      }
-      push(*e, t);
-      code_.add(SM_DESTROY);
-      return;
-    }
+    case Statement::raise: return raise(static_cast<Raise&>(s));
+    case Statement::destroy: return destroy(static_cast<Destroy&>(s));
     case Statement::halt: code_.add(SM_HALT, !static_cast<Halt&>(s).close); return;
     case Statement::sql: return sql(*static_cast<SqlNode&>(s).sql);
   }
+}
+
+void CodeWriter::evaluate(Evaluate& s) {
+  if (!check_.call(s.value).known()) return;
+  raw(*s.value);
+  code_.add(SM_LVALUE_EXPR);
+}
+
+void CodeWriter::assign(Assign& s) {
+  Expr* target = s.target;
+  if (!check_.target(target)) {
+    check_.value(s.value);  // tells of its own errors
+    return;
+  }
+  if (!s.combined) {
+    const std::u16string name = target->name ? target->name->text : u"this item";
+    if (check_.value_for(s.value, target->type, u"'" + name + u"'")) assign(*target, *s.value);
+    return;
+  }
+  Expr* sum = operation(s.op, *target, *s.value);
+  Type type = check_.value(sum);
+  if (!type.known()) return;
+  if (check_.fits(type, target->type)) combine(*target, *sum);
+  else
+    errors_.add(s.line, u"the result is %s, which %s can't take", check_.type_text(type),
+                check_.type_text(target->type));
+}
+
+void CodeWriter::step(Step& s) {
+  if (!check_.target(s.target)) return;
+  const Type& t = s.target->type;
+  if (!t.is_numeric() && !t.is_any()) {
+    errors_.add(s.line, u"only numbers can be counted %s, but this is %s", s.down ? u"down" : u"up",
+                check_.type_text(t));
+  } else if (set_by_call(*s.target)) {
+    Expr* sum = operation(s.down ? Op::subtract : Op::add, *s.target, *check_.number(s.target->place, 1));
+    check_.value(sum);
+    combine(*s.target, *sum);
+  } else {
+    step(*s.target, s.down);
+  }
+}
+
+void CodeWriter::raise(Raise& s) {
+  Type t = check_.value(s.value);
+  if (!t.known()) return;
+  if (!can_be_thrown(t)) {
+    errors_.add(s.line, u"only exceptions can be thrown, but this is %s", check_.type_text(t));
+    return;
+  }
+  push(*s.value, t);
+  code_.add(SM_THROW_EXCEPTION);
+}
+
+void CodeWriter::destroy(Destroy& s) {
+  Type t = check_.value(s.value);
+  if (!t.known()) return;
+  if (!t.is_object() || t.structure) {
+    errors_.add(s.line, u"only objects can be destroyed, but this is %s", check_.type_text(t));
+    return;
+  }
+  push(*s.value, t);
+  code_.add(SM_DESTROY);
 }
 
 // Exceptions of several clauses may have one name and different classes, and a variable after them the same name again.
@@ -251,7 +249,9 @@ bool CodeWriter::check_count(Count& s, Type& range) {
     refuse(u"'%s' can't count: it is %s, not a variable with a number");
     type = type_unknown;
   }
-  range = type.id == type_uint ? type_long : type.id == type_ulong ? type_longlong : type;
+  range = type;
+  if (type.id == type_uint) range = type_long;
+  if (type.id == type_ulong) range = type_longlong;
   if (!s.by) s.by = check_.number(s.variable->place, 1);
   const Constant* last = check_.value(s.last).is_whole() ? s.last->constant : nullptr;
   bool ok = s.last->type.known() && check_.value_for(s.last, range, u"the last value of the loop");
@@ -381,37 +381,44 @@ void CodeWriter::give(Give& s) {
   code_.add(SM_RETURN, 1, 0);
 }
 
+bool CodeWriter::can_be_thrown(const Type& type) {
+  const auto throwable = model_.find_class(names_.find("throwable"));
+  return type.is_object() && (!throwable || model_.descends(type, *throwable));
+}
+
+// Goes to `last` when it has run, and to the next one when the exception isn't its own.
+void CodeWriter::clause(Clause& c, PCode::Label last) {
+  PCode::Label next = code_.label();
+  Type type = c.name ? check_.declared(c.type, {}) : Type(type_unknown);
+  if (type.known() && !can_be_thrown(type)) {
+    errors_.add(c.place.line, u"'%s' is no exception, so it can't be caught", c.type.name->text);
+    type = type_unknown;
+  }
+  size_t locals = check_.locals.size();
+  Local variable{c.name, type, 0, false, false, false, {}};
+  if (type.known()) {
+    variable.index = new_variable(c.name, type);
+    code_.line(c.place.line - base_line_);
+    code_.add(SM_PUSH_LOCAL_VAR_RP, variable.index);
+    code_.add(SM_CATCH_EXCEPTION);
+    code_.jump(SM_JUMPFALSE, next);
+  }
+  if (c.name) check_.locals.push_back(variable);
+  block(c.body);
+  if (c.name) check_.locals[locals].name = nullptr;  // known in its clause only
+  code_.jump(SM_JUMP, last);
+  code_.place(next);
+}
+
 // The parts lie one after another: body, clauses, the call of the `finally` part, that part itself.
 void CodeWriter::attempt(Attempt& s) {
-  PCode::Label clause = code_.label(), last = code_.label(), part = code_.label(), end = code_.label();
-  code_.jump(SM_PUSH_TRY, clause, last);
+  PCode::Label clauses = code_.label(), last = code_.label(), part = code_.label(), end = code_.label();
+  code_.jump(SM_PUSH_TRY, clauses, last);
   tries_.push_back({part, s.has_last, false});
   block(s.body);
   code_.jump(SM_JUMP, last);
-  code_.place(clause);
-  for (Clause& c : s.clauses) {
-    PCode::Label next = code_.label();
-    Type type = c.name ? check_.declared(c.type, {}) : Type(type_unknown);
-    auto throwable = model_.find_class(names_.find("throwable"));
-    if (type.known() && (!type.is_object() || (throwable && !model_.descends(type, *throwable)))) {
-      errors_.add(c.place.line, u"'%s' is no exception, so it can't be caught", c.type.name->text);
-      type = type_unknown;
-    }
-    size_t locals = check_.locals.size();
-    Local variable{c.name, type, 0, false, false, false, {}};
-    if (type.known()) {
-      variable.index = new_variable(c.name, type);
-      code_.line(c.place.line - base_line_);
-      code_.add(SM_PUSH_LOCAL_VAR_RP, variable.index);
-      code_.add(SM_CATCH_EXCEPTION);
-      code_.jump(SM_JUMPFALSE, next);
-    }
-    if (c.name) check_.locals.push_back(variable);
-    block(c.body);
-    if (c.name) check_.locals[locals].name = nullptr;  // known in its clause only
-    code_.jump(SM_JUMP, last);
-    code_.place(next);
-  }
+  code_.place(clauses);
+  for (Clause& c : s.clauses) clause(c, last);
   code_.place(last);
   if (s.has_last) code_.jump(SM_GOSUB, part);
   code_.add(SM_POP_TRY);

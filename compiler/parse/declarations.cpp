@@ -1,4 +1,6 @@
 // Reading types, variables, prototypes and the headers of scripts.
+#include <algorithm>
+
 #include "compiler/parse/parser.h"
 
 namespace kx::compiler {

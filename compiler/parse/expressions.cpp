@@ -200,14 +200,15 @@ Expr* Parser::suffixes(Expr* e) {
 // `post`, `dynamic` and `event` count only when a name follows: o.post(h, 1, 2, 3) is a function.
 Expr* Parser::member(Expr* object) {
   take();
+  const auto flag_here = [&]() -> uint8_t {
+    if (at(Tok::kw_event)) return call_event;
+    if (at_word(u"post")) return call_post;
+    return at_word(u"dynamic") ? call_dynamic : 0;
+  };
   uint8_t flags = 0;
-  for (;; take()) {
-    uint8_t flag = at(Tok::kw_event)     ? call_event
-                   : at_word(u"post")    ? call_post
-                   : at_word(u"dynamic") ? call_dynamic
-                                         : 0;
-    if (!flag || !look(1).name) break;
-    flags |= flag;
+  while (flag_here() && look(1).name) {
+    flags |= flag_here();
+    take();
   }
   if (!look().name) expected(u"the name of a field or function");
   Expr* e = node(Expr::member, place());
@@ -265,7 +266,9 @@ Expr* Parser::literal() {
         value = value * 10 + (digit - u'0');
       }
       c->whole = int64_t(value);
-      c->type = value <= 32767 ? type_integer : value <= 2147483647 ? type_long : type_longlong;
+      c->type = type_longlong;
+      if (value <= INT32_MAX) c->type = type_long;
+      if (value <= INT16_MAX) c->type = type_integer;
       break;
     }
     case Tok::decimal:
@@ -292,10 +295,10 @@ Expr* Parser::literal() {
 Expr* Parser::reference() {
   if (!at(Tok::name) && !at(Tok::kw_this) && !at(Tok::kw_parent)) expected(u"the name of a variable after ':'");
   Token t = take();
-  Expr* e = node(t.kind == Tok::kw_this     ? Expr::self
-                 : t.kind == Tok::kw_parent ? Expr::parent
-                                            : Expr::named,
-                 {t.line, t.at});
+  Expr::Kind kind = Expr::named;
+  if (t.kind == Tok::kw_this) kind = Expr::self;
+  if (t.kind == Tok::kw_parent) kind = Expr::parent;
+  Expr* e = node(kind, {t.line, t.at});
   e->name = t.kind == Tok::name ? t.name : nullptr;
   for (uint32_t stop = t.stop(); look().at == stop;) {
     measured(e);

@@ -229,9 +229,9 @@ void Scanner::scan_sign(Token& t) {
       return;
     }
   t.kind = Tok::error;
-  t.problem = c == u'&' ? u"& carries a statement on to the next line, so nothing may follow it on its own"
-              : c == u'!' && d == u'=' ? u"write <> for values that differ"
-                                       : u"this character has no meaning here";
+  t.problem = u"this character has no meaning here";
+  if (c == u'!' && d == u'=') t.problem = u"write <> for values that differ";
+  if (c == u'&') t.problem = u"& carries a statement on to the next line, so nothing may follow it on its own";
 }
 
 std::u16string text_value(std::u16string_view literal, char16_t& bad) {

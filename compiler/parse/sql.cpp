@@ -38,6 +38,7 @@ class SqlReader {
   void marker();
   bool ends_with_transaction();
   void current_of();
+  bool carries_on();
   void missing_end();
   void blank();
   std::u16string_view peek_word(uint32_t at) const;
@@ -332,6 +333,12 @@ void SqlReader::marker() {
   if (p_.look().after_blank || s_.kind == Kind::update_blob) out_ += u' ';
 }
 
+// Whether the sign here only carries the line on: then the scanner has passed over it.
+bool SqlReader::carries_on() {
+  to_words();
+  return p_.look().at > at_;
+}
+
 void SqlReader::statement_text(bool outputs) {
   bool one_line = s_.kind == Kind::select_blob || s_.kind == Kind::update_blob;
   for (;;) {
@@ -348,7 +355,7 @@ void SqlReader::statement_text(bool outputs) {
       if (stop == text_.npos) missing_end();
       while (at_ < stop + 2) step();
       blank();
-    } else if (c == u'&' && (to_words(), p_.look().at > at_)) {  // it only carries the line on
+    } else if (c == u'&' && carries_on()) {
       step();
     } else if (c == u':' && look(1) == u':') {
       out_ += u"::";
@@ -361,8 +368,11 @@ void SqlReader::statement_text(bool outputs) {
       blank();
       step();
     } else {
-      depth_ += c == u'(' ? 1 : c == u')' ? -1 : 0;
-      if (s_.kind == Kind::declare_procedure && depth_ == (c == u'(' ? 1 : 0) && (c == u'(' || c == u')')) blank();
+      const int before = depth_;
+      if (c == u'(') ++depth_;
+      if (c == u')') --depth_;
+      // The brackets around a procedure's arguments aren't a part of its text.
+      if (s_.kind == Kind::declare_procedure && depth_ != before && std::min(depth_, before) == 0) blank();
       else out_ += c;
       step();
     }

@@ -1,4 +1,6 @@
 // Reading the statements of a script.
+#include <algorithm>
+
 #include "compiler/parse/parser.h"
 
 namespace kx::compiler {
@@ -30,12 +32,11 @@ bool Parser::ends_script() {
 
 // True when the `end` or `else` here belongs to one of the open blocks.
 bool Parser::closes_outer() {
-  const char16_t* const divided = at(Tok::kw_else) || at(Tok::kw_elseif)     ? u"if"
-                                  : at(Tok::kw_catch) || at(Tok::kw_finally) ? u"try"
-                                                                             : u"";
+  std::u16string_view divided;
+  if (at(Tok::kw_else) || at(Tok::kw_elseif)) divided = u"if";
+  if (at(Tok::kw_catch) || at(Tok::kw_finally)) divided = u"try";
   return ends_script() || std::ranges::any_of(open_, [&](const Open& o) {
-           return (at(Tok::kw_end) && at_word(o.what, 1)) || at_false_end(o.what) ||
-                  std::u16string_view(o.what) == divided;
+           return (at(Tok::kw_end) && at_word(o.what, 1)) || at_false_end(o.what) || o.what == divided;
          });
 }
 

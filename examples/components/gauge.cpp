@@ -4,8 +4,8 @@
 //   kx register ./libgauge.so
 //
 // Then an olecustomcontrol whose `binarykey` is "Sample.Gauge" shows one. In scripts `ole_1.object.value` is its value.
-// The events `changing(long value, ref boolean refuse)`, `click(long value)` and `context(long xpos, long ypos)` are the
-// control's; the last one tells where a menu should open. Scrolling messages that it is sent change the value.
+// The events `changing(long value, ref boolean refuse)`, `click(long value)` and `context(long xpos, long ypos)` are
+// the control's; the last one tells where a menu should open. Scrolling messages that it is sent change the value.
 #include <algorithm>
 
 #include "visible.h"
@@ -91,7 +91,8 @@ class Gauge final
   HRESULT GetVerb(uint32_t, OLEVERB*) override { return S_FALSE; }
   HRESULT DoVerb(int32_t verb, const RECT*) override {
     const bool known = verb == OLEIVERB_INPLACEACTIVATE || verb == OLEIVERB_UIACTIVATE || verb == OLEIVERB_SHOW;
-    return !known ? E_NOTIMPL : activate_in_place() ? S_OK : E_FAIL;
+    if (!known) return E_NOTIMPL;
+    return activate_in_place() ? S_OK : E_FAIL;
   }
 
   HRESULT Draw(IKX_Canvas* canvas, SIZE size) override {
@@ -224,10 +225,12 @@ class Gauge final
   }
 
   HRESULT FindConnectionPoint(const IID* id, IConnectionPoint** out) override {
-    *out = *id == events_id                  ? static_cast<IConnectionPoint*>(listeners_.get())
-           : *id == IPropertyNotifySink::iid ? static_cast<IConnectionPoint*>(watchers_.get())
-                                             : nullptr;
-    return *out ? ((*out)->AddRef(), S_OK) : CONNECT_E_NOCONNECTION;
+    *out = nullptr;
+    if (*id == events_id) *out = listeners_.get();
+    if (*id == IPropertyNotifySink::iid) *out = watchers_.get();
+    if (!*out) return CONNECT_E_NOCONNECTION;
+    (*out)->AddRef();
+    return S_OK;
   }
 
  private:

@@ -44,7 +44,9 @@ class Note final
     return S_OK;
   }
   HRESULT GetVerb(uint32_t index, OLEVERB* out) override {
-    return index ? S_FALSE : (*out = {OLEIVERB_PRIMARY, u"&Write"}, S_OK);
+    if (index != 0) return S_FALSE;
+    *out = {OLEIVERB_PRIMARY, u"&Write"};
+    return S_OK;
   }
   HRESULT DoVerb(int32_t verb, const RECT*) override {
     if (verb == OLEIVERB_HIDE) return InPlaceDeactivate();

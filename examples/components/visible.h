@@ -21,8 +21,10 @@ class Component : public First, public Others... {
   HRESULT QueryInterface(const IID* id, void** out) override {
     *out = nullptr;
     if (*id == IID_IUnknown || *id == First::iid) *out = static_cast<First*>(this);
-    ((*id == Others::iid ? void(*out = static_cast<Others*>(this)) : void()), ...);
-    return *out ? (AddRef(), S_OK) : E_NOINTERFACE;
+    (answer_as<Others>(*id, out), ...);
+    if (!*out) return E_NOINTERFACE;
+    AddRef();
+    return S_OK;
   }
   uint32_t AddRef() override { return ++references_; }
   uint32_t Release() override {
@@ -32,6 +34,11 @@ class Component : public First, public Others... {
   }
 
  private:
+  template <class Interface>
+  void answer_as(const IID& id, void** out) {
+    if (id == Interface::iid) *out = static_cast<Interface*>(this);
+  }
+
   uint32_t references_ = 0;
 };
 

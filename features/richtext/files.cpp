@@ -106,9 +106,8 @@ bool RichText::save(const std::string& path, FileType type, std::optional<Encodi
     bytes = write_rtf(saved, Extent::file);
   } else if (type == FileType::html) {
     const Encoding chosen = encoding.value_or(Encoding::utf8);
-    const std::u16string charset = chosen == Encoding::ansi   ? to_utf16(ansi_code_page())
-                                   : chosen == Encoding::utf8 ? u"utf-8"
-                                                              : u"utf-16";
+    std::u16string charset = chosen == Encoding::utf8 ? u"utf-8" : u"utf-16";
+    if (chosen == Encoding::ansi) charset = to_utf16(ansi_code_page());
     bytes = encoded(write_html(document(), name, charset), chosen);
   } else if (type == FileType::plain) {
     const Paragraphs& body = document().bands[detail];

@@ -38,9 +38,9 @@ class Letter : public RichText {
     if (is_first || rtf != rtf_ || file != file_) {
       const bool from_file = !file.empty() && (rtf.empty() || (!is_first && rtf == rtf_));
       set_page({});
-      std::optional<Document> read = from_file     ? read_file(file, type_by_extension(file))
-                                     : rtf.empty() ? Document()
-                                                   : read_rtf(rtf, Extent::file);
+      std::optional<Document> read = Document();
+      if (from_file) read = read_file(file, type_by_extension(file));
+      else if (!rtf.empty()) read = read_rtf(rtf, Extent::file);
       damaged_ = !read;
       load(std::move(read).value_or(Document()));
       rtf_ = rtf;
@@ -105,7 +105,10 @@ class Letters : public ravelin::Pages {
   double measure(const Block&, Text) override { return 0; }  // elements have no place in a document
 
   bool print(bool cancel_dialog, bool print_dialog) override;
-  bool cancel_printing() override { return job_ && (job_->cancel(), true); }
+  bool cancel_printing() override {
+    if (job_) job_->cancel();
+    return job_ != nullptr;
+  }
   bool print_into(uint32_t number) override {
     const std::shared_ptr<print::Job> job = printing::job_numbered(store_.session, number);
     return job ? ready() && letter->print(*job) : store_.fail(u"there is no such print job");

@@ -28,11 +28,16 @@ std::vector<std::string> patterns_in(std::u16string_view list) {
   return patterns;
 }
 
+FileRequest::Kind request_kind(const FileQuestion& question) {
+  switch (question.kind) {
+    case FileQuestion::folder: return FileRequest::folder;
+    case FileQuestion::save: return FileRequest::save;
+    default: return question.multiple ? FileRequest::open_several : FileRequest::open;
+  }
+}
+
 FileRequest request_for(const FileQuestion& question) {
-  FileRequest request{.kind = question.kind == FileQuestion::folder ? FileRequest::folder
-                              : question.kind == FileQuestion::save ? FileRequest::save
-                              : question.multiple                   ? FileRequest::open_several
-                                                                    : FileRequest::open,
+  FileRequest request{.kind = request_kind(question),
                       .title = to_utf8(question.title),
                       .start_folder = native_path(question.start_folder),
                       .name = native_path(question.name),

@@ -41,7 +41,9 @@ void show_feedback(Drag& drag, const Ref<CtlData>& target) {
   const auto* window = dynamic_cast<WindowRecord*>(target.get());
   const bool possible =
       target && ((window && window->minimized()) || target->widget->client().contains(pointer_in(*target->widget)));
-  ui::desktop().force_cursor(!possible ? ui::Cursor{"not-allowed"} : drag.icon ? drag.icon : ui::Cursor{"default"});
+  ui::Cursor cursor = drag.icon ? drag.icon : ui::Cursor{"default"};
+  if (!possible) cursor = ui::Cursor{"not-allowed"};
+  ui::desktop().force_cursor(cursor);
   hide_shape(drag);
   if (!possible || drag.icon) return;
   drag.drawn_on = target->widget->top_level();
@@ -76,15 +78,19 @@ Ref<CtlData> target_at_pointer(ObThis* s) {
   return target && target->runtime == s ? target : nullptr;
 }
 
+static int32_t event_code(const ControlClass& type, DragMessage what) {
+  switch (what) {
+    case drag_drop: return type.drag.drop;
+    case drag_enter: return type.drag.enter;
+    case drag_leave: return type.drag.leave;
+    default: return type.drag.within;
+  }
+}
+
 void FN_DragNotify(const Ref<CtlData>& target, DragMessage what) {
   if (!target || !target->live) return;
   if (target->classId == ids::type::window) return void(target->widget->send(what));
-  const auto& codes = target->type->drag;
-  const int32_t code = what == drag_drop    ? codes.drop
-                       : what == drag_enter ? codes.enter
-                       : what == drag_leave ? codes.leave
-                                            : codes.within;
-  if (code) target->widget->command(code);
+  if (const int32_t code = event_code(*target->type, what)) target->widget->command(code);
 }
 
 void FN_DragMove(ObThis* s) {
@@ -193,9 +199,10 @@ int32_t fnDrag(ObThis* s, uint32_t) {
     using namespace ids::dragmodes;
     const int16_t mode = given ? int16_t(given->u) : CtlData::no_drag_mode;
     if (const std::optional<int16_t> own = c.drag_content(mode)) return *own;
-    const bool done = mode == begin ? FN_DragBegin(c)
-                      : mode == end ? FN_DragDrop(s)
-                                    : mode == cancel && FN_DragCancel(s);
+    bool done = false;
+    if (mode == begin) done = FN_DragBegin(c);
+    else if (mode == end) done = FN_DragDrop(s);
+    else if (mode == cancel) done = FN_DragCancel(s);
     return int16_t(done ? 1 : -1);
   });
 }

@@ -1,13 +1,16 @@
 // The frame of every function of a control: a null argument gives null; an object that isn't shown gives -1, "" or
-// false; otherwise the body gets the widget or the record, which stay until it returns, and its arguments by their types.
+// false; otherwise the body gets the widget or the record, which stay until it returns, and its arguments by their
+// types.
 //
 //   int32_t fnLISTDeleteItem(ObThis* s, uint32_t) {
-//     return method<int16_t>(s, [](ListBox& list, int16_t index) { return list.remove(index - 1) ? list.count() : -1; });
+//     return method<int16_t>(s, [](ListBox& list, int16_t index) { return list.remove(index - 1) ? list.count() : -1;
+//     });
 //   }
 //
 // Parameters: Text, bool, int16_t, int32_t, uint32_t, double, DateTime, Bytes, an enum, OBDATA (any value, borrowed),
-// OB_OBJECT_BASE*, Ref<CtlData> (null unless shown), RefPackage* (by reference), std::optional of one (may be left out).
-// Results: int16_t, int32_t, uint32_t, double, bool, Text (the body may answer a std::u16string).
+// OB_OBJECT_BASE*, Ref<CtlData> (null unless shown), RefPackage* (by reference), std::optional of one (may be left
+// out). Results: int16_t, int32_t, uint32_t, double, bool, Text (the body may answer a std::u16string), OBDATA (any
+// value).
 #pragma once
 #include <tuple>
 
@@ -49,6 +52,7 @@ inline int32_t answer(Arguments& a, int16_t result) { return a.answer(node_integ
 inline int32_t answer(Arguments& a, int32_t result) { return a.answer(node_long(result)); }
 inline int32_t answer(Arguments& a, uint32_t result) { return a.answer(node_ulong(result)); }
 inline int32_t answer(Arguments& a, double result) { return a.answer(node_double(result)); }
+inline int32_t answer(Arguments& a, const OBDATA& result) { return a.answer(result); }
 
 template <class Result>
 constexpr Result failure() {
@@ -56,16 +60,34 @@ constexpr Result failure() {
   else return {};
 }
 
-template <class Result, class Body, class Returned, class Target, class... Parameters>
+// What a function was called for. Functions that work on something else than controls give `call` a class like it.
+class CalledControl {
+ public:
+  explicit CalledControl(ObThis* s) : record_(FN_GetObjectWindowRecord(ot_get_curr_obinst_expr(s))) {}
+
+  template <class Target>
+  Target* find() const {
+    if constexpr (std::is_base_of_v<CtlData, Target>) return dynamic_cast<Target*>(record_.get());
+    else return record_ ? dynamic_cast<Target*>(record_->widget.get()) : nullptr;
+  }
+  template <class Result, class Work>
+  auto run(const Work& work) const {
+    return work();
+  }
+
+ private:
+  const Ref<CtlData> record_;
+};
+
+template <class Called, class Result, class Body, class Returned, class Target, class... Parameters>
 int32_t call(ObThis* s, const Body& body, Result absent, Returned (Body::*)(Target&, Parameters...) const) {
   Arguments arguments(s, s->call.arguments.count);
-  const Ref<CtlData> record = FN_GetObjectWindowRecord(ot_get_curr_obinst_expr(s));
+  Called called(s);
   const std::tuple<std::remove_cvref_t<Parameters>...> values{read<std::remove_cvref_t<Parameters>>(arguments)...};
-  Target* target = nullptr;
-  if constexpr (std::is_base_of_v<CtlData, Target>) target = dynamic_cast<Target*>(record.get());
-  else if (record) target = dynamic_cast<Target*>(record->widget.get());
+  Target* const target = called.template find<Target>();
   if (!target || arguments.null) return answer(arguments, absent);
-  const Returned returned = std::apply([&](const auto&... p) -> Returned { return body(*target, p...); }, values);
+  const auto work = [&](const auto&... p) -> Returned { return body(*target, p...); };
+  const Returned returned = called.template run<Result>([&] { return std::apply(work, values); });
   return answer(arguments, Result(returned));
 }
 
@@ -74,7 +96,7 @@ int32_t call(ObThis* s, const Body& body, Result absent, Returned (Body::*)(Targ
 // `absent` is the answer for an object that isn't shown.
 template <class Result, class Body>
 int32_t method(ObThis* s, const Body& body, Result absent = methods::failure<Result>()) {
-  return methods::call<Result>(s, body, absent, &Body::operator());
+  return methods::call<methods::CalledControl>(s, body, absent, &Body::operator());
 }
 
 }  // namespace kx

@@ -116,13 +116,14 @@ ui::Cursor FN_ResCacheCursor(ObThis* s, std::u16string_view name) {
 
 int32_t FN_ResAddListPicture(ObThis* s, PictureList& list, std::u16string_view name, bool small) {
   const std::u16string_view stock = stock_name(name);
+  const int32_t icon_side = small ? 16 : 32;
   ImageRef picture = draw::stock_picture(stock);
-  if (!picture) picture = FN_ResCacheIcon(s, name, small ? 16 : 32);
-  if (!picture) picture = draw::stock_pointer(stock, small ? 16 : 32);
+  if (!picture) picture = FN_ResCacheIcon(s, name, icon_side);
+  if (!picture) picture = draw::stock_pointer(stock, icon_side);
   if (!picture) return -1;
 
   const bool icon = name.size() > 4 && same_name(name.substr(name.size() - 4), u".ico");
-  const ui::Size natural = !icon ? picture->size() : small ? ui::Size{16, 16} : ui::Size{32, 32};
+  const ui::Size natural = icon ? ui::Size{icon_side, icon_side} : picture->size();
   if (list.size.width <= 0) list.size.width = natural.width;
   if (list.size.height <= 0) list.size.height = natural.height;
   if (stock.empty() && !icon && !(list.mask & transparent_color)) picture = picture->masked(FN_ResolveColor(list.mask));

@@ -37,7 +37,11 @@ class HelpPopup final : public ui::Widget {
 
  private:
   void paint(ui::Canvas& canvas) override { ui::look::tool_tip(canvas, client(), text()); }
-  int32_t on_other(const Message& m) override { return m.message == WM_CLOSE ? (end(), 0) : Widget::on_other(m); }
+  int32_t on_other(const Message& m) override {
+    if (m.message != WM_CLOSE) return Widget::on_other(m);
+    end();
+    return 0;
+  }
   Ref<ui::Desktop::Watcher> watcher_;
 };
 

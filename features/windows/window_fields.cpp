@@ -54,8 +54,11 @@ void FN_WindowSetPosition(CtlData& c, const Field&) {
 }
 
 State wanted_state(const CtlData& c) {
-  const int32_t state = c.number(f::windowstate);
-  return state == 1 ? State::minimized : state == 2 ? State::maximized : State::normal;
+  switch (c.number(f::windowstate)) {
+    case 1: return State::minimized;
+    case 2: return State::maximized;
+    default: return State::normal;
+  }
 }
 
 // A hidden window takes it when it is shown.

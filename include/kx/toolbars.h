@@ -23,7 +23,8 @@ typedef struct FNToolItem {
   int kind;
   uint16_t command;    /* a number of the host's below 10000, by which the functions below find it */
   const char* text;    /* "label,tip", or one text for both */
-  const char* picture; /* a stock picture or a file, as for the field `toolbaritemname` of menu items */
+  const char* picture; /* a stock picture or a file, as for the field `toolbaritemname` of menu items. Only colour
+                          buttons do without; any other gets `NotFound!`. */
   uint16_t choice_of;  /* the command of the drop-down that offers it; 0: it stands in the bar itself */
   uint16_t space;      /* so many separators in front of it */
   /* Called soon after a click or a choice, from the loop in which the thread takes its messages. `color` is that of a

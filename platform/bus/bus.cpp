@@ -56,9 +56,9 @@ class Connection {
     timespec now;
     clock_gettime(CLOCK_MONOTONIC, &now);
     const uint64_t micros = uint64_t(now.tv_sec) * 1'000'000 + uint64_t(now.tv_nsec) / 1000;
-    const int timeout = until == UINT64_MAX ? -1
-                        : until <= micros   ? 0
-                                            : int(std::min<uint64_t>((until - micros) / 1000 + 1, 60'000));
+    int timeout = -1;  // milliseconds; none
+    if (until <= micros) timeout = 0;
+    else if (until != UINT64_MAX) timeout = int(std::min<uint64_t>((until - micros) / 1000 + 1, 60'000));
     pollfd files[] = {{sd_bus_get_fd(bus_), short(sd_bus_get_events(bus_)), 0}, {wake_, POLLIN, 0}};
     eventfd_t count;
     if (::poll(files, 2, timeout) > 0 && files[1].revents) eventfd_read(wake_, &count);

@@ -64,7 +64,9 @@ class Object : public First, public Others... {
     if (!id || !out) return E_POINTER;
     *out = *id == IID_IUnknown || *id == First::iid ? static_cast<First*>(this) : nullptr;
     ((*out = *id == Others::iid ? static_cast<Others*>(this) : *out), ...);
-    return *out ? (AddRef(), S_OK) : E_NOINTERFACE;
+    if (!*out) return E_NOINTERFACE;
+    AddRef();
+    return S_OK;
   }
   uint32_t AddRef() override { return ++references_; }
   uint32_t Release() override {

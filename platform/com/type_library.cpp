@@ -271,7 +271,8 @@ using namespace kx;
 using namespace kx::com;
 
 HRESULT CreateTypeLib(const TLIBATTR* tables, ITypeLib** out) {
-  return (*out = tables ? read_type_library(type_library_bytes(*tables)).take() : nullptr) ? S_OK : E_INVALIDARG;
+  *out = tables ? read_type_library(type_library_bytes(*tables)).take() : nullptr;
+  return *out ? S_OK : E_INVALIDARG;
 }
 
 HRESULT SaveTypeLib(ITypeLib* library, const OLECHAR* path) {
@@ -283,8 +284,10 @@ HRESULT LoadTypeLib(const OLECHAR* name, ITypeLib** out) {
   const std::string path = native_path(name ? name : u"");
   std::error_code error;
   const auto bytes = std::filesystem::file_size(path, error) <= largest_file ? read_whole_file(path) : std::nullopt;
-  *out = bytes ? read_type_library(*bytes).take() : nullptr;
-  return *out ? S_OK : bytes ? TYPE_E_INVDATAREAD : TYPE_E_CANTLOADLIBRARY;
+  *out = nullptr;
+  if (!bytes) return TYPE_E_CANTLOADLIBRARY;
+  *out = read_type_library(*bytes).take();
+  return *out ? S_OK : TYPE_E_INVDATAREAD;
 }
 
 // The locale that is asked for, its language, the system's, the neutral one, English; then whichever there is.

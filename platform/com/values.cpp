@@ -150,7 +150,9 @@ HRESULT change(const VARIANT& v, VARTYPE type, Variant& to) {
   }
   if (type == VT_BSTR) {
     const std::optional<std::u16string> text = text_for(v);
-    return text ? (to = Variant(*text), S_OK) : DISP_E_TYPEMISMATCH;
+    if (!text) return DISP_E_TYPEMISMATCH;
+    to = Variant(*text);
+    return S_OK;
   }
   if (DateTime moment; type == VT_DATE && v.vt == VT_BSTR)
     for (const DateKind kind : {DateKind::datetime, DateKind::time})
@@ -246,7 +248,8 @@ double ole_date(const DateTime& value, DateKind kind) {
   double day, fraction;
   datetime_to_daynum(datetime_normal(value), day, fraction);
   day = kind == DateKind::time ? 0 : day - day_of_zero;
-  return kind == DateKind::date ? day : day < 0 ? day - fraction : day + fraction;
+  if (kind == DateKind::date) return day;
+  return day < 0 ? day - fraction : day + fraction;
 }
 
 // A double of this size tells moments apart by about a microsecond, and far from 1900 by forty: what lies that near to
@@ -349,7 +352,9 @@ void SafeArrayDestroy(SAFEARRAY* array) {
 
 HRESULT SafeArrayGetElement(const SAFEARRAY* array, const int32_t* subscripts, VARIANT* out) {
   const std::optional<uint32_t> place = place_of(array, subscripts);
-  return place ? (*out = Variant::copy(element(*array, *place)).take(), S_OK) : DISP_E_BADINDEX;
+  if (!place) return DISP_E_BADINDEX;
+  *out = Variant::copy(element(*array, *place)).take();
+  return S_OK;
 }
 
 HRESULT SafeArrayPutElement(SAFEARRAY* array, const int32_t* subscripts, const VARIANT* value) {

@@ -65,7 +65,12 @@ class Secret {
   Secret(const char16_t* text) { assign(text); }
   Secret(const std::u16string& text) { assign(text); }
   Secret(const Secret& other) { assign(other); }
-  Secret& operator=(const Secret& other) { return this == &other ? *this : (wipe(), assign(other), *this); }
+  Secret& operator=(const Secret& other) {
+    if (this == &other) return *this;
+    wipe();
+    assign(other);
+    return *this;
+  }
   ~Secret() { wipe(); }
   operator std::u16string_view() const { return {text_.data(), text_.size()}; }
   bool empty() const { return text_.empty(); }
@@ -270,7 +275,7 @@ class Connection {
   Capabilities capabilities_;
   Settings settings_;
   bool in_transaction_ = false;
-  bool lost_ = false;          // the database gave up the transaction by itself
+  bool lost_ = false;  // the database gave up the transaction by itself
   bool committed_ = false;
   bool short_of_room_ = false;
   char16_t delimiter_ = u'"';  // of names

@@ -39,7 +39,8 @@ size_t write_datetime(const DateTime& value, char16_t (&text)[32]);
 constexpr int32_t code_not_available = -20001, code_conversion = -20002, code_closed = -20003, code_refused = -20004;
 // A server's own number, unless it is one of those that mean something else to callers.
 constexpr int32_t error_code(int32_t code) {
-  return code == 0 ? -1 : code == 1 || code == 100 || code == 999 ? -code : code;
+  if (code == 0) return -1;
+  return code == 1 || code == 100 || code == 999 ? -code : code;
 }
 constexpr const char16_t* lost_message = u"An earlier error ended the transaction: roll back first";
 constexpr const char16_t* not_committed_message =

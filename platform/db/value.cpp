@@ -61,8 +61,10 @@ bool to_real(const Value& value, double& result) {
     result = dec_to_double(*number);
     return true;
   }
-  if (auto* text = get_if<u16string_view>(&value)) return is_number(*text) && (result = parse_double(*text), true);
-  return false;
+  const auto* text = get_if<u16string_view>(&value);
+  if (!text || !is_number(*text)) return false;
+  result = parse_double(*text);
+  return true;
 }
 
 bool to_decimal(const Value& value, Decimal& result) {
@@ -120,13 +122,18 @@ bool read_standard(u16string_view text, DateTime& result) {
   return read_standard_time(text, result);
 }
 
+DateKind kind_of(Type type) {
+  if (type == Type::date) return DateKind::date;
+  return type == Type::time ? DateKind::time : DateKind::datetime;
+}
+
 bool to_moment(const Value& value, Type type, DateTime& result) {
   if (auto* moment = get_if<DateTime>(&value)) {
     result = *moment;
   } else if (auto* text = get_if<u16string_view>(&value)) {
-    const auto kind = type == Type::date ? DateKind::date : type == Type::time ? DateKind::time : DateKind::datetime;
     if (text->starts_with(u"0000-")) return false;  // what some servers keep in place of a date
-    if (!read_standard(*text, result) && !datetime_parse(result, *text, kind, DateOrder::anybody)) return false;
+    if (!read_standard(*text, result) && !datetime_parse(result, *text, kind_of(type), DateOrder::anybody))
+      return false;
   } else {
     return false;
   }
@@ -231,7 +238,8 @@ bool convert(Value& value, const Column& column, Type type, std::u16string& buff
   if (group_of(type) == Group::whole && group_of(column.type) == Group::whole) {
     const auto* text = get_if<u16string_view>(&value);
     const auto* number = get_if<double>(&value);
-    const double exact = number ? *number : text && text->find_first_of(u".eE") != text->npos ? parse_double(*text) : 0;
+    double exact = number ? *number : 0;
+    if (text && text->find_first_of(u".eE") != text->npos) exact = parse_double(*text);
     if (exact != std::trunc(exact)) return false;
   }
   return convert(value, type, buffer);

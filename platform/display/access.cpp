@@ -181,9 +181,9 @@ void init_text(AtkTextIface* text) {
     return utf8_of(characters_of(node).substr(size_t(*start), size_t(*end - *start)));
   };
   text->get_text_at_offset = [](AtkText* self, int offset, AtkTextBoundary edge, int* start, int* end) {
-    AtkTextGranularity unit = edge == ATK_TEXT_BOUNDARY_CHAR       ? ATK_TEXT_GRANULARITY_CHAR
-                              : edge <= ATK_TEXT_BOUNDARY_WORD_END ? ATK_TEXT_GRANULARITY_WORD
-                                                                   : ATK_TEXT_GRANULARITY_LINE;
+    AtkTextGranularity unit = ATK_TEXT_GRANULARITY_LINE;
+    if (edge <= ATK_TEXT_BOUNDARY_WORD_END) unit = ATK_TEXT_GRANULARITY_WORD;
+    if (edge == ATK_TEXT_BOUNDARY_CHAR) unit = ATK_TEXT_GRANULARITY_CHAR;
     return text_around(self, offset, unit, start, end);
   };
 }

@@ -100,9 +100,9 @@ void add_palettes(GtkColorChooser* chooser, const std::vector<Color>& custom) {
 }  // namespace
 
 void open_file_dialog(const ClientRef& client, int32_t request, WindowId owner, const FileRequest& what) {
-  GtkFileChooserAction action = what.kind == FileRequest::save     ? GTK_FILE_CHOOSER_ACTION_SAVE
-                                : what.kind == FileRequest::folder ? GTK_FILE_CHOOSER_ACTION_SELECT_FOLDER
-                                                                   : GTK_FILE_CHOOSER_ACTION_OPEN;
+  GtkFileChooserAction action = GTK_FILE_CHOOSER_ACTION_OPEN;
+  if (what.kind == FileRequest::save) action = GTK_FILE_CHOOSER_ACTION_SAVE;
+  if (what.kind == FileRequest::folder) action = GTK_FILE_CHOOSER_ACTION_SELECT_FOLDER;
   GtkFileChooserNative* dialog =
       gtk_file_chooser_native_new(what.title.c_str(), gtk_window_of(owner), action, nullptr, nullptr);
   GtkFileChooser* chooser = GTK_FILE_CHOOSER(dialog);

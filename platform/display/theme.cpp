@@ -39,17 +39,18 @@ Theme read_theme() {
   gtk_widget_path_free(path);
 
   // Every theme has these names, for its own use.
-  const auto color = [&](const char* of, uint32_t usual) {
+  const auto color = [&](const char* of, Color usual) {
     GdkRGBA found;
-    if (!gtk_style_context_lookup_color(style, of, &found)) return Color::hex(usual);
+    if (!gtk_style_context_lookup_color(style, of, &found)) return usual;
     const auto part = [](double value) { return uint8_t(std::lround(std::clamp(value, 0., 1.) * 255)); };
     return Color{part(found.red), part(found.green), part(found.blue)};
   };
-  return {.window = color("theme_base_color", 0xFFFFFF),
-          .ink = color("theme_text_color", 0x1F242B),
-          .face = color("theme_bg_color", 0xF3F4F6),
-          .accent = color("theme_selected_bg_color", 0x2A6BD4),
-          .selected_text = color("theme_selected_fg_color", 0xFFFFFF),
+  const Theme usual{.ink = Color::hex(0x1F242B)};
+  return {.window = color("theme_base_color", usual.window),
+          .ink = color("theme_text_color", usual.ink),
+          .face = color("theme_bg_color", usual.face),
+          .accent = color("theme_selected_bg_color", usual.accent),
+          .selected_text = color("theme_selected_fg_color", usual.selected_text),
           .high_contrast = name && g_strrstr(name, "ontrast")};
 }
 

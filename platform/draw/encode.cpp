@@ -122,7 +122,8 @@ std::vector<uint8_t> encode(const Image& image, FileType type) {
   if (std::min(size.width, size.height) < 1 || std::max(size.width, size.height) > longest_side) return {};
   const Buffer rgb = rgb_on_white(image);
   if (type == FileType::gif) return gif(rgb, size);
-  return by_pixbuf(rgb, size, type == FileType::bmp ? "bmp" : type == FileType::jpeg ? "jpeg" : "tiff");
+  if (type == FileType::bmp) return by_pixbuf(rgb, size, "bmp");
+  return by_pixbuf(rgb, size, type == FileType::jpeg ? "jpeg" : "tiff");
 }
 
 }  // namespace kx::draw

@@ -46,8 +46,9 @@ const Table& table() {
 // The theme has a drawing for each of a few sizes, with lines on whole pixels.
 std::string theme_file(std::string_view icon, int32_t side) {
   if (icon.find('/') != icon.npos) return {};
+  const std::string own_size = side == 22 || side == 24 ? "/" + std::to_string(side) + "/" : "/16/";
   for (const char* const* folder = g_get_system_data_dirs(); *folder; ++folder)
-    for (const char* drawn_for : {side == 22 ? "/22/" : side == 24 ? "/24/" : "/16/", "/22/"})
+    for (const std::string& drawn_for : {own_size, std::string("/22/")})
       for (const char* group : {"actions", "places", "devices", "status", "mimetypes"}) {
         std::string path = std::string(*folder) + "/icons/breeze/" + group + drawn_for + std::string(icon) + ".svg";
         if (access(path.c_str(), R_OK) == 0) return path;

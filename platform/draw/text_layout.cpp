@@ -13,6 +13,14 @@ namespace {
 
 constexpr int32_t widest = 1'000'000;  // Pango's units overflow at twice this
 
+PangoAlignment alignment_of(Align align) {
+  switch (align) {
+    case Align::left: return PANGO_ALIGN_LEFT;
+    case Align::center: return PANGO_ALIGN_CENTER;
+    default: return PANGO_ALIGN_RIGHT;
+  }
+}
+
 int to_units(int32_t pixels) { return std::clamp(pixels, -widest, widest) * PANGO_SCALE; }
 
 // The text as it is shown, in Pango's encoding.
@@ -198,9 +206,7 @@ TextLayout::TextLayout(std::u16string_view text, const Font& font, const TextSty
   pango_layout_set_auto_dir(layout, false);
   pango_layout_set_font_description(layout, describe(font).get());
   pango_layout_set_text(layout, encoded.bytes.data(), int(encoded.bytes.size()));
-  pango_layout_set_alignment(layout, style.align == Align::left     ? PANGO_ALIGN_LEFT
-                                     : style.align == Align::center ? PANGO_ALIGN_CENTER
-                                                                    : PANGO_ALIGN_RIGHT);
+  pango_layout_set_alignment(layout, alignment_of(style.align));
   pango_layout_set_indent(layout, to_units(style.first_indent));
   if (encoded.bytes.find('\t') != std::string::npos) set_tabs(layout, style.tab_stops, font);
 

@@ -63,8 +63,10 @@ std::optional<std::string> path_of_uri(std::string_view uri) {
   constexpr std::string_view scheme = "file://";
   const size_t start = uri.starts_with(scheme) ? uri.find('/', scheme.size()) : uri.npos;
   if (start == uri.npos) return {};
-  const auto digit = [](char c) {
-    return c >= '0' && c <= '9' ? c - '0' : (c | 32) >= 'a' && (c | 32) <= 'f' ? (c | 32) - 'a' + 10 : 16;
+  const auto digit = [](char c) {  // 16: it is none
+    if (c >= '0' && c <= '9') return c - '0';
+    const char small = c | 32;
+    return small >= 'a' && small <= 'f' ? small - 'a' + 10 : 16;
   };
   std::string path;
   for (size_t i = start; i < uri.size(); ++i) {

@@ -40,14 +40,21 @@ class Compiler {
         picture_.sections.emplace_back();
         ++at;
       } else {
-        const size_t used = kind_ == Kind::number     ? number(format.substr(at))
-                            : kind_ == Kind::datetime ? datetime(format.substr(at))
-                                                      : string(c);
+        const size_t used = sign(format.substr(at));
         if (used == 0) text(format.substr(at, 1));
         at += used == 0 ? 1 : used;
       }
     }
     return true;
+  }
+
+  // How many characters the sign takes that the text begins with; 0: there is none.
+  size_t sign(std::u16string_view text) {
+    switch (kind_) {
+      case Kind::number: return number(text);
+      case Kind::datetime: return datetime(text);
+      default: return string(text[0]);
+    }
   }
 
   bool finish() {

@@ -292,7 +292,8 @@ void write_part(std::u16string& text, const Picture::Item& item, const DateTime&
 
 void format_double(std::u16string& text, const DisplayFormat& format, double value, bool null) {
   if (!std::isfinite(value) && !null) {
-    text += std::isnan(value) ? u"NaN" : value < 0 ? u"-Infinity" : u"Infinity";
+    if (std::isnan(value)) text += u"NaN";
+    else text += value < 0 ? u"-Infinity" : u"Infinity";
     return;
   }
   if (std::abs(value) < 0x1p63 && value == std::trunc(value)) return format_int64(text, format, int64_t(value), null);

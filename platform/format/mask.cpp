@@ -70,7 +70,8 @@ class CodeTable : public EditMask {
 
   Text spin(View shown, size_t, int direction, const Spin&) const override {
     const int current = index_of(shown);
-    const int next = current < 0 ? (direction > 0 ? 0 : count() - 1) : (current + direction + count()) % count();
+    int next = direction > 0 ? 0 : count() - 1;
+    if (current >= 0) next = (current + direction + count()) % count();
     const std::u16string& label = entries_[size_t(next)].label;
     return {label, label.size()};
   }

@@ -173,7 +173,9 @@ class NumberMask : public EditMask {
       return shown.size() > ends.size() && shown.starts_with(ends.before) && shown.ends_with(ends.behind);
     };
     number.negative = has(negative_);
-    const Ends none, &ends = number.negative ? negative_ : has(positive_) ? positive_ : none;
+    Ends ends;
+    if (number.negative) ends = negative_;
+    else if (has(positive_)) ends = positive_;
     for (size_t at = ends.before.size(); at < shown.size() - ends.behind.size(); ++at) {
       if (!number.point && shown.substr(at).starts_with(point_)) {
         number.point = true;
@@ -238,7 +240,9 @@ class NumberMask : public EditMask {
       return may_group && separators.substr(0, end).find_first_not_of(first) == View::npos &&
              are_groups(std::span(digits).first(end));
     };
-    const size_t groups = last != first ? count - 1 : count > 1 || (own_group && full_until(1)) ? count : 0;
+    size_t groups = 0;  // how many of the separators stand between groups
+    if (last != first) groups = count - 1;
+    else if (count > 1 || (own_group && full_until(1))) groups = count;
 
     Number number = before;
     bool heard = groups == 0 || full_until(groups);

@@ -160,8 +160,7 @@ class DateMask : public PlacesMask {
   explicit DateMask(MaskType type) : type_(type) {}
 
   bool read(View mask) {
-    if (mask.empty())
-      mask = type_ == MaskType::date ? u"[date]" : type_ == MaskType::time ? u"[time]" : u"[date] [time]";
+    if (mask.empty()) mask = one_of<View>(u"[date]", u"[time]", u"[date] [time]");
     const std::optional<DisplayFormat> format = compile_datetime_format(mask);
     if (!format) return false;
     format_ = *format;
@@ -189,7 +188,7 @@ class DateMask : public PlacesMask {
     if (!read(text, v, before)) return std::nullopt;
     const std::u16string date = format_text(u"%04d-%02d-%02d", v.year + 1900, v.month + 1, v.day),
                          time = format_text(u"%02d:%02d:%02d.%06d", v.hour, v.minute, v.second, v.microseconds);
-    return type_ == MaskType::date ? date : type_ == MaskType::time ? time : date + u' ' + time;
+    return one_of(date, time, date + u' ' + time);
   }
 
   // A separator that isn't the mask's tells of another order, and so does a digit too many behind a year of two, a
@@ -220,8 +219,7 @@ class DateMask : public PlacesMask {
   std::optional<Text> paste(View shown, size_t start, size_t end, View text) const override {
     const bool replaces = (start == 0 && end >= shown.size()) || shown == empty_;
     if (!replaces || std::ranges::all_of(text, is_digit)) return place(shown, start, end, text);
-    const Typed kind = type_ == MaskType::date ? Typed::date : type_ == MaskType::time ? Typed::time : Typed::datetime;
-    const auto entered = read_typed(text, format_, kind);
+    const auto entered = read_typed(text, format_, one_of(Typed::date, Typed::time, Typed::datetime));
     DateTime value;
     if (!entered || !parse(value, *entered)) return std::nullopt;
     return Text{written(value), empty_.size()};
@@ -428,10 +426,13 @@ class DateMask : public PlacesMask {
     return shown;
   }
 
-  DateKind kind() const {
-    if (type_ == MaskType::date) return DateKind::date;
-    return type_ == MaskType::time ? DateKind::time : DateKind::datetime;
+  // What belongs to the mask's type.
+  template <class T>
+  T one_of(const T& date, const T& time, const T& datetime) const {
+    if (type_ == MaskType::date) return date;
+    return type_ == MaskType::time ? time : datetime;
   }
+  DateKind kind() const { return one_of(DateKind::date, DateKind::time, DateKind::datetime); }
 
   bool parse(DateTime& value, View text) const {
     return !trimmed(text).empty() && datetime_parse(value, trimmed(text), kind());

@@ -1,3 +1,5 @@
+// How typed values are read: first in the form that a format shows, part by part, then in the few others that can mean
+// only one thing. Numbers come first, then dates and times, then texts.
 #include "platform/format/typed.h"
 
 #include <algorithm>
@@ -214,6 +216,11 @@ bool is_number(const Item& item) {
 }
 bool is_weekday(const Item& item) { return item.is == Is::day && item.count > 2; }
 
+size_t most_digits(Is part) {
+  if (part == Is::fraction) return 6;
+  return part == Is::year ? 4 : 2;
+}
+
 class Moment {
  public:
   explicit Moment(View text) : text_(text) {}
@@ -284,9 +291,10 @@ class Moment {
           {&settings.months, &settings.months_alone, &settings.short_months, &english.months, &english.short_months});
       return month_ > 0;
     }
-    const size_t usual_size = item.is == Is::year ? (item.count > 2 ? 4 : 2) : std::min<size_t>(item.count, 2);
-    const size_t size = item.is == Is::fraction ? item.count : usual_size;
-    const size_t most = joined ? size : item.is == Is::fraction ? 6 : item.is == Is::year ? 4 : 2;
+    size_t size = std::min<size_t>(item.count, 2);  // how many digits the format shows
+    if (item.is == Is::year) size = item.count > 2 ? 4 : 2;
+    if (item.is == Is::fraction) size = item.count;
+    const size_t most = joined ? size : most_digits(item.is);
     const size_t begin = at_;
     int number = 0;
     for (; at_ < text_.size() && is_digit(text_[at_]) && at_ - begin < most; ++at_)
@@ -384,11 +392,13 @@ std::optional<bool> day_first(std::span<const Item> items) {
 }
 
 View usual_format(Typed kind) {
-  return kind == Typed::date ? u"[SHORTDATE]" : kind == Typed::time ? u"[TIME]" : u"[SHORTDATE] [TIME]";
+  if (kind == Typed::date) return u"[SHORTDATE]";
+  return kind == Typed::time ? u"[TIME]" : u"[SHORTDATE] [TIME]";
 }
 
 DateKind kind_of(Typed kind) {
-  return kind == Typed::date ? DateKind::date : kind == Typed::time ? DateKind::time : DateKind::datetime;
+  if (kind == Typed::date) return DateKind::date;
+  return kind == Typed::time ? DateKind::time : DateKind::datetime;
 }
 
 bool read_moment(DateTime& result, View text, const DisplayFormat& format, Typed kind, View before_text) {
@@ -468,7 +478,8 @@ std::u16string usual_characters(View text) {
 int full_year(int two_digits, std::optional<int> before) {
   if (!before) return two_digits + (two_digits < 50 ? 2000 : 1900);
   const int year = *before - *before % 100 + two_digits;
-  return year > *before + 50 ? year - 100 : year < *before - 50 ? year + 100 : year;
+  if (year > *before + 50) return year - 100;
+  return year < *before - 50 ? year + 100 : year;
 }
 
 bool complete_moment(DateTime& result, std::array<int, 7> parts, const std::optional<DateTime>& before) {

@@ -32,21 +32,25 @@ std::span<const std::byte> bytes_of(const T& value) {
   throw LibraryError(LibraryStatus::damaged, path + ": " + what);
 }
 
+LibraryStatus status_of(int code) {
+  switch (code) {
+    case ENOENT: return LibraryStatus::missing;
+    case EEXIST: return LibraryStatus::exists;
+    case ETIMEDOUT: return LibraryStatus::busy;
+    default: return is_shortage(code) ? LibraryStatus::too_many_open : LibraryStatus::failed;
+  }
+}
+
 // Runs what may fail in the file system and names the library in the error.
 template <class Action>
 auto reporting(const std::string& path, Action action) {
   try {
     return action();
   } catch (const std::system_error& error) {
-    const int code = error.code().value();
-    const LibraryStatus status = code == ENOENT      ? LibraryStatus::missing
-                                 : code == EEXIST    ? LibraryStatus::exists
-                                 : code == ETIMEDOUT ? LibraryStatus::busy
-                                 : is_shortage(code) ? LibraryStatus::too_many_open
-                                                     : LibraryStatus::failed;
-    throw LibraryError(status, path + ": " +
-                                   (status == LibraryStatus::busy ? "another program is writing this library"
-                                                                  : error.code().message()));
+    const LibraryStatus status = status_of(error.code().value());
+    const bool busy = status == LibraryStatus::busy;
+    const std::string why = busy ? "another program is writing this library" : error.code().message();
+    throw LibraryError(status, path + ": " + why);
   }
 }
 

@@ -118,8 +118,9 @@ class Account::Link {
   }
   // Scripts get no more than a code, which is too little for whoever has to mend the settings.
   Outcome outcome() const {
-    if (code_ != CURLE_OK) std::fprintf(stderr, "mail: %s\n", *complaint_ ? complaint_ : curl_easy_strerror(code_));
-    return code_ == CURLE_OK ? Outcome::done : code_ == CURLE_LOGIN_DENIED ? Outcome::login_refused : Outcome::failed;
+    if (code_ == CURLE_OK) return Outcome::done;
+    std::fprintf(stderr, "mail: %s\n", *complaint_ ? complaint_ : curl_easy_strerror(code_));
+    return code_ == CURLE_LOGIN_DENIED ? Outcome::login_refused : Outcome::failed;
   }
   // The server's reply is the same for a sender as for a recipient; only libcurl's words tell which it was.
   bool sender_refused() const { return std::string_view(complaint_).starts_with("MAIL failed"); }

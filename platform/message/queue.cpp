@@ -194,8 +194,11 @@ void MessageQueue::forget_window(uint32_t window) {
   std::vector<std::shared_ptr<SentMessage>> waiting;
   {
     std::lock_guard lock(mutex_);
-    std::erase_if(sent_,
-                  [&](const auto& sent) { return sent->message.window == window && (waiting.push_back(sent), true); });
+    std::erase_if(sent_, [&](const auto& sent) {
+      if (sent->message.window != window) return false;
+      waiting.push_back(sent);
+      return true;
+    });
   }
   for (const auto& sent : waiting) answer(*sent, 0);
 }

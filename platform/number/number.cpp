@@ -150,8 +150,13 @@ bool dec_mul_any(Decimal& result, const Decimal& a, const Decimal& b) {
                     Wide::product(a.digits(), b.digits()));
 }
 
+static int sign_of(const Decimal& d) {
+  if (d.is_zero()) return 0;
+  return d.negative() ? -1 : 1;
+}
+
 int dec_compare_any(const Decimal& a, const Decimal& b) {
-  const int a_sign = a.is_zero() ? 0 : a.negative() ? -1 : 1, b_sign = b.is_zero() ? 0 : b.negative() ? -1 : 1;
+  const int a_sign = sign_of(a), b_sign = sign_of(b);
   if (a_sign != b_sign) return a_sign < b_sign ? -1 : 1;
   if (!a_sign) return 0;
   const int more = safe_places(a) - safe_places(b);
@@ -162,7 +167,8 @@ int dec_compare_any(const Decimal& a, const Decimal& b) {
   }
   const Wide x = more < 0 ? Wide::product(a.digits(), powers[-more]) : Wide(a.digits());
   const Wide y = more > 0 ? Wide::product(b.digits(), powers[more]) : Wide(b.digits());
-  return x == y ? 0 : (x < y) != a.negative() ? -1 : 1;
+  if (x == y) return 0;
+  return (x < y) != a.negative() ? -1 : 1;
 }
 
 bool dec_round_any(Decimal& result, const Decimal& value, int places, bool half_up) {

@@ -22,7 +22,11 @@ class RangeReader {
     skip_blanks();
     return rest_.empty();
   }
-  bool take(char16_t c) { return !at_end() && rest_[0] == c && (rest_.remove_prefix(1), true); }
+  bool take(char16_t c) {
+    if (at_end() || rest_[0] != c) return false;
+    rest_.remove_prefix(1);
+    return true;
+  }
   std::optional<int32_t> number() {
     if (at_end() || rest_[0] < u'0' || rest_[0] > u'9') return {};
     size_t used = 0;

@@ -172,7 +172,8 @@ bool IniText::set(std::u16string_view section, std::u16string_view key, std::u16
   const std::optional<std::string> encoded_line = encoded(line.append(value).append(end));
   if (!encoded_line) return false;
   const std::string_view written = changed_.emplace_back(*encoded_line);
-  const size_t lines = lines_.size() + (place.key != npos ? 0 : place.section_end != npos ? 1 : 2);
+  size_t lines = lines_.size();
+  if (place.key == npos) lines += place.section_end != npos ? 1 : 2;  // the key's, and the new section's
   if (place.key != npos) lines_[place.key] = written;
   else lines_.insert(lines_.begin() + ptrdiff_t(std::min(place.section_end, lines_.size())), written);
   // A name or value with a line end, or a name that reads as something else, would not come back.

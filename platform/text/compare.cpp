@@ -140,7 +140,10 @@ int compare_latin(const Language& language, std::u16string_view a, std::u16strin
     char16_t c = a[at], d = b[at];
     int x = rank(c), y = rank(d);
     if (!x || !y) return undecided;
-    if (x != y) return alone(a) && alone(b) ? (x < y ? -1 : 1) : undecided;
+    if (x != y) {
+      if (!alone(a) || !alone(b)) return undecided;
+      return x < y ? -1 : 1;
+    }
     if (c != d && (c | d) >= 128) return undecided;  // accents count before case
     by_case = by_case ? by_case : c - d;
   }
@@ -148,7 +151,8 @@ int compare_latin(const Language& language, std::u16string_view a, std::u16strin
     if (!rank(a.size() > at ? a[at] : b[at])) return undecided;
     return a.size() < b.size() ? -1 : 1;
   }
-  return by_case > 0 ? lower_first : by_case < 0 ? -lower_first : 0;
+  if (by_case == 0) return 0;
+  return by_case > 0 ? lower_first : -lower_first;
 }
 
 }  // namespace

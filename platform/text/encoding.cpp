@@ -21,19 +21,31 @@ constexpr char32_t replacement = 0xFFFD;
 bool is_lead(char16_t c) { return (c & 0xFC00) == 0xD800; }
 bool is_trail(char16_t c) { return (c & 0xFC00) == 0xDC00; }
 
+// How many bytes follow the first one; 0 if it begins nothing.
+int bytes_behind(uint8_t first) {
+  if (first < 0xC2 || first >= 0xF5) return 0;
+  if (first < 0xE0) return 1;
+  return first < 0xF0 ? 2 : 3;
+}
+
 // Reads one character at `at`, which moves past it; past one byte, or the well-formed beginning of a sequence, when
-// there is none. The table of first and second bytes leaves out overlong forms, surrogates and what lies above
-// U+10FFFF.
+// there is none. The second byte's limits leave out overlong forms, surrogates and what lies above U+10FFFF.
 bool next_utf8(const char*& at, const char* end, char32_t& c) {
   uint8_t first = uint8_t(*at++);
   if (first < 0x80) {
     c = first;
     return true;
   }
-  int more = first < 0xC2 ? 0 : first < 0xE0 ? 1 : first < 0xF0 ? 2 : first < 0xF5 ? 3 : 0;
+  int more = bytes_behind(first);
   if (!more) return false;
-  uint8_t low = first == 0xE0 ? 0xA0 : first == 0xF0 ? 0x90 : 0x80;
-  uint8_t high = first == 0xED ? 0x9F : first == 0xF4 ? 0x8F : 0xBF;
+  uint8_t low = 0x80, high = 0xBF;
+  switch (first) {
+    case 0xE0: low = 0xA0; break;
+    case 0xED: high = 0x9F; break;
+    case 0xF0: low = 0x90; break;
+    case 0xF4: high = 0x8F; break;
+    default: break;
+  }
   c = first & (0x3F >> more);
   for (; more; --more, ++at, low = 0x80, high = 0xBF) {
     if (at == end || uint8_t(*at) < low || uint8_t(*at) > high) return false;

@@ -89,7 +89,9 @@ void put_padded(std::u16string& out, const Conversion& c, std::u16string_view si
 }
 
 std::u16string_view sign_of(bool negative, const Conversion& c) {
-  return negative ? u"-" : c.plus ? u"+" : c.blank ? u" " : u"";
+  if (negative) return u"-";
+  if (c.plus) return u"+";
+  return c.blank ? u" " : u"";
 }
 
 void put_whole(std::u16string& out, const Conversion& c, int64_t value) {
@@ -97,7 +99,23 @@ void put_whole(std::u16string& out, const Conversion& c, int64_t value) {
   bool is_signed = c.type == u'd' || c.type == u'i';
   bool negative = is_signed && int64_t(uint64_t(value) << unused) < 0;
   uint64_t size = uint64_t(negative ? 0 - uint64_t(value) : uint64_t(value)) << unused >> unused;
-  int base = c.type == u'x' || c.type == u'X' ? 16 : c.type == u'o' ? 8 : 10;
+  int base = 10;
+  std::u16string_view prefix;
+  switch (c.type) {
+    case u'x':
+      base = 16;
+      prefix = u"0x";
+      break;
+    case u'X':
+      base = 16;
+      prefix = u"0X";
+      break;
+    case u'o':
+      base = 8;
+      prefix = u"0";
+      break;
+    default: break;
+  }
 
   char digits[24];
   size_t count = std::to_chars(digits, std::end(digits), size, base).ptr - digits;
@@ -105,15 +123,15 @@ void put_whole(std::u16string& out, const Conversion& c, int64_t value) {
   body.append(digits, digits + count);
   if (c.type == u'X') upper_in_place(body);
   std::u16string_view sign = is_signed ? sign_of(negative, c) : u"";
-  if (c.prefix && size) sign = c.type == u'x' ? u"0x" : c.type == u'X' ? u"0X" : c.type == u'o' ? u"0" : sign;
+  if (c.prefix && size && !prefix.empty()) sign = prefix;
   put_padded(out, c, sign, body, c.zero && c.precision < 0);
 }
 
 void put_real(std::u16string& out, const Conversion& c, double value) {
   char16_t type = to_lower(c.type);
-  auto style = type == u'f'   ? std::chars_format::fixed
-               : type == u'e' ? std::chars_format::scientific
-                              : std::chars_format::general;
+  auto style = std::chars_format::general;
+  if (type == u'f') style = std::chars_format::fixed;
+  if (type == u'e') style = std::chars_format::scientific;
   char digits[512];  // the largest double has 309 before the point
   char* end =
       std::to_chars(digits, std::end(digits), value, style, c.precision < 0 ? 6 : std::min(c.precision, 100)).ptr;

@@ -37,24 +37,19 @@ void blob(Canvas& canvas, double x, double y, double width, double height, Color
   cairo_fill(canvas.cairo());
 }
 
-Rect cut(Rect& r, Direction side, int32_t n) {
-  switch (side) {
-    case Direction::right: return r.cut_right(n);
-    case Direction::down: return r.cut_bottom(n);
-    case Direction::left: return r.cut_left(n);
-    default: return r.cut_top(n);
-  }
-}
-
 Rect strip(Rect r, Direction side, int32_t n) { return cut(r, side, n); }
-Direction opposite(Direction to) { return Direction((int(to) + 2) % 4); }
+
+// How far a colour is mixed with another while the pointer is there.
+double shading(unsigned state, double when_pressed, double when_hot) {
+  if (state & pressed) return when_pressed;
+  return state & hot ? when_hot : 0;
+}
 
 Rect choice_mark(Canvas& canvas, Rect r, unsigned state, double radius) {
   Rect mark = r.middle(mark_size, mark_size);
   if (state & focused) canvas.rounded(mark.inset(-2), accent.faded(.28), radius + 2);
   if (state & (on | mixed)) {
-    double darker = state & pressed ? .3 : state & hot ? .15 : 0;
-    canvas.rounded(mark, state & disabled ? outline : mix(accent, ink, darker), radius);
+    canvas.rounded(mark, state & disabled ? outline : mix(accent, ink, shading(state, .3, .15)), radius);
   } else if (state & disabled) {
     plate(canvas, mark, face, outline, radius);
   } else {
@@ -65,7 +60,9 @@ Rect choice_mark(Canvas& canvas, Rect r, unsigned state, double radius) {
 }
 
 Color arrow_color(unsigned state, Color usual) {
-  return state & disabled ? outline : state & pressed ? accent : state & hot ? ink : usual;
+  if (state & disabled) return outline;
+  if (state & pressed) return accent;
+  return state & hot ? ink : usual;
 }
 
 constexpr draw::Label tip_label{.wrap = true};
@@ -174,17 +171,24 @@ Color system_color(uint32_t index) {
   }
 }
 
+static Color color_at(uint32_t index) {
+  switch (index | indexed_color) {
+    case link_color: return Color::hex(0x0000FF);
+    case hot_link_color: return Color::hex(0xFF0000);
+    case active_link_color:
+    case visited_link_color: return Color::hex(0x800080);
+    default: return index < 128 ? system_color(index) : Color::hex(0xFFFFFF);
+  }
+}
+
 Color script_color(int32_t value) {
-  constexpr uint32_t links[] = {0x0000FF, 0xFF0000, 0x800080, 0x800080};  // plain, hot, active and visited
-  const uint32_t low = uint32_t(value) & 0xFFFFFF;
-  Color color = value & 1 << 30      ? window
-                : value & 1 << 25    ? ink
-                : value & 1 << 28    ? workspace
-                : value & 1 << 26    ? face
-                : !(value & 1 << 27) ? Color::from_number(low)
-                : low < 128          ? system_color(low)
-                                     : Color::hex(low < 132 ? links[low - 128] : 0xFFFFFF);
-  if (value & 1 << 29) color.alpha = 0;
+  Color color = Color::from_number(uint32_t(value & rgb_part));
+  if (value & window_color) color = window;
+  else if (value & window_text_color) color = ink;
+  else if (value & workspace_color) color = workspace;
+  else if (value & button_face_color) color = face;
+  else if (value & indexed_color) color = color_at(value & rgb_part);
+  if (value & see_through_color) color.alpha = 0;
   return color;
 }
 
@@ -196,6 +200,15 @@ const Font& font() {
 const Font& caption_font() {
   static const Font medium{.height = 12, .weight = 500};
   return medium;
+}
+
+Rect cut(Rect& from, Direction side, int32_t thickness) {
+  switch (side) {
+    case Direction::right: return from.cut_right(thickness);
+    case Direction::down: return from.cut_bottom(thickness);
+    case Direction::left: return from.cut_left(thickness);
+    default: return from.cut_top(thickness);
+  }
 }
 
 // ---- Marks
@@ -267,7 +280,11 @@ Rect border(Canvas& canvas, Rect r, Border kind, Color back, unsigned state, Col
 }
 
 void edge(Canvas& canvas, Rect r, Edge kind) {
-  canvas.ring(r, kind == Edge::raised ? outline : kind == Edge::sunken ? shadow : light);
+  switch (kind) {
+    case Edge::raised: return canvas.ring(r, outline);
+    case Edge::sunken: return canvas.ring(r, shadow);
+    case Edge::etched: return canvas.ring(r, light);
+  }
 }
 
 void separator(Canvas& canvas, Rect r, Color color) {
@@ -286,8 +303,10 @@ Color button(Canvas& canvas, Rect r, unsigned state) {
     return ink;
   }
   bool filled = state & preferred && !(state & flat);
-  Color back = mix(filled ? accent : window, filled ? ink : accent, state & pressed ? .2 : state & hot ? .07 : 0);
-  plate(canvas, r, back, filled ? back : state & (hot | pressed | focused) ? accent : outline, 3);
+  const double part = shading(state, .2, .07);
+  const Color back = filled ? mix(accent, ink, part) : mix(window, accent, part);
+  const Color line = state & (hot | pressed | focused) ? accent : outline;
+  plate(canvas, r, back, filled ? back : line, 3);
   if (state & focused) canvas.ring(r.inset(1), filled ? selected_text : mix(back, accent, .35), 2);
   return filled ? selected_text : ink;
 }
@@ -343,7 +362,7 @@ Color row(Canvas& canvas, Rect r, unsigned state, Color back, Color text, double
 
 void header(Canvas& canvas, Rect r, std::u16string_view title, draw::Align align, const Font& font, unsigned state,
             Sorted sorted) {
-  canvas.fill(r, mix(mix(window, face, .7), accent, state & pressed ? .17 : state & hot ? .07 : 0));
+  canvas.fill(r, mix(mix(window, face, .7), accent, shading(state, .17, .07)));
   canvas.fill(strip(r, Direction::down, 1), light);
   canvas.fill(strip(r, Direction::right, 1).inset(0, 4), light);
   if (sorted != Sorted::no) {
@@ -370,11 +389,10 @@ void scroll_arrow(Canvas& canvas, Rect r, Direction to, unsigned state) {
 void scroll_thumb(Canvas& canvas, Rect r, bool vertical, unsigned state) {
   if (state & disabled) return;
   int32_t thick = std::min(state & (hot | pressed) ? 8 : 6, vertical ? r.width : r.height);
-  canvas.rounded(vertical ? r.middle(thick, r.height) : r.middle(r.width, thick),
-                 state & pressed ? accent
-                 : state & hot   ? dark_shadow
-                                 : outline,
-                 thick / 2.);
+  Color color = outline;
+  if (state & hot) color = dark_shadow;
+  if (state & pressed) color = accent;
+  canvas.rounded(vertical ? r.middle(thick, r.height) : r.middle(r.width, thick), color, thick / 2.);
 }
 
 void track_rail(Canvas& canvas, Rect rail, Rect filled, unsigned state) {
@@ -385,7 +403,9 @@ void track_rail(Canvas& canvas, Rect rail, Rect filled, unsigned state) {
 void track_thumb(Canvas& canvas, Rect r, unsigned state) {
   double radius = std::min(r.width, r.height) / 2., gap = state & (hot | pressed) ? radius * .4 : radius * .5;
   if (state & focused) canvas.rounded(r.inset(-2), accent.faded(.28), radius + 2);
-  plate(canvas, r, window, state & disabled ? outline : state & focused ? accent : shadow, radius);
+  Color line = state & focused ? accent : shadow;
+  if (state & disabled) line = outline;
+  plate(canvas, r, window, line, radius);
   blob(canvas, r.x + gap, r.y + gap, r.width - 2 * gap, r.height - 2 * gap, state & disabled ? outline : accent,
        radius);
 }

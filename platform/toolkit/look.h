@@ -70,8 +70,23 @@ class Tint {
   Color Palette::*shade_ = nullptr;
 };
 
+// How a script writes a colour: red in the low byte, then green and blue, or one of these, which follow the desktop.
+enum ScriptColor : int32_t {
+  custom_color = 1 << 24,  // with red, green and blue: an entry of the user's own palette
+  window_text_color = 1 << 25,
+  button_face_color = 1 << 26,
+  indexed_color = 1 << 27,  // with an index of `system_color`, or one of the links' below
+  workspace_color = 1 << 28,
+  see_through_color = 1 << 29,  // alpha is 0
+  window_color = 1 << 30,
+  link_color = indexed_color | 128,
+  hot_link_color,
+  active_link_color,
+  visited_link_color,
+  rgb_part = 0xFFFFFF
+};
 Color system_color(uint32_t index);  // black for an index that has none
-Color script_color(int32_t value);   // the high bits name the desktop's colours; bit 29 makes alpha 0
+Color script_color(int32_t value);
 
 // ---- Fonts
 
@@ -94,9 +109,11 @@ enum State : unsigned {
 constexpr unsigned when(bool condition, unsigned state) { return condition ? state : 0; }
 inline Color ink_for(unsigned state, Color usual = ink) { return state & disabled ? Color(grey_text) : usual; }
 
-// ---- Marks, in the middle of their rectangle
-
 enum class Direction : uint8_t { right, down, left, up };
+constexpr Direction opposite(Direction to) { return Direction((int(to) + 2) % 4); }
+Rect cut(Rect& from, Direction side, int32_t thickness);  // takes that much off, and gives it
+
+// ---- Marks, in the middle of their rectangle
 void chevron(Canvas&, Rect, Direction, Color = frame, double reach = 3.5);
 void tick(Canvas&, Rect, Color = ink);
 void bullet(Canvas&, Rect, Color = ink);

@@ -46,7 +46,8 @@ Scroller::Part Scroller::part_at(Point p) const {
   if (at < arrow_length()) return Part::line_back;
   if (at >= length() - arrow_length()) return Part::line_on;
   const Thumb t = thumb();
-  return at < t.start ? Part::page_back : at >= t.start + t.length ? Part::page_on : Part::thumb;
+  if (at < t.start) return Part::page_back;
+  return at >= t.start + t.length ? Part::page_on : Part::thumb;
 }
 
 void Scroller::paint(Canvas& canvas, Color back, bool enabled, bool focused) const {

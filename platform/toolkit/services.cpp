@@ -44,7 +44,8 @@ void beep() {
 std::u16string translated(std::u16string_view label) {
   // Only this thread's locale, and only for its messages. None: it isn't installed.
   static const locale_t language = ::newlocale(LC_MESSAGES_MASK, "", nullptr);
-  static const char* const catalog = (::bind_textdomain_codeset("gtk30", "UTF-8"), "gtk30");
+  constexpr const char* catalog = "gtk30";
+  [[maybe_unused]] static const char* const encoding = ::bind_textdomain_codeset(catalog, "UTF-8");
   if (!language) return std::u16string(label);
   std::string name = to_utf8(label);
   std::ranges::replace(name, '&', '_');

@@ -3,6 +3,7 @@
 
 #include <exception>
 #include <memory>
+#include <mutex>
 
 #include "platform/text/text.h"
 #include "platform/xml/xml.h"
@@ -57,7 +58,8 @@ xmlSAXHandler handlers() {
 
 extern "C" [[gnu::visibility("default")]] bool kx_read_xml(std::string_view document, bool decoded, XmlContent& content,
                                                            XmlProblem& problem) {
-  [[maybe_unused]] static const bool started = (xmlInitParser(), true);
+  static std::once_flag started;
+  std::call_once(started, xmlInitParser);
   xmlSAXHandler sax = handlers();
   Reading reading{content, problem};
   const std::unique_ptr<xmlParserCtxt, void (*)(xmlParserCtxt*)> parser(

@@ -40,7 +40,9 @@ xmlParserInputPtr open_grammar(const char* url, const char*, xmlParserCtxtPtr pa
 
 void note(XmlProblem& problem, const xmlError* error) {
   if (!error || problem.line) return;  // the first one counts
-  problem.kind = error->level == XML_ERR_FATAL ? u"Fatal error" : error->level == XML_ERR_ERROR ? u"Error" : u"Warning";
+  problem.kind = u"Warning";
+  if (error->level == XML_ERR_ERROR) problem.kind = u"Error";
+  if (error->level == XML_ERR_FATAL) problem.kind = u"Fatal error";
   std::string_view text = error->message ? error->message : "";
   while (text.ends_with('\n')) text.remove_suffix(1);
   problem.text = to_utf16(text);

@@ -25,10 +25,14 @@ namespace kx::api {
 // ---- Failures
 
 [[noreturn]] inline void fail(const std::string& text) { throw std::runtime_error(text); }
-inline int need(bool holds, const std::string& otherwise) { return holds ? 1 : (fail(otherwise), 0); }
+inline int need(bool holds, const std::string& otherwise) {
+  if (!holds) fail(otherwise);
+  return 1;
+}
 template <class T>
 T& given(T* argument) {
-  return argument ? *argument : (fail("an argument is missing"), *argument);
+  if (!argument) fail("an argument is missing");
+  return *argument;
 }
 template <class T>
 std::span<T> given(T* items, size_t count) {

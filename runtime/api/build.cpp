@@ -4,6 +4,7 @@
 #include "runtime/api/api.h"
 #include "runtime/build/deliver.h"
 #include "runtime/build/launcher.h"
+#include "runtime/build/report.h"
 #include "runtime/objmgr/groups/loader.h"
 
 using namespace kx;
@@ -24,8 +25,7 @@ OB_BUILD_REQUEST request_of(const OBBuildRequest& r) {
       return r.progress(to_utf8(entry).c_str(), to_utf8(library).c_str(), r.context) != 0;
     };
   request.machine_code = r.machine_code;
-  if (r.compiling)
-    request.compiling = [&r](size_t done, size_t of) { return r.compiling(done, of, r.context) != 0; };
+  if (r.compiling) request.compiling = [&r](size_t done, size_t of) { return r.compiling(done, of, r.context) != 0; };
   return request;
 }
 

@@ -347,14 +347,16 @@ const char* rt_value_text(FNRuntime* runtime, const OBValue* value) {
 int64_t rt_value_number(FNRuntime* runtime, const OBValue* value) {
   return with(runtime, [&](ObThis* s) -> int64_t {
     const OBDATA& n = number_of(s, value);
-    return n.is_null() ? 0 : is_numeric(n.type) ? ot_get_longlong_value(n) : int16_t(n.u);
+    if (n.is_null()) return 0;
+    return is_numeric(n.type) ? ot_get_longlong_value(n) : int16_t(n.u);
   });
 }
 
 double rt_value_double(FNRuntime* runtime, const OBValue* value) {
   return with(runtime, [&](ObThis* s) -> double {
     const OBDATA& n = number_of(s, value);
-    return n.is_null() ? 0 : is_numeric(n.type) ? ot_get_double_value(n) : int16_t(n.u);
+    if (n.is_null()) return 0;
+    return is_numeric(n.type) ? ot_get_double_value(n) : int16_t(n.u);
   });
 }
 

@@ -2,7 +2,6 @@
 // sources. Each is written beside the old one and takes its place when it is whole.
 #pragma once
 #include <functional>
-#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -55,18 +54,5 @@ struct ConsolidatedInput {
 // `files` are added as they are. An object that several libraries have is taken from the first one.
 BuildResult ob_create_consolidated_library(ObThis*, const OB_BUILD_REQUEST&, std::span<const ConsolidatedInput>,
                                            std::span<const std::u16string> files = {});
-
-// ---- What uses what
-
-struct ReportEntry {
-  std::u16string library, name;
-  uint16_t kind = 0;                  // an ObjectKind; no_class, and no library, when it is missing
-  std::vector<ReportEntry> children;  // the objects that it mentions
-};
-// Every object that the session's default application leads to, each explained where it is first mentioned.
-std::optional<ReportEntry> ob_create_appl_report(ObThis*);
-// What one object mentions itself.
-std::optional<ReportEntry> ob_create_object_report(ObThis*, std::u16string_view library, std::u16string_view name,
-                                                   uint16_t kind);
 
 }  // namespace kx

@@ -91,9 +91,8 @@ std::u16string ob_src_variable_decl(ObThis* s, const FieldInfo& field) {
 std::u16string ob_src_prototype_decl(const PrototypeInfo& p) {
   static constexpr std::u16string_view modes[] = {u"", u"Ref ", u"...", u"ReadOnly "};
   const bool result = !p.return_type.empty();
-  std::u16string text = p.event  ? (result ? u"   event type " : u"   event ")
-                        : result ? u"   function "
-                                 : u"   subroutine ";
+  std::u16string text = result ? u"   function " : u"   subroutine ";
+  if (p.event) text = result ? u"   event type " : u"   event ";
   if (result) text.append(p.return_type).append(u" ");
   text.append(p.name).append(u" (");
   for (const ArgumentInfo& a : p.arguments) {

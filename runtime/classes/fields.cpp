@@ -294,7 +294,8 @@ OBDATA image_value(ObThis* s, OB_GROUP_DATA& value_group, OBDATA stored, uint16_
 uint16_t image_type(ObThis* s, const ClassPlace& type, const FieldInfo& field) {
   if (handle_class(field.type) < first_class_type) return handle_class(field.type);
   const uint16_t id = ob_promote_class(s, type, ob_find_class(s, field.type));
-  return id != no_class ? id : field.owner.group == type.group ? field.entry->node.type : ids::type::fluxobject;
+  if (id != no_class) return id;
+  return field.owner.group == type.group ? field.entry->node.type : ids::type::fluxobject;
 }
 
 OBDATA first_value(ObThis* s, const ClassPlace& type, const FieldInfo& field, uint16_t id) {

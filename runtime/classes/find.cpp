@@ -167,7 +167,9 @@ int ob_find_type_ancestor(ObThis* s, OB_CLASS_HNDL a, OB_CLASS_HNDL b) {
   const ClassPlace first = ob_find_class(s, a), second = ob_find_class(s, b);
   if (!first || !second) return 0;
   if (first == second) return 1;
-  const int found = ob_is_an_ancestor(s, second, first) ? 1 : ob_is_an_ancestor(s, first, second) ? 2 : 0;
+  int found = 0;
+  if (ob_is_an_ancestor(s, second, first)) found = 1;
+  else if (ob_is_an_ancestor(s, first, second)) found = 2;
   return first.entry->descriptor.autoinstantiate() && second.entry->descriptor.autoinstantiate() ? -found : found;
 }
 

@@ -34,9 +34,9 @@ PrototypePlace ob_type_vtable_module_srch(ObThis* s, const ClassPlace& type, uin
   if (v.prototype == no_entry) return {};
   if (v.group == type.group->id && v.type == type.id()) return prototype_place(type, v.prototype);
   // The built-in classes can have another group number in every session.
-  OB_GROUP_DATA* group = class_kind(v.type) == ClassKind::system ? s->typedef_group
-                         : v.group == type.group->id             ? type.group
-                                                                 : ob_group_data_srch(s, v.group);
+  OB_GROUP_DATA* group = s->typedef_group;
+  if (class_kind(v.type) != ClassKind::system)
+    group = v.group == type.group->id ? type.group : ob_group_data_srch(s, v.group);
   return prototype_place(ob_find_class(s, group, v.type), v.prototype);
 }
 
@@ -145,7 +145,8 @@ int32_t ob_find_method_by_name(ObThis* s, const ClassPlace& type, std::u16string
   std::vector<PrototypePlace> all = ob_lookup_routine_by_name(s, type, name, RoutineFilter::both);
   if (public_only) std::erase_if(all, [](const PrototypePlace& p) { return p.prototype->access() != access_public; });
   found = all.size() == 1 ? all[0] : PrototypePlace();
-  return all.size() == 1 ? call_done : all.empty() ? call_no_routine : call_overloaded;
+  if (all.size() == 1) return call_done;
+  return all.empty() ? call_no_routine : call_overloaded;
 }
 
 PrototypePlace ob_find_method_by_signature(ObThis* s, const ClassPlace& type, std::u16string_view name,

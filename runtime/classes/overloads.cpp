@@ -111,8 +111,12 @@ class Search {
         break;
       }
     }
-    result = tied_ ? CallMatch::ambiguous : best_ ? CallMatch::found : reason_;
-    return tied_ ? PrototypePlace() : best_;
+    if (tied_) {
+      result = CallMatch::ambiguous;
+      return {};
+    }
+    result = best_ ? CallMatch::found : reason_;
+    return best_;
   }
 
  private:

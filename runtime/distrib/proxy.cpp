@@ -287,7 +287,9 @@ int32_t OB_OBJECT_REMOTE::send(RemoteCall call, std::span<const OBDATA> argument
 
 // A value of no type says that there is no such item.
 static bool item_is_there(ObThis* s, uint32_t item, const OBDATA& answer) {
-  return item == RemoteCall::whole_field || answer.type != type_void || (rt_error(s, err_array_boundary), false);
+  if (item == RemoteCall::whole_field || answer.type != type_void) return true;
+  rt_error(s, err_array_boundary);
+  return false;
 }
 
 OBDATA* OB_OBJECT_REMOTE::fetch(uint32_t field, bool to_change, uint32_t item) {

@@ -67,7 +67,9 @@ int32_t use_item(ObThis* s, OB_OBJECT_BASE& object, const RemoteCall& call, OBDA
   if (!field || !field->is_array()) return call_failed;
   ScriptArray* const array = field->array;
   if (call.item == RemoteCall::upper_bound) {
-    result = node_long(!array ? 0 : array->unbounded ? int32_t(array->count) : array->bounds().front().upper);
+    int32_t bound = 0;
+    if (array) bound = array->unbounded ? int32_t(array->count) : array->bounds().front().upper;
+    result = node_long(bound);
     result.flags |= field->flags & flag_null;
     return call_done;
   }

@@ -1,4 +1,7 @@
 // Finding fields and functions by name in classes that have changed, and the groups of embedded code.
+#include <algorithm>
+#include <cstring>
+
 #include "runtime/engine/rebind.h"
 
 #include "runtime/classes/classes.h"

@@ -287,8 +287,8 @@ bool add_to_field(ObThis* s, const Ins* ip, Slot* base) {
 bool assign_field(ObThis* s, const Ins* ip, Slot* base) {
   OB_OBJECT_BASE* object = slot_at(base, ip->b).node.object;
   Slot& value = slot_at(base, ip->a);
-  const uint16_t opcode = ip->c1 & (0x3FF | assign_copy);
-  const bool notify = ip->c1 & 0x4000, of_variable = ip->c1 & 0x8000;
+  const uint16_t opcode = ip->c1 & assign_opcode;
+  const bool notify = ip->c1 & assign_notify, of_variable = ip->c1 & assign_of_variable;
   if (!object) return rt_error(s, err_null_object);
   const uint32_t index = field_of(s, ip, object);
   if (OBDATA* field = own_field(object, index)) {
@@ -493,15 +493,14 @@ bool add_to_item(ObThis* s, const Ins* ip, Slot* base) {
 bool assign_item(ObThis* s, const Ins* ip, Slot* base) {
   bool go_on = true;
   Slot& value = slot_at(base, ip->a);
-  const bool of_variable = ip->c1 & 0x8000;
-  const uint16_t opcode = ip->c1 & ~0x8000;
+  const bool of_variable = ip->c1 & assign_of_variable;
+  const uint16_t opcode = ip->c1 & assign_opcode;
   const OBDATA &array = slot_at(base, ip->b).node, &index = slot_at(base, ip->c0).node;
   const uint32_t i = uint32_t(index.u) - 1;
   if (array.is_array() && array.array && !index.is_null() && i < array.array->count)
     return assign_value(s, *array.array->at(i), value, opcode, of_variable);
   if (far_array(slot_at(base, ip->b)) && !is_decimal_change(opcode)) return store_far_item(s, ip, base, of_variable);
-  if (OBDATA* item = stored_item(s, ip, base, go_on))
-    return assign_value(s, *item, value, opcode, of_variable);
+  if (OBDATA* item = stored_item(s, ip, base, go_on)) return assign_value(s, *item, value, opcode, of_variable);
   if (!of_variable) drop_temporary(s, value, false);
   return go_on;
 }

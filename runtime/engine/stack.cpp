@@ -1,6 +1,7 @@
 // The value stack and the frames on it: their memory, where a run stands, and which objects and payloads it looks at.
 #include <sys/mman.h>
 
+#include <algorithm>
 #include <mutex>
 
 #include "runtime/classes/classes.h"

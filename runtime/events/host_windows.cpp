@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "runtime/events/host_windows.h"
 
 #include "platform/message/endpoint.h"

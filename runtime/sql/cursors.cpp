@@ -78,10 +78,10 @@ void rtdb_open_statement(const SqlSource& source, const Compiled& cursor, std::u
   OpenStatement open{.name = std::u16string(cursor.name()), .identity = cursor.record.identity, .procedure = procedure};
   db::Connection& connection = *t.connection;
   text = in.build_sql_text(connection, text);
-  const db::Outcome& outcome = !procedure              ? connection.open_cursor(open.name, text, in, open.result)
-                               : calls_procedure(text) ? connection.execute_procedure(text, in, open.result)
-                                                       : connection.execute(text, in, &open.result);
-  if (!statement_done(source.object, outcome)) return;
+  if (!procedure) connection.open_cursor(open.name, text, in, open.result);
+  else if (calls_procedure(text)) connection.execute_procedure(text, in, open.result);
+  else connection.execute(text, in, &open.result);
+  if (!statement_done(source.object, connection.outcome())) return;
   const bool at_fetch = !procedure && connection.capabilities().describe_at_fetch;
   if (!at_fetch && !move_to_rows(open.result)) {
     if (connection.outcome().status == -1) rtdb_take_status(source.object, connection.outcome());
@@ -128,11 +128,13 @@ db::Direction direction_of(const SqlRecord& fetch) {
 
 bool rtdb_fetch_supported(const SqlSource& source, const SqlRecord& fetch) {
   const db::Capabilities& can = source.transaction->connection->capabilities();
-  const db::Direction direction = direction_of(fetch);
-  const bool supported = direction == db::Direction::first   ? can.fetch_first
-                         : direction == db::Direction::last  ? can.fetch_last
-                         : direction == db::Direction::prior ? can.fetch_prior
-                                                             : true;
+  bool supported = true;
+  switch (direction_of(fetch)) {
+    case db::Direction::first: supported = can.fetch_first; break;
+    case db::Direction::last: supported = can.fetch_last; break;
+    case db::Direction::prior: supported = can.fetch_prior; break;
+    default: break;
+  }
   if (!supported) rtdb_set_status(source.object, -1, err_no_fetch_direction);
   return supported;
 }

@@ -269,9 +269,8 @@ int32_t fnGetDynamicNumber(ObThis* s, uint32_t) {
     ot_set_null_return_val(s, type_double);
     return 1;
   }
-  const double number = !value                        ? 0
-                        : value->type == type_boolean ? double(uint16_t(value->u) != 0)
-                                                      : ot_get_double_value(*value);
+  double number = 0;
+  if (value) number = value->type == type_boolean ? uint16_t(value->u) != 0 : ot_get_double_value(*value);
   ot_set_return_val(s, node_double(number));
   return 1;
 }

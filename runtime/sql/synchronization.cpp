@@ -78,7 +78,8 @@ std::optional<int32_t> Client::exit_code() {
   const pid_t ended = ::waitpid(process_, &status, WNOHANG);
   if (ended == 0) return {};
   clients().names.erase(std::exchange(process_, 0));
-  return ended < 0 ? -1 : WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
+  if (ended < 0) return -1;
+  return WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
 }
 
 bool Client::receive(std::string& bytes, int milliseconds) {
@@ -235,7 +236,8 @@ int32_t kx_cancel_mirrand_ex(ObThis* s, uint32_t count) {
 }  // namespace
 
 NativeFunction find_synchronization_native(std::string_view name) {
-  return name == "kx_run_mirrand" ? kx_run_mirrand : name == "kx_cancel_mirrand_ex" ? kx_cancel_mirrand_ex : nullptr;
+  if (name == "kx_run_mirrand") return kx_run_mirrand;
+  return name == "kx_cancel_mirrand_ex" ? kx_cancel_mirrand_ex : nullptr;
 }
 
 }  // namespace kx

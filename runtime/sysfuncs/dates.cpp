@@ -1,4 +1,6 @@
 // Built-in functions that take dates and times apart, put them together and calculate with them.
+#include <cstring>
+
 #include "runtime/sysfuncs/arguments.h"
 #include "runtime/values/dates.h"
 

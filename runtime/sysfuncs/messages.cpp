@@ -46,9 +46,8 @@ int32_t fnTimer(ObThis* s, uint32_t count) {
   constexpr uint32_t script_timer = 1;
   Arguments arguments(s, count);
   const float time = float(arguments.number()) * 1000;
-  const uint32_t window = arguments.more() ? window_of(arguments.object())
-                          : s->app_info    ? s->app_info->currentWindow
-                                           : 0;
+  uint32_t window = s->app_info ? s->app_info->currentWindow : 0;
+  if (arguments.more()) window = window_of(arguments.object());
   if (arguments.null || !Endpoint::is_own(window)) return arguments.answer(node_integer(-1));
   MessageQueue& queue = *MessageQueue::of_thread();
   if (!(time >= 1)) return arguments.answer(node_integer(queue.kill_timer(window, script_timer) ? 1 : -1));

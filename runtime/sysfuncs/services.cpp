@@ -235,7 +235,8 @@ int16_t fetch_for(ObThis* s, const HttpRequest& request, OB_OBJECT_BASE* result)
 // The host's answer, if it has one.
 template <class Own>
 int32_t answer_fetched(Arguments& arguments, int32_t status, const Own& own) {
-  return arguments.answer(node_integer(status == service_absent ? own() : status ? -1 : 1));
+  if (status == service_absent) return arguments.answer(node_integer(own()));
+  return arguments.answer(node_integer(status ? -1 : 1));
 }
 
 // A variable without an object is a failure, not a null.

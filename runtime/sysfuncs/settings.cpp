@@ -1,4 +1,6 @@
 // Built-in functions that read and change settings: INI files and the registry.
+#include <cstring>
+
 #include "platform/settings/settings.h"
 
 #include "platform/file/shared_file.h"
@@ -79,9 +81,9 @@ std::vector<std::u16string> split_texts(std::string_view bytes) {
 // False when the variable is of another type.
 bool store_value(ObThis* s, RefPackage* ref, const RegistryValue& value) {
   const OBDATA* place = ot_ref_place(s, *ref);
-  const uint16_t type = is_number(value.type)                ? type_ulong
-                        : value.type == RegistryType::binary ? type_blob
-                                                             : type_string;
+  uint16_t type = type_string;
+  if (is_number(value.type)) type = type_ulong;
+  if (value.type == RegistryType::binary) type = type_blob;
   if (!place || place->type != type || place->is_array() != (value.type == RegistryType::multi_string)) return false;
   if (is_text(value.type)) return ot_assign_ref_string(s, ref, registry_text(value));
   if (value.type == RegistryType::multi_string) return assign_texts(s, ref, split_texts(value.bytes));

@@ -192,7 +192,8 @@ int32_t fnAsc(ObThis* s, uint32_t) {
 int32_t fnAscA(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const std::optional<std::string> bytes = to_ansi(arguments.text());
-  return arguments.answer(node_integer(!bytes ? -1 : bytes->empty() ? 0 : int16_t(uint8_t((*bytes)[0]))));
+  if (!bytes) return arguments.answer(node_integer(-1));
+  return arguments.answer(node_integer(bytes->empty() ? 0 : uint8_t(bytes->front())));
 }
 
 namespace {

@@ -74,7 +74,8 @@ int32_t FN_XMLParse(ObThis* s, uint32_t count, bool is_file) {
   std::u16string errors;
   XmlProblem problem;
   const std::optional<std::string> path = is_file ? find_file(source) : std::string();
-  const std::optional<std::string> document = !path ? std::nullopt : is_file ? contents(*path) : to_utf8(source);
+  std::optional<std::string> document;
+  if (path) document = is_file ? contents(*path) : to_utf8(source);
   const auto check = reinterpret_cast<CheckXml>(lasting_function(u"kxxml.dll", "kx_check_xml"));
   if (!check) errors = FN_XMLErrorText(no_parser, nullptr);
   else if (!document) errors = FN_XMLErrorText(not_parsed, nullptr) + u"This file can't be read: " + source;

@@ -66,11 +66,10 @@ constexpr uint64_t clock_ticks = 1'000'000'000, processor_ticks = 10'000'000;
 int64_t ob_trace_read_timer(const TraceHeader& header) {
   const bool clock = header.timer == OB_TIMER_CLOCK;
   if (!header.ticks_per_second) return 0;
+  clockid_t source = header.timer == OB_TIMER_PROCESS ? CLOCK_PROCESS_CPUTIME_ID : CLOCK_THREAD_CPUTIME_ID;
+  if (clock) source = CLOCK_MONOTONIC;
   timespec now;
-  clock_gettime(clock                              ? CLOCK_MONOTONIC
-                : header.timer == OB_TIMER_PROCESS ? CLOCK_PROCESS_CPUTIME_ID
-                                                   : CLOCK_THREAD_CPUTIME_ID,
-                &now);
+  clock_gettime(source, &now);
   const int64_t nanoseconds = now.tv_sec * int64_t(clock_ticks) + now.tv_nsec;
   return (clock ? nanoseconds : nanoseconds / int64_t(clock_ticks / processor_ticks)) - header.skew;
 }

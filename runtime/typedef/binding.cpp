@@ -126,10 +126,7 @@ void bind_group(ObThis* s, const OB_GROUP_DATA& group, bool now) {
   if (with_machine && !now) return s->machine_code->built_in.push_back(group.id);
   groups[group.id] = {with_machine || is_handwritten(s, library)};
   if (!groups[group.id].machine_code) return;
-  if (!with_machine) {
-    s->machine_code->has_handwritten = true;
-    s->engine.limit = nullptr;
-  }
+  s->machine_code->has_handwritten |= !with_machine;
   const std::optional<GroupEntry> entry = find_entry(s, library, name);
   if (!entry) return;
   const TypedefGroupDescriptor* descriptor = nullptr;
@@ -205,7 +202,8 @@ static void bind_groups(ObThis* s, std::vector<uint16_t>& loaded, bool now) {
 void ob_bind_group_classes(ObThis* s) { bind_groups(s, state_of(s).unbound, false); }
 
 BoundSlot ob_bound_slot(ObThis* s, const OB_RUNTIME_CLASS& type, uint16_t slot) {
-  if (!has_function_tables(s)) return {};
+  // Where all modules are generated ones, nobody needs the tables.
+  if (!s->machine_code || (s->machine_code->has_generated && !s->machine_code->has_handwritten)) return {};
   if (!s->machine_code->built_in.empty()) bind_groups(s, s->machine_code->built_in, true);
   const std::vector<NativeFunction>& table = table_of(s, type);
   if (slot < table.size() && table[slot]) return {table[slot]};

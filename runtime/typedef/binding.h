@@ -1,12 +1,13 @@
-// Sessions that run machine code: which function stands in which slot. Groups are shared with sessions that interpret
-// them, so all of this is the session's own.
+// Sessions that run machine code: which function stands in which slot. What a session may run depends on its rights,
+// and the built-in classes are shared with sessions that interpret them, so all of this is the session's own.
 #pragma once
 #include <map>
 #include <optional>
 #include <vector>
 
-#include "runtime/typedef/machine_code.h"
+#include "runtime/engine/calls/from_scripts.h"
 #include "runtime/engine/engine.h"
+#include "runtime/typedef/machine_code.h"
 
 namespace kx {
 
@@ -29,13 +30,6 @@ struct MachineCodeState {
   uint16_t called_prototype = 0xFFFF;
 };
 
-// Calls then all go the slow way, since the short one can lead past a function of a module.
-inline bool has_handwritten_code(const ObThis* s) { return s->machine_code && s->machine_code->has_handwritten; }
-// Whether functions stand in place of scripts. Where all modules are generated ones, nobody needs the tables, and calls
-// run as in any session.
-inline bool has_function_tables(const ObThis* s) {
-  return s->machine_code && (s->machine_code->has_handwritten || !s->machine_code->has_generated);
-}
 // The program's own objects have a module beside it.
 void ob_set_program_module(ObThis*, std::u16string_view path);
 
@@ -43,12 +37,6 @@ void ob_set_program_module(ObThis*, std::u16string_view path);
 void ob_group_awaits_binding(ObThis*, uint16_t group);
 void ob_bind_group_classes(ObThis*);
 
-struct BoundSlot {
-  NativeFunction function = nullptr;
-  // A script of a group of machine code for which there is no function. With neither, the slot runs as in any session:
-  // it is p-code, or a function that its declaration names.
-  bool empty = false;
-};
 BoundSlot ob_bound_slot(ObThis*, const OB_RUNTIME_CLASS&, uint16_t slot);
 
 // The routine in machine code that is the `depth`th of all running ones. If that is a script instead, `depth` then

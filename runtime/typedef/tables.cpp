@@ -107,14 +107,14 @@ std::vector<NativeMethodRecord> make_methods(std::index_sequence<forwarders...>,
   [[maybe_unused]] const bool filled[] = {(forwarder[forwarders] = typdef_fwd<forwarders>, true)...,
                                           (script[scripts] = typdef_method_body<scripts>, true)...};
   std::vector<NativeMethodRecord> methods(1);
-  for (const MethodRow& row : method_rows) {
-    const NativeFunction function =
-        row.kind == MethodRow::script ? script[row.number]
-        : row.kind == MethodRow::forwarder
-            ? forwarder[row.number]
-            : find_native(builtin_library, to_utf16(export_names + exports[row.number].name));
-    methods.push_back({row.slot, function});
-  }
+  const auto function_of = [&](const MethodRow& row) {
+    switch (row.kind) {
+      case MethodRow::script: return script[row.number];
+      case MethodRow::forwarder: return forwarder[row.number];
+      default: return find_native(builtin_library, to_utf16(export_names + exports[row.number].name));
+    }
+  };
+  for (const MethodRow& row : method_rows) methods.push_back({row.slot, function_of(row)});
   methods.emplace_back();
   return methods;
 }

@@ -136,7 +136,9 @@ bool ot_array_grow(ObThis* s, ScriptArray& array, uint64_t wanted) {
   if (!begins_with_value(array.empty)) return true;
   const WatchedPlace last(s, *array.at(count - 1));
   for (uint32_t i = old; i < count && last.exists(); ++i) ot_init_var_node(s, *array.at(i));
-  return last.exists() || (rt_error(s, err_array_boundary), false);
+  if (last.exists()) return true;
+  rt_error(s, err_array_boundary);
+  return false;
 }
 
 OBDATA array_node(ScriptArray* array) {
@@ -177,7 +179,7 @@ void ob_array_free(ObThis* s, ScriptArray* array) {
 ScriptArray* ot_copy_array(ObThis* s, const ScriptArray& source) {
   ScriptArray* result = shallow_copy(*s->lvalue_subpool, source);
   std::vector<ScriptArray*> inner{};
-  for (ScriptArray* array = result;; array = inner.back(), inner.pop_back()) {
+  for (ScriptArray* array = result;;) {
     for (uint32_t i = 0; can_own(*array) && i < array->count; ++i) {
       OBDATA& item = *array->at(i);
       if (item.is_reference()) item = node_null(type_any);  // a variable is lent to one call only
@@ -190,6 +192,8 @@ ScriptArray* ot_copy_array(ObThis* s, const ScriptArray& source) {
       inner.push_back(item.array);
     }
     if (inner.empty()) return result;
+    array = inner.back();
+    inner.pop_back();
   }
 }
 

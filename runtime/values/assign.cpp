@@ -210,9 +210,8 @@ void ot_assign_lvalue_array(ObThis* s, OBDATA& target, OBDATA value) {
 
 void ot_take_shape(ObThis* s, OBDATA& value, const OBDATA& declared) {
   if (value.type != type_decimal && value.type != type_blob) return;
-  const uint16_t places = value.type == type_blob         ? 0
-                          : declared.type == type_decimal ? declared.flags & places_mask
-                                                          : places_mask;
+  uint16_t places = declared.type == type_decimal ? declared.flags & places_mask : places_mask;
+  if (value.type == type_blob) places = 0;
   value.flags = uint16_t((value.flags & ~places_mask) | places);
   if (value.is_array()) round_items(s, value);
   else if (has_fixed_places(value) && !value.is_null()) store_decimal(s, value, decimal_of(value));

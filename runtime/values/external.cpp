@@ -1,5 +1,6 @@
 // Calls of functions in other shared libraries. They get copies of the script's values, in the forms that C knows, and
 // what they change in arguments passed by reference is stored afterwards.
+#include <algorithm>
 #include <cstring>
 #include <map>
 #include <mutex>
@@ -321,9 +322,12 @@ bool Call::pack(const OBDATA& n, Bytes& out, bool item) {
     case type_string: put_address(text(n)); break;
     case type_character: {
       const char16_t c = char16_t(n.u);
-      const std::string bytes = !ansi_ ? "" : item && c ? ansi_bytes({&c, 1}) : std::string(1, ansi_byte(c));
-      if (ansi_) put(bytes.data(), bytes.size());
-      else put(&c, sizeof c);
+      if (!ansi_) {
+        put(&c, sizeof c);
+        break;
+      }
+      const std::string bytes = item && c ? ansi_bytes({&c, 1}) : std::string(1, ansi_byte(c));
+      put(bytes.data(), bytes.size());
       break;
     }
     case type_blob:

@@ -92,6 +92,12 @@ DateTime ot_get_datearg(ObThis* s, bool& null) {
 
 void ot_set_return_val(ObThis* s, const OBDATA& value) {
   if (s->call.return_set) free_value(s, s->call.result.node);
+  const bool made_for_it = value.mark == mark_owned && !(value.flags & (mode_mask | flag_array));
+  if (made_for_it && value.type != type_decimal) [[likely]] {
+    s->call.result.node = value;
+    s->call.return_set = true;
+    return;
+  }
   const OBDATA own = value.type == type_decimal && !value.is_array() ? value : ot_own_value(s, value);
   s->call.result.set(own);
   if (own.type == type_decimal && !own.is_array()) free_value(s, own);

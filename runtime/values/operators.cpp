@@ -40,7 +40,8 @@ OBDATA zero(uint16_t type, Decimal& room) { return convert_number(node_long(0), 
 // Whole numbers as all 64 bits: what a narrower type keeps of the result is the same.
 int64_t whole_operand(const OBDATA& n, uint16_t type) {
   const int64_t value = ot_get_longlong_value(n);
-  return type == type_long ? int32_t(value) : type == type_ulong ? uint32_t(value) : value;
+  if (type == type_long) return int32_t(value);
+  return type == type_ulong ? uint32_t(value) : value;
 }
 
 bool is_whole(double value) { return value == std::trunc(value); }
@@ -195,7 +196,11 @@ Decimal ceiling(const Decimal& x) {
 }
 
 double floating_unary(Unary op, double x) {
-  return op == Unary::neg ? -x : op == Unary::abs ? std::fabs(x) : std::ceil(x);
+  switch (op) {
+    case Unary::neg: return -x;
+    case Unary::abs: return std::fabs(x);
+    default: return std::ceil(x);
+  }
 }
 
 OBDATA unary_value(Unary op, const OBDATA& a, Decimal& room) {
@@ -204,7 +209,8 @@ OBDATA unary_value(Unary op, const OBDATA& a, Decimal& room) {
     case type_double: return node_double(floating_unary(op, a.d));
     case type_decimal: {
       const Decimal x = decimal_of(a);
-      room = op == Unary::neg ? dec_neg(x) : op == Unary::abs ? dec_abs(x) : ceiling(x);
+      if (op == Unary::neg) room = dec_neg(x);
+      else room = op == Unary::abs ? dec_abs(x) : ceiling(x);
       return node_decimal(&room, mark_borrowed);
     }
     default: {

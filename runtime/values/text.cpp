@@ -48,7 +48,9 @@ char16_t* join(ObThis* s, std::u16string_view a, std::u16string_view b) {
 
 // Lengths are 32-bit numbers for scripts.
 bool too_long(ObThis* s, std::u16string_view a, std::u16string_view b) {
-  return a.size() + b.size() > INT32_MAX && (rt_error(s, err_string_size), true);
+  if (a.size() + b.size() <= INT32_MAX) return false;
+  rt_error(s, err_string_size);
+  return true;
 }
 
 }  // namespace

@@ -27,6 +27,9 @@ static const OBSource sources[] = {
      "subroutine relabel ()\n m_frame.m_file.m_open.toolbaritemorder = 5\n w_frame.changemenu(m_frame)\nend subroutine\n"},
     {"app.kxl", "f_show.srf",
      "global function long f_show ()\n register()\n open(w_frame)\n return handle(w_frame)\nend function\n"},
+    {"app.kxl", "f_sheet.srf",
+     "global function long f_sheet ()\n opensheet(w_sheet, w_frame)\n return handle(w_sheet)\nend function\n"},
+    {"app.kxl", "w_sheet.srw", "global type w_sheet from window\nend type\n"},
     {"app.kxl", "f_plan.srf", "global function long f_plan ()\n return handle(w_frame.plan)\nend function\n"},
     {"app.kxl", "m_frame.srm",
      "global type m_frame from menu\nend type\n"
@@ -79,6 +82,11 @@ static void buttons(OBValue* user, uint32_t frame) {
   ask(user, "press", "Post");
   SAME(notes(), "chose 6 0");
   CHECK(FN_ToolGroupRemove(frame, 1) && FN_ToolItemGetState(frame, 2) == -1);
+  const uint32_t sheet = number("f_sheet"); /* without a menu, and so without bars of its own */
+  CHECK(FN_ToolItemAddBitmap(sheet, 2,
+                             &(FNToolItem){.command = 7, .text = "Weigh", .chosen = on_choice, .context = said}));
+  ask(user, "press", "Weigh");
+  SAME(notes(), "chose 7 0");
 }
 
 static void components(OBValue* user, uint32_t plan) {

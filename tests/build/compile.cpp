@@ -1,4 +1,6 @@
 // Compiling objects into libraries, and again after changes.
+#include <gtest/gtest.h>
+
 #include "runtime/build/compile.h"
 
 #include "hosts/application/application.h"

@@ -1,5 +1,7 @@
 // An application whose compiled objects are cut short or have wrong bits: they are refused, or their objects are made
 // and their scripts run, with wrong results and errors perhaps, but without harm.
+#include <gtest/gtest.h>
+
 #include <algorithm>
 #include <condition_variable>
 #include <cstring>

@@ -1,4 +1,6 @@
 // Programs and libraries as they are given away.
+#include <gtest/gtest.h>
+
 #include "runtime/build/deliver.h"
 
 #include <sys/stat.h>
@@ -9,6 +11,7 @@
 #include "hosts/application/application.h"
 #include "platform/library/library.h"
 #include "platform/text/text.h"
+#include "runtime/build/report.h"
 #include "runtime/objmgr/groups/entries.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/typedef/binding.h"

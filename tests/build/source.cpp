@@ -1,4 +1,6 @@
 // Sources that programs edit or write.
+#include <gtest/gtest.h>
+
 #include "runtime/build/source.h"
 
 #include "hosts/application/application.h"

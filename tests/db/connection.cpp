@@ -1,4 +1,6 @@
 // Connections, transactions and results behave alike on every database.
+#include <gtest/gtest.h>
+
 #include <fstream>
 
 #include "tests/db/database.h"

@@ -1,4 +1,6 @@
 // Values on their way into a database and out again.
+#include <gtest/gtest.h>
+
 #include <algorithm>
 #include <array>
 #include <cmath>

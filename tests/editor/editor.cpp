@@ -1,4 +1,6 @@
 // The text editor where scripts can't look: its paragraphs after many changes, mixed directions, what it repaints.
+#include <gtest/gtest.h>
+
 #include "platform/toolkit/text/editor.h"
 
 #include <random>

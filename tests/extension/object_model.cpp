@@ -1,4 +1,6 @@
 // Native code drives a session through the component object model.
+#include <gtest/gtest.h>
+
 #include <dlfcn.h>
 #include <kx/com.h>
 #include <kx/object_model.h>

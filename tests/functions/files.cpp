@@ -1,4 +1,6 @@
 // What scripts leave on the disk, what they make of others' files, and files that others have or that can't grow.
+#include <gtest/gtest.h>
+
 #include <sys/inotify.h>
 #include <sys/resource.h>
 #include <sys/wait.h>

@@ -1,4 +1,6 @@
 // Built-in functions that need somebody on the other side: windows, input, a person in a dialog, a host that distrusts.
+#include <gtest/gtest.h>
+
 #include <future>
 #include <thread>
 

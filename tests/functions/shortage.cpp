@@ -1,5 +1,7 @@
 // Applications that have used up their descriptors, or can't have another thread. Much is opened once in the life of a
 // process, so each case has a `kx` of its own.
+#include <gtest/gtest.h>
+
 #include <fcntl.h>
 #include <pthread.h>
 #include <sys/resource.h>

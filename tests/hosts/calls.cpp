@@ -1,4 +1,6 @@
 // Calls that come from outside of scripts, and code that doesn't go by its own numbers.
+#include <gtest/gtest.h>
+
 #include <algorithm>
 #include <thread>
 

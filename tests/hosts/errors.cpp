@@ -1,4 +1,6 @@
 // Who hears of an error: the script that catches it, the application's event, the host, the person at the screen.
+#include <gtest/gtest.h>
+
 #include "runtime/engine/debug/debugger.h"
 #include "tests/hosts/hosted.h"
 

@@ -1,4 +1,6 @@
 // What a host and the internet give to scripts, and what scripts give back.
+#include <gtest/gtest.h>
+
 #include "runtime/sysfuncs/services.h"
 
 #include <arpa/inet.h>

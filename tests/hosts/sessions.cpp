@@ -1,4 +1,6 @@
 // Sessions beside a host's own: further runtimes, helper applications, plug-ins, and those of shared objects.
+#include <gtest/gtest.h>
+
 #include <future>
 
 #include "runtime/objmgr/sessions/hosted.h"

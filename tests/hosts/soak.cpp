@@ -1,5 +1,7 @@
 // Fifty shared objects call each other, post, and end each other's sessions at random, and the application ends in the
 // middle of it. Both ends of every message note its number; the sums must agree. KX_SOAK_SECONDS makes it last.
+#include <gtest/gtest.h>
+
 #include <map>
 
 #include "tests/hosts/hosted.h"

@@ -1,4 +1,6 @@
 // Windows that a host opens: one alone, that of a plug-in, and a form in a frame.
+#include <gtest/gtest.h>
+
 #include "platform/message/endpoint.h"
 #include "runtime/events/desktop_services.h"
 #include "runtime/events/host_windows.h"

@@ -117,6 +117,7 @@ TEST_F(MachineCode, ScriptsAndModulesCallEachOther) {
   add_orders();
   compile_application(R"(
     orders plain, more, twin
+    nonvisualobject named
     environment e
     long all
     e = create environment
@@ -128,6 +129,13 @@ TEST_F(MachineCode, ScriptsAndModulesCallEachOther) {
     messagebox("", isnull(plain.add("30")))
     twin = plain.twin()
     messagebox("", more.label("one of ", all) + " " + string(all) + " " + string(twin.total()))
+    named = plain
+    messagebox("", string(named.dynamic total()))
+    try
+      messagebox("", string(named.dynamic add("30")))
+    catch (runtimeerror missing)
+      messagebox("", "no such function")
+    end try
     try
       plain.add(-1)
     catch (runtimeerror error)
@@ -141,8 +149,9 @@ TEST_F(MachineCode, ScriptsAndModulesCallEachOther) {
     end function)");
   start(false);
   rtRoutineExecByName(s, {rt_create_obinst(s, u"taxed"), {}}, u"total", {});
-  EXPECT_THAT(run(false), ElementsAre("false", "-1 -1 -1", "false", "p-code 0 -1"));
-  EXPECT_THAT(run(true), ElementsAre("true", "10 30 200", "true", "one of taxed 3 7", "add orders 2"));
+  EXPECT_THAT(run(false), ElementsAre("false", "-1 -1 -1", "false", "p-code 0 -1", "-1", "-1"));
+  EXPECT_THAT(run(true),
+              ElementsAre("true", "10 30 200", "true", "one of taxed 3 7", "30", "no such function", "add orders 2"));
 }
 
 TEST_F(MachineCode, ModulesAreBoundAgainAfterAChangeOfLibraries) {

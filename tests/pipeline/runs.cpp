@@ -1,4 +1,6 @@
 // Pipelines between real databases, run as a host in C runs them.
+#include <gtest/gtest.h>
+
 #include <algorithm>
 #include <functional>
 #include <utility>

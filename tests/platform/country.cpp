@@ -1,4 +1,6 @@
 // What numbers and dates look like in the country that the environment names.
+#include <gtest/gtest.h>
+
 #include "platform/format/country.h"
 
 #include <unicode/uloc.h>

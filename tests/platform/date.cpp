@@ -1,4 +1,6 @@
 // Dates and times: the calendar, and reading text.
+#include <gtest/gtest.h>
+
 #include "platform/date/date.h"
 
 #include <cmath>

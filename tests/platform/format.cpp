@@ -1,4 +1,6 @@
 // Display formats: what each shows.
+#include <gtest/gtest.h>
+
 #include "platform/format/format.h"
 
 #include <cmath>

@@ -1,4 +1,6 @@
 // Library files: what killed writers, full disks, damaged bytes and writers side by side must not break.
+#include <gtest/gtest.h>
+
 #include "platform/library/library.h"
 
 #include <fcntl.h>

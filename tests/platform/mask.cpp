@@ -1,4 +1,6 @@
 // Edit masks: what keys and assigned texts make of them.
+#include <gtest/gtest.h>
+
 #include "platform/format/mask.h"
 
 #include <algorithm>

@@ -1,4 +1,6 @@
 // Pools and handles: blocks keep their contents whatever happens around them, and stale handles find nothing.
+#include <gtest/gtest.h>
+
 #include "platform/memory/memory.h"
 
 #include <atomic>

@@ -1,4 +1,6 @@
 // Decimals: tables of cases, and random ones beside schoolbook arithmetic on digits.
+#include <gtest/gtest.h>
+
 #include "platform/number/number.h"
 
 #include <cmath>

@@ -1,4 +1,6 @@
 // The debug trace, events and clocks, external libraries, identifiers.
+#include <gtest/gtest.h>
+
 #include <cmath>
 #include <filesystem>
 #include <fstream>

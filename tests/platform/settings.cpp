@@ -1,4 +1,6 @@
 // INI files and the registry: forms that must survive, and writers side by side.
+#include <gtest/gtest.h>
+
 #include "platform/settings/settings.h"
 
 #include <signal.h>

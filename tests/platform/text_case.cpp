@@ -1,4 +1,6 @@
 // Case and names.
+#include <gtest/gtest.h>
+
 #include <unordered_map>
 
 #include "platform/text/text.h"

@@ -1,4 +1,6 @@
 // Dictionary order.
+#include <gtest/gtest.h>
+
 #include <unicode/ucol.h>
 
 #include <random>

@@ -1,4 +1,6 @@
 // Encodings and code pages.
+#include <gtest/gtest.h>
+
 #include <cstdlib>
 
 #include "platform/text/text.h"

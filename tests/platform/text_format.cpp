@@ -1,4 +1,6 @@
 // Numbers as text, and message formats.
+#include <gtest/gtest.h>
+
 #include <cmath>
 #include <limits>
 

@@ -1,4 +1,6 @@
 // Patterns of Match.
+#include <gtest/gtest.h>
+
 #include "platform/text/text.h"
 
 namespace kx {

@@ -1,4 +1,6 @@
 // Settings split into tokens.
+#include <gtest/gtest.h>
+
 #include "platform/text/text.h"
 
 namespace kx {

@@ -1,4 +1,6 @@
 // What people type: read as it is shown, or not at all.
+#include <gtest/gtest.h>
+
 #include "platform/format/typed.h"
 
 #include <cmath>

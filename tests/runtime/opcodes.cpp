@@ -1,4 +1,6 @@
 // The instruction table.
+#include <gtest/gtest.h>
+
 #include "runtime/engine/opcodes.h"
 
 using namespace kx;

@@ -1,3 +1,4 @@
+// Reads the declarations line by line, then numbers what they declare and checks what they name.
 #include "tools/builtin/declarations.h"
 
 #include <algorithm>
@@ -311,7 +312,8 @@ void find_homes(Declarations& d) {
     for (const TypeLines& type : d.types)
       for (const FunctionLine& f : type.functions) {
         if (f.alias.empty() || f.feature.empty() == marked || (!marked && settled.contains(f.alias))) continue;
-        const std::string feature = !marked ? type.feature : f.feature == "runtime" ? "" : f.feature;
+        std::string feature = marked ? f.feature : type.feature;
+        if (marked && feature == "runtime") feature.clear();
         const NativeHome& home = d.natives.emplace(f.alias, NativeHome{f.library, feature}).first->second;
         if (home.feature != feature || home.library != f.library)
           throw std::runtime_error(f.place + ": another line has " + f.alias + " in '" + home.feature + "'");

@@ -169,9 +169,11 @@ class BuiltinGroup {
   }
 
   static Parameter::Mode mode(const ParameterLine& p) {
-    return p.mode == ParameterLine::reference  ? Parameter::by_reference
-           : p.mode == ParameterLine::readonly ? Parameter::readonly
-                                               : Parameter::by_value;
+    switch (p.mode) {
+      case ParameterLine::reference: return Parameter::by_reference;
+      case ParameterLine::readonly: return Parameter::readonly;
+      default: return Parameter::by_value;
+    }
   }
 
   void complete(const TypeLines& type) {

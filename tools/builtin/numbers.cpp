@@ -86,7 +86,8 @@ std::string class_header(const TypeLines& c) {
 
 // Applications declare the libraries of two features by name.
 std::string library_of(const std::string& feature) {
-  return "kx" + (feature == "ravelin" ? "zqe100" : feature == "richtext" ? "rtc100" : feature);
+  if (feature == "ravelin") return "kxzqe100";
+  return feature == "richtext" ? "kxrtc100" : "kx" + feature;
 }
 
 std::string native_list(const Declarations& d) {

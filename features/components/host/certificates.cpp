@@ -8,6 +8,7 @@
 //
 // Authority and key count from the first use of the ORB on. The callback is asked for a label and a password when the
 // key is set, so it comes first.
+#include <algorithm>
 #include <filesystem>
 #include <map>
 #include <mutex>

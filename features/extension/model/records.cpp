@@ -1,4 +1,7 @@
 // Blobs, decimals, dates and times: small objects around the machine's own records.
+#include <cstring>
+#include <functional>
+
 #include "features/extension/model/model.h"
 
 namespace kx::model {

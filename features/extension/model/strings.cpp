@@ -1,4 +1,6 @@
 // Strings, exceptions, and the utilities for identifiers.
+#include <cstring>
+
 #include "features/extension/model/model.h"
 #include "platform/text/guid.h"
 

@@ -1,4 +1,6 @@
 // Scripts call extensions: the making and the end of native objects, their methods, and global functions.
+#include <cstring>
+
 #include "features/extension/modules/module.h"
 #include "features/extension/session/places.h"
 #include "runtime/engine/calls/from_runtime.h"

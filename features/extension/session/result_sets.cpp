@@ -1,4 +1,6 @@
 // The machine's result sets for extensions, and theirs for the machine.
+#include <cstring>
+
 #include "features/extension/modules/module.h"
 #include "features/extension/session/operations.h"
 #include "runtime/h/result_set.h"

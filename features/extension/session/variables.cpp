@@ -1,4 +1,6 @@
 // Fields, shared variables and global variables by their ids.
+#include <algorithm>
+
 #include "features/extension/session/operations.h"
 #include "runtime/classes/info.h"
 #include "runtime/h/hooks.h"

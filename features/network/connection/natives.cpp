@@ -1,6 +1,7 @@
 // The functions of connectobject, connection and remoteobject.
 #include <dlfcn.h>
 
+#include <algorithm>
 #include <unordered_map>
 
 #include "features/network/connection/client.h"

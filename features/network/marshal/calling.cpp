@@ -1,5 +1,7 @@
 // DKX_MARSHALING: a call of an object at the other end of a connection, from the caller's side. It goes by names and by
 // the signature of the routine, so that the two programs only have to agree on what their classes declare.
+#include <algorithm>
+
 #include "features/network/marshal/values.h"
 #include "features/network/session/messages.h"
 #include "features/network/session/service.h"

@@ -3,6 +3,8 @@
 // The peer names what it wants, and gets what the application's own classes declare as public. Of what these inherit
 // from built-in classes it gets no function that leads out of the object, and no event that makes or ends one.
 // Functions of other libraries aren't served either: they take numbers for addresses.
+#include <algorithm>
+
 #include "features/network/marshal/serving.h"
 
 #include "features/network/marshal/values.h"

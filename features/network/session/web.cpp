@@ -7,6 +7,8 @@
 // Request: the class, the function; a count (32 bits) and so many pairs of texts, name and value, from the user; the
 // same from the gateway. There is no login. Answers: a byte, then a text (F0), a part of a blob (F1; an empty one comes
 // last), or the text of an error (F2).
+#include <algorithm>
+
 #include "features/network/marshal/serving.h"
 #include "features/network/marshal/values.h"
 #include "features/network/session/requests.h"

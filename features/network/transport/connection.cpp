@@ -1,4 +1,8 @@
 // One end of a conversation: sending, the thread that reads, and the way to the end.
+#include <algorithm>
+#include <deque>
+#include <map>
+
 #include "features/network/transport/connection.h"
 
 #include "features/network/transport/sockets.h"

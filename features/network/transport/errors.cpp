@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "features/network/transport/errors.h"
 #include "platform/text/errors.h"
 

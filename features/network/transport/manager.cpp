@@ -1,4 +1,6 @@
 // The transports and services of the process.
+#include <algorithm>
+
 #include "features/network/transport/connection.h"
 #include "features/network/transport/sockets.h"
 #include "platform/library/modules.h"

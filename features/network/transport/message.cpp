@@ -1,3 +1,5 @@
+#include <cstring>
+
 #include "features/network/transport/message.h"
 
 #include "platform/thread/thread.h"

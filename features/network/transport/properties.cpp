@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "features/network/transport/properties.h"
 
 #include "features/network/transport/trace.h"

@@ -10,6 +10,7 @@
 #include <sys/uio.h>
 
 #include <cerrno>
+#include <cstring>
 
 #include "features/network/transport/connection.h"
 #include "platform/text/text.h"

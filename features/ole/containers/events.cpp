@@ -1,5 +1,7 @@
 // A control's events run those of its script: `Click` runs `click`, or `OCX_Click` where that name means something
 // else.
+#include <deque>
+
 #include "features/ole/containers/sites.h"
 #include "features/ole/server/server.h"
 #include "runtime/classes/declare.h"

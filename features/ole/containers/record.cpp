@@ -1,6 +1,7 @@
 // The classes olecontrol and olecustomcontrol: their fields, and what reaches their component.
 #include "features/ole/containers/record.h"
 
+#include <cmath>
 #include <cstring>
 
 #include "features/ole/client/dispatcher.h"

@@ -1,4 +1,6 @@
 // The functions of omstorage and omstream. The field `anchor` has the number under which the session keeps the object.
+#include <algorithm>
+#include <functional>
 #include <map>
 
 #include "features/ole/storages/storage.h"

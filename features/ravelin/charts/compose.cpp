@@ -9,7 +9,8 @@ constexpr int32_t swatch_room = 15, entry_gap = 14;
 bool is_pie(GraphType type) { return type == GraphType::pie || type == GraphType::pie_3d; }
 
 int32_t aligned(draw::Align align, int32_t spare) {
-  return align == draw::Align::left ? 0 : align == draw::Align::center ? spare / 2 : spare;
+  if (align == draw::Align::left) return 0;
+  return align == draw::Align::center ? spare / 2 : spare;
 }
 
 void add_title(Scene& scene, const GraphLook& look, Rect& room) {
@@ -32,10 +33,7 @@ class Legend {
     if (rows_.empty()) return;
     draw::Size size;
     for (const Row& row : rows_) size = {std::max(size.width, row.width), size.height + row.height};
-    const Rect strip = look_.legend == GraphLook::left    ? room.cut_left(size.width + 10)
-                       : look_.legend == GraphLook::right ? room.cut_right(size.width + 10)
-                       : look_.legend == GraphLook::top   ? room.cut_top(size.height + 6)
-                                                          : room.cut_bottom(size.height + 6);
+    const Rect strip = cut_strip(room, size);
     const int32_t x =
         beside ? (strip.width - size.width) / 2 : aligned(look_.legend_text.align, strip.width - size.width);
     const Rect box{strip.x + x, strip.y + (strip.height - size.height) / 2, size.width, size.height};
@@ -57,6 +55,15 @@ class Legend {
     std::vector<Entry> entries;
     int32_t width = 0, height = 0;
   };
+
+  Rect cut_strip(Rect& room, draw::Size size) const {
+    switch (look_.legend) {
+      case GraphLook::left: return room.cut_left(size.width + 10);
+      case GraphLook::right: return room.cut_right(size.width + 10);
+      case GraphLook::top: return room.cut_top(size.height + 6);
+      default: return room.cut_bottom(size.height + 6);
+    }
+  }
 
   size_t count() const {
     return !is_pie(look_.type) || model_.series().empty() ? model_.series().size() : model_.categories().size();
@@ -107,9 +114,14 @@ class Legend {
              most, own_rows);
     size_t shown = 0;
     while (shown < count() && append(entry(shown, most.width), most, own_rows)) ++shown;
-    for (; shown && shown < count(); drop_last(), --shown)
-      if (append(plain(format_text(u"%d more", count() - shown), look_.legend_text, GraphPart::legend), most, own_rows))
-        break;
+    const auto append_rest = [&] {
+      const std::u16string rest = format_text(u"%d more", count() - shown);
+      return append(plain(rest, look_.legend_text, GraphPart::legend), most, own_rows);
+    };
+    while (shown && shown < count() && !append_rest()) {
+      drop_last();
+      --shown;
+    }
   }
 
   // A third of the graph is enough for it, unless half of it spares the names from being cut.

@@ -13,6 +13,15 @@ namespace {
 bool is_usual_ink(int32_t color) { return color == 0 || color == 0x2000000; }
 bool is_usual_back(int32_t color) { return color == 0xFFFFFF || color == 0x40000000; }
 
+// 0 on a linear scale.
+double logarithm_base(int32_t scale_type) {
+  switch (scale_type) {
+    case 1: return 10;
+    case 2: return std::numbers::e;
+    default: return 0;
+  }
+}
+
 class Reader {
  public:
   Reader(Properties& from, const GraphLook& look, const draw::Font& font, draw::Size size)
@@ -56,7 +65,7 @@ class Reader {
     axis.last_moment = from_.moment(name + u"maxvaldatetime");
     axis.round_to = from_.number(name + u"roundto");
     axis.round_unit = AxisLook::Unit(get(u"roundtounit") & 7);
-    axis.base = get(u"scaletype") == 1 ? 10 : get(u"scaletype") == 2 ? std::numbers::e : 0;
+    axis.base = logarithm_base(get(u"scaletype"));
     axis.major_divisions = std::clamp(get(u"majordivisions"), 0, 200);
     axis.minor_divisions = std::clamp(get(u"minordivisions"), 0, 20);
     axis.every = std::max(get(u"displayeverynlabels"), 1);
@@ -93,10 +102,15 @@ GraphLook::GraphLook(Properties& from, draw::Size size, const draw::Font& font, 
   gap = read.whole(u"spacing") < 0 ? usual_gap : std::min(read.whole(u"spacing"), 1000) / 100.;
 
   // Seen straight from the front there would be no depth, so two zeros mean the usual view.
-  const int up = std::clamp(read.whole(u"elevation"), 0, 90), round = read.whole(u"rotation");
-  const bool pie = type == GraphType::pie || type == GraphType::pie_3d, usual = !up && (pie || !round);
-  elevation = (usual ? pie ? 35 : 20 : up) * std::numbers::pi / 180;
-  rotation = (pie ? round : usual ? 25 : std::clamp(round, -90, 90)) * std::numbers::pi / 180;
+  int up = std::clamp(read.whole(u"elevation"), 0, 90), round = read.whole(u"rotation");
+  if (type == GraphType::pie || type == GraphType::pie_3d) {
+    if (!up) up = 35;
+  } else if (!up && !round) {
+    up = 20;
+    round = 25;
+  } else round = std::clamp(round, -90, 90);
+  elevation = up * std::numbers::pi / 180;
+  rotation = round * std::numbers::pi / 180;
   perspective = std::clamp(read.whole(u"perspective"), 0, 100) / 200.;
   depth = read.whole(u"depth") > 0 ? std::min(read.whole(u"depth"), 500) / 100. : 1;
 

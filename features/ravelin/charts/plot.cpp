@@ -329,10 +329,9 @@ ScenePoint Projection::vanishing_point() const { return in_box(.5, .5, 0) + shif
 Plotted::Plotted(const GraphModel& model, const GraphLook& look) {
   using enum GraphType;
   const GraphType type = look.type;
-  form = is_one_of(type, {GraphType::area, area_3d})   ? Form::area
-         : is_one_of(type, {GraphType::line, line_3d}) ? Form::line
-         : type == GraphType::scatter                  ? Form::scatter
-                                                       : Form::bar;
+  if (is_one_of(type, {GraphType::area, area_3d})) form = Form::area;
+  else if (is_one_of(type, {GraphType::line, line_3d})) form = Form::line;
+  else form = type == GraphType::scatter ? Form::scatter : Form::bar;
   lying = is_one_of(type, {GraphType::bar, stacked_bar, bar_3d, stacked_bar_3d});
   stacked = is_one_of(type, {stacked_bar, stacked_column, stacked_bar_3d, stacked_column_3d});
   in_rows = is_one_of(type, {area_3d, bar_3d, column_3d, line_3d});

@@ -84,9 +84,9 @@ Scale::Scale(const Extent& extent, const AxisLook& look, bool from_zero, int ste
     most_ = std::max(most_, 0.);
   } else if (from_zero && type_ != type_double) least_ -= (most_ - least_) / 20;  // the shortest bar is still one
   if (!base_ && most_ - least_ <= std::max(std::abs(most_) * 1e-12, 1 / vast)) {
-    const double room = type_ == type_time                               ? 1 / 24.
-                        : is_moment(type_) || std::abs(most_) < 1 / vast ? 1
-                                                                         : std::abs(most_) / 10;
+    double room = std::abs(most_) / 10;
+    if (type_ == type_time) room = 1 / 24.;
+    else if (is_moment(type_) || std::abs(most_) < 1 / vast) room = 1;
     least_ -= std::abs(most_) < 1 / vast ? 0 : room;
     most_ += room;
   }
@@ -173,17 +173,15 @@ void Scale::mark_moments(int steps, bool widen) {
                                2 * day, 7 * day, 14 * day}) {
     if (seconds < wanted || (type_ == type_date && seconds < day)) continue;
     const std::u16string clock = seconds < 60 ? u"hh:mm:ss" : u"hh:mm";
-    format_ = type_ == type_time    ? clock
-              : seconds >= day      ? u"[SHORTDATE]"
-              : most_ - least_ <= 1 ? clock
-                                    : u"[SHORTDATE] " + clock;
+    if (type_ == type_time) format_ = clock;
+    else if (seconds >= day) format_ = u"[SHORTDATE]";
+    else format_ = most_ - least_ <= 1 ? clock : u"[SHORTDATE] " + clock;
     return mark_evenly(seconds * second, seconds >= 7 * day ? monday : 0, widen);
   }
   const double months = std::min(wanted / day / 30.4, 120'000.);
-  const int step = months <= 1   ? 1
-                   : months <= 3 ? 3
-                   : months <= 6 ? 6
-                                 : 12 * int(round_step(std::max(months / 12, 1.)));
+  int step = 12 * int(round_step(std::max(months / 12, 1.)));
+  for (const int part_of_year : {6, 3, 1})
+    if (months <= part_of_year) step = part_of_year;
   const auto [first, last] = months_around(least_, most_, step);
   if (widen) {
     least_ = std::min(least_, start_of_month(first));

@@ -42,10 +42,13 @@ class Table {
     flags_ = flags;
     prefix_ = std::move(prefix);
   }
+  static Text usual_standard(Attribute::Form form, Text words) {
+    if (form == yes_no) return u"no";
+    return form == word ? nth_word(words, 0) : u"0";
+  }
   // Several paths with blanks between.
   void add(Text paths, Attribute::Form form, Text standard = {}, Text words = {}) {
-    if (standard.empty() && form >= number && form <= word)
-      standard = form == yes_no ? u"no" : form == word ? nth_word(words, 0) : u"0";
+    if (standard.empty() && form >= number && form <= word) standard = usual_standard(form, words);
     for (int i = 0; !nth_word(paths, i).empty(); ++i) {
       const Attribute& added = all_.emplace_back(
           Attribute{prefix_ + std::u16string(nth_word(paths, i)), kinds_, form, standard, words, flags_});
@@ -263,7 +266,9 @@ std::u16string word_list(Text words) {
   std::u16string list;
   for (int i = 0; !nth_word(words, i).empty(); ++i) {
     if (nth_word(words, i) == u"-") continue;
-    list.append(list.empty() ? u"" : nth_word(words, i + 1).empty() ? u" or " : u", ").append(nth_word(words, i));
+    const bool is_last = nth_word(words, i + 1).empty();
+    if (!list.empty()) list.append(is_last ? u" or " : u", ");
+    list.append(nth_word(words, i));
   }
   return list;
 }
@@ -348,10 +353,17 @@ std::optional<std::u16string> Attribute::read(std::u16string& value, double& as_
   if (form == name && !is_name(value)) return wrong(u"letters, digits and _");
   if (!is_numeric()) return {};
   const Text choices = form == yes_no ? u"no yes" : words;
-  const auto found = form == color     ? read_color(value)
-                     : choices.empty() ? read_number(value)
-                                       : read_word(choices, value);
-  if (!found) return wrong(form == color ? u"a colour" : choices.empty() ? u"a number" : word_list(choices));
+  std::optional<double> found;
+  if (form == color) {
+    found = read_color(value);
+    if (!found) return wrong(u"a colour");
+  } else if (choices.empty()) {
+    found = read_number(value);
+    if (!found) return wrong(u"a number");
+  } else {
+    found = read_word(choices, value);
+    if (!found) return wrong(word_list(choices));
+  }
   if (form == whole && (*found != std::trunc(*found) || *found < 0 || *found > INT32_MAX))
     return wrong(u"a whole number from 0");
   if (form == length && (*found < 0 || *found > 1e7)) return wrong(u"a length");

@@ -147,7 +147,9 @@ Block& own_block(Block& root, Text& path, size_t at) {
   const Text first = take_step(path);
   Block& block = same_name(first, u"ravelin") ? root : *search_name(root, first, at).block;
   const std::optional<Kind> inner = inner_kind(block.kind, path);
-  return inner ? (take_step(path), block.own_child(*inner)) : block;
+  if (!inner) return block;
+  take_step(path);
+  return block.own_child(*inner);
 }
 
 Block take_out(const Found& found) {

@@ -81,9 +81,12 @@ bool is_page_range(Text text) {
 std::optional<DisplayFormat> compile_format(Text format, uint16_t type) {
   if (type == type_string || type == type_blob) return compile_string_format(format);
   if (!is_moment(type)) return compile_number_format(format);
-  const bool general = format.empty() || same_name(format, u"[general]");
-  if (general) format = type == type_date ? u"[SHORTDATE]" : type == type_time ? u"[TIME]" : u"[SHORTDATE] [TIME]";
-  return compile_datetime_format(format);
+  if (!format.empty() && !same_name(format, u"[general]")) return compile_datetime_format(format);
+  switch (type) {
+    case type_date: return compile_datetime_format(u"[SHORTDATE]");
+    case type_time: return compile_datetime_format(u"[TIME]");
+    default: return compile_datetime_format(u"[SHORTDATE] [TIME]");
+  }
 }
 
 void Completion::run() {
@@ -196,9 +199,9 @@ void Completion::compile(const Block& block, Setting& setting) {
   const Attribute& attribute = *setting.attribute;
   Scope scope = scope_;
   if (attribute.path.ends_with(u"displayexpression")) scope.variables = graph_variables;
-  const auto compiler = attribute.form == Attribute::sort        ? compile_sort
-                        : attribute.form == Attribute::condition ? compile_condition
-                                                                 : compile_expression;
+  auto* compiler = compile_expression;
+  if (attribute.form == Attribute::sort) compiler = compile_sort;
+  if (attribute.form == Attribute::condition) compiler = compile_condition;
   setting.expression = std::make_shared<Expression>(compiler(scope, setting.text, setting.at));
   const uint8_t uses = setting.expression->uses;
   d_.watches_selection_ |= bool(uses & Expression::uses_selection);

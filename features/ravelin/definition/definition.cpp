@@ -98,8 +98,11 @@ std::vector<std::u16string> Definition::names_used() const {
 // ---- Standards
 
 double Definition::pixels_per_unit() const {
-  const Units units = root_.choice<Units>(u"units");
-  return units == Units::mm ? 96 / 25.4 : units == Units::mils ? 0.096 : 1;
+  switch (root_.choice<Units>(u"units")) {
+    case Units::mm: return 96 / 25.4;
+    case Units::mils: return 0.096;
+    default: return 1;
+  }
 }
 
 std::u16string Definition::standard_text(const Block& block, const Attribute& attribute) const {

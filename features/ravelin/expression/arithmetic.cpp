@@ -10,8 +10,14 @@ namespace {
 using std::get;
 
 Value whole(__int128 number, uint16_t type) {
-  const int64_t lowest = type == type_long ? INT32_MIN : type == type_ulong ? 0 : INT64_MIN;
-  const int64_t highest = type == type_long ? INT32_MAX : type == type_ulong ? UINT32_MAX : INT64_MAX;
+  int64_t lowest = INT64_MIN, highest = INT64_MAX;
+  if (type == type_long) {
+    lowest = INT32_MIN;
+    highest = INT32_MAX;
+  } else if (type == type_ulong) {
+    lowest = 0;
+    highest = UINT32_MAX;
+  }
   return number < lowest || number > highest ? Value() : Value(int64_t(number));
 }
 
@@ -21,9 +27,10 @@ Value floating(double number, uint16_t type) {
 }
 
 Value whole_power(int64_t base, int64_t exponent, uint16_t type) {
+  if (exponent == 0) return whole(1, type);
   if (base == 0 && exponent < 0) return {};
-  if (base >= -1 && base <= 1) return whole(exponent == 0 ? 1 : exponent % 2 ? base : base * base, type);
-  int64_t result = exponent >= 0;
+  if (base >= -1 && base <= 1) return whole(exponent % 2 ? base : base * base, type);
+  int64_t result = exponent > 0;
   for (; exponent > 0; --exponent)
     if (__builtin_mul_overflow(result, base, &result)) return {};
   return whole(result, type);
@@ -87,11 +94,12 @@ Value calculate(Op op, uint16_t type, const Value& a) {
     return whole(op == Op::negate || *number < 0 ? -__int128(*number) : *number, type);
   if (const auto* number = std::get_if<Decimal>(&a)) return op == Op::negate ? dec_neg(*number) : dec_abs(*number);
   const double x = get<double>(a);
-  return floating(op == Op::negate ? -x
-                  : op == Op::abs  ? std::fabs(x)
-                  : op == Op::sqrt ? std::sqrt(x)
-                                   : std::log(x),
-                  type);
+  switch (op) {
+    case Op::negate: return floating(-x, type);
+    case Op::abs: return floating(std::fabs(x), type);
+    case Op::sqrt: return floating(std::sqrt(x), type);
+    default: return floating(std::log(x), type);
+  }
 }
 
 }  // namespace kx::ravelin

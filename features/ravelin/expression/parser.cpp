@@ -117,7 +117,8 @@ std::optional<Op> Parser::take_one_of(std::span<const Operator> operators) {
 }
 
 void Parser::end() {
-  if (here(), at_ < text_.size()) unexpected(u"an operator");
+  here();
+  if (at_ < text_.size()) unexpected(u"an operator");
 }
 
 // ---- Operators, from loose to tight
@@ -311,10 +312,10 @@ Expression Parser::special(size_t at) {
   const auto number = word_number(u"row rows page pages current selected new changed", name);
   if (!number) mistake(at, u"there is no @%s", name);
   const Op op = Op(int(Op::row) + *number);
-  const int uses = op == Op::row                                   ? Expression::uses_order
-                   : op == Op::page || op == Op::pages             ? Expression::uses_pages
-                   : op == Op::is_current || op == Op::is_selected ? Expression::uses_selection
-                                                                   : 0;
+  int uses = 0;
+  if (op == Op::row) uses = Expression::uses_order;
+  else if (op == Op::page || op == Op::pages) uses = Expression::uses_pages;
+  else if (op == Op::is_current || op == Op::is_selected) uses = Expression::uses_selection;
   return {.op = op, .type = op >= Op::is_current ? type_boolean : type_long, .uses = uint8_t(uses)};
 }
 
@@ -354,7 +355,8 @@ Expression Parser::field(Text name, size_t at) {
 
 Expression Parser::aggregate(Op op, size_t at) {
   std::vector<Expression> operands;
-  if (here(), peek() != u')' && !same_name(word_ahead(), u"per")) operands.push_back(either());
+  here();
+  if (peek() != u')' && !same_name(word_ahead(), u"per")) operands.push_back(either());
   int level = 0;
   if (take(u"per")) {
     const size_t name_at = here();

@@ -218,9 +218,10 @@ void read_dbase(std::string_view bytes, const RecordSink& sink) {
   for (size_t record = 0; record < records; ++record) {
     const std::string_view line = bytes.substr(head + record * length, length);
     if (line[0] == '*') continue;  // deleted
-    for (size_t i = 0, at = 1; i < fields.size(); at += fields[i++].width) {
+    for (size_t i = 0, at = 1; i < fields.size(); ++i) {
       texts[i] = field_text(line.substr(at, fields[i].width), fields[i].kind, record);
       cells[i] = texts[i].empty() ? Cell() : Cell(texts[i]);
+      at += fields[i].width;
     }
     if (!sink(cells)) return;
   }

@@ -171,8 +171,10 @@ std::u16string url_decoded(Text text) {
     const char* const digits = encoded.data() + at + 1;
     const bool coded = encoded[at] == '%' && at + 2 < encoded.size() &&
                        std::from_chars(digits, digits + 2, byte, 16).ptr == digits + 2;
-    bytes += coded ? char(byte) : encoded[at] == '+' ? ' ' : encoded[at];
-    at += coded ? 2 : 0;
+    if (coded) {
+      bytes += char(byte);
+      at += 2;
+    } else bytes += encoded[at] == '+' ? ' ' : encoded[at];
   }
   std::erase(bytes, '\0');
   return to_utf16(bytes);

@@ -41,8 +41,11 @@ class DelimitedReader {
 
 bool DelimitedReader::end_field(char16_t ending) {
   fields_.push_back({record_.size(), std::exchange(quoted_, false)});
-  state_ = ending == separator_ ? State::field_begins : ending == u'\r' ? State::after_return : State::line_begins;
-  if (ending == separator_) return true;
+  if (ending == separator_) {
+    state_ = State::field_begins;
+    return true;
+  }
+  state_ = ending == u'\r' ? State::after_return : State::line_begins;
   cells_.clear();
   for (size_t begin = 0; const Span& field : fields_) {
     cells_.push_back(field.quoted || field.end > begin ? Cell(Text(record_).substr(begin, field.end - begin)) : Cell());
@@ -178,10 +181,9 @@ DelimitedReader delimited_reader(FileType type, const RecordSink& sink) {
 
 FileType type_by_extension(Text name) {
   const std::u16string lower = to_lower(name);
-  return lower.ends_with(u".csv")   ? FileType::csv
-         : lower.ends_with(u".dbf") ? FileType::dbase3
-         : lower.ends_with(u".xml") ? FileType::xml
-                                    : FileType::text;
+  if (lower.ends_with(u".csv")) return FileType::csv;
+  if (lower.ends_with(u".dbf")) return FileType::dbase3;
+  return lower.ends_with(u".xml") ? FileType::xml : FileType::text;
 }
 
 void read_table_file(const std::string& path, FileType type, std::span<const std::u16string> names,

@@ -45,7 +45,9 @@ int32_t fngrInsertSeries(ObThis* s, uint32_t count) {
 int32_t fngrDeleteSeries(ObThis* s, uint32_t count) {
   GraphCall call(s, count);
   const GraphModel::Place series = call.series_by_name();
-  return call.status(call.changed(series && (call->remove_series(*series), true)));
+  if (!series) return call.status(false);
+  call->remove_series(*series);
+  return call.status(call.changed(true));
 }
 
 int32_t fngrFindSeries(ObThis* s, uint32_t count) {
@@ -83,7 +85,9 @@ int32_t fngrDeleteCategory(ObThis* s, uint32_t count) {
   GraphCall call(s, count);
   const Datum category = call.datum();
   const GraphModel::Place place = call.ready() ? call->find_category(category) : GraphModel::Place();
-  return call.status(call.changed(place && (call->remove_category(*place), true)));
+  if (!place) return call.status(false);
+  call->remove_category(*place);
+  return call.status(call.changed(true));
 }
 
 int32_t fngrFindCategory(ObThis* s, uint32_t count) {
@@ -131,8 +135,9 @@ int32_t fngrModifyData(ObThis* s, uint32_t count) {
 int32_t fngrDeleteData(ObThis* s, uint32_t count) {
   GraphCall call(s, count);
   const size_t series = call.index(), point = call.index();
-  return call.status(
-      call.changed(call.ready() && call->has_point(series, point) && (call->remove_value(series, point), true)));
+  if (!call.ready() || !call->has_point(series, point)) return call.status(false);
+  call->remove_value(series, point);
+  return call.status(call.changed(true));
 }
 
 int32_t fngrReset(ObThis* s, uint32_t count) {

@@ -18,7 +18,8 @@ Datum::Datum(const Value& value, uint16_t given) {
     moment = unpack(pack(datetime_normal(*when)), type);
     double day = 0, fraction = 0;
     datetime_to_daynum(datetime_normal(moment), day, fraction);
-    number = type == type_time ? fraction : type == type_date ? day : day + fraction;
+    number = type == type_time ? 0 : day;
+    if (type != type_date) number += fraction;
   } else if (!is_null(value) && given != type_blob) {
     *this = Datum(to_double(value));
   }
@@ -40,7 +41,9 @@ Datum Datum::on_scale(double number, uint16_t type) {
 
 Value Datum::value() const {
   if (null()) return {};
-  return type == type_string ? Value(Text(text)) : type == type_double ? Value(number) : Value(moment);
+  if (type == type_string) return Text(text);
+  if (type == type_double) return number;
+  return moment;
 }
 
 std::optional<Datum> Datum::as(uint16_t wanted) const {

@@ -79,9 +79,8 @@ struct ImportCall : GraphCall {
     cells = cells.subspan(size_t(first_field - 1));
     const Place series = to.add_series(Datum(cells[0].value_or(Text())));
     const bool texts = to.settings().value_type == AxisType::text;
-    const Datum value = cells.size() < 3 || !cells[2] || cells[2]->empty() ? Datum()
-                        : texts                                            ? Datum(*cells[2])
-                                                                           : read_datum(cells[2]);
+    Datum value;
+    if (cells.size() > 2 && cells[2] && !cells[2]->empty()) value = texts ? Datum(*cells[2]) : read_datum(cells[2]);
     return series && to.add_value(*series, value, read_datum(cells[1].value_or(Text())));
   }
 

@@ -82,7 +82,9 @@ class Builder {
     if (!series) return;
     // Without a sum in a scatter graph, each row is a point.
     const bool own_point = model_.is_lists() && !(values_.uses & Expression::uses_sums);
-    Datum key = category_ ? evaluate(*category_, row) : model_.is_lists() ? Datum(double(row)) : Datum(Text());
+    Datum key{Text()};
+    if (category_) key = evaluate(*category_, row);
+    else if (model_.is_lists()) key = Datum(double(row));
     if (own_point) return crossings_.push_back({*series, std::move(key), {row}});
     if (crossing_places_.size() <= *series) crossing_places_.resize(*series + 1);
     const auto [known, fresh] = crossing_places_[*series].try_emplace(key.name(), crossings_.size());

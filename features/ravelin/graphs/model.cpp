@@ -25,10 +25,18 @@ int32_t usual_color(size_t index) {
   const size_t round = index / std::size(first) % 3;
   int32_t color = 0;
   for (int part = 0; part < 3; ++part) {
-    const int32_t level = first[index % std::size(first)] >> (16 - 8 * part) & 0xFF;
-    color |= (round == 0 ? level : round == 1 ? (level * 3 + 510) / 5 : level * 2 / 3) << 8 * part;
+    int32_t level = first[index % std::size(first)] >> (16 - 8 * part) & 0xFF;
+    if (round == 1) level = (level * 3 + 510) / 5;
+    if (round == 2) level = level * 2 / 3;
+    color |= level << 8 * part;
   }
   return color;
+}
+
+// What a text becomes on an axis of any type that holds `some`.
+uint16_t type_for_text(const Datum& some, Text text) {
+  if (!some.null()) return some.type;
+  return is_number(text) ? type_double : type_void;
 }
 
 }  // namespace
@@ -102,16 +110,14 @@ GraphModel::Place GraphModel::find_category(const Datum& given) const {
 // A text that is a number counts as one, unless the axis is for texts.
 std::optional<Datum> GraphModel::admit_value(const Datum& given) const {
   uint16_t wanted = item_type(settings_.value_type);
-  if (!wanted && given.type == type_string)
-    wanted = !some_value_.null() ? some_value_.type : is_number(given.text) ? uint16_t(type_double) : wanted;
+  if (!wanted && given.type == type_string) wanted = type_for_text(some_value_, given.text);
   const std::optional<Datum> value = given.as(wanted);
   return value && value->shares_scale_with(some_value_) ? value : std::nullopt;
 }
 
 std::optional<Datum> GraphModel::admit_key(const Datum& given) const {
   uint16_t wanted = item_type(settings_.category_type);
-  if (lists_ && !wanted && given.type == type_string)
-    wanted = !some_x_.null() ? some_x_.type : is_number(given.text) ? uint16_t(type_double) : wanted;
+  if (lists_ && !wanted && given.type == type_string) wanted = type_for_text(some_x_, given.text);
   const std::optional<Datum> key = given.as(wanted);
   return key && (!lists_ || key->shares_scale_with(some_x_)) ? key : std::nullopt;
 }
@@ -176,7 +182,9 @@ GraphModel::Place GraphModel::add_value(size_t series, const Datum& given, const
   const std::optional<Datum> value = admit_value(given);
   if (!value) return {};
   while (!key && !points.empty() && points.back().value.null()) points.pop_back();
-  const Place place = key ? add_category(*key) : points.size() < categories_.size() ? points.size() : next_category();
+  Place place = points.size();
+  if (key) place = add_category(*key);
+  else if (*place >= categories_.size()) place = next_category();
   if (place) put(series, *place, *value);
   return place;
 }

@@ -59,8 +59,10 @@ int32_t set_style(ObThis* s, uint32_t count, Of of) {
   else if (what.type == ids::type::grsymboltype) call.set(Style::symbol, choice);
   else if (what.type == ids::type::grcolortype && choice <= Style::shade && has_number)
     call.set(Style::Key(choice), number);
-  else if (what.type != ids::type::linestyle || number < 0) return call.status(false);
-  else if (call.set(Style::line, choice); has_number) call.set(Style::width, number);
+  else if (what.type == ids::type::linestyle && number >= 0) {
+    call.set(Style::line, choice);
+    if (has_number) call.set(Style::width, number);
+  } else return call.status(false);
   return call.status(call.changed(true));
 }
 
@@ -93,20 +95,25 @@ int32_t fngrDataStyleLine(ObThis* s, uint32_t count) {
 int32_t fngrSeriesStyleBool(ObThis* s, uint32_t count) {
   StyleCall call(s, count, of_series);
   RefPackage* const variable = call.place();
-  return call.status(call.found() && (ot_assign_ref_bool(s, variable, call.get(Style::overlay)), true));
+  if (!call.found()) return call.status(false);
+  ot_assign_ref_bool(s, variable, call.get(Style::overlay));
+  return call.status(true);
 }
 
 int32_t fngrGetDataPieExplode(ObThis* s, uint32_t count) {
   StyleCall call(s, count, of_point);
   RefPackage* const variable = call.place();
-  return call.status(call.found() && (ot_assign_ref_int(s, variable, int16_t(call.get(Style::explode))), true));
+  if (!call.found()) return call.status(false);
+  ot_assign_ref_int(s, variable, int16_t(call.get(Style::explode)));
+  return call.status(true);
 }
 
 int32_t fngrSetDataPieExplode(ObThis* s, uint32_t count) {
   StyleCall call(s, count, of_point);
   const int percent = call.integer();
-  return call.status(
-      call.changed(call.found() && percent >= 0 && percent <= 100 && (call.set(Style::explode, percent), true)));
+  if (!call.found() || percent < 0 || percent > 100) return call.status(false);
+  call.set(Style::explode, percent);
+  return call.status(call.changed(true));
 }
 
 int32_t fngrResetDataColors(ObThis* s, uint32_t count) {

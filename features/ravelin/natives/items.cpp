@@ -8,6 +8,35 @@ using namespace ravelin;
 
 namespace {
 
+// The item of the primary buffer that nearly all calls mean: a row by its number, a column by its name. No script runs
+// until such a call is over, so it holds nothing. What isn't found here is left to the calls below, which know more.
+struct PlainItem {
+  PlainItem(ObThis* s, uint32_t count, uint32_t arguments) {
+    const ArgumentList& list = s->call.arguments;
+    if (count != arguments || list.count != count) return;
+    const OBDATA &row_given = argument(list, 0), &name = argument(list, 1);
+    if (!is_plain(row_given, type_long) || !is_plain(name, type_string)) return;
+    Store* const of = find_store(s, s->call.curr_rtinst);
+    row = int32_t(row_given.u);
+    column = of ? of->column_number(text_of(name)) : 0;
+    if (of && of->has_column(column) && of->rows().has(Buffer::primary, row)) store = of;
+  }
+  explicit operator bool() const { return store; }
+  uint16_t type() const { return store->definition().field(column - 1).type; }
+  Value read() const { return store->rows().get(store->rows().slot(Buffer::primary, row), column - 1); }
+
+  static const OBDATA& argument(const ArgumentList& list, uint32_t index) {
+    return *reinterpret_cast<const OBDATA*>(reinterpret_cast<const char*>(list.nodes) + index * list.stride);
+  }
+  static bool is_plain(const OBDATA& n, uint16_t type) {
+    return n.type == type && !n.is_null() && !n.is_array() && !n.is_reference();
+  }
+
+  Store* store = nullptr;
+  int32_t row = 0;
+  int column = 0;
+};
+
 // (row, column [, buffer, original]). What is wrong has been raised when `wrong` is set.
 struct ItemCall : Call {
   ItemCall(ObThis* s, uint32_t count, uint16_t type) : Call(s, count) {
@@ -34,7 +63,16 @@ struct ItemCall : Call {
   bool wrong = false;
 };
 
+// False: it isn't a plain item of that very type.
+bool answer_plainly(ObThis* s, uint32_t count, uint16_t type) {
+  const PlainItem item(s, count, 2);
+  if (!item || item.type() != type) return false;
+  ot_set_return_val(s, node_of(s, item.read(), type));
+  return true;
+}
+
 int32_t FN_ZQGetItem(ObThis* s, uint32_t count, uint16_t type) {
+  if (answer_plainly(s, count, type)) return 1;
   ItemCall call(s, count, type);
   const Value value = call.read();
   if (call.wrong && type == type_string) return call.answer_text({});
@@ -50,6 +88,11 @@ int32_t fnGetItemTime(ObThis* s, uint32_t count) { return FN_ZQGetItem(s, count,
 int32_t fnGetItemDateTime(ObThis* s, uint32_t count) { return FN_ZQGetItem(s, count, type_datetime); }
 
 int32_t fnGetItemNumber(ObThis* s, uint32_t count) {
+  if (const PlainItem item(s, count, 2); item && is_numeric(item.type())) {
+    const Value value = item.read();
+    ot_set_return_val(s, is_null(value) ? node_null(type_double) : node_double(to_double(value)));
+    return 1;
+  }
   ItemCall call(s, count, type_double);
   const Value value = call.read();
   return call.answer(call.wrong       ? node_double(-1)
@@ -58,6 +101,7 @@ int32_t fnGetItemNumber(ObThis* s, uint32_t count) {
 }
 
 int32_t fnGetItemDecimal(ObThis* s, uint32_t count) {
+  if (answer_plainly(s, count, type_decimal)) return 1;
   ItemCall call(s, count, type_decimal);
   Value value = call.read();
   std::u16string digits;
@@ -81,19 +125,29 @@ int32_t fnGetItemFormattedString(ObThis* s, uint32_t count) {
 }
 
 // The value must be of the column's kind; nothing is converted but numbers, and dates and times, among themselves.
+static bool set_item(Store& store, int32_t row, int column, const OBDATA& node) {
+  if (!store.has_column(column)) return store.fail(u"there is no column %d", column);
+  const Field& field = store.definition().field(column - 1);
+  if (field.type == type_blob || !is_of_kind(node, field.type))
+    return store.fail(u"%s takes %s", field.name, type_words(field));
+  std::u16string buffer;
+  return store.set_item(row, column, item_value(node, field.type, buffer));
+}
+
 int32_t fnzqSetItem(ObThis* s, uint32_t count) {
+  if (const PlainItem item(s, count, 3); item) {
+    if (const OBDATA& value = PlainItem::argument(s->call.arguments, 2); !value.is_reference()) {
+      ot_set_return_val(s, node_integer(set_item(*item.store, item.row, item.column, value) ? 1 : -1));
+      return 1;
+    }
+  }
   Call call(s, count);
   const int32_t row = call.whole();
   const int column = call.column();
   if (!call.ready()) return call.status(false);
   const OBDATA node = call.any();
   call.null = false;
-  if (!call->has_column(column)) return call.status(call->fail(u"there is no column %d", column));
-  const Field& field = call->definition().field(column - 1);
-  if (field.type == type_blob || !is_of_kind(node, field.type))
-    return call.status(call->fail(u"%s takes %s", field.name, type_words(field)));
-  std::u16string buffer;
-  return call.status(call->set_item(row, column, item_value(node, field.type, buffer)));
+  return call.status(set_item(*call.store, row, column, node));
 }
 
 // ---- Statuses

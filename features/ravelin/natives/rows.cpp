@@ -8,8 +8,9 @@ using namespace ravelin;
 namespace {
 
 int32_t count_rows(ObThis* s, Buffer buffer) {
-  Call call(s, 0);
-  return call.long_result(call.ready() ? call->rows().count(buffer) : 0);
+  const Store* const store = find_store(s, ot_get_curr_obinst_expr(s));
+  ot_set_return_val(s, node_long(store ? store->rows().count(buffer) : 0));
+  return 1;
 }
 
 int32_t FN_ZQRowsCopyMove(ObThis* s, uint32_t count, bool move) {

@@ -93,11 +93,10 @@ std::optional<std::vector<Kept>> RowOperation::fetch_one(std::span<const int> co
   if (!result || result->columns().size() != columns.size()) return row;
   std::vector<db::Type> types;
   for (const int index : columns) {
-    const uint16_t type = column(index).type;
-    types.push_back(database_type(!as_spelt           ? type
-                                  : is_moment(type)   ? uint16_t(type_string)
-                                  : type == type_real ? uint16_t(type_double)
-                                                      : type));
+    uint16_t type = column(index).type;
+    if (as_spelt && is_moment(type)) type = type_string;
+    if (as_spelt && type == type_real) type = type_double;
+    types.push_back(database_type(type));
   }
   result->bind(types);
   db::Outcome outcome = result->fetch();

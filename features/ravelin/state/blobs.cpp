@@ -43,7 +43,10 @@ void BlobWriter::value(const Value& value) {
     number(Tag::decimal, 1);
     raw(decimal, sizeof *decimal);
   } else if (const auto* moment = std::get_if<DateTime>(&value)) {
-    number(!moment->has_time() ? Tag::date : !moment->has_date() ? Tag::time : Tag::datetime, 1);
+    Tag tag = Tag::datetime;
+    if (!moment->has_time()) tag = Tag::date;
+    else if (!moment->has_date()) tag = Tag::time;
+    number(tag, 1);
     number(uint64_t(pack(*moment)), 8);
   } else if (const auto* characters = std::get_if<Text>(&value)) {
     number(Tag::text, 1);

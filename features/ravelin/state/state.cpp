@@ -155,12 +155,14 @@ std::shared_ptr<IKX_NativeResultSet> result_set_from(Store& store, Buffer buffer
   }
   const auto result = std::make_shared<StoredResultSet>();
   const Definition& definition = store.definition();
-  for (const Field& column : definition.columns())
-    result->columns.push_back({std::u16string(column.name), definition.effective_text(*column.block, u"label"),
-                               column.type == type_longlong ? uint16_t(type_decimal) : column.type,
-                               uint32_t(column.type == type_decimal  ? std::max(column.places, 0)
-                                        : column.type == type_string ? column.size
-                                                                     : 0)});
+  for (const Field& column : definition.columns()) {
+    const uint16_t type = column.type == type_longlong ? uint16_t(type_decimal) : column.type;
+    uint32_t size = 0;
+    if (column.type == type_decimal) size = uint32_t(std::max(column.places, 0));
+    if (column.type == type_string) size = uint32_t(column.size);
+    result->columns.push_back(
+        {std::u16string(column.name), definition.effective_text(*column.block, u"label"), type, size});
+  }
   const Rows& rows = store.rows();
   for (int32_t row = 1; row <= rows.count(buffer); ++row)
     for (int index = 0; const ResultColumn& column : result->columns)

@@ -131,9 +131,11 @@ void note_import(ObThis* s) { state_of<Stores>(s).has_imported = true; }
 // ---- Hosts
 
 Host* find_host(ObThis* s, const OB_OBJECT_BASE* object) {
-  Stores& all = state_of<Stores>(s);
+  Stores* const known = find_state<Stores>(s);
+  Stores& all = known ? *known : state_of<Stores>(s);
   Host*& recent = all.recent[uintptr_t(object) / 64 % all.recent.size()];
-  if (object && recent && recent->object.object == object) return recent;
+  if (object && recent && recent->object.object == object) [[likely]]
+    return recent;
   const auto found = all.hosts.find(object);
   if (found == all.hosts.end()) return nullptr;
   if (found->second.object.object) return recent = &found->second;
@@ -178,6 +180,11 @@ StorePtr FN_ZQGetEngineObject(ObThis* s, OB_OBJECT_BASE* object) {
   const auto found = children.find(ob_get_ulong_field(object, ids::ravelinchild::__engine));
   const StorePtr child = found == children.end() ? nullptr : found->second.lock();
   return child && child->attached() ? child : nullptr;
+}
+
+Store* find_store(ObThis* s, OB_OBJECT_BASE* object) {
+  const Host* const host = find_host(s, object);
+  return host ? host->store.get() : FN_ZQGetEngineObject(s, object).get();  // a child's has another owner, too
 }
 
 bool FN_ZQInstallEngineObject(ObThis* s, OB_OBJECT_BASE* object, StorePtr store) {

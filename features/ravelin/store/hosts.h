@@ -22,6 +22,7 @@ Host* find_host(ObThis*, const OB_OBJECT_BASE*);
 
 // Of a data store, control or child; null when it has none.
 StorePtr FN_ZQGetEngineObject(ObThis*, OB_OBJECT_BASE*);
+Store* find_store(ObThis*, OB_OBJECT_BASE*);  // the same for those who are done with it before any script runs
 // The old store and the old `object` go. False when the object is no host.
 bool FN_ZQInstallEngineObject(ObThis*, OB_OBJECT_BASE*, StorePtr);
 void attach_child(ObThis*, OB_OBJECT_BASE* child_object, const StorePtr&);

@@ -114,6 +114,7 @@ StorePtr Store::child(int column) {
   if (const DefinitionPtr definition = load_definition(session, known->from, error_)) {
     known->store = std::make_shared<Store>(session, definition);
     known->store->generation_ = generation_ + 1;
+    known->store->parent_ = weak_from_this();
   }
   return known->store;
 }

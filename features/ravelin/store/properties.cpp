@@ -56,6 +56,22 @@ std::u16string Store::property(const Target& target) {
   return definition_->standard_text(block, *target.attribute);
 }
 
+size_t SpellingHash::operator()(Text name) const {
+  constexpr uint64_t odd = 0x9E37'79B9'7F4A'7C15;
+  constexpr size_t step = sizeof(uint64_t) / sizeof(char16_t);
+  uint64_t hash = name.size(), part = 0;
+  if (name.size() < step) {
+    for (const char16_t c : name) part = part << 16 | c;
+    return (hash ^ part) * odd >> 32;
+  }
+  for (size_t at = 0; at + step < name.size(); at += step) {
+    std::memcpy(&part, name.data() + at, sizeof part);
+    hash = (hash ^ part) * odd;
+  }
+  std::memcpy(&part, name.data() + name.size() - step, sizeof part);
+  return (hash ^ part) * odd >> 32;
+}
+
 int Store::column_number(Text name) const {
   if (const auto known = known_names_.find(name); known != known_names_.end()) return known->second;
   const int number = definition_->field_number(name);

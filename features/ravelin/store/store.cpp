@@ -39,6 +39,14 @@ void Store::rows_changed(const Change& change) {
 }
 
 void Store::tell(const Change& change) {
+  forget_results(change);
+  if (const auto shown = view()) shown->changed(change);
+  tell_others(change);
+  const bool of_rows = change.kind <= Change::item;
+  if (const StorePtr parent = of_rows ? parent_.lock() : nullptr) parent->labels_changed();
+}
+
+void Store::forget_results(const Change& change) {
   ++version_;
   const bool of_selection = change.kind == Change::selection || change.kind == Change::current;
   if (of_selection ? definition_->watches_selection() : change.kind != Change::text) {
@@ -51,9 +59,17 @@ void Store::tell(const Change& change) {
     }
   }
   if (pages_) pages_->changed(change);
-  if (const auto shown = view()) shown->changed(change);
+}
+
+void Store::tell_others(const Change& change) {
   std::erase_if(listeners, [](const auto& listener) { return listener.expired(); });
   for (const auto& listener : listeners) listener.lock()->changed(change);
+}
+
+// A view follows its lookups by itself, as long as scripts want it to.
+void Store::labels_changed() {
+  forget_results({Change::rows});
+  tell_others({Change::rows});
 }
 
 // The current row stays the same row. When that goes, the one in its place takes over, and the pending text is dropped.

@@ -35,6 +35,18 @@ struct SqlStatus {
   bool previewing = false, cancelled = false;
 };
 
+// Texts that agree in every character, four of which are looked at in one go.
+struct SpellingHash {
+  using is_transparent = void;
+  size_t operator()(Text) const;
+};
+struct SameSpelling {
+  using is_transparent = void;
+  bool operator()(Text a, Text b) const {
+    return a.size() == b.size() && (a.empty() || !std::memcmp(a.data(), b.data(), a.size() * sizeof(char16_t)));
+  }
+};
+
 class Store final : public RavelinObject, private RowsUser, public std::enable_shared_from_this<Store> {
  public:
   Store(ObThis*, DefinitionPtr);
@@ -185,6 +197,9 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   };
 
   void rows_changed(const Change&) override;
+  void forget_results(const Change&);
+  void tell_others(const Change&);
+  void labels_changed();  // the rows of a lookup did
   void sharing_ends() override;
   void use_rows(std::shared_ptr<Rows>);
   void leave_rows();
@@ -200,16 +215,8 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   void retrieve_lookups();
 
   DefinitionPtr definition_;
-  struct SpellingHash {
-    using is_transparent = void;
-    size_t operator()(Text name) const {
-      size_t hash = name.size();
-      for (const char16_t c : name) hash = hash * 31 + c;
-      return hash;
-    }
-  };
   // Columns by their names as scripts write them, mostly the same way each time.
-  mutable std::unordered_map<std::u16string, int, SpellingHash, std::equal_to<>> known_names_;
+  mutable std::unordered_map<std::u16string, int, SpellingHash, SameSpelling> known_names_;
   std::shared_ptr<Rows> rows_;
   bool attached_ = true;
   std::u16string error_;
@@ -228,6 +235,7 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   std::vector<Argument> arguments_;
   std::map<int, std::shared_ptr<Lookup>> lookups_;  // by column
   int generation_ = 0;                              // 1 for a child, 2 for a child's
+  std::weak_ptr<Store> parent_;                     // whose lookup it is
 
   // Computed when next needed after a change of what they are made of.
   std::unordered_map<uint64_t, std::shared_ptr<const Sums>> sums_;

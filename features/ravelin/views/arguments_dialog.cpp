@@ -13,6 +13,21 @@ constexpr Text definition_text =
     u"COLUMN(name=kind label=Type width=110 taborder=0) COLUMN(name=value label=Value width=200))";
 constexpr int value_column = 3;
 
+// Tells of the first value that doesn't fit its argument, and goes there.
+bool values_fit(Viewer& viewer, Store& store, const std::vector<AskedArgument>& arguments) {
+  if (!store.accept_text()) return false;
+  for (int32_t row = 1; const AskedArgument& argument : arguments) {
+    if (!argument.valid(store.shown(row, value_column))) {
+      viewer.complain(u"The value of " + argument.name + u" is no " + argument.type + u".");
+      viewer.scroll(Scroll::to_row, row);
+      if (const ui::Ref<ui::Edit> edit = viewer.editor()) edit->select_all();
+      return false;
+    }
+    ++row;
+  }
+  return true;
+}
+
 }  // namespace
 
 extern "C" bool kx_ravelin_ask_for_arguments(ObThis* s, std::vector<AskedArgument>& arguments) {
@@ -34,24 +49,14 @@ extern "C" bool kx_ravelin_ask_for_arguments(ObThis* s, std::vector<AskedArgumen
   dialog->add_row({}, viewer,
                   {layout.width + 4 + (rows > shown ? ui::Scroller::thickness : 0),
                    layout.header.height + shown * layout.detail.height + 4});
-  dialog->may_finish = [&](int32_t) {
-    if (!store->accept_text()) return false;
-    for (int32_t row = 1; const AskedArgument& argument : arguments) {
-      if (!argument.valid(store->shown(row, value_column))) {
-        viewer->complain(u"The value of " + argument.name + u" is no " + argument.type + u".");
-        viewer->scroll(Scroll::to_row, row);
-        if (const ui::Ref<ui::Edit> edit = viewer->editor()) edit->select_all();
-        return false;
-      }
-      ++row;
-    }
-    return true;
-  };
+  dialog->may_finish = [&](int32_t) { return values_fit(*viewer, *store, arguments); };
   // Tab goes through the rows before the dialog takes it on to the buttons.
   const auto watcher = ui::desktop().watch_input([&](ui::Widget& target, const Message& m) {
     if (m.message != WM_KEYDOWN || m.wparam != ui::key_tab || !viewer->contains(target)) return false;
     const int32_t next = store->current_row() + (ui::desktop().modifiers().shift ? -1 : 1);
-    return store->row_id(next) && (viewer->scroll(Scroll::to_row, next), true);
+    if (!store->row_id(next)) return false;
+    viewer->scroll(Scroll::to_row, next);
+    return true;
   });
   const bool accepted = dialog->run({u"OK", u"Cancel"}) == 0;
   for (int32_t row = 1; AskedArgument & argument : arguments) argument.text = store->shown(row++, value_column);

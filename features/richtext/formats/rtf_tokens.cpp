@@ -8,7 +8,11 @@ namespace kx::richtext {
 static bool is_letter(char c) { return unsigned((c | 0x20) - 'a') < 26; }
 static bool is_digit(char c) { return unsigned(c - '0') < 10; }
 
-int hex_digit(char c) { return is_digit(c) ? c - '0' : unsigned((c | 0x20) - 'a') < 6 ? (c | 0x20) - 'a' + 10 : -1; }
+int hex_digit(char c) {
+  if (is_digit(c)) return c - '0';
+  const unsigned letter = unsigned((c | 0x20) - 'a');
+  return letter < 6 ? int(letter) + 10 : -1;
+}
 
 std::string_view Tokens::take(size_t count) {
   if (count > rest_.size()) throw BadRtf();

@@ -92,7 +92,8 @@ void Writer::field(const Object& field, const Style& look) {
   else text(u"MERGEFIELD " + (field.name.find(u' ') == Text::npos ? field.name : u'"' + field.name + u'"'));
   out_ += "}{\\fldrslt";
   style(look);
-  text(counts ? u"1" : value.empty() ? u'«' + field.name + u'»' : std::u16string(value));
+  if (counts) text(u"1");
+  else text(value.empty() ? u'«' + field.name + u'»' : std::u16string(value));
   out_ += "}}";
 }
 

@@ -39,41 +39,41 @@ class RichRecord : public CtlData {
 Ref<RichRecord> called_record(ObThis*);  // null unless the call is one of a richtextedit that is shown
 void apply_first_values(RichRecord&);
 
-struct Enumerated {
-  uint16_t value = 0, type = 0;
+// The text of the richtextedit, data store or grid that a function was called for, with the values of its row. A body
+// that takes a RichRecord is for the richtextedit alone.
+class CalledText {
+ public:
+  explicit CalledText(ObThis* s) : session_(s), object_(ot_get_curr_obinst_expr(s)), record_(called_record(s)) {}
+
+  template <class Target>
+  Target* find() {
+    text_ = record_ ? record_->view().hold_content() : text_of_store(session_, object_);
+    if constexpr (std::is_same_v<Target, RichRecord>) return record_.get();
+    else return text_.get();
+  }
+
+  // Afterwards the view shows what has changed. Numbers of 16 bits end at their limit.
+  template <class Result, class Work>
+  auto run(const Work& work) {
+    text_->fetch();
+    auto returned = work();
+    text_->fetch();
+    text_->settle();
+    if constexpr (std::is_same_v<Result, int16_t>) return int16_t(std::min<int64_t>(int64_t(returned), INT16_MAX));
+    else return returned;
+  }
+
+ private:
+  ObThis* const session_;
+  OB_OBJECT_BASE* const object_;
+  const Ref<RichRecord> record_;
+  std::shared_ptr<RichText> text_;
 };
 
-// As `method`, but the body gets the text, with the values of its row; it may also be that of a data store or grid.
-// A body that takes a RichRecord is for the richtextedit alone. Afterwards the view shows what has changed.
-template <class Result, class Body, class Returned, class Target, class... Parameters>
-int32_t call_with_text(ObThis* s, const Body& body, Result absent, Returned (Body::*)(Target&, Parameters...) const) {
-  Arguments arguments(s, s->call.arguments.count);
-  OB_OBJECT_BASE* const object = ot_get_curr_obinst_expr(s);
-  const Ref<RichRecord> record = called_record(s);
-  const std::tuple<std::remove_cvref_t<Parameters>...> values{
-      methods::read<std::remove_cvref_t<Parameters>>(arguments)...};
-  const std::shared_ptr<RichText> text = record ? record->view().hold_content() : text_of_store(s, object);
-  Target* target = nullptr;
-  if constexpr (std::is_same_v<Target, RichRecord>) target = record.get();
-  else target = text.get();
-
-  const auto answer = [&](Result result) {
-    if constexpr (!std::is_same_v<Result, Enumerated>) return methods::answer(arguments, result);
-    else return arguments.answer(node_enumerated(result.value, result.type, s->typedef_group_id));
-  };
-  if (!target || arguments.null) return answer(absent);
-  text->fetch();
-  const Returned returned = std::apply([&](const auto&... p) -> Returned { return body(*target, p...); }, values);
-  text->fetch();
-  text->settle();
-  if constexpr (std::is_same_v<Result, int16_t>)
-    return answer(int16_t(std::min<int64_t>(int64_t(returned), INT16_MAX)));
-  else return answer(Result(returned));
-}
-
+// As `method`.
 template <class Result, class Body>
 int32_t text_method(ObThis* s, const Body& body, Result absent = methods::failure<Result>()) {
-  return call_with_text<Result>(s, body, absent, &Body::operator());
+  return methods::call<CalledText>(s, body, absent, &Body::operator());
 }
 
 constexpr int32_t status(bool done) { return done ? 1 : -1; }

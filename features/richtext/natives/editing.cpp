@@ -24,7 +24,12 @@ bool can_enter(const RichText& t, Band band) {
   const Ref<View> view = t.view.lock();
   return band == Band::detail || (band <= footer && t.has_bands && !(view && view->previewing()));
 }
-bool enter(RichText& t, std::optional<Band> band) { return !band || (can_enter(t, *band) && (t.enter(*band), true)); }
+bool enter(RichText& t, std::optional<Band> band) {
+  if (!band) return true;
+  if (!can_enter(t, *band)) return false;
+  t.enter(*band);
+  return true;
+}
 
 struct LineAndColumn {
   int32_t line = 0, column = 0;
@@ -56,8 +61,14 @@ int32_t send(ObThis* s, uint32_t message) {
 }
 
 int32_t Format::*member_for(Indent which) {
-  return which == Indent::first ? &Format::first : which == Indent::left ? &Format::left : &Format::right;
+  switch (which) {
+    case Indent::first: return &Format::first;
+    case Indent::left: return &Format::left;
+    default: return &Format::right;
+  }
 }
+
+OBDATA chosen(ObThis* s, uint16_t value, uint16_t type) { return node_enumerated(value, type, s->typedef_group_id); }
 
 }  // namespace
 
@@ -118,9 +129,9 @@ int32_t rtcPosition(ObThis* s, uint32_t) {
     for (const auto& [variable, number] :
          {std::pair{l1, first.line}, {c1, first.column}, {l2, last.line}, {c2, last.column}})
       if (variable && *variable) ot_assign_ref_long(s, *variable, number);
-    return Enumerated{t.band(), ids::type::band};
+    return chosen(s, t.band(), ids::type::band);
   };
-  return text_method<Enumerated>(s, body, {Band::detail, ids::type::band});
+  return text_method(s, body, chosen(s, Band::detail, ids::type::band));
 }
 
 int32_t rtcSelectedColumn(ObThis* s, uint32_t) {
@@ -265,8 +276,8 @@ int32_t rtcSetTextColor(ObThis* s, uint32_t) {
 }
 
 int32_t rtcGetAlignment(ObThis* s, uint32_t) {
-  const auto body = [](RichText& t) { return Enumerated{uint16_t(t.format().align), ids::type::alignment}; };
-  return text_method<Enumerated>(s, body, {0, ids::type::alignment});
+  const auto body = [s](RichText& t) { return chosen(s, uint16_t(t.format().align), ids::type::alignment); };
+  return text_method(s, body, chosen(s, 0, ids::type::alignment));
 }
 
 int32_t rtcSetAlignment(ObThis* s, uint32_t) {
@@ -279,10 +290,10 @@ int32_t rtcSetAlignment(ObThis* s, uint32_t) {
 
 // A file may have any spacing; this gives the nearest.
 int32_t rtcGetSpacing(ObThis* s, uint32_t) {
-  const auto body = [](RichText& t) {
-    return Enumerated{uint16_t(std::clamp((t.format().spacing - 75) / 50, 0, 2)), ids::type::spacing};
+  const auto body = [s](RichText& t) {
+    return chosen(s, uint16_t(std::clamp((t.format().spacing - 75) / 50, 0, 2)), ids::type::spacing);
   };
-  return text_method<Enumerated>(s, body, {0, ids::type::spacing});
+  return text_method(s, body, chosen(s, 0, ids::type::spacing));
 }
 
 int32_t rtcSetSpacing(ObThis* s, uint32_t) {

@@ -161,9 +161,10 @@ class TabStrip : public Scale {
   void paint(Canvas& canvas) override {
     const Format now = format();
     for (const auto& [at, align] : now.tab_stops) {
-      const int32_t x = x_of(at), foot = align == draw::TabAlign::left     ? x
-                                         : align == draw::TabAlign::center ? x - 2
-                                                                           : x - 4;
+      const int32_t x = x_of(at);
+      int32_t foot = x - 4;
+      if (align == draw::TabAlign::left) foot = x;
+      if (align == draw::TabAlign::center) foot = x - 2;
       canvas.fill({x, 3, 2, 7}, mark_color());
       canvas.fill({foot, 8, 6, 2}, mark_color());
       if (align == draw::TabAlign::decimal) canvas.fill({x + 4, 6, 2, 2}, mark_color());

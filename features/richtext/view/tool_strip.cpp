@@ -32,7 +32,13 @@ constexpr Tool tools[] = {{u"Font", face},
 constexpr int32_t tool_count = std::size(tools), side = 24, row_height = 28, gap = 6;
 constexpr int32_t usual_sizes[] = {8, 9, 10, 11, 12, 14, 16, 18, 20, 24, 28, 36, 48, 72};
 
-int32_t width_of(const Tool& tool) { return tool.kind == face ? 140 : tool.kind == size ? 50 : side; }
+int32_t width_of(const Tool& tool) {
+  switch (tool.kind) {
+    case face: return 140;
+    case size: return 50;
+    default: return side;
+  }
+}
 
 std::vector<Rect> places_in(int32_t width) {
   std::vector<Rect> places;
@@ -87,7 +93,8 @@ class ToolStrip : public Strip {
   }
 
   std::u16string choice_of(const Tool& tool) const {
-    return tool.kind == face ? shown_.style.face : tool.kind == size ? double_text(shown_.style.half_points / 2.) : u"";
+    if (tool.kind == face) return shown_.style.face;
+    return tool.kind == size ? double_text(shown_.style.half_points / 2.) : u"";
   }
 
   void use(int32_t index);

@@ -97,8 +97,10 @@ int32_t UserObject::procedure(const Message& m) {
       if (!m.lparam) return FN_WindowScroll(*this, m);
       break;
     case WM_KEYDOWN:  // mostly one that a control has passed on
-      if (!widget->focused()) return send_to_parent(*this, m) ? 1 : (dispatch(m), 0);
-      break;
+      if (widget->focused()) break;
+      if (send_to_parent(*this, m)) return 1;
+      dispatch(m);
+      return 0;
     case WM_LBUTTONUP:
       if (FN_ControlPreProcessMessage(*this, m)) return 0;
       if (const Ref<WindowRecord> around = window()) around->deactivate_in_place();

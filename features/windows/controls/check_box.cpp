@@ -17,8 +17,10 @@ void store_state(CtlData& c, const ui::Notice& = {}) {
 
 // The field that was assigned decides, and the other follows.
 void set_state(CtlData& c, const Field&) {
-  const bool third = c.assigned != f::checked && c.flag(f::thirdstate);
-  c.as<CheckBox>().set_state(third ? mixed : c.assigned != f::thirdstate && c.flag(f::checked) ? on : off);
+  CheckBox::State state = off;
+  if (c.assigned != f::checked && c.flag(f::thirdstate)) state = mixed;
+  else if (c.assigned != f::thirdstate && c.flag(f::checked)) state = on;
+  c.as<CheckBox>().set_state(state);
   store_state(c);
 }
 
@@ -41,7 +43,9 @@ constexpr Notification notifications[] = {{button_code::clicked, kxm_bnclicked, 
 
 // 0 is off, 1 on, 2 the third state.
 int32_t take_state(CtlData& c, const Message& m) {
-  c.as<CheckBox>().set_state(m.wparam == 2 ? mixed : m.wparam ? on : off);
+  CheckBox::State state = m.wparam ? on : off;
+  if (m.wparam == 2) state = mixed;
+  c.as<CheckBox>().set_state(state);
   store_state(c);
   return 0;
 }

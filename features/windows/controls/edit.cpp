@@ -238,7 +238,11 @@ int32_t fnEDITSelectText(ObThis* s, uint32_t) {
 }
 
 int32_t fnEDITUndo(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [](Edit& edit) { return edit.can_undo() ? (edit.undo(), 1) : -1; });
+  return method<int16_t>(s, [](Edit& edit) {
+    if (!edit.can_undo()) return -1;
+    edit.undo();
+    return 1;
+  });
 }
 
 int32_t fnEDITCanUndo(ObThis* s, uint32_t) {

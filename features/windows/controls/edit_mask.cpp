@@ -84,10 +84,15 @@ bool assign_value(ObThis* s, RefPackage* variable, MaskType type, Text value) {
   const uint16_t wanted = place ? place->type : 0;
   const auto assign_moment = [&](uint16_t own, DateKind kind) {
     DateTime moment;
-    return wanted == own && datetime_parse(moment, value, kind) && (ot_assign_ref_date(s, variable, moment, own), true);
+    if (wanted != own || !datetime_parse(moment, value, kind)) return false;
+    ot_assign_ref_date(s, variable, moment, own);
+    return true;
   };
   switch (type) {
-    case MaskType::string: return wanted == type_string && (ot_assign_ref_string(s, variable, value), true);
+    case MaskType::string:
+      if (wanted != type_string) return false;
+      ot_assign_ref_string(s, variable, value);
+      return true;
     case MaskType::date: return assign_moment(type_date, DateKind::date);
     case MaskType::time: return assign_moment(type_time, DateKind::time);
     case MaskType::datetime: return assign_moment(type_datetime, DateKind::datetime);

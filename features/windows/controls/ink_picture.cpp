@@ -84,7 +84,9 @@ int32_t load_ink(InkPictureRecord& c, Bytes bytes, Text name) {
 }
 
 int32_t show_picture(InkPad& pad, const draw::ImageRef& picture) {
-  return picture ? (pad.set_picture(picture), 1) : -1;
+  if (!picture) return -1;
+  pad.set_picture(picture);
+  return 1;
 }
 
 using Choice = std::optional<int16_t>;

@@ -21,9 +21,9 @@ struct ScriptPicture : Picture {
 void show_picture(CtlData& c, bool may_resize) {
   ScriptPicture& picture = c.as<ScriptPicture>();
   const bool mapped = c.flag(f::map3dcolors), original_size = c.flag(f::originalsize);
-  const draw::ImageRef image = picture.given ? (mapped ? map_3d_colors(picture.given) : picture.given)
-                               : mapped      ? FN_ResCreateBitmap3D(c.runtime, picture.name)
-                                             : FN_ResCreateBitmap(c.runtime, picture.name);
+  draw::ImageRef image;
+  if (picture.given) image = mapped ? map_3d_colors(picture.given) : picture.given;
+  else image = (mapped ? FN_ResCreateBitmap3D : FN_ResCreateBitmap)(c.runtime, picture.name);
   picture.set_image(image);
   picture.set_stretched(!original_size);
   if (!image || !original_size || !may_resize) return;

@@ -27,7 +27,9 @@ void set_picture(CtlData& c, const Field&) {
   const auto load = c.flag(f::map3dcolors) ? FN_ResCreateBitmap3D : FN_ResCreateBitmap;
   const draw::ImageRef picture = name.empty() ? nullptr : load(c.runtime, name);
   const bool stock = picture && name.substr(0, name.find_last_not_of(u' ') + 1).ends_with(u'!');
-  c.as<PictureButton>().set_picture(picture, stock ? icon : c.flag(f::originalsize) ? original : stretched);
+  PictureButton::Fit fit = c.flag(f::originalsize) ? original : stretched;
+  if (stock) fit = icon;
+  c.as<PictureButton>().set_picture(picture, fit);
   if (!picture || !c.flag(f::originalsize) || !c.assigned || c.assigned == f::enabled) return;
   c.set_bounds({c.bounds().x, c.bounds().y, picture->size().width + 2 * PictureButton::margin,
                 picture->size().height + 2 * PictureButton::margin});
@@ -36,11 +38,10 @@ void set_picture(CtlData& c, const Field&) {
 void set_text_place(CtlData& c, const Field&) {
   using enum draw::VerticalAlign;
   const int32_t place = c.number(f::vtextalign);
-  c.as<PictureButton>().set_text_place(draw::Align(c.choice(f::htextalign, 2)),
-                                       place == 2   ? middle
-                                       : place == 3 ? bottom
-                                                    : top,
-                                       place == 0);
+  draw::VerticalAlign across = top;
+  if (place == 2) across = middle;
+  if (place == 3) across = bottom;
+  c.as<PictureButton>().set_text_place(draw::Align(c.choice(f::htextalign, 2)), across, place == 0);
 }
 
 constexpr Field fields[] = {

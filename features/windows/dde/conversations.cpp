@@ -234,7 +234,9 @@ std::optional<int32_t> Conversations::take(uint32_t window, const Message& m) {
 void Conversations::window_ends(uint32_t window) {
   if (services.erase(window)) withdraw(window);
   all.remove_if([&](const Conversation& c) {
-    return c.window == window && (post(window, c.partner, WM_DDE_TERMINATE, end_of(c.as_server)), true);
+    if (c.window != window) return false;
+    post(window, c.partner, WM_DDE_TERMINATE, end_of(c.as_server));
+    return true;
   });
   forget_on_bus(window);
   count_listeners();

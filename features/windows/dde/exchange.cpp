@@ -88,9 +88,14 @@ void peer_gone(const std::string& peer) {
   });
 }
 
+bool listen_on_bus() {
+  if (!bus::run([](sd_bus* bus) { sd_bus_add_object(bus, nullptr, path, take_call, nullptr); })) return false;
+  bus::watch_peers(peer_gone);
+  return true;
+}
+
 bool on_bus() {
-  static const bool joined = bus::run([](sd_bus* bus) { sd_bus_add_object(bus, nullptr, path, take_call, nullptr); }) &&
-                             (bus::watch_peers(peer_gone), true);
+  static const bool joined = listen_on_bus();
   return joined && bus::available();
 }
 

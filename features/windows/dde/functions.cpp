@@ -64,7 +64,8 @@ int exchange_with(Call& call, uint32_t partner, Kind kind, Packet& packet) {
     packet.format = packet.format == CF_TEXT ? CF_UNICODETEXT : CF_TEXT;
     answer = call.talk.ask(call.window, partner, kind, packet);
   }
-  return !answer ? no_partner : answer == Conversations::accepted ? 1 : not_taken;
+  if (!answer) return no_partner;
+  return answer == Conversations::accepted ? 1 : not_taken;
 }
 
 // The remaining arguments are a channel [and a window], or the names for a conversation that lasts only this long.
@@ -151,7 +152,8 @@ int32_t stop_hot_link(Call call) {
   known = call.talk.find(call.window, partner);
   const bool needed = known && (known->channel || !known->links.empty());
   const bool hangs = known && !needed && !call.talk.terminate(call.window, partner);
-  return call.result(!taken ? not_taken : hangs ? not_ended : 1);
+  if (!taken) return call.result(not_taken);
+  return call.result(hangs ? not_ended : 1);
 }
 
 // ---- Servers

@@ -64,7 +64,9 @@ int32_t fnLISTAddItem(ObThis* s, uint32_t) {
 
 int32_t fnLISTDeleteItem(ObThis* s, uint32_t) {
   return method<int16_t>(s, [](ListRecord& c, int16_t index) {
-    return c.list().remove(index - 1) ? (c.items_changed(), c.list().count()) : -1;
+    if (!c.list().remove(index - 1)) return -1;
+    c.items_changed();
+    return c.list().count();
   });
 }
 
@@ -97,12 +99,19 @@ int32_t fnPLBAddPicture(ObThis* s, uint32_t) {
 }
 
 int32_t fnPLBDeletePicture(ObThis* s, uint32_t) {
-  return method<int16_t>(
-      s, [](ListRecord& c, int16_t number) { return c.pictures.remove(number) ? (c.pictures_changed(), 1) : -1; });
+  return method<int16_t>(s, [](ListRecord& c, int16_t number) {
+    if (!c.pictures.remove(number)) return -1;
+    c.pictures_changed();
+    return 1;
+  });
 }
 
 int32_t fnPLBDeletePictures(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [](ListRecord& c) { return c.pictures.clear() ? (c.pictures_changed(), 1) : -1; });
+  return method<int16_t>(s, [](ListRecord& c) {
+    if (!c.pictures.clear()) return -1;
+    c.pictures_changed();
+    return 1;
+  });
 }
 
 int32_t fnPLBAddItem(ObThis* s, uint32_t count) { return fnLISTAddItem(s, count); }

@@ -243,7 +243,11 @@ int32_t fnLVDeleteColumn(ObThis* s, uint32_t) {
 }
 
 int32_t fnLVDeleteColumns(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [](ListView& view) { return view.columns().empty() ? -1 : (view.remove_columns(), 1); });
+  return method<int16_t>(s, [](ListView& view) {
+    if (view.columns().empty()) return -1;
+    view.remove_columns();
+    return 1;
+  });
 }
 
 int32_t fnLVGetColumn(ObThis* s, uint32_t) {

@@ -42,14 +42,24 @@ void build_menu(WindowRecord& w, OB_OBJECT_BASE* menu) {
       ob_set_obinst_field(item->obj(), ids::menu::parentwindow, w.obj());
 }
 
-// The window whose menu the frame shows. While the active sheet ends, that which will follow it counts.
+// While the active sheet ends, that which will follow it counts. Null without any.
+Ref<WindowRecord> front_sheet(WindowRecord& frame) {
+  const Ref<WindowRecord> sheet = active_sheet(frame);
+  if (!sheet || !sheet->widget->ending()) return sheet;
+  const std::vector<Ref<ui::Window>> others = frame.frame().mdi_client()->sheets();
+  return others.empty() ? nullptr : std::dynamic_pointer_cast<WindowRecord>(FN_GetWindowRecord(others[0].get()));
+}
+
+// The window whose menu the frame shows.
 Ref<WindowRecord> menu_source(WindowRecord& frame) {
-  Ref<WindowRecord> sheet = active_sheet(frame);
-  if (sheet && sheet->widget->ending()) {
-    const std::vector<Ref<ui::Window>> others = frame.frame().mdi_client()->sheets();
-    sheet = others.empty() ? nullptr : std::dynamic_pointer_cast<WindowRecord>(FN_GetWindowRecord(others[0].get()));
-  }
+  const Ref<WindowRecord> sheet = front_sheet(frame);
   return sheet && sheet->menu ? sheet : frame.self();
+}
+
+// The one whose toolbars it shows. A sheet without a menu can have buttons of a host.
+Ref<WindowRecord> tool_source(WindowRecord& frame) {
+  const Ref<WindowRecord> sheet = front_sheet(frame);
+  return sheet && (sheet->menu || FN_ToolBarHasButtons(*sheet)) ? sheet : frame.self();
 }
 
 // The items stay those of their own menus. Of the file and the window menus there is one each.
@@ -86,7 +96,7 @@ void FN_MenuShowCurrent(WindowRecord& any) {
     bar->set_menu(menu);
   }
   if (!w->widget->ending() && bool(menu) != bool(w->frame().menu_bar())) w->frame().set_menu_bar(menu ? bar : nullptr);
-  FN_ToolSetActivate(*menu_source(*w));
+  FN_ToolSetActivate(*tool_source(*w));
   if (const Ref<ui::ToolSet> tools = w->tools) tools->show_all(!guest);
 }
 
@@ -148,6 +158,13 @@ void FN_FieldSetMenuDirection(CtlData& c, const Field&) { FN_MenuShowCurrent(sta
 
 // ---- The list of sheets
 
+// "&3 Orders". In the title itself a "&" would underline a letter, and a tab begin the shortcut's column.
+static std::u16string sheet_label(size_t number, std::u16string_view title) {
+  std::u16string label = (number < 10 ? u"&" : u"") + to_utf16(std::to_string(number)) + u" ";
+  for (const char16_t c : title) label.append(c == u'&' ? 2 : 1, c == u'\t' ? u' ' : c);
+  return label;
+}
+
 void list_sheets(WindowRecord& frame, const MenuItemData& opening) {
   const Ref<ui::MdiClient> client = frame.frame().mdi_client();
   const Ref<MenuItemData> title = frame.kind == WindowKind::frame ? menu_source(frame)->window_list.lock() : nullptr;
@@ -163,9 +180,9 @@ void list_sheets(WindowRecord& frame, const MenuItemData& opening) {
     const size_t number = frame.listed_sheets.size() + 1;
     if (!sheet->visible() || number > most_listed) continue;
     if (number == 1 && std::ranges::any_of(title->items, &ui::MenuItem::visible)) title->add_line();
-    std::u16string text = (number < 10 ? u"&" : u"") + to_utf16(std::to_string(number)) + u" ";
-    for (const char16_t c : sheet->text()) text.append(c == u'&' ? 2 : 1, c == u'\t' ? u' ' : c);
-    title->add(uint16_t(first_sheet_command + number - 1), text, sheet->enabled())->checked = sheet == client->active();
+    const std::u16string label = sheet_label(number, sheet->text());
+    const auto item = title->add(uint16_t(first_sheet_command + number - 1), label, sheet->enabled());
+    item->checked = sheet == client->active();
     frame.listed_sheets.push_back(sheet->handle());
   }
 }

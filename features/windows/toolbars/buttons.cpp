@@ -53,7 +53,7 @@ void load_pictures(ObThis* s, ToolItem& tool) {
   tool.picture = FN_ResCreateBitmap3D(s, item.string(f::toolbaritemname));
   if (!tool.picture) {
     ob_set_string_field(item.obj(), f::toolbaritemname, missing_picture);
-    tool.picture = FN_ResCreateBitmap3D(s, missing_picture);
+    tool.picture = missing_tool_picture(s);
   }
   tool.down_picture = FN_ResCreateBitmap3D(s, item.string(f::toolbaritemdownname));
   if (!tool.down_picture) ob_set_string_field(item.obj(), f::toolbaritemdownname, u"");
@@ -128,6 +128,14 @@ void move_to_bar(WindowRecord& w, ToolSet& set, ToolGroup& from, const Ref<ToolI
 }
 
 }  // namespace
+
+draw::ImageRef missing_tool_picture(ObThis* s) { return FN_ResCreateBitmap3D(s, missing_picture); }
+
+bool FN_ToolBarHasButtons(WindowRecord& w) {
+  const Ref<ToolSet> set = FN_ToolBarOfWindow(w);
+  const auto is_ours = [&](const Ref<ToolGroup>& group) { return group->owner == w.widget->handle(); };
+  return set && std::ranges::any_of(set->groups(), is_ours);
+}
 
 Ref<ToolGroup> FN_ToolGroupCreate(WindowRecord& w, ToolSet& set, int32_t slot) {
   namespace window = ids::window;

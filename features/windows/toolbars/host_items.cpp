@@ -1,4 +1,5 @@
 // include/kx/toolbars.h: a host's buttons beside those of the menus.
+#include "features/windows/menus/menus.h"
 #include "features/windows/resources.h"
 #include "features/windows/toolbars/toolbars.h"
 #include "include/kx/toolbars.h"
@@ -23,7 +24,10 @@ class Bars {
         set_(window_ ? FN_ToolBarOfWindow(*window_) : nullptr) {}
   explicit operator bool() const { return set_ != nullptr; }
   ToolSet& set() const { return *set_; }
-  void arrange() const { FN_ToolBarArrange(*window_, *set_); }
+  void arrange() const {
+    FN_ToolBarArrange(*window_, *set_);
+    if (!window_->menu) FN_MenuShowCurrent(*window_);  // its first bar shows it, and its last one hides it
+  }
   Ref<ToolGroup> group(int bar, bool make) const {
     return make ? FN_ToolGroupCreate(*window_, *set_, bar - 1) : tool_group(*window_, bar - 1);
   }
@@ -55,6 +59,7 @@ class Bars {
     item->offered_by = offering.item;
     const ThreadBinding binding(window_->runtime);
     item->picture = FN_ResCreateBitmap3D(window_->runtime, to_utf16(wanted.picture ? wanted.picture : ""));
+    if (!item->picture && item->kind != ToolItem::color) item->picture = missing_tool_picture(window_->runtime);
     item->chosen = [window = window_->widget->handle(), call = wanted.chosen,
                     context = wanted.context](const ToolItem& of) {
       if (call) call(window, of.command, of.color_value, context);

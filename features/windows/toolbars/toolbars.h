@@ -16,7 +16,7 @@ ui::Rect floating_bounds(const WindowRecord&);  // as its fields have them, in p
 
 void FN_ToolBarAttach(WindowRecord&);  // when a window is made, before its constructors
 void FN_ToolBarDetach(WindowRecord&);
-void FN_ToolSetActivate(WindowRecord& source);               // the frame, or the sheet whose menu it shows
+void FN_ToolSetActivate(WindowRecord& source);               // the frame, or the sheet whose bars it shows
 bool FN_ToolBarFrameCommand(WindowRecord&, const Message&);  // false: that WM_COMMAND isn't from a toolbar
 void FN_ToolBarReportMoved(WindowRecord& frame, const ui::ToolGroup&);
 
@@ -25,8 +25,10 @@ std::optional<ui::Rect> FN_ToolBarWorkSpace(WindowRecord&);
 
 // ---- Buttons
 
+bool FN_ToolBarHasButtons(WindowRecord&);
 Ref<ui::ToolGroup> FN_ToolGroupCreate(WindowRecord&, ui::ToolSet&, int32_t slot);  // or the one that there is; or null
 void FN_ToolBarArrange(WindowRecord&, ui::ToolSet&);  // after changes to the window's buttons
+draw::ImageRef missing_tool_picture(ObThis*);         // for names that lead nowhere
 void FN_ToolBarBuildFromMenu(WindowRecord&);          // in place of the buttons that it had
 void FN_ToolItemMenuFieldChanged(const Ref<MenuItemData>&, uint16_t field);
 

@@ -101,8 +101,8 @@ int32_t insert(TreeRecord& r, Item parent, Where where, Item after, OBDATA what,
   if (picture) {
     d.content.label = text_of(what);
     d.content.picture = std::max<int16_t>(*picture, 0);
+    d.content.selected_picture = d.content.picture;
   } else d = FN_TreeViewItemFromObject(r.runtime, what.object);
-  if (picture) d.content.selected_picture = d.content.picture;
   FN_TreeViewApplyLevelPictures(r, parent, d.content);
 
   // The parent counts for more than a neighbour from another branch.

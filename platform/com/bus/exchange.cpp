@@ -69,7 +69,11 @@ class Waiting {
  private:
   bool goes_on() const {
     const Ref filter(message_filter());
-    if (!filter) return (nested_ || waited() <= call_timeout()) && (keep_windows_alive(waited()), true);
+    if (!filter) {
+      if (!nested_ && waited() > call_timeout()) return false;
+      keep_windows_alive(waited());
+      return true;
+    }
     uint32_t verdict = PENDINGMSG_WAITNOPROCESS;
     try {
       verdict = filter->MessagePending(waited(), nested_ ? PENDINGTYPE_NESTED : PENDINGTYPE_TOPLEVEL);

@@ -264,7 +264,10 @@ void route(std::shared_ptr<Request> r) {
 }
 
 const std::string& own_name() {
-  static const std::string& name = *new std::string((bus::watch_peers(peer_gone), listen(route)));
+  static const std::string& name = []() -> const std::string& {
+    bus::watch_peers(peer_gone);
+    return *new std::string(listen(route));
+  }();
   return name;
 }
 

@@ -11,7 +11,8 @@ constexpr size_t most_bytes = 30 << 20;
 
 const char* content_of(VARTYPE type) {
   type &= ~VT_BYREF;
-  if (type & VT_ARRAY) return !size_of(type) ? nullptr : type == (VT_ARRAY | VT_UI1) ? "(a(ui)ay)" : "(a(ui)a(qv))";
+  if (type & VT_ARRAY && !size_of(type)) return nullptr;
+  if (type & VT_ARRAY) return type == (VT_ARRAY | VT_UI1) ? "(a(ui)ay)" : "(a(ui)a(qv))";
   if (type == VT_R4 || type == VT_R8 || type == VT_DATE) return "d";
   if (type == VT_DISPATCH) return "(su)";
   if (type == VT_BSTR) return "s";

@@ -101,7 +101,9 @@ class FileObject final : public BuiltIn, public IPersistFile {
   }
 
   HRESULT GetVerb(uint32_t index, OLEVERB* out) override {
-    return index ? S_FALSE : (*out = {OLEIVERB_PRIMARY, u"&Open"}, S_OK);
+    if (index != 0) return S_FALSE;
+    *out = {OLEIVERB_PRIMARY, u"&Open"};
+    return S_OK;
   }
   HRESULT DoVerb(int32_t verb, const RECT*) override {
     if (verb != OLEIVERB_PRIMARY && verb != OLEIVERB_OPEN && verb != OLEIVERB_SHOW) return OLEOBJ_S_CANNOT_DOVERB_NOW;

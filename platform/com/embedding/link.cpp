@@ -88,7 +88,8 @@ class Link final : public BuiltIn, public IOleLink {
   HRESULT IsUpToDate() override {
     if (!moniker_) return S_OK;
     const Stamp now = stamp();
-    return !now.inode ? OLE_E_CANT_BINDTOSOURCE : now == stamp_ ? S_OK : S_FALSE;
+    if (!now.inode) return OLE_E_CANT_BINDTOSOURCE;
+    return now == stamp_ ? S_OK : S_FALSE;
   }
   HRESULT Update() override {
     if (!moniker_) return OLE_E_CANT_BINDTOSOURCE;
@@ -115,7 +116,9 @@ class Link final : public BuiltIn, public IOleLink {
   }
   HRESULT GetUserClassID(CLSID* out) override { return source_ ? source_->GetUserClassID(out) : GetClassID(out); }
   HRESULT GetUserType(uint32_t form, BSTR* out) override {
-    return source_ ? source_->GetUserType(form, out) : (*out = new_text(u"Link"), S_OK);
+    if (source_) return source_->GetUserType(form, out);
+    *out = new_text(u"Link");
+    return S_OK;
   }
   HRESULT GetMiscStatus(uint32_t* out) override {
     *out = OLEMISC_ISLINKOBJECT;

@@ -16,11 +16,15 @@ class Data final : public Object<IDataObject> {
   explicit Data(std::vector<DataItem> items) : items_(std::move(items)) {}
 
   HRESULT GetFormat(uint32_t index, BSTR* type) override {
-    return index < items_.size() ? (*type = new_text(items_[index].type), S_OK) : S_FALSE;
+    if (index >= items_.size()) return S_FALSE;
+    *type = new_text(items_[index].type);
+    return S_OK;
   }
   HRESULT GetData(const OLECHAR* type, SAFEARRAY** out) override {
     const auto found = std::ranges::find(items_, type, &DataItem::type);
-    return found == items_.end() ? DV_E_FORMATETC : (*out = byte_array(found->bytes)) ? S_OK : E_OUTOFMEMORY;
+    if (found == items_.end()) return DV_E_FORMATETC;
+    *out = byte_array(found->bytes);
+    return *out ? S_OK : E_OUTOFMEMORY;
   }
   HRESULT SetData(const OLECHAR*, const SAFEARRAY*) override { return E_ACCESSDENIED; }
 
@@ -95,7 +99,8 @@ CLSID class_in(const Element& storage) {
 HRESULT load(IOleObject* object, IStorage* storage, IStream* stream) {
   if (const Ref persist = query<IPersistStorage>(object)) return persist->Load(storage);
   const Ref persist = query<IPersistStreamInit>(object);
-  return !persist ? E_NOINTERFACE : stream ? persist->Load(stream) : persist->InitNew();
+  if (!persist) return E_NOINTERFACE;
+  return stream ? persist->Load(stream) : persist->InitNew();
 }
 
 }  // namespace

@@ -112,7 +112,7 @@ Syntax OdbcConnection::syntax(std::u16string_view text) {
 std::u16string OdbcConnection::literal(const Value& value) {
   std::u16string text = Connection::literal(value);
   if (auto* moment = std::get_if<DateTime>(&value)) {  // the driver puts these into the server's form
-    return (!moment->has_time() ? u"{d " : !moment->has_date() ? u"{t " : u"{ts ") + text + u"}";
+    return word_for(*moment, u"{d ", u"{t ", u"{ts ") + text + u"}";
   }
   if (text.find(u'\\') == text.npos || !takes_backslashes()) return text;
   std::u16string escaped;

@@ -11,6 +11,13 @@
 
 namespace kx::db {
 
+// What a server calls the parts that the moment has.
+inline std::u16string word_for(const DateTime& moment, const char16_t* date, const char16_t* time,
+                               const char16_t* both) {
+  if (!moment.has_time()) return date;
+  return moment.has_date() ? both : time;
+}
+
 // Room for a value on its way to the server, or for the place where the driver leaves a column.
 struct Slot {
   SQLSMALLINT kind = 0;  // SQL_C_...

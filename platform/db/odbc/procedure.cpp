@@ -46,14 +46,19 @@ bool read_array(std::u16string_view text, Argument& array, std::deque<std::u16st
   return true;
 }
 
+SQLSMALLINT c_type(Group group) {
+  switch (group) {
+    case Group::whole: return SQL_C_SBIGINT;
+    case Group::real: return SQL_C_DOUBLE;
+    case Group::blob: return SQL_C_BINARY;
+    default: return SQL_C_WCHAR;
+  }
+}
+
 // Readies a slot for an argument that comes back: the value goes in and out in the same form, all but numbers and
 // blobs as text.
 bool prepare_output(Slot& slot, const Argument& argument, int mode, size_t longest) {
-  const Group group = group_of(argument.type);
-  slot.kind = group == Group::whole  ? SQL_C_SBIGINT
-              : group == Group::real ? SQL_C_DOUBLE
-              : group == Group::blob ? SQL_C_BINARY
-                                     : SQL_C_WCHAR;
+  slot.kind = c_type(group_of(argument.type));
   slot.length = SQL_NULL_DATA;
   if (slot.kind == SQL_C_WCHAR || slot.kind == SQL_C_BINARY) slot.text.resize(longest + 1);
   Value value = argument.value;
@@ -77,10 +82,12 @@ bool prepare_output(Slot& slot, const Argument& argument, int mode, size_t longe
 }
 
 SQLSMALLINT sql_type(const Slot& slot) {
-  return slot.kind == SQL_C_SBIGINT  ? SQL_BIGINT
-         : slot.kind == SQL_C_DOUBLE ? SQL_DOUBLE
-         : slot.kind == SQL_C_BINARY ? SQL_VARBINARY
-                                     : SQL_WVARCHAR;
+  switch (slot.kind) {
+    case SQL_C_SBIGINT: return SQL_BIGINT;
+    case SQL_C_DOUBLE: return SQL_DOUBLE;
+    case SQL_C_BINARY: return SQL_VARBINARY;
+    default: return SQL_WVARCHAR;
+  }
 }
 
 // Servers look for a procedure by the types of its arguments, and widen whole numbers but never narrow them.
@@ -173,9 +180,9 @@ const Outcome& OdbcConnection::call(std::u16string_view name, std::span<Argument
   bool bound = !result || bind(1, called_.back(), *result, SQL_PARAM_OUTPUT);
   std::vector<int> used;
   for (size_t i = 0; bound && i < arguments.size(); i++) {
-    used.push_back(modes != procedures.end() ? (*modes)[i]
-                   : arguments[i].output     ? SQL_PARAM_INPUT_OUTPUT
-                                             : SQL_PARAM_INPUT);
+    int mode = arguments[i].output ? SQL_PARAM_INPUT_OUTPUT : SQL_PARAM_INPUT;
+    if (modes != procedures.end()) mode = (*modes)[i];  // the server's own word
+    used.push_back(mode);
     bound = bind(i + 1 + (result != nullptr), called_[i], arguments[i], used[i]);
   }
   if (!bound) return fail(code_conversion, u"An argument of the procedure can't be passed");

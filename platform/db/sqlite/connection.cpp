@@ -10,7 +10,8 @@ namespace {
 // A marker's number: ":3", "@Parm3" and "?3" name a value, all others take the next one.
 int place_of(const char* name, int index) {
   std::string_view text = name ? name : "";
-  text.remove_prefix(text.starts_with("@Parm") ? 5 : text.empty() ? 0 : 1);
+  if (text.starts_with("@Parm")) text.remove_prefix(5);
+  else if (!text.empty()) text.remove_prefix(1);
   int number = 0;
   for (const char c : text) {
     if (c < '0' || c > '9' || number > 100'000) return index;

@@ -34,9 +34,8 @@ bool SqliteStatement::start() {
     switch (ready_ ? sqlite3_column_type(handle, int(i)) : SQLITE_NULL) {
       case SQLITE_INTEGER: {
         const int64_t value = sqlite3_column_int64(handle, int(i));
-        columns_[i].type = prepared_->reads_fractions ? Type::real64
-                           : value == int32_t(value)  ? Type::integer
-                                                      : Type::int64;
+        columns_[i].type = value == int32_t(value) ? Type::integer : Type::int64;
+        if (prepared_->reads_fractions) columns_[i].type = Type::real64;
         break;
       }
       case SQLITE_FLOAT: columns_[i].type = Type::real64; break;
@@ -120,10 +119,13 @@ const Outcome& SqliteStatement::fetch(Direction direction) {
 
 const Outcome& SqliteStatement::scroll(Direction direction) {
   if (direction == Direction::last) read_ahead();
-  const size_t target = direction == Direction::first  ? 1
-                        : direction == Direction::last ? places_.size()
-                        : direction == Direction::next ? position_ + 1
-                                                       : std::max<size_t>(position_, 1) - 1;
+  size_t target = 1;  // 0 lies before the first row
+  switch (direction) {
+    case Direction::first: break;
+    case Direction::last: target = places_.size(); break;
+    case Direction::next: target = position_ + 1; break;
+    default: target = std::max<size_t>(position_, 1) - 1;
+  }
   keep_rows(target);
   position_ = std::min(target, places_.size() + 1);
   if (target < 1 || target > places_.size()) return end();

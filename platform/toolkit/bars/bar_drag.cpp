@@ -86,9 +86,9 @@ void BarDrag::dock(Alignment edge) {
   const std::vector<Ref<ToolGroup>> others = set_->shown_at(edge);
   const bool upright = is_upright(edge);
   const Rect area = set_->area();
-  const int32_t wanted = upright                         ? outline_.y - set_->docked().top
-                         : set_->frame().right_to_left() ? area.width - outline_.right()
-                                                         : outline_.x;
+  int32_t wanted = outline_.x;
+  if (upright) wanted = outline_.y - set_->docked().top;
+  else if (set_->frame().right_to_left()) wanted = area.width - outline_.right();
   int32_t offset = std::max(wanted, 0), row = 0;
   if (others.empty()) return set_->dock(*group_, edge, row, offset, false);
 

@@ -6,8 +6,8 @@
 namespace kx::ui {
 namespace {
 
-constexpr int32_t custom = 1 << 24, window_text = 1 << 25, button_face = 1 << 26, by_index = 1 << 27,
-                  workspace = 1 << 28, see_through = 1 << 29, window_back = 1 << 30, white = 0xFFFFFF;
+using enum look::ScriptColor;
+
 constexpr int custom_count = 16;
 
 struct Swatch {
@@ -25,21 +25,24 @@ constexpr Swatch fixed_swatches[] = {
     {0xA4A0A0, u"Middle grey"}};
 
 constexpr Swatch desktop_swatches[] = {
-    {window_back, u"Window", 'W'}, {window_text, u"Window text", 'T'}, {workspace, u"Workspace", 'A'},
-    {button_face, u"Button face", 'B'}, {by_index | 0, u"Scroll bar", 'S'}, {by_index | 1, u"Desktop", 'D'},
-    {by_index | 2, u"Active title", 'T'}, {by_index | 3, u"Inactive title", 'T'}, {by_index | 4, u"Menu", 'M'},
-    {by_index | 6, u"Window frame", 'F'}, {by_index | 7, u"Menu text", 'T'}, {by_index | 9, u"Active title text", 'T'},
-    {by_index | 10, u"Active border", 'B'}, {by_index | 11, u"Inactive border", 'B'}, {by_index | 13, u"Selection", 'H'},
-    {by_index | 14, u"Selected text", 'T'}, {by_index | 16, u"Button shadow", 'B'}, {by_index | 17, u"Disabled text", 'T'},
-    {by_index | 18, u"Button text", 'T'}, {by_index | 19, u"Inactive title text", 'T'},
-    {by_index | 20, u"Button highlight", 'B'}, {by_index | 21, u"Button dark shadow", 'B'},
-    {by_index | 22, u"Button light", 'B'}, {by_index | 23, u"Tip text", 'T'}, {by_index | 24, u"Tip", 'T'},
-    {by_index | 128, u"Link", 'L'}, {by_index | 129, u"Link under the pointer", 'L'}, {by_index | 130, u"Active link", 'L'},
-    {by_index | 131, u"Visited link", 'L'}, {see_through | white, u"Transparent", 'N'}};
+    {window_color, u"Window", 'W'}, {window_text_color, u"Window text", 'T'}, {workspace_color, u"Workspace", 'A'},
+    {button_face_color, u"Button face", 'B'}, {indexed_color | 0, u"Scroll bar", 'S'},
+    {indexed_color | 1, u"Desktop", 'D'}, {indexed_color | 2, u"Active title", 'T'},
+    {indexed_color | 3, u"Inactive title", 'T'}, {indexed_color | 4, u"Menu", 'M'},
+    {indexed_color | 6, u"Window frame", 'F'}, {indexed_color | 7, u"Menu text", 'T'},
+    {indexed_color | 9, u"Active title text", 'T'}, {indexed_color | 10, u"Active border", 'B'},
+    {indexed_color | 11, u"Inactive border", 'B'}, {indexed_color | 13, u"Selection", 'H'},
+    {indexed_color | 14, u"Selected text", 'T'}, {indexed_color | 16, u"Button shadow", 'B'},
+    {indexed_color | 17, u"Disabled text", 'T'}, {indexed_color | 18, u"Button text", 'T'},
+    {indexed_color | 19, u"Inactive title text", 'T'}, {indexed_color | 20, u"Button highlight", 'B'},
+    {indexed_color | 21, u"Button dark shadow", 'B'}, {indexed_color | 22, u"Button light", 'B'},
+    {indexed_color | 23, u"Tip text", 'T'}, {indexed_color | 24, u"Tip", 'T'}, {link_color, u"Link", 'L'},
+    {hot_link_color, u"Link under the pointer", 'L'}, {active_link_color, u"Active link", 'L'},
+    {visited_link_color, u"Visited link", 'L'}, {see_through_color | rgb_part, u"Transparent", 'N'}};
 // clang-format on
 
 char16_t letter_of(int32_t value) {
-  if (value & custom) return u'C';
+  if (value & custom_color) return u'C';
   const auto found = std::ranges::find(desktop_swatches, value, &Swatch::value);
   return found == std::end(desktop_swatches) ? 0 : found->letter;
 }
@@ -54,7 +57,7 @@ int32_t notify_color(Widget& to, const Widget& from, uint16_t command, int32_t v
 }
 
 void paint_swatch(Canvas& canvas, Rect bounds, int32_t value) {
-  const Color color = value & see_through ? look::window : look::script_color(value);
+  const Color color = value & see_through_color ? look::window : look::script_color(value);
   look::plate(canvas, bounds, color, look::dark_shadow, 1);
   const char16_t letter = letter_of(value);
   const bool dark = std::max({color.red, color.green, color.blue}) <= 128;
@@ -71,10 +74,10 @@ ColorWell::ColorWell(int32_t current, bool with_transparent, std::function<void(
   for (const Swatch& swatch : fixed_swatches) add(swatch);
   for (int n = 1; n <= custom_count; ++n) {
     const std::u16string stored = get_setting(u"colors", u"color" + to_utf16(std::to_string(n)), u"16777215");
-    add({custom | int32_t(parse_longlong(stored) & white), u"Custom"});
+    add({custom_color | int32_t(parse_longlong(stored) & rgb_part), u"Custom"});
   }
   for (const Swatch& swatch : desktop_swatches)
-    if (with_transparent || !(swatch.value & see_through)) add(swatch);
+    if (with_transparent || !(swatch.value & see_through_color)) add(swatch);
 
   const auto found = std::ranges::find(values_, current);
   selected_ = found == values_.end() ? 0 : int32_t(found - values_.begin());

@@ -139,15 +139,14 @@ void ToolSet::lay_out_edge(Alignment edge, Rect& rest) {
     taken = lay_out_group(*group, metrics_, thickness - row_size);
   }
 
-  const Rect bounds = edge == Alignment::top      ? rest.cut_top(thickness)
-                      : edge == Alignment::bottom ? rest.cut_bottom(thickness)
-                      : edge == Alignment::left   ? rest.cut_left(thickness)
-                                                  : rest.cut_right(thickness);
-  (edge == Alignment::top      ? docked_.top
-   : edge == Alignment::bottom ? docked_.bottom
-   : edge == Alignment::left   ? docked_.left
-                               : docked_.right) = thickness;
-  bar->set_bounds(bounds);
+  const look::Direction side = direction_of(edge);
+  switch (side) {
+    case look::Direction::up: docked_.top = thickness; break;
+    case look::Direction::down: docked_.bottom = thickness; break;
+    case look::Direction::left: docked_.left = thickness; break;
+    case look::Direction::right: docked_.right = thickness; break;
+  }
+  bar->set_bounds(look::cut(rest, side, thickness));
   bar->laid_out();
 }
 

@@ -69,11 +69,7 @@ Ref<ToolGroup> ToolBar::nearest_group(Point at) const {
 
 void ToolBar::paint(Canvas& canvas) {
   Rect all = client();
-  canvas.fill(alignment_ == Alignment::top      ? all.cut_bottom(1)
-              : alignment_ == Alignment::bottom ? all.cut_top(1)
-              : alignment_ == Alignment::left   ? all.cut_right(1)
-                                                : all.cut_left(1),
-              look::light);
+  canvas.fill(look::cut(all, look::opposite(direction_of(alignment_)), 1), look::light);
   for (const Ref<ToolGroup>& group : groups()) {
     Rect bounds = group->place->bounds;
     if (set_->user_control)

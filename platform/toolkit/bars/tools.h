@@ -10,6 +10,14 @@ struct ToolGroup;
 // The values of the enumeration toolbaralignment.
 enum class Alignment : uint8_t { left, top, right, bottom, floating };
 constexpr bool is_upright(Alignment edge) { return edge == Alignment::left || edge == Alignment::right; }
+constexpr look::Direction direction_of(Alignment edge) {
+  switch (edge) {
+    case Alignment::left: return look::Direction::left;
+    case Alignment::top: return look::Direction::up;
+    case Alignment::bottom: return look::Direction::down;
+    default: return look::Direction::right;
+  }
+}
 
 struct ToolItem {
   enum Kind : uint8_t {

@@ -135,7 +135,8 @@ void Calendar::paint_day(Canvas& canvas, Day day, Rect cell, bool trailing) cons
   const unsigned state = look::when(selection().contains(day), look::on) | look::when(!enabled(), look::disabled) |
                          look::when(day == caret_ && focused(), look::focused) |
                          look::when(hot_ == Spot{Spot::day, day}, look::hot);
-  const Color usual = !possible ? colors_.trailing.faded(.45) : trailing ? colors_.trailing : text_color();
+  Color usual = trailing ? colors_.trailing : text_color();
+  if (!possible) usual = colors_.trailing.faded(.45);
   const Color ink = look::row(canvas, plate, state, colors_.month_back, usual, 3);
   if (style_.today_ring && day == today()) canvas.ring(plate, enabled() ? look::accent : look::grey_text, 3);
   const int32_t number = int32_t(unsigned(time::year_month_day(day).day()));

@@ -44,8 +44,12 @@ void Choice::describe(Accessible& self) const {
 }
 
 void CheckBox::clicked() {
-  using enum State;
-  if (automatic_) set_state(state() == off ? on : state() == on && three_states_ ? mixed : off);
+  if (automatic_) {
+    State next = State::off;
+    if (state() == State::off) next = State::on;
+    if (state() == State::on && three_states_) next = State::mixed;
+    set_state(next);
+  }
   Choice::clicked();
 }
 

@@ -83,9 +83,11 @@ void TrackBar::paint(Canvas& canvas) {
   const unsigned state = look::when(!enabled(), look::disabled) | look::when(hot(), look::hot) |
                          look::when(focused(), look::focused) |
                          look::when(held_ == ScrollCode::thumb_moved, look::pressed);
-  const bool selects = selected_from_ < selected_to_;
-  const int32_t from = selects ? place_of(selected_from_) : rail().x;
-  const int32_t to = selects ? place_of(selected_to_) + 1 : thumb_shown_ ? place_of(position_) : from;
+  int32_t from = rail().x, to = thumb_shown_ ? place_of(position_) : from;
+  if (selected_from_ < selected_to_) {
+    from = place_of(selected_from_);
+    to = place_of(selected_to_) + 1;
+  }
   look::track_rail(canvas, turned(rail()), turned({from, rail().y, to - from, rail_thickness}), state);
   if (ticks_ != Ticks::none) paint_ticks(canvas);
   if (thumb_shown_) look::track_thumb(canvas, turned(thumb()), state);

@@ -7,17 +7,20 @@
 namespace kx::ui {
 namespace {
 
+Mouse::Button held_button(uint32_t flags) {
+  if (flags & left_held) return Mouse::left;
+  if (flags & right_held) return Mouse::right;
+  return flags & middle_held ? Mouse::middle : Mouse::none;
+}
+
 Mouse mouse_of(const Message& m) {
   Mouse mouse{.at = unpack_point(m.lparam)};
   mouse.with = {bool(m.wparam & shift_held), bool(m.wparam & control_held), desktop().modifiers().alt};
   if (m.message == WM_MOUSEMOVE) {
-    mouse.button = m.wparam & left_held     ? Mouse::left
-                   : m.wparam & right_held  ? Mouse::right
-                   : m.wparam & middle_held ? Mouse::middle
-                                            : Mouse::none;
-  } else if (const uint32_t n = m.message - WM_LBUTTONDOWN; n < 9) {  // each button has three messages
-    mouse.action = Mouse::Action(Mouse::down + n % 3);
-    mouse.button = Mouse::Button(Mouse::left + n / 3);
+    mouse.button = held_button(m.wparam);
+  } else if (const auto of_button = ButtonMessage::of(m.message)) {
+    mouse.action = of_button->action;
+    mouse.button = of_button->button;
   }
   return mouse;
 }

@@ -32,7 +32,8 @@ int layer(const Widget& w) {
   if (never_active(w)) return w.role() == Role::tip ? 3 : 2;
   const auto* window = dynamic_cast<const Window*>(&w);
   const Ref<Widget> owner = owning_window(w);
-  return window && window->topmost() ? 1 : owner ? layer(*owner) : 0;
+  if (window && window->topmost()) return 1;
+  return owner ? layer(*owner) : 0;
 }
 
 bool can_be_active(const Ref<Widget>& w) {
@@ -105,7 +106,9 @@ bool Desktop::has_user() const { return state_->test_user ? state_->test_user() 
 void Desktop::State::raise(Widget& top) {
   if (const Ref<Widget> owner = owning_window(top); owner && !never_active(top)) raise(*owner);
   const auto rank = [&](const Ref<Widget>& w) {
-    return std::pair(layer(*w), owned_by(*w, top) ? 2 : w.get() == &top ? 1 : 0);
+    int rises = w.get() == &top ? 1 : 0;
+    if (owned_by(*w, top)) rises = 2;
+    return std::pair(layer(*w), rises);
   };
   std::ranges::stable_sort(windows, std::greater(), rank);
 }
@@ -167,7 +170,8 @@ void Desktop::State::withdraw(Widget& w) {
     else change_active(nullptr);
   }
   if (const Ref<Widget> now = focus.lock(); now && w.contains(*now)) {
-    const Ref<Widget> heir = w.parent() ? w.parent() : never_active(w) ? w.owner() : nullptr;
+    Ref<Widget> heir = w.parent();
+    if (!heir && never_active(w)) heir = w.owner();
     desktop.set_focus(heir && heir->usable() && !heir->ending() ? heir.get() : nullptr);
   }
 }

@@ -51,6 +51,19 @@ struct Tracker {
   std::function<void()> repeat;              // at each repeat_timer of the widget
 };
 
+// Each button has three messages in a row, WM_LBUTTONDOWN and so on.
+struct ButtonMessage {
+  Mouse::Button button;
+  Mouse::Action action;  // down, up or double_click
+
+  static constexpr std::optional<ButtonMessage> of(uint32_t message) {
+    const uint32_t n = message - WM_LBUTTONDOWN;
+    if (n >= 9) return {};
+    return ButtonMessage{Mouse::Button(Mouse::left + n / 3), Mouse::Action(Mouse::down + n % 3)};
+  }
+  constexpr uint32_t number() const { return WM_LBUTTONDOWN + 3 * (button - Mouse::left) + (action - Mouse::down); }
+};
+
 // Travels with input from the queue to its widget, for what must happen only when it is really delivered.
 struct Input : Attachment {
   std::u16string typed;

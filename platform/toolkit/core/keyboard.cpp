@@ -11,7 +11,8 @@ constexpr uint32_t once = 1, with_alt = 1 << 29, was_down = 1 << 30, going_up = 
 std::u16string typed_by(uint8_t code, const std::string& text, Modifiers with) {
   const bool letter = code >= 'A' && code <= 'Z', digit = code >= '0' && code <= '9';
   if (with.control && with.alt) return {};
-  if (with.control) return letter ? std::u16string(1, code - 'A' + 1) : code == key_enter ? u"\n" : u"";
+  if (with.control && letter) return std::u16string(1, code - 'A' + 1);
+  if (with.control) return code == key_enter ? u"\n" : u"";
   if (!text.empty()) return to_utf16(text);
   if (with.alt) return letter || digit ? std::u16string(1, to_lower(code)) : u"";
   const bool types = code == key_back || code == key_tab || code == key_enter || code == key_escape;
@@ -56,8 +57,12 @@ std::optional<Message> Desktop::State::key_message(const display::Event& event) 
   const bool system = ((with.alt || code == key_alt) && !with.control) || code == key_f10;
   const auto input = std::make_shared<Input>();
   if (down) input->typed = typed_by(code, event.text, with);
-  const uint32_t flags = once | (with.alt ? with_alt : 0) | (!down ? was_down | going_up : repeated ? was_down : 0);
-  const uint32_t number = system ? (down ? WM_SYSKEYDOWN : WM_SYSKEYUP) : (down ? WM_KEYDOWN : WM_KEYUP);
+  uint32_t flags = once;
+  if (with.alt) flags |= with_alt;
+  if (!down || repeated) flags |= was_down;
+  if (!down) flags |= going_up;
+  uint32_t number = down ? WM_KEYDOWN : WM_KEYUP;
+  if (system) number = down ? WM_SYSKEYDOWN : WM_SYSKEYUP;
   const Message message{target->handle(), number, code, int32_t(flags), 0, true, input};
   if (!key_grab.lock()) return message;
   return call_message([message] { dispatch_message(message); });  // past the shortcuts

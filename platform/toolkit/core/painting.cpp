@@ -211,7 +211,8 @@ draw::Surface& Desktop::State::pixels(Widget& top, std::vector<Rect>* repainted)
   Pane& pane = Inside::pane(top);
   const Rect content = Inside::content(top);
   const Size size{std::max(content.width, 1), std::max(content.height, 1)};
-  const double scale = pane.scale ? pane.scale : screen ? screen->monitors[0].scale : 1;
+  double scale = screen ? screen->monitors[0].scale : 1;
+  if (pane.scale) scale = pane.scale;
   if (!pane.surface || pane.surface->size() != size || pane.surface->scale() != scale) {
     pane.surface = std::make_unique<draw::Surface>(size, scale);
     pane.damage = {{0, 0, size.width, size.height}};

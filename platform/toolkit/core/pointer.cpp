@@ -10,7 +10,12 @@ constexpr uint32_t double_click_time = 500;
 constexpr int32_t double_click_reach = 4;
 
 Mouse::Button button_of(int32_t code) {
-  return code == 1 ? Mouse::left : code == 2 ? Mouse::middle : code == 3 ? Mouse::right : Mouse::none;
+  switch (code) {
+    case 1: return Mouse::left;
+    case 2: return Mouse::middle;
+    case 3: return Mouse::right;
+    default: return Mouse::none;
+  }
 }
 
 uint32_t key_flags() {
@@ -141,8 +146,10 @@ std::optional<Message> Desktop::State::mouse_message(const Event& event) {
   if (event.kind != Event::pointer_move) {
     const Mouse::Button button = button_of(event.code);
     if (button == Mouse::none) return {};
-    number = WM_LBUTTONDOWN + 3 * (button - Mouse::left);
-    number += event.kind == Event::pointer_up ? 1 : is_second_click(*target, button) ? 2 : 0;
+    Mouse::Action action = Mouse::down;
+    if (event.kind == Event::pointer_up) action = Mouse::up;
+    else if (is_second_click(*target, button)) action = Mouse::double_click;
+    number = ButtonMessage{button, action}.number();
   }
   const Point at = target->from_screen(pointer);
   const auto input = std::make_shared<Input>();
@@ -184,8 +191,10 @@ int32_t Desktop::State::deliver_mouse(Widget& target, const Message& m, const In
   follow_with_tip(input.hit == Hit::client ? hot.lock().get() : nullptr);
   if (number != WM_MOUSEMOVE || m.wparam & (left_held | right_held)) put_tip_away();
   if (watched(target, m)) return 0;
-  const uint32_t n = number - WM_LBUTTONDOWN;
-  if (!captured && n < 9 && n % 3 != 1 && !prepare_press(target, number - n % 3, input.hit)) return 0;
+  if (const auto press = ButtonMessage::of(number); press && press->action != Mouse::up && !captured) {
+    const uint32_t down = ButtonMessage{press->button, Mouse::down}.number();
+    if (!prepare_press(target, down, input.hit)) return 0;
+  }
   if (!captured) target.send(WM_SETCURSOR, target.handle(), pack_words(int32_t(input.hit), int32_t(number)));
   choose_cursor();
   return target.ended() ? 0 : Inside::receive(target, m);

@@ -1,3 +1,4 @@
+// How a dialog lays out its rows, and runs until a button is pressed.
 #include "platform/toolkit/dialogs/dialog.h"
 
 #include "platform/text/text.h"
@@ -14,6 +15,11 @@ constexpr draw::Label caption_style{.mnemonic = true};
 bool has_mnemonic(std::u16string_view text, char16_t letter) {
   const size_t at = text.find(u'&');
   return at != text.npos && at + 1 < text.size() && to_lower(text[at + 1]) == to_lower(letter);
+}
+
+int32_t width_of(std::u16string_view label) { return draw::measure(label, look::font(), caption_style).width; }
+int32_t width_of(const PushButton& button) {
+  return std::max(button_size.width, width_of(button.text()) + 2 * around_rows);
 }
 
 bool is_button(const Widget& widget) { return dynamic_cast<const PushButton*>(&widget); }
@@ -90,47 +96,52 @@ void Dialog::add_button(std::u16string_view text, std::function<void()> pressed)
 
 // Answers the size of the client area.
 Size Dialog::lay_out() {
-  const auto width_of = [](std::u16string_view text) { return draw::measure(text, look::font(), caption_style).width; };
-  const auto button_width = [&](const Action& a) {
-    return std::max(button_size.width, width_of(a.button->text()) + 2 * around_rows);
-  };
   const int32_t left = around_rows + (sign_ ? sign_size + around_rows : 0);
   int32_t labels = 0, width = 0, buttons = -gap;
   for (const Row& row : rows_)
-    if (row.field && !row.text.empty()) labels = std::max(labels, width_of(row.text) + around_rows);
-  const auto indent = [&](const Row& row) { return row.field && !row.text.empty() ? labels : 0; };
-  for (const Row& row : rows_)
-    width = std::max(width, indent(row) + (row.field && !row.size.width ? narrowest : row.size.width));
-  for (const Action& action : actions_) buttons += button_width(action) + gap;
+    if (row.labelled()) labels = std::max(labels, width_of(row.text) + around_rows);
+  for (const Row& row : rows_) {
+    const int32_t own = row.field && !row.size.width ? narrowest : row.size.width;
+    width = std::max(width, row.labelled() ? labels + own : own);
+  }
+  for (const Action& action : actions_) buttons += width_of(*action.button) + gap;
   const int32_t title = width_of(text()) + 6 * around_rows;
   const int32_t right = std::max({left + width, around_rows + buttons, narrowest, std::min(title, widest_text)});
 
-  // A short text stands level with the middle of the sign.
-  const int32_t top = around_rows +
-                      (sign_ && rows_.size() == 1 ? std::max(0, sign_size - rows_[0].size.height) / 2 : 0) +
-                      (tabs_ ? tab_height : 0);
-  int32_t y = top, lowest = top;
-  for (int32_t last_page = 0; Row & row : rows_) {
-    if (std::exchange(last_page, row.page) != row.page) y = top;
-    const int32_t text_left = right_to_left() ? right - row.size.width : left;
-    row.text_bounds = row.field ? Rect{left, y, labels, 22} : Rect{text_left, y, row.size.width, row.size.height};
-    const int32_t x = left + indent(row);
-    if (row.field) row.field->set_bounds({x, y, row.size.width ? row.size.width : right - x, row.size.height});
-    y += row.size.height + gap;
-    lowest = std::max(lowest, y);
-  }
-  y = std::max(lowest - gap, sign_ ? around_rows + sign_size : 0) + around_rows;
+  int32_t y = std::max(place_rows(left, right, labels), sign_ ? around_rows + sign_size : 0) + around_rows;
   if (tabs_) {
     tabs_->set_bounds({gap, gap, right + around_rows - 2 * gap, y - gap});
     y += gap;
   }
   int32_t x = right - buttons;
   for (const Action& action : actions_) {
-    action.button->set_bounds(
-        {x, y + (strip_height - button_size.height) / 2, button_width(action), button_size.height});
-    x += button_width(action) + gap;
+    const int32_t width = width_of(*action.button);
+    action.button->set_bounds({x, y + (strip_height - button_size.height) / 2, width, button_size.height});
+    x += width + gap;
   }
   return {right + around_rows, y + strip_height};
+}
+
+// Each page begins at the top. Answers where the lowest row ends.
+int32_t Dialog::place_rows(int32_t left, int32_t right, int32_t label_width) {
+  int32_t top = around_rows + (tabs_ ? tab_height : 0);
+  // A short text stands level with the middle of the sign.
+  if (sign_ && rows_.size() == 1) top += std::max(0, sign_size - rows_[0].size.height) / 2;
+  int32_t y = top, lowest = top, page = 0;
+  for (Row& row : rows_) {
+    if (std::exchange(page, row.page) != row.page) y = top;
+    const auto [width, height] = row.size;
+    if (row.field) {
+      const int32_t x = row.labelled() ? left + label_width : left;
+      row.text_bounds = {left, y, label_width, 22};
+      row.field->set_bounds({x, y, width ? width : right - x, height});
+    } else {
+      row.text_bounds = {right_to_left() ? right - width : left, y, width, height};
+    }
+    y += height + gap;
+    lowest = std::max(lowest, y);
+  }
+  return lowest - gap;
 }
 
 void Dialog::paint(Canvas& canvas) {
@@ -168,6 +179,27 @@ void Dialog::describe(Accessible& self) const {
 
 // ---- Running
 
+void Dialog::place_over_owner() {
+  const Size inner = lay_out();
+  const Insets around = insets();
+  const Rect room = desktop().work_area(), over = owner() ? owner()->bounds() : room;
+  Rect place = over.middle(inner.width + around.left + around.right, inner.height + around.top + around.bottom);
+  place.x = std::max(room.x, std::min(place.x, room.right() - place.width));
+  place.y = std::max(room.y, std::min(place.y, room.bottom() - place.height));
+  set_bounds(place);
+}
+
+void Dialog::begin_parts() {
+  const auto add_child = [this](Widget& part, bool shows) {
+    part.begin(this);
+    part.set_visible(shows);
+  };
+  for (const Row& row : rows_)
+    if (row.field) add_child(*row.field, row.page == page());
+  for (const Action& action : actions_) add_child(*action.button, true);
+  if (tabs_) add_child(*tabs_, true);
+}
+
 int32_t Dialog::run(const std::vector<std::u16string>& buttons, int32_t preferred, int32_t cancel) {
   const Ref<Widget> keep = ref(), owner = desktop().active(), focus_before = desktop().focus();
   cancel_ = cancel == last ? int32_t(buttons.size()) - 1 : cancel;
@@ -181,26 +213,8 @@ int32_t Dialog::run(const std::vector<std::u16string>& buttons, int32_t preferre
 
   set_frame({.edge = Frame::fixed, .caption = true, .control_menu = cancel_ != none});
   begin_top_level(Role::dialog, owner && owner->visible() ? owner.get() : nullptr);
-  const Size inner = lay_out();
-  const Insets around = insets();
-  const Rect room = desktop().work_area(), over = this->owner() ? owner->bounds() : room;
-  Rect place = over.middle(inner.width + around.left + around.right, inner.height + around.top + around.bottom);
-  place.x = std::max(room.x, std::min(place.x, room.right() - place.width));
-  place.y = std::max(room.y, std::min(place.y, room.bottom() - place.height));
-  set_bounds(place);
-  for (const Row& row : rows_)
-    if (row.field) {
-      row.field->begin(this);
-      row.field->set_visible(row.page == page());
-    }
-  for (const Action& action : actions_) {
-    action.button->begin(this);
-    action.button->set_visible(true);
-  }
-  if (tabs_) {
-    tabs_->begin(this);
-    tabs_->set_visible(true);
-  }
+  place_over_owner();
+  begin_parts();
   const std::vector<Ref<Widget>> all = stops();
   last_focus_ = !all.empty() && !is_button(*all[0]) ? all[0] : preferred_;
 

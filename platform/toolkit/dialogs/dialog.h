@@ -57,6 +57,7 @@ class Dialog : public Window {
     Size size;
     Rect text_bounds;
     int32_t page = 0;
+    bool labelled() const { return field && !text.empty(); }
   };
   struct Action {
     Ref<PushButton> button;
@@ -65,6 +66,9 @@ class Dialog : public Window {
   void add(Row);
   void page_changed();
   Size lay_out();
+  int32_t place_rows(int32_t left, int32_t right, int32_t label_width);
+  void begin_parts();
+  void place_over_owner();
   std::vector<Ref<Widget>> stops() const;
   void move_focus(bool backward);
   bool take_input(Widget& target, const Message&);

@@ -79,7 +79,8 @@ Hit Window::edge_at(Point p) const {
   if (frame_.edge != Frame::sizing || state_ != State::normal) return border;
   const auto third = [](int32_t at, int32_t length) {
     const int32_t reach = std::min(corner_reach, length / 2);
-    return at < reach ? 0 : at >= length - reach ? 2 : 1;
+    if (at < reach) return 0;
+    return at >= length - reach ? 2 : 1;
   };
   constexpr Hit edges[3][3] = {{top_left, top, top_right}, {left, border, right}, {bottom_left, bottom, bottom_right}};
   return edges[third(p.y, bounds().height)][third(p.x, bounds().width)];
@@ -118,7 +119,11 @@ void Window::paint_frame(Canvas& canvas) {
     canvas.fill(inner, back_color());
     look::border(canvas, inner, Border::lowered, back_color());
   }
+  paint_caption(canvas, ink, active);
+}
 
+// With all the buttons: those of a maximized sheet stand in the menu's row.
+void Window::paint_caption(Canvas& canvas, Color ink, bool active) const {
   Rect caption = caption_rect().moved(0, frame_.edge > Frame::line ? -1 : 0);
   const Ref<Window> sheet = maximized_sheet();
   for (const CaptionButton& button : caption_buttons()) {

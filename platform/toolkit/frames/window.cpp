@@ -38,11 +38,9 @@ uint64_t Window::next_birth() {
 Insets Frame::insets() const {
   constexpr int32_t widths[] = {0, 1, 3, 4};
   const int32_t side = widths[edge];
-  return {side,
-          side + (!caption        ? 0
-                  : small_caption ? Window::small_caption_height
-                                  : Window::caption_height),
-          side, side};
+  int32_t title = 0;
+  if (caption) title = small_caption ? Window::small_caption_height : Window::caption_height;
+  return {side, side + title, side, side};
 }
 
 int32_t Window::menu_height() const { return menu_bar_ ? menu_bar_->bounds().height : 0; }
@@ -204,7 +202,9 @@ struct Done : Attachment {
 bool Window::agrees_to(State wanted) {
   const auto done = std::make_shared<const Done>();
   const bool restores = wanted == State::normal || state_ == State::minimized;
-  send(WM_SYSCOMMAND, restores ? SC_RESTORE : wanted == State::minimized ? SC_MINIMIZE : SC_MAXIMIZE, 0, done);
+  uint32_t command = wanted == State::minimized ? SC_MINIMIZE : SC_MAXIMIZE;
+  if (restores) command = SC_RESTORE;
+  send(WM_SYSCOMMAND, command, 0, done);
   return done->allowed;
 }
 

@@ -92,6 +92,7 @@ class Window : public Widget {
   Rect caption_rect() const;
   std::vector<CaptionButton> caption_buttons() const;
   Hit edge_at(Point from_corner) const;
+  void paint_caption(Canvas&, Color ink, bool active) const;
   void press_frame(Hit, Point on_screen, bool twice);
   void press_button(Hit);
   void drag_frame(Hit, Point on_screen);

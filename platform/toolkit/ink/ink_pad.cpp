@@ -11,8 +11,9 @@ namespace {
 int32_t brightness(Color c) { return (c.red * 3 + c.green * 6 + c.blue) / 10; }
 
 Color standing_out(Color color, Color back) {
+  constexpr Color black, white = Color::hex(0xFFFFFF);
   if (std::abs(brightness(color) - brightness(back)) >= 100) return color;
-  return Color::hex(brightness(back) < 128 ? 0xFFFFFF : 0);
+  return brightness(back) < 128 ? white : black;
 }
 
 int32_t tell(Widget& widget, int32_t code, int32_t item = -1) {
@@ -66,9 +67,10 @@ void InkPad::set_fit(Fit fit) {
 void InkPad::paint_picture(Canvas& canvas) const {
   if (!picture_) return;
   const auto [width, height] = picture_->size();
-  canvas.image(*picture_, fit_ == Fit::stretched  ? client()
-                          : fit_ == Fit::centered ? client().middle(width, height)
-                                                  : Rect{0, 0, width, height});
+  Rect place{0, 0, width, height};
+  if (fit_ == Fit::stretched) place = client();
+  if (fit_ == Fit::centered) place = client().middle(width, height);
+  canvas.image(*picture_, place);
 }
 
 Rect InkPad::selection_bounds() const {
@@ -136,10 +138,9 @@ void InkPad::begin_work(const Mouse& mouse) {
   if (takes_ink_ && paper().contains(mouse.at)) {
     capture_mouse();
     const Tool tool = pen_end_erases_ && desktop().stylus().eraser ? Tool::eraser : tool_;
-    work_ = tool == Tool::pen                       ? Work::drawing
-            : tool == Tool::eraser                  ? Work::erasing
-            : selection_bounds().contains(mouse.at) ? Work::moving
-                                                    : Work::encircling;
+    if (tool == Tool::pen) work_ = Work::drawing;
+    else if (tool == Tool::eraser) work_ = Work::erasing;
+    else work_ = selection_bounds().contains(mouse.at) ? Work::moving : Work::encircling;
     second_press_ = mouse.action == Mouse::double_click;
     last_ = mouse.at;
     pen.stroke.reset();
@@ -168,7 +169,8 @@ void InkPad::work_at(Point at) {
 void InkPad::finish_drawing(Stroke stroke) {
   const bool tap = gesture_of(stroke) == Gesture::tap, only_gestures = collects_ == Collects::gestures;
   if (only_gestures || (collects_ == Collects::both && tap)) {
-    const bool refused = tell(*this, gestured, !tap ? 0 : second_press_ ? 2 : 1);
+    const int32_t taps = second_press_ ? 2 : 1;
+    const bool refused = tell(*this, gestured, tap ? taps : 0);
     if (only_gestures || !refused) return;
   }
   // The script sees the ink with the stroke, and may save it.

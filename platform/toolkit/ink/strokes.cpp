@@ -28,7 +28,8 @@ char heading(std::span<const InkPoint> points) {
   if (length < 16 || std::min(std::abs(way.x), std::abs(way.y)) > length * .35) return 0;
   for (const InkPoint& point : points)
     if (distance_to_segment(point.at, from, to) > length * .15) return 0;
-  return std::abs(way.x) > std::abs(way.y) ? (way.x < 0 ? 'l' : 'r') : (way.y < 0 ? 'u' : 'd');
+  if (std::abs(way.x) > std::abs(way.y)) return way.x < 0 ? 'l' : 'r';
+  return way.y < 0 ? 'u' : 'd';
 }
 
 }  // namespace
@@ -117,7 +118,12 @@ Gesture gesture_of(const Stroke& stroke) {
   const std::span points(stroke.points);
   const Point from = points.front().at, to = points.back().at;
   if (std::ranges::all_of(points, [&](const InkPoint& p) { return distance(p.at, from) <= 3; })) return Gesture::tap;
-  if (const char way = heading(points)) return way == 'l' ? Gesture::left : way == 'r' ? Gesture::right : Gesture::none;
+  switch (heading(points)) {
+    case 0: break;
+    case 'l': return Gesture::left;
+    case 'r': return Gesture::right;
+    default: return Gesture::none;
+  }
   const auto off_line = [&](const InkPoint& p) { return distance_to_segment(p.at, from, to); };
   const size_t corner = size_t(std::ranges::max_element(points, {}, off_line) - points.begin());
   const char first = heading(points.first(corner + 1)), second = heading(points.subspan(corner));

@@ -1,3 +1,4 @@
+// A drop-down list: the list that opens, and the edit in front of it.
 #include "platform/toolkit/lists/drop_down.h"
 
 #include <utility>

@@ -50,6 +50,9 @@ bool begins_with(std::u16string_view text, std::u16string_view prefix);  // in a
 
 // What becomes of an index that a list remembers; -1 is none.
 constexpr int32_t after_insertion(int32_t index, int32_t at) { return index >= at ? index + 1 : index; }
-constexpr int32_t after_removal(int32_t index, int32_t at) { return index == at ? -1 : index > at ? index - 1 : index; }
+constexpr int32_t after_removal(int32_t index, int32_t at) {
+  if (index == at) return -1;
+  return index > at ? index - 1 : index;
+}
 
 }  // namespace kx::ui

@@ -1,3 +1,5 @@
+// A list box: its entries and what is selected, how they are painted, and how keys and the mouse work them. Whatever
+// tells its parent comes last, since a script may then change or end the list.
 #include "platform/toolkit/lists/list_box.h"
 
 #include <utility>

@@ -212,6 +212,9 @@ class ListView : public Widget {
   void paint_item(Canvas&, int32_t index) const;
   void paint_pictures(Canvas&, const Item&, const Parts&) const;
   void paint_label(Canvas&, int32_t index, const Parts&, Color) const;
+  void paint_further_column(Canvas&, int32_t index, int32_t column, Rect cell, Color, bool on_dark) const;
+  void lighten(Canvas&, Rect pictures, Rect cell) const;
+  Color ground() const { return back_color().alpha ? back_color() : look::window; }
   void paint_grid(Canvas&) const;
   void paint_header(Canvas&) const;
   draw::Label label_style(draw::Align) const;

@@ -101,7 +101,8 @@ int32_t ListView::key_target(Key key) const {
     const int32_t next = neighbour(focus_, to);
     const bool last_line = !placed_ && to == (options_.view == View::list ? right : down) &&
                            focus_ / per_line() < (count() - 1) / per_line();
-    return next >= 0 ? next : last_line ? count() - 1 : focus_;
+    if (next >= 0) return next;
+    return last_line ? count() - 1 : focus_;
   };
   const int32_t lines =
       options_.view == View::list ? client().width / cell_size().width : body().height / cell_size().height;

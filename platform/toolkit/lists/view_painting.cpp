@@ -41,17 +41,12 @@ void ListView::paint_item(Canvas& canvas, int32_t index) const {
                          look::when(index == hot_, look::hot) | look::when(!enabled(), look::disabled);
   const bool whole = report && options_.full_rows;
   const Rect mark = seen(whole ? parts.cell : parts.text);
-  const Color back = back_color().alpha ? back_color() : look::window;
-  // Pictures are made for a light ground.
   const bool has_pictures = !parts.picture.empty() || !parts.state.empty();
   const bool edited = editor_ && edited_.lock().get() == &it;
   if (text_back_.alpha && enabled()) canvas.fill(seen(parts.text), text_back_);
-  const Color ink = look::row(canvas, mark, edited && !whole ? 0 : state, back, text_color(), whole ? 0 : 2);
+  const Color ink = look::row(canvas, mark, edited && !whole ? 0 : state, ground(), text_color(), whole ? 0 : 2);
   const bool dark = whole && state & look::on && state & look::focused;
-  const auto lighten = [&](Rect pictures) {
-    if (dark) look::row(canvas, seen({pictures.x - 4, mark.y, pictures.width + 6, mark.height}), look::on, back);
-  };
-  if (has_pictures) lighten(parts.picture.united(parts.state));
+  if (dark && has_pictures) lighten(canvas, parts.picture.united(parts.state), parts.cell);
   if (index == focus_ && focused() && !(state & look::on)) look::focus_ring(canvas, mark);
   {
     const Rect first = report ? header_bounds(0) : parts.cell;
@@ -62,18 +57,29 @@ void ListView::paint_item(Canvas& canvas, int32_t index) const {
   const Color other_ink = whole ? ink : look::ink_for(state, text_color());
   for (int32_t column = 1; report && column < int32_t(columns_.size()); ++column) {
     const Rect head = header_bounds(column), cell{head.x, parts.cell.y, head.width, parts.cell.height};
-    if (!canvas.shows(seen(cell))) continue;
-    Rect rest = cell.inset(6, 0);
-    if (const draw::Image* image = pictures().at(it.picture_in(column))) {
-      const Size room = pictures().room();
-      const Rect place = rest.cut_left(room.width + 4).middle(room.width, room.height);
-      const Canvas::Clipped clipped(canvas, seen(cell));
-      lighten(place);
-      canvas.image(*image, seen(place), 0, !enabled());
-    }
-    if (const std::u16string_view text = column_text(it.label, column); !text.empty())
-      canvas.label(text, seen(rest), whole ? font_of(index) : font(), other_ink, label_style(columns_[column].align));
+    if (canvas.shows(seen(cell))) paint_further_column(canvas, index, column, cell, other_ink, dark);
   }
+}
+
+void ListView::paint_further_column(Canvas& canvas, int32_t index, int32_t column, Rect cell, Color ink,
+                                    bool on_dark) const {
+  const Item& it = item(index);
+  Rect rest = cell.inset(6, 0);
+  if (const draw::Image* image = pictures().at(it.picture_in(column))) {
+    const Size room = pictures().room();
+    const Rect place = rest.cut_left(room.width + 4).middle(room.width, room.height);
+    const Canvas::Clipped clipped(canvas, seen(cell));
+    if (on_dark) lighten(canvas, place, cell);
+    canvas.image(*image, seen(place), 0, !enabled());
+  }
+  if (const std::u16string_view text = column_text(it.label, column); !text.empty())
+    canvas.label(text, seen(rest), options_.full_rows ? font_of(index) : font(), ink,
+                 label_style(columns_[column].align));
+}
+
+// Pictures are made for a light ground, which a selected row has not.
+void ListView::lighten(Canvas& canvas, Rect pictures, Rect cell) const {
+  look::row(canvas, seen({pictures.x - 4, cell.y, pictures.width + 6, cell.height}), look::on, ground());
 }
 
 void ListView::paint_pictures(Canvas& canvas, const Item& it, const Parts& parts) const {
@@ -115,7 +121,7 @@ void ListView::paint_label(Canvas& canvas, int32_t index, const Parts& parts, Co
 
 void ListView::paint_grid(Canvas& canvas) const {
   const Rect area = body();
-  const Color line = draw::mix(back_color().alpha ? back_color() : look::window, look::shadow, .25);
+  const Color line = draw::mix(ground(), look::shadow, .25);
   for (int32_t y = area.y + cell_size().height; y <= area.bottom(); y += cell_size().height)
     canvas.fill({0, y - 1, area.width, 1}, line);
   for (const int32_t column : shown_order_)
@@ -123,19 +129,18 @@ void ListView::paint_grid(Canvas& canvas) const {
 }
 
 void ListView::paint_header(Canvas& canvas) const {
+  constexpr int32_t narrowest_with_arrow = 48;
   const unsigned usable = look::when(!enabled(), look::disabled);
   look::header(canvas, {-1, 0, client().width + 2, header_height()}, {}, {}, font(), usable);
   for (const int32_t column : shown_order_) {
     const bool held = press_.index == column && (press_.kind == Press::header || press_.kind == Press::header_drag);
-    const unsigned state = !options_.header_buttons ? 0
-                           : held                   ? look::pressed
-                                                    : look::when(column == hot_column_, look::hot);
-    const look::Sorted sorted = !order_ || order_->column != column || columns_[column].width < 48 ? look::Sorted::no
-                                : order_->descending ? look::Sorted::descending
-                                                     : look::Sorted::ascending;
+    unsigned state = usable;
+    if (options_.header_buttons) state |= held ? look::pressed : look::when(column == hot_column_, look::hot);
+    look::Sorted sorted = look::Sorted::no;
+    if (order_ && order_->column == column && columns_[column].width >= narrowest_with_arrow)
+      sorted = order_->descending ? look::Sorted::descending : look::Sorted::ascending;
     if (const Rect r = seen(header_bounds(column)); canvas.shows(r))
-      look::header(canvas, r, columns_[column].title, label_style(columns_[column].align).align, font(), state | usable,
-                   sorted);
+      look::header(canvas, r, columns_[column].title, label_style(columns_[column].align).align, font(), state, sorted);
   }
   if (press_.kind == Press::header_drag)
     look::drag_outline(canvas, seen(header_bounds(press_.index)).moved(press_.now.x - press_.at.x, 0));

@@ -63,15 +63,17 @@ std::vector<Ref<MenuItem>> MenuView::items_for(char16_t mnemonic) const {
   return marked.empty() ? beginning : marked;
 }
 
+static const char* role_of(const MenuItem& item) {
+  if (item.has_popup()) return "menu";
+  return item.checked ? "check menu item" : "menu item";
+}
+
 void MenuView::describe_rows(Accessible& whole) const {
   uint16_t part = 0;
   for (const Row& row : rows_) {
     const MenuItem& item = *row.item;
     Accessible& node = whole.parts.emplace_back();
-    node.role = is_line(item)      ? "separator"
-                : item.has_popup() ? "menu"
-                : item.checked     ? "check menu item"
-                                   : "menu item";
+    node.role = is_line(item) ? "separator" : role_of(item);
     if (!is_line(item)) node.name = without_mnemonic(label_of(item));
     node.description = keys_of(item);
     node.checked = item.checked;

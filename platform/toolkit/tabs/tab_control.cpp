@@ -124,7 +124,8 @@ void TabControl::paint_label(Canvas& canvas, Rect room, int32_t index, Color ink
   const int32_t width = label_size(tab, letters).width;
   room = room.inset(std::min(padding, std::max((room.width - width) / 2, padding / 2)), 0);
   const int32_t spare = std::max(room.width - width, 0);
-  room.cut_left(style_.align == draw::Align::left ? 0 : style_.align == draw::Align::right ? spare : spare / 2);
+  if (style_.align == draw::Align::center) room.cut_left(spare / 2);
+  if (style_.align == draw::Align::right) room.cut_left(spare);
   room.width = std::min(room.width, width);
   if (style_.pictures && tab.picture) {
     const auto cut = [&](int32_t n) { return style_.picture_right ? room.cut_right(n) : room.cut_left(n); };

@@ -84,6 +84,8 @@ class TabControl : public Widget {
   // ---- tab_layout.cpp
   void lay_out(bool show_selected);
   void lay_out_strip(int32_t strip, const std::vector<int32_t>& tabs, look::Direction side, bool show_selected);
+  void lay_out_scrolling(int32_t strip, const std::vector<int32_t>& tabs, const std::vector<int32_t>& lengths, Rect row,
+                         look::Direction side, bool show_selected);
   std::vector<int32_t> lengths(const std::vector<int32_t>& tabs, look::Direction side, int32_t& thickness) const;
   Size label_size(const Tab&, const Font&) const;
   Font font_of(bool selected) const;

@@ -4,7 +4,7 @@
 namespace kx::ui {
 namespace {
 
-using look::Direction;
+using look::cut, look::Direction, look::opposite;
 using enum Direction;
 
 constexpr int32_t arrow_length = 16, shortest_tab = 28, thinnest_tab = 22, padding_across = 4;
@@ -14,13 +14,6 @@ bool upright(Direction side) { return side == left || side == right; }
 // By the values of Position.
 constexpr std::pair<Direction, Direction> sides[] = {{up, up},      {left, left}, {right, right}, {down, down},
                                                      {left, right}, {up, down},   {right, left},  {down, up}};
-
-Rect cut(Rect& from, Direction side, int32_t thickness) {
-  return side == up     ? from.cut_top(thickness)
-         : side == down ? from.cut_bottom(thickness)
-         : side == left ? from.cut_left(thickness)
-                        : from.cut_right(thickness);
-}
 
 Rect cut_along(Rect& row, Direction side, int32_t length) { return cut(row, upright(side) ? up : left, length); }
 
@@ -82,8 +75,10 @@ std::vector<int32_t> TabControl::lengths(const std::vector<int32_t>& tabs, Direc
   const bool across = turned(side) != upright(side);  // the text points at the page
   thickness = across ? largest.width : largest.height;
   std::vector<int32_t> result;
-  for (const int32_t i : tabs)
-    result.push_back(across ? largest.height : style_.fixed_width ? largest.width : wanted(tabs_[i]).width);
+  for (const int32_t i : tabs) {
+    if (across) result.push_back(largest.height);
+    else result.push_back(style_.fixed_width ? largest.width : wanted(tabs_[i]).width);
+  }
   return result;
 }
 
@@ -95,23 +90,8 @@ void TabControl::lay_out_strip(int32_t strip, const std::vector<int32_t>& tabs, 
   const size_t chosen = size_t(std::ranges::find(tabs, selected_) - tabs.begin());
   std::vector<Row> rows = broken_into_rows(length, room);
 
-  if (rows.size() > 1 && !style_.multiline) {
-    Rect row = cut(frame_, side, thickness);
-    const int32_t left_over = room - 2 * arrow_length, most = first_to_reach(length, tabs.size() - 1, left_over);
-    int32_t& skipped = skipped_[strip];
-    if (show_selected && chosen < tabs.size())
-      skipped = std::clamp(skipped, first_to_reach(length, chosen, left_over), int32_t(chosen));
-    skipped = std::clamp(skipped, 0, most);
-    const Direction on = upright(side) ? down : right, back = upright(side) ? up : left;
-    arrows_.push_back({cut(row, on, arrow_length), on, strip, 1, skipped < most});
-    arrows_.push_back({cut(row, on, arrow_length), back, strip, -1, skipped > 0});
-    for (size_t i = skipped; i < tabs.size(); ++i) {
-      const Rect place = cut_along(row, side, length[i]);
-      if ((upright(side) ? place.height : place.width) >= std::min(length[i], shortest_tab))
-        places_[tabs[i]] = {place, side};
-    }
-    return;
-  }
+  if (rows.size() > 1 && !style_.multiline)
+    return lay_out_scrolling(strip, tabs, length, cut(frame_, side, thickness), side, show_selected);
 
   // The row with the selected tab comes last, and so touches the page.
   const auto nearest = std::ranges::find_if(rows, [&](const Row& r) { return chosen < r.end; });
@@ -125,6 +105,25 @@ void TabControl::lay_out_strip(int32_t strip, const std::vector<int32_t>& tabs, 
       spare -= share;
       places_[tabs[i]] = {cut_along(row, side, length[i] + share), side};
     }
+  }
+}
+
+// In one row that is too short for them, with two arrows at its end.
+void TabControl::lay_out_scrolling(int32_t strip, const std::vector<int32_t>& tabs, const std::vector<int32_t>& lengths,
+                                   Rect row, Direction side, bool show_selected) {
+  const auto length_of = [side](Rect r) { return upright(side) ? r.height : r.width; };
+  const int32_t room = length_of(row) - 2 * arrow_length, most = first_to_reach(lengths, tabs.size() - 1, room);
+  int32_t& skipped = skipped_[strip];
+  const auto chosen = int32_t(std::ranges::find(tabs, selected_) - tabs.begin());
+  if (show_selected && chosen < int32_t(tabs.size()))
+    skipped = std::clamp(skipped, first_to_reach(lengths, chosen, room), chosen);
+  skipped = std::clamp(skipped, 0, most);
+  const Direction on = upright(side) ? down : right, back = opposite(on);
+  arrows_.push_back({cut(row, on, arrow_length), on, strip, 1, skipped < most});
+  arrows_.push_back({cut(row, on, arrow_length), back, strip, -1, skipped > 0});
+  for (size_t i = skipped; i < tabs.size(); ++i) {
+    const Rect place = cut_along(row, side, lengths[i]);
+    if (length_of(place) >= std::min(lengths[i], shortest_tab)) places_[tabs[i]] = {place, side};
   }
 }
 

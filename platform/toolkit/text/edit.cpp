@@ -1,3 +1,4 @@
+// An edit shows what its editor has done, tells the parent of it, and hands the editor what a person does.
 #include "platform/toolkit/text/edit.h"
 
 #include <utility>
@@ -151,7 +152,10 @@ Cursor Edit::cursor_at(Point at) const {
 void Edit::describe(Accessible& self) const {
   constexpr size_t reach = 8192;
   const bool password = editor_.options().password;
-  if (self.role == Accessible().role) self.role = password ? "password text" : wanted_.multiline ? "text" : "entry";
+  if (self.role == Accessible().role) {
+    self.role = wanted_.multiline ? "text" : "entry";
+    if (password) self.role = "password text";
+  }
   self.name.clear();
   self.editable = !read_only();
   self.multiline = wanted_.multiline;
@@ -337,7 +341,10 @@ int32_t Edit::on_other(const Message& m) {
     case WM_PASTE:
       if (!read_only()) paste();
       return 0;
-    case WM_UNDO: return can_undo() && (undo(), true);
+    case WM_UNDO:
+      if (!can_undo()) return 0;
+      undo();
+      return 1;
     case WM_CONTEXTMENU: {
       const Rect caret = editor_.caret().moved(view().origin());
       if (m.lparam == -1) {

@@ -82,7 +82,8 @@ void Branches::add_rows(Item from, int32_t count) {
   for (Item at = from; at;) {
     Node& node = nodes_[at];
     node.rows += count;
-    at = node.above ? node.above : is_open(node.parent) ? node.parent : none;
+    if (node.above) at = node.above;
+    else at = is_open(node.parent) ? node.parent : none;
   }
 }
 

@@ -50,9 +50,9 @@ void TreeView::keeping_top(const Change& change) {
 
 Item TreeView::insert(Item parent, Where where, Content content, Item after) {
   if (ended() || (parent && (!branches_.has(parent) || entries_[parent].doomed))) return none;
-  const Order order = where == Where::ascending    ? Order::ascending
-                      : where == Where::descending ? Order::descending
-                                                   : Order::any;
+  Order order = Order::any;
+  if (where == Where::ascending) order = Order::ascending;
+  if (where == Where::descending) order = Order::descending;
   if (where == Where::after && (!branches_.has(after) || branches_.parent(after) != parent)) return none;
   if (where == Where::first) after = none;
   if (where == Where::last) after = branches_.last(parent);

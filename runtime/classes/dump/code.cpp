@@ -17,7 +17,8 @@ namespace {
 std::u16string date_text(const DateTime& d, uint16_t type) {
   const std::u16string date = format_text(u"%04d-%02d-%02d", d.year + 1900, d.month + 1, d.day);
   const std::u16string time = format_text(u"%02d:%02d:%02d.%06d", d.hour, d.minute, d.second, d.microseconds);
-  return type == type_date ? date : type == type_time ? time : date + u" " + time;
+  if (type == type_date) return date;
+  return type == type_time ? time : date + u" " + time;
 }
 
 // In quotes, on one line.

@@ -189,7 +189,8 @@ class GroupDump : public DumpWriter {
     std::u16string text = type_text(type.fields.entries[field].node.type);
     const ClassPlace place{const_cast<OB_GROUP_DATA*>(&group), const_cast<OB_CLASS_ENTRY*>(&type)};
     for (const FieldFunction& f : ob_field_get_indattr_funcs(place, field)) {
-      text.append(f.kind == FieldFunction::get ? u" get " : f.kind == FieldFunction::set ? u" set " : u" through ");
+      if (f.kind == FieldFunction::get) text.append(u" get ");
+      else text.append(f.kind == FieldFunction::set ? u" set " : u" through ");
       text.append(f.name);
     }
     return text;
@@ -307,9 +308,8 @@ void ob_dump_group(ObThis* s, const OB_GROUP_DATA& group, DumpOccasion occasion)
   DebugTrace& trace = s->debug_trace;
   if (!trace.on(occasion)) return;
   const bool whole = occasion != dump_on_request;
-  const DumpLevel level = !whole && !trace.on(dump_classes) ? DumpLevel::group
-                          : !trace.on(dump_routines)        ? DumpLevel::classes
-                                                            : DumpLevel::code;
+  DumpLevel level = trace.on(dump_routines) ? DumpLevel::code : DumpLevel::classes;
+  if (!whole && !trace.on(dump_classes)) level = DumpLevel::group;
   GroupDump dump(group, s->typedef_group, level, true);
   dump.dump(to_utf8(ob_get_group_lib(s, group.id)));
   for (const DumpLine& line : dump.lines) {

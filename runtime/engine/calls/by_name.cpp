@@ -101,6 +101,7 @@ CallTarget* find(ObThis* s, const uint16_t* op, OB_OBJECT_BASE& object, std::spa
   for (size_t i = 0; i < arguments.size(); ++i)
     if (!fits(s, *found.owner.group, get_parameter(*found.owner.group, *found.prototype, int(i)), *value_of(nodes[i])))
       return nullptr;
+  if (ob_bound_slot(s, type, found.slot).empty) return nullptr;
   return find_target(type, found.slot);
 }
 
@@ -127,7 +128,8 @@ KnownEvent describe_event(ObThis* s, const SessionClass& object_type, std::u16st
   KnownEvent event{&object_type, std::u16string(name), {}, {}, 0};
   const PrototypePlace found = ob_get_event_token_id(s, {type.group, type.entry}, to_lower(name));
   const bool script = found && found.slot != 0xFFFF && found.prototype->kind() <= OB_PROTOTYPE::script1 &&
-                      ob_get_routid_from_vtable_id(*type.entry, found.slot) != 0xFFFF;
+                      ob_get_routid_from_vtable_id(*type.entry, found.slot) != 0xFFFF &&
+                      !ob_bound_slot(s, type, found.slot).empty;
   if (!script || found.prototype->parameter_count() > int(event.arguments.size())) return event;
   for (; event.count < uint32_t(found.prototype->parameter_count()); ++event.count) {
     const Parameter p = get_parameter(*found.owner.group, *found.prototype, int(event.count));
@@ -186,7 +188,7 @@ KnownRoutine* find_named_routine(ObThis* s, const uint16_t* op, OB_OBJECT_BASE& 
 }
 
 const KnownEvent* find_known_event(ObThis* s, OB_OBJECT_BASE& object, std::u16string_view name) {
-  if (object.isNonLocal() || has_handwritten_code(s)) return nullptr;
+  if (object.isNonLocal()) return nullptr;
   std::vector<KnownEvent>& all = s->engine.calls->events;
   const size_t hash = hash_spelling(name) + uintptr_t(object.type) / 64;
   KnownEvent* known = &place_in(all, known_events, hash);
@@ -236,7 +238,7 @@ const Ins* enter_named_call(ObThis* s, const Ins* call) {
   const std::span arguments(slot0 + 1, op[3]);
   s->engine.expr_stack_top = arguments.data() + arguments.size();
   OB_OBJECT_BASE* const object = slot0->node.is_object() && !slot0->node.is_null() ? slot0->node.object : nullptr;
-  const bool plain = object && !object->isNonLocal() && !s->engine.attention && !has_handwritten_code(s);
+  const bool plain = object && !object->isNonLocal() && !s->engine.attention;
   if (const KnownRoutine* found = plain ? find_named_routine(s, op, *object, arguments) : nullptr) {
     KnownRoutine known = *found;  // another one may take its place in the table
     known.fits &= take_values(s, arguments);

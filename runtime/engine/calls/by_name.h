@@ -36,13 +36,15 @@ struct KnownEvent {
   std::array<OBDATA, 4> arguments;
   uint32_t count = 0;
 };
-// A function of the runtime itself, which has no row that calls could take.
+// A function of the runtime itself or of a module, which has no row that calls could take.
 struct KnownNative {
   const CallTarget* target = nullptr;
   OB_GROUP_DATA* group = nullptr;
   OB_CLASS_ENTRY* type = nullptr;
   const OB_PROTOTYPE* prototype = nullptr;
   std::vector<Parameter> parameters;
+  BoundSlot bound;
+  uint16_t signature = 0;  // of the last call whose arguments were of the types that it takes; 0: none was
 };
 
 // What a name stands for in a script of an object of that class.

@@ -1,7 +1,5 @@
 // What the interpreter's loop leaves to ordinary functions: calls that aren't plain, returning, exceptions.
 #pragma once
-#include <optional>
-
 #include "runtime/engine/code.h"
 #include "runtime/h/native.h"
 
@@ -19,13 +17,18 @@ struct BuiltIn {
 BuiltIn find_built_in(ObThis*, uint16_t class_id, uint16_t slot);
 int32_t built_in_missing(ObThis*, uint16_t class_id, uint16_t slot);  // the runtime error of calling it all the same
 
+// What a session that runs machine code has in a slot.
+struct BoundSlot {
+  NativeFunction function = nullptr;
+  // A script of a group of machine code for which there is no function. With neither, the slot runs as in any session:
+  // it is p-code, or a function that its declaration names.
+  bool empty = false;
+};
+
 // ---- A call whose arguments lie behind slot 0 of the new frame
 
 enum class Entered { frame, done, failed };  // a routine waits to be run; the result lies in slot 0; an error
 Entered rt_execute_routine(ObThis*, CallTarget&, OB_OBJECT_BASE*, Slot* slot0, uint32_t arguments);
-// The same through the tables of a session that runs machine code; nothing when the slot runs as in any other session.
-std::optional<Entered> rt_execute_native_routine(ObThis*, CallTarget&, OB_OBJECT_BASE*, Slot* slot0,
-                                                 uint32_t arguments);
 Entered push_frame(ObThis*, const DecodedRoutine&, OB_OBJECT_BASE*, Slot* slot0);  // the arguments fit
 // Whether a native of that class gets an object and arguments that it can trust; a runtime error if not.
 bool check_native_call(ObThis*, const OB_GROUP_DATA&, const OB_CLASS_ENTRY&, const OB_PROTOTYPE&, OB_OBJECT_BASE*,

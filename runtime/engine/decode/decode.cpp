@@ -1,7 +1,9 @@
 // Decoding: the layout of frames, where operands lie, and how instructions and jumps are put down.
 #include "runtime/engine/decode/decode.h"
 
+#include <algorithm>
 #include <array>
+#include <cstring>
 #include <map>
 #include <mutex>
 

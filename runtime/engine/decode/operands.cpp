@@ -1,4 +1,6 @@
 // What the decoder knows of the values that instructions take and leave. The verifier only knows that they are values.
+#include <algorithm>
+
 #include "runtime/engine/decode/decode.h"
 
 namespace kx {

@@ -1,4 +1,5 @@
 // From p-code to the loop's instructions: values, arithmetic, comparisons, jumps.
+#include <algorithm>
 #include <cstring>
 
 #include "runtime/classes/classes.h"
@@ -22,14 +23,17 @@ struct NumberForm {
 
 constexpr std::array<NumberForm, opcode_count> make_number_forms() {
   std::array<NumberForm, opcode_count> f{};
-#define TYPED(T, code)                                                                                              \
-  f[SM_ADD_##T] = {NumberForm::binary, ins_ADD_##T, code};                                                          \
-  f[SM_SUB_##T] = {NumberForm::binary, ins_SUB_##T, code};                                                          \
-  f[SM_MULT_##T] = {NumberForm::binary, ins_MULT_##T, code};                                                        \
-  f[SM_NEGATE_##T] = {NumberForm::unary, ins_NEGATE_##T, code};                                                     \
-  f[SM_EQ_##T] = {NumberForm::relation, ins_EQ_##T, code}, f[SM_NE_##T] = {NumberForm::relation, ins_NE_##T, code}; \
-  f[SM_GT_##T] = {NumberForm::relation, ins_GT_##T, code}, f[SM_LT_##T] = {NumberForm::relation, ins_LT_##T, code}; \
-  f[SM_GE_##T] = {NumberForm::relation, ins_GE_##T, code}, f[SM_LE_##T] = {NumberForm::relation, ins_LE_##T, code};
+#define TYPED(T, code)                                          \
+  f[SM_ADD_##T] = {NumberForm::binary, ins_ADD_##T, code};      \
+  f[SM_SUB_##T] = {NumberForm::binary, ins_SUB_##T, code};      \
+  f[SM_MULT_##T] = {NumberForm::binary, ins_MULT_##T, code};    \
+  f[SM_NEGATE_##T] = {NumberForm::unary, ins_NEGATE_##T, code}; \
+  f[SM_EQ_##T] = {NumberForm::relation, ins_EQ_##T, code};      \
+  f[SM_NE_##T] = {NumberForm::relation, ins_NE_##T, code};      \
+  f[SM_GT_##T] = {NumberForm::relation, ins_GT_##T, code};      \
+  f[SM_LT_##T] = {NumberForm::relation, ins_LT_##T, code};      \
+  f[SM_GE_##T] = {NumberForm::relation, ins_GE_##T, code};      \
+  f[SM_LE_##T] = {NumberForm::relation, ins_LE_##T, code};
   TYPED(INT, type_integer)
   TYPED(UINT, type_uint)
   TYPED(LONG, type_long)
@@ -48,29 +52,21 @@ constexpr std::array<NumberForm, opcode_count> make_number_forms() {
   f[SM_INT] = {NumberForm::unary, ins_FLOOR, type_integer};
   for (uint16_t op : {SM_EQ_BOOL, SM_EQ_CHAR, SM_EQ_ENUM}) f[op] = f[SM_EQ_INT];
   for (uint16_t op : {SM_NE_BOOL, SM_NE_CHAR, SM_NE_ENUM}) f[op] = f[SM_NE_INT];
-#define TO(F, T, code) f[SM_CNV_##F##_TO_##T] = {NumberForm::conversion, ins_##F##_TO_##T, code};
-  TO(UINT, INT, type_integer)
-  TO(LONG, INT, type_integer)
-  TO(ULONG, INT, type_integer)
-  TO(LONGLONG, INT, type_integer)
-  TO(FLOAT, INT, type_integer)
-  TO(DOUBLE, INT, type_integer)
-  TO(INT, UINT, type_uint)
-  TO(LONG, UINT, type_uint)
-  TO(ULONG, UINT, type_uint)
-  TO(LONGLONG, UINT, type_uint)
-  TO(FLOAT, UINT, type_uint) TO(DOUBLE, UINT, type_uint) TO(INT, LONG, type_long) TO(UINT, LONG, type_long) TO(
-      ULONG, LONG, type_long) TO(LONGLONG, LONG, type_long) TO(FLOAT, LONG, type_long) TO(DOUBLE, LONG, type_long)
-      TO(INT, ULONG, type_ulong) TO(UINT, ULONG, type_ulong) TO(LONG, ULONG, type_ulong) TO(LONGLONG, ULONG, type_ulong)
-          TO(FLOAT, ULONG, type_ulong) TO(DOUBLE, ULONG, type_ulong) TO(INT, LONGLONG, type_longlong)
-              TO(UINT, LONGLONG, type_longlong) TO(LONG, LONGLONG, type_longlong) TO(ULONG, LONGLONG, type_longlong)
-                  TO(FLOAT, LONGLONG, type_longlong) TO(DOUBLE, LONGLONG, type_longlong) TO(INT, FLOAT, type_real)
-                      TO(UINT, FLOAT, type_real) TO(LONG, FLOAT, type_real) TO(ULONG, FLOAT, type_real)
-                          TO(LONGLONG, FLOAT, type_real) TO(DOUBLE, FLOAT, type_real) TO(INT, DOUBLE, type_double)
-                              TO(UINT, DOUBLE, type_double) TO(LONG, DOUBLE, type_double) TO(ULONG, DOUBLE, type_double)
-                                  TO(LONGLONG, DOUBLE, type_double) TO(FLOAT, DOUBLE, type_double)
+#define FROM(F, T, code) f[SM_CNV_##F##_TO_##T] = {NumberForm::conversion, ins_##F##_TO_##T, code};
+#define TO(T, code, A, B, C, D, E, F) \
+  FROM(A, T, code) FROM(B, T, code) FROM(C, T, code) FROM(D, T, code) FROM(E, T, code) FROM(F, T, code)
+  // clang-format off
+  TO(INT,      type_integer,       UINT, LONG, ULONG, LONGLONG, FLOAT, DOUBLE)
+  TO(UINT,     type_uint,     INT,       LONG, ULONG, LONGLONG, FLOAT, DOUBLE)
+  TO(LONG,     type_long,     INT, UINT,       ULONG, LONGLONG, FLOAT, DOUBLE)
+  TO(ULONG,    type_ulong,    INT, UINT, LONG,        LONGLONG, FLOAT, DOUBLE)
+  TO(LONGLONG, type_longlong, INT, UINT, LONG, ULONG,           FLOAT, DOUBLE)
+  TO(FLOAT,    type_real,     INT, UINT, LONG, ULONG, LONGLONG,        DOUBLE)
+  TO(DOUBLE,   type_double,   INT, UINT, LONG, ULONG, LONGLONG, FLOAT)
+  // clang-format on
 #undef TO
-                                      return f;
+#undef FROM
+  return f;
 }
 constexpr auto number_forms = make_number_forms();
 
@@ -88,10 +84,6 @@ bool is_sum(InsCode code) {
 
 bool is_plain_assignment(uint16_t op) {
   return (op >= SM_ASSIGN_ARRAY && op <= SM_ASSIGN_ENUM) || op == SM_ASSIGN_ANY || op == SM_ASSIGN_LONGLONG;
-}
-
-bool is_whole(uint16_t type) {
-  return type == type_integer || type == type_uint || type == type_long || type == type_ulong || type == type_longlong;
 }
 
 // Assignments with an instruction of their own can copy a structure straight into its place.
@@ -487,9 +479,9 @@ bool Decoder::divide_whole(const uint16_t* op) {
   const bool cut = next && (next[0] == SM_CNV_DOUBLE_TO_LONG || next[0] == SM_CNV_DOUBLE_TO_INT) && next[1] == 1;
   if (!cut || hooked_ || !just_made(top(1))) return false;
   const Operand& by = top();
-  const OBDATA divisor = by.where == Operand::constant ? by.node
-                         : by.where == Operand::frame  ? frame_.initial[by.slot - 1]
-                                                       : OBDATA{};
+  OBDATA divisor;
+  if (by.where == Operand::constant) divisor = by.node;
+  else if (by.where == Operand::frame) divisor = frame_.initial[by.slot - 1];
   const bool constant = by.where == Operand::constant || (by.where == Operand::frame && by.slot > hidden_from_);
   const Ins widened = code_.code.back();
   if (!constant || divisor.type != type_double || !(divisor.d >= 1 && divisor.d <= INT32_MAX)) return false;
@@ -660,14 +652,11 @@ void Decoder::compare(const uint16_t* op, InsCode relation, uint16_t type) {
 // The end of a for loop: compares the variable with its limit, steps it by one, and goes back.
 bool Decoder::counting_loop(const uint16_t* op, InsCode relation, uint16_t type) {
   constexpr int per_type = ins_ADD_UINT - ins_ADD_INT;
-  const int which = type == type_integer ? 0
-                    : type == type_uint  ? 1
-                    : type == type_long  ? 2
-                    : type == type_ulong ? 3
-                                         : 4;
+  static constexpr uint16_t types[] = {type_integer, type_uint, type_long, type_ulong, type_longlong};
   static constexpr uint16_t increments[] = {SM_INCR_INT, SM_INCR_UINT, SM_INCR_LONG, SM_INCR_ULONG, SM_INCR_LONGLONG};
   static constexpr InsCode below[] = {ins_LT_INT, ins_LT_UINT, ins_LT_LONG, ins_LT_ULONG, ins_LT_LONGLONG};
-  if (!is_whole(type) || relation != below[which] || stack_.size() != 2) return false;
+  const auto which = std::ranges::find(types, type) - types;
+  if (which == std::ssize(types) || relation != below[which] || stack_.size() != 2) return false;
   const uint16_t* place = next_op(op);
   if (!place || place[0] != SM_PUSH_LOCAL_VAR_LV || place[1] >= frame_.variable_slot.size()) return false;
   const uint16_t* step = next_op(place);
@@ -728,7 +717,8 @@ void Decoder::jump_on_top(bool when, uint32_t target) {
   }
   pop();
   flush();
-  const InsCode code = negated ? when ? ins_JUMP_IF_NOT : ins_JUMP_NOT : when ? ins_JUMP_IF : ins_JUMP_FALSE;
+  InsCode code = when ? ins_JUMP_IF : ins_JUMP_FALSE;
+  if (negated) code = when ? ins_JUMP_IF_NOT : ins_JUMP_NOT;
   jump(emit(code, condition), target, Fix::c);
 }
 
@@ -806,12 +796,11 @@ void Decoder::return_value(const uint16_t* op) {
   }
   const bool real = routine_.return_type == type_real || routine_.return_type == type_double;
   const bool number = how_it_ends() && (is_word(o.type) || o.type == unknown_type);
-  emit(!number && how_it_ends() && o.type == known_object ? ins_RETURN_OBJECT
-       : !number                                          ? ins_RETURN_ANY
-       : how_it_ends() == 2                               ? ins_RETURN_RELEASING
-       : real || !is_word(o.type)                         ? ins_RETURN_CHECKED
-                                                          : ins_RETURN_NUMBER,
-       off(slot), whose_result(o), how_it_ends() != 0);
+  InsCode code = ins_RETURN_NUMBER;
+  if (!number) code = how_it_ends() && o.type == known_object ? ins_RETURN_OBJECT : ins_RETURN_ANY;
+  else if (how_it_ends() == 2) code = ins_RETURN_RELEASING;
+  else if (real || !is_word(o.type)) code = ins_RETURN_CHECKED;
+  emit(code, off(slot), whose_result(o), how_it_ends() != 0);
   pop();
 }
 

@@ -169,7 +169,6 @@ static bool reads_item(const uint16_t* use) {
   }
 }
 
-
 // A subscript and the instruction that uses it are one step.
 void Decoder::subscript(const uint16_t* op) {
   const uint16_t* next = next_op(op);
@@ -288,7 +287,8 @@ void Decoder::assign(const uint16_t* op) {
   }
   if (target.where == Operand::item) {
     const uint16_t value = value_slot(op);
-    emit(ins_ASSIGN_ITEM, off(value), off(target.slot), off(target.index), opcode_ | uint32_t(top().of_variable) << 15);
+    emit(ins_ASSIGN_ITEM, off(value), off(target.slot), off(target.index),
+         opcode_ | (top().of_variable ? assign_of_variable : 0));
     return pop(2);
   }
   general(op);
@@ -364,7 +364,8 @@ void Decoder::assign_word(const uint16_t* op, uint16_t variable) {
     emit(ins_STORE, off(variable), off(next_slot()));
   } else {
     const bool same = value.type == declared && declared != known_enumerated;
-    emit(value.narrow ? ins_INT_TO_LONG : same ? ins_MOVE : ins_STORE, off(variable), off(value.slot));
+    const InsCode store = same ? ins_MOVE : ins_STORE;
+    emit(value.narrow ? ins_INT_TO_LONG : store, off(variable), off(value.slot));
   }
 }
 
@@ -398,8 +399,9 @@ void Decoder::assign_field(const uint16_t* op) {
     emit(ins_SET_FIELD, off(value), off(field.slot), uint32_t(field.value), stored_type(type));
     return pop(2);
   }
-  const uint32_t how =
-      opcode_ | uint32_t(field.notify && op[0] != SM_ASSIGN_ARRAY) << 14 | uint32_t(top().of_variable) << 15;
+  uint32_t how = opcode_;
+  if (field.notify && op[0] != SM_ASSIGN_ARRAY) how |= assign_notify;
+  if (top().of_variable) how |= assign_of_variable;
   const uint16_t object = field.slot;
   const uint32_t index = uint32_t(field.value);
   const bool has_parts =
@@ -414,6 +416,27 @@ void Decoder::assign_field(const uint16_t* op) {
   emit(ins_ASSIGN_FIELD, off(value), off(object), index, how);
   pop(2);
 }
+
+namespace {
+
+int32_t step_of(uint16_t op) { return is_decrement(op) ? -1 : 1; }
+
+// What does to a field as `ins` does to a variable; EXIT when nothing does.
+InsCode change_of_field(InsCode ins) {
+  switch (ins) {
+    case ins_ADD_DOUBLE: return ins_ADD_FIELD_DOUBLE;
+    case ins_SUB_DOUBLE: return ins_SUB_FIELD_DOUBLE;
+    case ins_SUB_LONG: return ins_SUB_FIELD_LONG;
+    case ins_SUB_INT: return ins_SUB_FIELD_INT;
+    case ins_ADD_LONG: return ins_ADD_FIELD_LONG;
+    case ins_ADD_INT: return ins_ADD_FIELD_INT;
+    case ins_ADDI_LONG: return ins_STEP_FIELD_LONG;
+    case ins_ADDI_INT: return ins_STEP_FIELD_INT;
+    default: return ins_EXIT;
+  }
+}
+
+}  // namespace
 
 // Increments and compound assignments.
 void Decoder::change(const uint16_t* op) {
@@ -430,24 +453,15 @@ void Decoder::change(const uint16_t* op) {
   const uint16_t value = has_value ? slot_of(stack_.size() - 1) : 0;
   field_ = target.reference;
   const uint16_t result = uint16_t(own_slot(stack_.size()) + 1), type = number_type(op[0]);
-  const InsCode grow = ins == ins_ADD_DOUBLE   ? ins_ADD_FIELD_DOUBLE
-                       : ins == ins_SUB_DOUBLE ? ins_SUB_FIELD_DOUBLE
-                       : ins == ins_SUB_LONG   ? ins_SUB_FIELD_LONG
-                       : ins == ins_SUB_INT    ? ins_SUB_FIELD_INT
-                       : ins == ins_ADD_LONG   ? ins_ADD_FIELD_LONG
-                       : ins == ins_ADD_INT    ? ins_ADD_FIELD_INT
-                       : ins == ins_ADDI_LONG  ? ins_STEP_FIELD_LONG
-                       : ins == ins_ADDI_INT   ? ins_STEP_FIELD_INT
-                                               : ins_EXIT;
-  if (field && grow != ins_EXIT) {
-    const uint16_t step = is_decrement(op[0]) ? 0xFFFF : 1;
-    emit(grow, has_value ? off(value) : step, off(target.slot), uint32_t(target.value), type);
+  const int32_t by = has_value ? int32_t(off(value)) : step_of(op[0]);
+  if (const InsCode grow = change_of_field(ins); field && grow != ins_EXIT) {
+    emit(grow, uint16_t(by), off(target.slot), uint32_t(target.value), type);
     let_go(target);
     return pop(1 + has_value);
   }
   if (field) emit(ins_GET_FIELD, off(result), off(target.slot), uint32_t(target.value), 0);
   else emit(ins_GET_VARIABLE, off(result), 0, target.value);
-  emit(ins, off(result), off(result), has_value ? int32_t(off(value)) : is_decrement(op[0]) ? -1 : 1);
+  emit(ins, off(result), off(result), by);
   if (field) emit(ins_SET_FIELD, off(result), off(target.slot), uint32_t(target.value), type);
   else emit(ins_SET_VARIABLE, off(result), type, target.value);
   let_go(target);
@@ -461,13 +475,11 @@ bool Decoder::change_item(const uint16_t* op, InsCode ins, bool has_value) {
                      ins == ins_ADD_INT || ins == ins_SUB_INT;
   if (!whole && ins != ins_ADD_DOUBLE && ins != ins_SUB_DOUBLE) return false;
   const uint16_t by = uint16_t(own_slot(stack_.size()) + 1), value = has_value ? slot_of(stack_.size() - 1) : by;
-  if (!has_value) emit(ins_LOAD, off(by), type, is_decrement(op[0]) ? -1 : 1);
+  if (!has_value) emit(ins_LOAD, off(by), type, step_of(op[0]));
   const bool less = ins == ins_SUB_INT || ins == ins_SUB_LONG || ins == ins_SUB_DOUBLE;
   if (less) emit(whole ? ins_NEGATE_LONG : ins_NEGATE_DOUBLE, off(by), off(value));
-  emit(!whole                 ? ins_ADD_ITEM_DOUBLE
-       : type == type_integer ? ins_ADD_ITEM_INT
-                              : ins_ADD_ITEM_LONG,
-       off(less ? by : value), off(target.slot), off(target.index), type);
+  const InsCode add_whole = type == type_integer ? ins_ADD_ITEM_INT : ins_ADD_ITEM_LONG;
+  emit(whole ? add_whole : ins_ADD_ITEM_DOUBLE, off(less ? by : value), off(target.slot), off(target.index), type);
   pop(1 + has_value);
   return true;
 }
@@ -490,7 +502,7 @@ void Decoder::change_variable(const uint16_t* op, bool has_value) {
     const bool add = (op[0] >= SM_ADDASSIGN_INT && op[0] < SM_SUBASSIGN_INT) || op[0] == SM_ADDASSIGN_LONGLONG;
     emit(InsCode(add ? ins + 1 : ins - 1), off(variable), off(variable), add ? operand.value : -operand.value);
   } else {
-    emit(ins, off(variable), off(variable), has_value ? int32_t(off(value)) : is_decrement(op[0]) ? -1 : 1);
+    emit(ins, off(variable), off(variable), has_value ? int32_t(off(value)) : step_of(op[0]));
   }
 }
 

@@ -11,7 +11,6 @@
 #include "runtime/h/error.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/objmgr/objects/objects.h"
-#include "runtime/typedef/binding.h"
 #include "runtime/values/values.h"
 
 namespace kx {
@@ -152,7 +151,7 @@ int32_t finish_call(ObThis* s, Slot* slot, Slot* top, int32_t status, OBDATA res
 }
 
 const CallTarget* known_post(ObThis* s, const uint16_t* op, OB_OBJECT_BASE& object, Slot* first) {
-  if (object.isNonLocal() || has_handwritten_code(s)) return nullptr;
+  if (object.isNonLocal()) return nullptr;
   const KnownRoutine* known = find_named_routine(s, op, object, {first, op[3]});
   return known ? known->target : nullptr;
 }

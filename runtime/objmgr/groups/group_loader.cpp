@@ -66,18 +66,21 @@ std::vector<std::weak_ptr<GroupLoader>>& loaders() {
 
 }  // namespace
 
-std::shared_ptr<GroupLoader> GroupLoader::getLoader(const Names& libraries) {
+std::shared_ptr<GroupLoader> GroupLoader::getLoader(const Names& libraries, bool machine_code) {
   std::lock_guard lock(loaders_guard);
   std::vector<std::weak_ptr<GroupLoader>>& all = loaders();
   std::erase_if(all, [](const auto& one) { return one.expired(); });
   for (const std::weak_ptr<GroupLoader>& one : all)
-    if (std::shared_ptr<GroupLoader> loader = one.lock(); loader && loader->serves(libraries)) return loader;
-  auto loader = std::make_shared<GroupLoader>(libraries, true);
+    if (std::shared_ptr<GroupLoader> loader = one.lock();
+        loader && loader->machine_code_ == machine_code && loader->serves(libraries))
+      return loader;
+  auto loader = std::make_shared<GroupLoader>(libraries, true, machine_code);
   all.push_back(loader);
   return loader;
 }
 
-GroupLoader::GroupLoader(const Names& libraries, bool common) : names_(libraries), common_(common) {
+GroupLoader::GroupLoader(const Names& libraries, bool common, bool machine_code)
+    : names_(libraries), common_(common), machine_code_(machine_code) {
   for (const std::u16string& path : libraries) library(path);
   for (size_t i = 1; common && i < libraries_.size(); ++i) libraries_[i]->open();
   number(*libraries_.front(), builtin_group);

@@ -59,8 +59,9 @@ class GroupLoader {
  public:
   using Names = std::vector<std::u16string>;
   // `libraries` begins with the one that has the built-in classes.
-  static std::shared_ptr<GroupLoader> getLoader(const Names& libraries);
-  GroupLoader(const Names& libraries, bool common);
+  // Routines are decoded for all sessions of a loader, so those that run machine code have loaders of their own.
+  static std::shared_ptr<GroupLoader> getLoader(const Names& libraries, bool machine_code);
+  GroupLoader(const Names& libraries, bool common, bool machine_code = false);
 
   GroupLibrary& library(std::u16string_view path);  // takes it in when it's new
   GroupLibrary* findLibrary(std::u16string_view path);
@@ -78,6 +79,7 @@ class GroupLoader {
   bool serves(const Names& libraries);
   const Names names_;
   const bool common_;  // other sessions can have it, too
+  const bool machine_code_;
   std::vector<std::unique_ptr<GroupLibrary>> libraries_;
   std::vector<GroupInfo> groups_;
   // Groups whose classes descend from each other would keep each other for ever: the last loader to know them parts

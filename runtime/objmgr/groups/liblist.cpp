@@ -83,7 +83,7 @@ LibraryNode& library_node(ObThis* s, std::u16string_view path) {
 bool ob_set_liblist(ObThis* s, std::span<const std::u16string> libraries, std::shared_ptr<GroupLoader> loader) {
   const Names names = with_system_library(s, libraries);
   const bool any_kept = s->group_loader && drop_other_groups(s, names);
-  if (!loader && !any_kept && s->mode == SessionMode::deployed) loader = GroupLoader::getLoader(names);
+  if (!loader && !any_kept && s->mode == SessionMode::deployed) loader = GroupLoader::getLoader(names, s->native_mode);
   if (!loader || any_kept) loader = std::make_shared<GroupLoader>(names, false);
   if (any_kept) move_groups(s, *loader);  // nobody else knows this loader
   {

@@ -1,6 +1,7 @@
 // Instances of script classes: memory, creation, fields, copies, destruction.
 #include <sys/mman.h>
 #include <unistd.h>
+#include <algorithm>
 
 #include "platform/text/errors.h"
 #include "runtime/classes/classes.h"
@@ -324,13 +325,15 @@ OB_OBJECT_BASE* OB_OBJECT_LOCAL::copy() {
     Outermost() { outer = &inner; }
     ~Outermost() { outer = nullptr; }
   } list;
-  for (Unfilled::value_type next{made, this};; next = list.inner.back(), list.inner.pop_back()) {
+  for (Unfilled::value_type next{made, this};;) {
     const auto [to, from] = next;
     for (uint32_t i = 0; i < from->getNumFields(); ++i) {
       to->fields()[i] = from->fields()[i];
       ot_copy_data_node(session, to->fields()[i]);
     }
     if (list.inner.empty()) return made;
+    next = list.inner.back();
+    list.inner.pop_back();
   }
 }
 

@@ -1,5 +1,6 @@
 #include "runtime/objmgr/sessions/process.h"
 
+#include <algorithm>
 #include <future>
 
 #include "platform/memory/reserve.h"

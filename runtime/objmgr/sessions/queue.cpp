@@ -62,14 +62,15 @@ int32_t ObRequestQueue::addRequest(RequestPtr request, std::shared_ptr<Waker>& w
       return queue_done;
     }
     if (no_local_ && request->isLocal()) return queue_failed;
-    std::deque<RequestPtr>* list = &sync_;
-    if (!request->isSync()) list = request->isLocal() ? &local_ : &remote_;
-    else if (request->id == id_) list = &nested_;
-    trace(session_, *request,
-          list == &nested_  ? u"Add NESTED Request"
-          : list == &sync_  ? u"Add SYNC Request"
-          : list == &local_ ? u"Add Local ASYNC Request"
-                            : u"Add Remote ASYNC Request");
+    std::deque<RequestPtr>* list = nullptr;
+    if (request->isSync()) {
+      const bool is_nested = request->id == id_;
+      list = is_nested ? &nested_ : &sync_;
+      trace(session_, *request, is_nested ? u"Add NESTED Request" : u"Add SYNC Request");
+    } else {
+      list = request->isLocal() ? &local_ : &remote_;
+      trace(session_, *request, request->isLocal() ? u"Add Local ASYNC Request" : u"Add Remote ASYNC Request");
+    }
     if (list != &sync_ || !on_owner_thread(session_) || link_of(*request)) {
       list->push_back(std::move(request));
       wake = wake_;
@@ -142,12 +143,11 @@ RequestPtr ObRequestQueue::nextRequest(Mode mode) {
     sync_.erase(found);
     return request;
   }
-  std::deque<RequestPtr>& from = !nested_.empty()                       ? nested_
-                                 : mode == everything && !sync_.empty() ? sync_
-                                 : !local_.empty()                      ? local_
-                                                                        : remote_;
-  RequestPtr request = std::move(from.front());
-  from.pop_front();
+  std::deque<RequestPtr>* from = local_.empty() ? &remote_ : &local_;
+  if (!nested_.empty()) from = &nested_;
+  else if (mode == everything && !sync_.empty()) from = &sync_;
+  RequestPtr request = std::move(from->front());
+  from->pop_front();
   return request;
 }
 

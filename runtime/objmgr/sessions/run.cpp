@@ -1,4 +1,7 @@
+// Runtimes for hosts, from creating one over finding its application object to the exit value.
 #include "runtime/objmgr/sessions/run.h"
+
+#include <mutex>
 
 #include "platform/file/program.h"
 #include "platform/file/whole_file.h"
@@ -34,7 +37,8 @@ constexpr std::u16string_view default_application = u"__kx_default_application";
 void rt_init() {
   put_memory_by();
   // A zone whose file can't be opened at first use would be UTC for good.
-  [[maybe_unused]] static const bool zone_read = (::tzset(), true);
+  static std::once_flag zone_read;
+  std::call_once(zone_read, ::tzset);
   if (const std::string page = to_utf8(get_setting(u"intl", u"sCodePage", {})); !page.empty()) {
     if (set_ansi_code_page(page)) return;
     std::fprintf(stderr, "The settings name a code page that doesn't exist: %s\n", page.c_str());

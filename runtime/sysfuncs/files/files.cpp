@@ -1,6 +1,8 @@
 // Built-in functions that read and write files: by number those that are open, by name all others.
 #include <unistd.h>
 
+#include <algorithm>
+#include <cstring>
 #include <system_error>
 
 #include "platform/file/shared_file.h"

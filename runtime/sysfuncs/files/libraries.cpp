@@ -1,4 +1,7 @@
 // Built-in functions that work on library files, and on the list of those that the application uses.
+#include <algorithm>
+#include <cstring>
+
 #include "platform/file/paths.h"
 #include "platform/format/format.h"
 #include "platform/library/library.h"

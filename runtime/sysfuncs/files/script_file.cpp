@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cstring>
 #include <system_error>
+#include <tuple>
 
 #include "platform/file/shared_file.h"
 
@@ -50,9 +51,11 @@ std::u16string text_of_bytes(std::string_view bytes, Encoding encoding) {
   if (is_utf8(encoding)) return to_utf16(bytes);
   std::u16string text;
   if (!is_wide(encoding)) {
-    for (size_t used = 0; text += from_ansi(bytes, &used), used < bytes.size(); bytes.remove_prefix(used + 1))
+    for (size_t used = 0;; bytes.remove_prefix(used + 1)) {
+      text += from_ansi(bytes, &used);
+      if (used >= bytes.size()) return text;
       text += u'\xFFFD';
-    return text;
+    }
   }
   text.resize(bytes.size() / 2);
   std::copy_n(bytes.data(), text.size() * 2, reinterpret_cast<char*>(text.data()));
@@ -72,7 +75,10 @@ std::string_view whole_characters(std::string_view bytes, Encoding encoding) {
   while (start && bytes.size() - start < 4 && (uint8_t(bytes[--start]) & 0xC0) == 0x80) {}
   if (!start) return bytes;
   const uint8_t lead = uint8_t(bytes[start]);
-  const size_t length = lead >= 0xF0 ? 4 : lead >= 0xE0 ? 3 : lead >= 0xC0 ? 2 : 1;
+  size_t length = 1;
+  if (lead >= 0xF0) length = 4;
+  else if (lead >= 0xE0) length = 3;
+  else if (lead >= 0xC0) length = 2;
   return start + length > bytes.size() ? bytes.substr(0, start) : bytes;
 }
 
@@ -141,7 +147,8 @@ int ScriptFile::descriptor() const {
 
 int64_t ScriptFile::seek(int64_t distance, uint16_t origin) {
   const int64_t mark = mode == stream_mode ? 0 : int64_t(mark_of(encoding).size());
-  const int64_t start = origin == from_beginning ? mark : origin == from_current ? position : size();
+  int64_t start = origin == from_beginning ? mark : position;
+  if (origin == from_end) start = size();
   int64_t target = 0;
   if (origin > from_end || __builtin_add_overflow(start, distance, &target) || target < 0) return -1;
   position = target;

@@ -193,14 +193,18 @@ int32_t ZQ_Paste(ObThis* s, uint32_t) {
 int32_t ZQ_ReplaceText(ObThis* s, uint32_t) {
   return method<int16_t>(s, [](Viewer& viewer, Text text) {
     const Ref<Edit> edit = viewer.editor();
-    return edit && !edit->read_only() ? (edit->replace_selection(text), counted(text.size())) : -1;
+    if (!edit || edit->read_only()) return -1;
+    edit->replace_selection(text);
+    return counted(text.size());
   });
 }
 
 int32_t ZQ_Scroll(ObThis* s, uint32_t) {
   return method<int16_t>(s, [](Viewer& viewer, int16_t lines) {
     const Ref<Edit> edit = viewer.editor();
-    return edit ? (edit->scroll_lines(lines), counted(edit->editor().first_visible_line() + 1)) : -1;
+    if (!edit) return -1;
+    edit->scroll_lines(lines);
+    return counted(edit->editor().first_visible_line() + 1);
   });
 }
 
@@ -219,7 +223,9 @@ int32_t ZQ_Undo(ObThis* s, uint32_t) {
   return method<int16_t>(s, [](Viewer& viewer) {
     if (const Ref<ui::Widget> document = viewer.document()) return document->send(WM_UNDO) ? 1 : -1;
     const Ref<Edit> edit = viewer.editor();
-    return edit && edit->can_undo() ? (edit->undo(), 1) : -1;
+    if (!edit || !edit->can_undo()) return -1;
+    edit->undo();
+    return 1;
   });
 }
 

@@ -18,7 +18,8 @@ const char* role_of(const Piece& piece) {
   if (piece.editor == Editor::check) return "check box";
   if (piece.cell) return "table cell";
   if (!piece.column()) return "label";
-  return piece.editor == Editor::radio ? "grouping" : piece.editor >= Editor::list ? "combo box" : "entry";
+  if (piece.editor == Editor::radio) return "grouping";
+  return piece.editor >= Editor::list ? "combo box" : "entry";
 }
 
 // A cell is known by its text and a field of a form by its label.

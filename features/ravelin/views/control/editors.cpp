@@ -108,8 +108,11 @@ void Viewer::follow_with_editor() {
     place_editor();
     edit->set_visible(true);
   }
-  if (has_focus() && !(document_ && document_->contains(*ui::desktop().focus())))
-    (document_ ? *document_ : editor_ ? static_cast<Widget&>(*editor_) : *this).focus();
+  if (has_focus() && !(document_ && document_->contains(*ui::desktop().focus()))) {
+    if (document_) document_->focus();
+    else if (editor_) editor_->focus();
+    else focus();
+  }
   if (before && before != editor_) before->set_visible(false);
 }
 
@@ -208,9 +211,9 @@ void Viewer::typed() {
 
 // ---- Choosing
 
-// Of the current column, with their labels.
-std::vector<std::pair<Kept, std::u16string>> Viewer::choices() {
-  std::vector<std::pair<Kept, std::u16string>> all;
+// Of the current column.
+Viewer::Choices Viewer::choices() {
+  Choices all;
   const StorePtr store = store_;
   if (!shows(store) || !store->current_column()) return all;
   const DefinitionPtr definition = store->hold_definition();
@@ -239,6 +242,16 @@ void Viewer::choose(const Value& value) {
   if (store->set_text(text) && !store->accept_text() && store->pending_text() == text) store->drop_text();
 }
 
+// A lookup's current row is the chosen one, so that `itemchanged` can read its other columns.
+void Viewer::choose_from(const Choices& all, size_t index) {
+  const StorePtr store = store_;
+  if (!shows(store)) return;
+  const int32_t row = int32_t(index) + 1;
+  if (const StorePtr child = store->child(store->current_column()); child && child->row_id(row))
+    child->set_current(row, child->current_column());
+  choose(all[index].first);
+}
+
 void Viewer::open_list() {
   const StorePtr store = store_;
   if (list_ || !shows(store) || !store->can_be_typed_in(store->current_row(), store->current_column())) return;
@@ -247,7 +260,7 @@ void Viewer::open_list() {
 
 void Viewer::show_list() {
   const StorePtr store = store_;
-  const auto all = std::make_shared<const std::vector<std::pair<Kept, std::u16string>>>(choices());
+  const auto all = std::make_shared<const Choices>(choices());
   reveal_ = Reveal::item;
   reveal_across_ = true;
   make_stale();
@@ -266,7 +279,6 @@ void Viewer::show_list() {
   const Value now = store->item(store->current_row(), column);
   for (const auto& [value, label] : *all)
     if (const int32_t index = list->list().add(label); !is_null(now) && same(value, now)) list->choose(index);
-  // A lookup's current row is the chosen one, so that `itemchanged` can read its other columns.
   list->on_code = [this, all, store, column, id = store->row_id(store->current_row())](ui::DropDown::Code code) {
     if (!list_ || (code != ui::DropDown::accepted && code != ui::DropDown::cancelled)) return;
     const Ref<Widget> keep = ref();
@@ -275,9 +287,7 @@ void Viewer::show_list() {
     if (code == ui::DropDown::cancelled || index < 0 || store->row_id(store->current_row()) != id ||
         store->current_column() != column)
       return;
-    if (const StorePtr child = store->child(column); child && child->row_id(index + 1))
-      child->set_current(index + 1, child->current_column());
-    choose((*all)[size_t(index)].first);
+    choose_from(*all, size_t(index));
   };
   (list_ = list)->open();
 }
@@ -297,9 +307,7 @@ void Viewer::choose_by_letter(char16_t letter) {
   for (size_t step = 1; step <= all.size(); ++step) {
     const size_t index = (size_t(search.after + 1) + step - 1) % all.size();
     if (!ui::begins_with(all[index].second, search.prefix)) continue;
-    if (const StorePtr child = store->child(store->current_column()); child && child->row_id(int32_t(index) + 1))
-      child->set_current(int32_t(index) + 1, child->current_column());
-    return choose(all[index].first);
+    return choose_from(all, index);
   }
   ui::beep();
 }
@@ -312,22 +320,28 @@ bool Viewer::key_for_choice(ui::Key key) {
   const Field& field = definition->field(store->current_column() - 1);
   const Value now = store->item(store->current_row(), store->current_column());
   const bool space = key == ui::Key{ui::key_space};
-  if (editor == Editor::ole) return space && (activate_ole(store->current_row(), store->current_column(), 0), true);
-  if (editor == Editor::check) return space && (choose(check_value(field, !is_checked(field, now))), true);
+  if (editor == Editor::ole || editor == Editor::check) {
+    if (!space) return false;
+    if (editor == Editor::ole) activate_ole(store->current_row(), store->current_column(), 0);
+    else choose(check_value(field, !is_checked(field, now)));
+    return true;
+  }
   if (key == ui::Key{ui::key_delete} || key == ui::Key{ui::key_back}) {
     choose({});
     return true;
   }
   if (editor != Editor::radio) {
     const bool opens = key == ui::Key{ui::key_f4} || key == ui::Key{ui::key_down, {.alt = true}};
-    return (opens || (space && !type_ahead_.under_way())) && (open_list(), true);
+    if (!opens && (!space || type_ahead_.under_way())) return false;
+    open_list();
+    return true;
   }
   const bool sideways = scene_.layout->form && (key == ui::Key{ui::key_left} || key == ui::Key{ui::key_right});
   if (!(space || sideways) || field.choices.empty()) return false;
-  const size_t count = field.choices.size();
-  const size_t at = size_t(std::ranges::find_if(field.choices, [&](const auto& one) { return same(one.first, now); }) -
-                           field.choices.begin());
-  choose(field.choices[at == count ? 0 : (at + (key.code == ui::key_left ? count - 1 : 1)) % count].first);
+  const size_t count = field.choices.size(), step = key.code == ui::key_left ? count - 1 : 1;
+  const auto chosen = std::ranges::find_if(field.choices, [&](const auto& one) { return same(one.first, now); });
+  const size_t at = size_t(chosen - field.choices.begin());
+  choose(field.choices[at == count ? 0 : (at + step) % count].first);
   return true;
 }
 

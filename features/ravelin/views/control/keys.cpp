@@ -113,18 +113,17 @@ void Viewer::tab(bool backward) {
   const LayoutPtr layout = scene_.layout;
   if (!shows(store) || !layout) return;
   const int32_t current = store->current_row();
+  int rows_left = layout->form || scene_.locked ? 1 : 100;  // to look for a stop in
   const Item* from = focused_button();
   const bool outside = from && button_.band != &Layout::detail;
   const bool before_rows = outside && (button_.band == &Layout::header) != backward;
   if (before_rows && go_to_outer_button(backward, backward)) return;
   if (!from && store->current_column())
     from = layout->item_of(*store->definition().field(store->current_column() - 1).block);
-  constexpr int most_rows_without_stops = 100;
-  for (int32_t row = current;
-       (!outside || before_rows) && store->row_id(row) && std::abs(row - current) < most_rows_without_stops;
-       row += backward ? -1 : 1) {
+  if (outside && !before_rows) rows_left = 0;
+  for (int32_t row = current; rows_left > 0 && store->row_id(row); row += backward ? -1 : 1) {
     if (go_to_stop(&Layout::detail, row, backward, row == current ? from : nullptr)) return;
-    if (layout->form || scene_.locked) break;
+    --rows_left;
   }
   if (go_to_outer_button(!backward, backward)) return;
   if (!store->accept_text() || raise(backward ? kxm_zqnbacktabout : kxm_zqntabout) || !shows(store)) return;
@@ -166,20 +165,26 @@ bool Viewer::move_across(int direction) {
   }
   const ptrdiff_t at = std::ranges::find(columns, store->current_column()) - columns.begin();
   const size_t next = size_t(at) == columns.size() ? 0 : size_t(at + (right_to_left() ? -direction : direction));
-  return next < columns.size() && (move_to(store->current_row(), columns[next]), true);
+  if (next >= columns.size()) return false;
+  move_to(store->current_row(), columns[next]);
+  return true;
 }
 
 void Viewer::move_to_edge(bool last, bool of_rows) {
   const StorePtr store = store_;
   refresh();
   if (!shows(store) || !store->row_count()) return;
-  const int32_t row = !of_rows ? store->current_row() : last ? store->row_count() : 1;
-  const std::vector<int> columns = of_rows ? std::vector<int>() : stops(row);
-  if (!of_rows && columns.empty()) {
+  if (!of_rows) {
+    const std::vector<int> columns = stops(store->current_row());
+    if (!columns.empty()) {
+      move_to(store->current_row(), last ? columns.back() : columns.front());
+      return;
+    }
     panes_[active_pane_].left = last ? INT32_MAX : 0;
     return make_stale();
   }
-  if (!move_to(row, of_rows ? store->current_column() : last ? columns.back() : columns.front()) || !of_rows) return;
+  const int32_t row = last ? store->row_count() : 1;
+  if (!move_to(row, store->current_column())) return;
   select_rows(row, {});
   if (scene_.locked && !scene_.by_rows) scroll_down({last ? ui::ScrollCode::last : ui::ScrollCode::first, 0});
 }
@@ -228,6 +233,21 @@ static std::u16string in_quotes(std::u16string text) {
   return u'"' + text + u'"';
 }
 
+static bool is_control(char16_t c) { return c < u' '; }
+
+// For any application.
+static std::u16string shown_cell(std::u16string text) {
+  std::ranges::replace_if(text, is_control, u' ');
+  return text.starts_with(u'"') ? in_quotes(text) : text;
+}
+
+// For a grid, which reads it as it was: quotes tell an empty text from a null.
+static std::u16string exact_cell(const Value& value, uint16_t type) {
+  const std::u16string text = plain_text(value, type);
+  const bool plain = is_null(value) || !(text.empty() || text[0] == u'"' || std::ranges::any_of(text, is_control));
+  return plain ? text : in_quotes(text);
+}
+
 // The selected rows, else the current one, as they are shown; for grids also the values, of which a format may show
 // less.
 void Viewer::copy_rows() {
@@ -239,7 +259,6 @@ void Viewer::copy_rows() {
     if (item.field >= 0 && !item.caption) items.push_back(&item);
   std::ranges::stable_sort(items, {}, [](const Item* item) { return std::pair(item->line, item->bounds.x); });
   Calculator calculator(*store);
-  const auto controls = [](char16_t c) { return c < u' '; };
   std::u16string all, names, values;
   for (const Item* item : items) {
     if (item != items.front()) names += u'\t';
@@ -250,15 +269,11 @@ void Viewer::copy_rows() {
     for (const Item* item : items) {
       const Place place = calculator.place(row);
       const bool hidden = item->computed && calculator.number(*item->block, u"visible", place) == 0;
-      std::u16string text = hidden ? u"" : calculator.shown(item->field, place);
-      std::ranges::replace_if(text, controls, u' ');
-      all += text.starts_with(u'"') ? in_quotes(text) : text;
-      const Value value = hidden ? Value() : calculator.field(item->field, place);
-      text = plain_text(value, layout->definition->field(item->field).type);
-      const bool plain = is_null(value) || !(text.empty() || text[0] == u'"' || std::ranges::any_of(text, controls));
-      values += plain ? text : in_quotes(text);
       const Text end = item == items.back() ? u"\r\n" : u"\t";
+      all += shown_cell(hidden ? u"" : calculator.shown(item->field, place));
       all += end;
+      const Value value = hidden ? Value() : calculator.field(item->field, place);
+      values += exact_cell(value, layout->definition->field(item->field).type);
       values += end;
     }
   }
@@ -320,15 +335,24 @@ bool Viewer::use_key(Key key) {
   if (!shows(store) || !scene_.layout) return false;
   if (const Ref<ui::DropDown> list = list_) {
     list->behave({.message = WM_KEYDOWN, .wparam = key.code == ui::key_tab ? uint8_t(ui::key_enter) : key.code});
-    return key.code != ui::key_tab || !shows(store) || (refresh(), tab(key.with.shift), true);
+    if (key.code == ui::key_tab && shows(store)) {
+      refresh();
+      tab(key.with.shift);
+    }
+    return true;
   }
   if (focused_button() ? !key.with.alt && key_for_button(key) : key_for_choice(key)) return true;
   if (key.with.alt || editor_wants(key)) return false;
   const bool control = key.with.control;
   switch (key.code) {
-    case ui::key_tab: return !control && (tab(key.with.shift), true);
+    case ui::key_tab:
+      if (!control) tab(key.with.shift);
+      return !control;
     case ui::key_enter: press_enter(); return true;
-    case ui::key_escape: return store->pending_text() && (send(ask_escape, 1), true);
+    case ui::key_escape:
+      if (!store->pending_text()) return false;
+      send(ask_escape, 1);
+      return true;
     case ui::key_up:
     case ui::key_down: move_down(key.code == ui::key_up ? -1 : 1, key.with.shift); return true;
     case ui::key_left:

@@ -27,6 +27,29 @@ void show_pending(Stripe& stripe, const Layout& layout, Store& store) {
   }
 }
 
+// The bands that are seen between header and footer, from `top` down. `room` is the height there.
+std::vector<Stripe> stripes_from(Mark top, Composer& composer, const Viewport& port, int32_t room, int32_t current_row,
+                                 Store& store) {
+  const Layout& layout = composer.layout();
+  std::vector<Stripe> stripes;
+  int32_t bottom = -top.offset;
+  for (Spot spot = top.spot; spot < port.end() && bottom < room && !store.stopped();
+       spot = composer.flow().next(spot)) {
+    if (!composer.height(spot)) continue;
+    Stripe& stripe = stripes.emplace_back(composer.compose(spot));
+    if (stripe.band == &layout.detail && spot.row == current_row && store.pending_text())
+      show_pending(stripe, layout, store);
+    bottom += stripe.height;
+  }
+  return stripes;
+}
+
+// Cross tables can be wider than the layout.
+void widen_for_tables(Scene& scene, const Stripe& stripe) {
+  for (const Piece& piece : stripe.pieces)
+    if (piece.table) scene.width = std::max(scene.width, piece.box.right());
+}
+
 // Why there is nothing to show.
 std::u16string missing_definition(const Viewer& viewer) {
   const Ref<CtlData> record = FN_GetWindowRecord(&viewer);
@@ -57,31 +80,19 @@ void Viewer::compose() {
   if (scene.by_rows) scene.down = {flow.rows(), 1, current - 1};
   else scene.down = {port.position(port.last()) + scene.body.height, scene.body.height, port.position(top_), 20};
 
-  scene.first_row = scene.last_row = std::min(top_.spot.row, flow.rows());
+  const std::vector<Stripe> stripes = stripes_from(top_, composer, port, scene.body.height, current, *store);
+  scene.first_row = std::min(top_.spot.row, flow.rows());
+  scene.last_row = stripes.empty() ? scene.first_row : stripes.back().row;
+  const Stripe header = composer.compose(layout.header, scene.first_row);
+  const Stripe footer = composer.compose(layout.footer, scene.last_row);
   scene.width = layout.width;
-  std::vector<Stripe> stripes;
-  const auto add = [&](Stripe stripe) {
-    for (const Piece& piece : stripe.pieces)
-      if (piece.table) scene.width = std::max(scene.width, piece.box.right());
-    stripes.push_back(std::move(stripe));
-  };
-  int32_t y = scene.body.y - top_.offset;
-  for (Spot spot = top_.spot; spot < port.end() && y < scene.body.bottom() && !store->stopped();
-       spot = flow.next(spot)) {
-    if (!composer.height(spot)) continue;
-    add(composer.compose(spot));
-    Stripe& stripe = stripes.back();
-    if (stripe.band == &layout.detail && spot.row == current && store->pending_text())
-      show_pending(stripe, layout, *store);
-    y += stripe.height;
-    scene.last_row = spot.row;
-  }
-  add(composer.compose(layout.header, scene.first_row));
-  add(composer.compose(layout.footer, scene.last_row));
+  for (const Stripe& stripe : stripes) widen_for_tables(scene, stripe);
+  widen_for_tables(scene, header);
+  widen_for_tables(scene, footer);
   limit_scrolling(scene.width);
 
-  y = scene.body.y - top_.offset;
-  for (const Stripe& stripe : std::span(stripes).first(stripes.size() - 2)) {
+  int32_t y = scene.body.y - top_.offset;
+  for (const Stripe& stripe : stripes) {
     add_strips(scene, stripe, y, scene.body);
     const bool detail = stripe.band == &layout.detail;
     for (Strip& strip : std::span(scene.strips).last(size_t(panes()))) {
@@ -91,8 +102,8 @@ void Viewer::compose() {
     y += stripe.height;
   }
   const int32_t width = client().width, bottom = pane_area(0).bottom();
-  add_strips(scene, stripes[stripes.size() - 2], 0, {0, 0, width, scene.body.y});
-  add_strips(scene, stripes.back(), scene.body.bottom(), {0, scene.body.bottom(), width, bottom - scene.body.bottom()});
+  add_strips(scene, header, 0, {0, 0, width, scene.body.y});
+  add_strips(scene, footer, scene.body.bottom(), {0, scene.body.bottom(), width, bottom - scene.body.bottom()});
   scene_ = store == store_ ? std::move(scene) : Scene();
 }
 
@@ -156,6 +167,21 @@ Found Viewer::target_at(Point point) const {
 
 // ---- Painting
 
+static void ring_focus(Canvas& canvas, const Piece& piece) {
+  if (piece.block->kind == Kind::button) look::focus_ring(canvas, piece.box.inset(3));
+  else if (!piece.cell && !piece.options.empty()) look::focus_ring(canvas, piece.box.inset(-1, 1));
+  else canvas.ring(piece.box, look::accent, 2);
+}
+
+Color Viewer::tint_of(const Strip& strip) const {
+  const Layout& layout = *scene_.layout;
+  if (layout.form) return draw::transparent;  // its one row may be selected in a list that shares the rows
+  if (strip.selected) return look::accent.faded(.32);
+  const bool is_report = scene_.locked && !layout.group_headers.empty();
+  if (!strip.current || (is_report && !has_focus())) return draw::transparent;
+  return look::accent.faded(layout.definition->root().on(u"selected.mouse") ? .07 : .15);
+}
+
 void Viewer::paint(Canvas& canvas) {
   compose_unasked();
   if (!scene_.layout) {
@@ -166,27 +192,19 @@ void Viewer::paint(Canvas& canvas) {
   }
   const Layout& layout = *scene_.layout;
   if (layout.ground != back_color()) canvas.fill(client(), layout.ground);
-  const bool focus = has_focus();
-  const bool is_report = scene_.locked && !layout.group_headers.empty();
-  const Piece* const current = focus && (!scene_.locked || focused_button()) ? current_piece().second : nullptr;
+  std::pair<const Strip*, const Piece*> focused;
+  if (has_focus() && (!scene_.locked || focused_button())) focused = current_piece();
+  const Piece* const current = focused.second;
   for (const Strip& strip : scene_.strips) {
     if (strip.clip.empty() || !canvas.shows(strip.clip)) continue;
     const Canvas::Clipped clipped(canvas, strip.clip);
-    Manner manner;
-    // The one row that fills a form may be selected in a list that shares the rows.
-    if (layout.form) manner.tint = draw::transparent;
-    else if (strip.selected) manner.tint = look::accent.faded(.32);
-    else if (strip.current && (focus || !is_report))
-      manner.tint = look::accent.faded(layout.definition->root().on(u"selected.mouse") ? .07 : .15);
+    const bool has_current = &strip == focused.first;
+    Manner manner{.tint = tint_of(strip)};
     if (drag_.kind == Drag::button && drag_.target.band_row == strip.stripe.row && drag_.target.box.contains(drag_.to))
       manner.pressed = drag_.target.block;
-    const bool has_current = current && &strip == current_piece().first;
     if (has_current && editor_ && !stale_) manner.edited = current;
     paint_stripe(canvas, layout, strip.stripe, strip.area, manner);
-    if (has_current && current->block->kind == Kind::button) look::focus_ring(canvas, current->box.inset(3));
-    else if (has_current && !current->cell && !current->options.empty())
-      look::focus_ring(canvas, current->box.inset(-1, 1));
-    else if (has_current) canvas.ring(current->box, look::accent, 2);
+    if (has_current) ring_focus(canvas, *current);
     if (strip.current) paint_indicator(canvas, strip);
   }
   if (current && current->cell && editor_ && !stale_ && editor_->bounds().height > current->box.height) {

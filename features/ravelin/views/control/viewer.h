@@ -160,6 +160,7 @@ class Viewer final : public ui::Window, public View {
   Found target_at(Point) const;
   void paint(Canvas&) override;
   void paint_over(Canvas&) override;
+  Color tint_of(const Strip&) const;
   void paint_indicator(Canvas&, const Strip&) const;
 
   // scrolling.cpp
@@ -184,8 +185,10 @@ class Viewer final : public ui::Window, public View {
   void load_editor(const Item&);
   void place_editor();
   void typed();
-  std::vector<std::pair<Kept, std::u16string>> choices();
+  using Choices = std::vector<std::pair<Kept, std::u16string>>;  // values with their labels
+  Choices choices();
   void choose(const Value&);
+  void choose_from(const Choices&, size_t index);
   void open_list();
   void show_list();
   void choose_by_letter(char16_t);

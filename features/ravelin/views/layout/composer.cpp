@@ -153,6 +153,15 @@ bool Composer::is_number(const Item& item) const {
   return item.editor < Editor::check && is_numeric(layout_->definition->field(item.field).type);
 }
 
+// To the end of the layout, or of the first sheet where the page is divided. What begins at the left of a text may also
+// fill the window.
+void Composer::stretch(Piece& piece) const {
+  const bool leftward = piece.look.align == draw::Align::left && piece.block->kind != Kind::line;
+  const bool divided = medium_ == Medium::paper && room_ < layout_->width && piece.box.x < room_;
+  const int32_t right = divided ? room_ : std::max(layout_->width, leftward ? room_ : 0);
+  piece.box.width = std::max(piece.box.width, right - piece.box.x);
+}
+
 Stripe Composer::make(const Band& band, int32_t row, bool measuring) {
   const Place place = calculator_.place(row);
   const Attributes get(calculator_, place);
@@ -169,12 +178,7 @@ Stripe Composer::make(const Band& band, int32_t row, bool measuring) {
         item.computed && !heading && item.block->formula(u"visible") && get.number(*item.block, u"visible") == 0;
     if (hidden && !item.cell) continue;
     Piece& piece = stripe.pieces.emplace_back(Piece{item, item.bounds, item.look});
-    if (item.stretches) {
-      const bool leftward = item.look.align == draw::Align::left && item.block->kind != Kind::line;
-      const bool divided = medium_ == Medium::paper && room_ < layout_->width && piece.box.x < room_;
-      const int32_t right = divided ? room_ : std::max(layout_->width, leftward ? room_ : 0);
-      piece.box.width = std::max(piece.box.width, right - piece.box.x);
-    }
+    if (item.stretches) stretch(piece);
     if (own && item.cell && item.bounds.bottom() == placed.height) piece.box.height = std::max(*own - piece.box.y, 0);
     piece.first_height = piece.box.height;
     if (hidden) {
@@ -212,13 +216,11 @@ void Composer::fill(Piece& piece, const Item& item, const Band& band, Place plac
 
   if (block.kind == Kind::crosstab) add_table(piece, band, place.row);
   if (piece.text.empty() || block.kind == Kind::button) return;
-  const bool has_lines =
-      piece.text.find(u'\n') != Text::npos && piece.box.height >= 2 * draw::metrics(piece.look.font).height;
-  const bool is_value = item.field >= 0 && !item.caption;
+  const bool tall = piece.box.height >= 2 * draw::metrics(piece.look.font).height;
+  const bool has_lines = tall && piece.text.find(u'\n') != Text::npos;
+  const bool for_lines = item.editor == Editor::lines && !item.caption && (tall || !item.cell);
   if (piece.number && !is_total(piece)) fit_number(piece);
-  else if (item.grows || has_lines || (is_value && item.editor == Editor::lines && !item.cell)) wrap(piece);
-  else if (is_value && item.editor == Editor::lines && piece.box.height >= 2 * draw::metrics(piece.look.font).height)
-    wrap(piece);
+  else if (item.grows || has_lines || for_lines) wrap(piece);
   if (!item.grows || !piece.lines || piece.lines->lines().size() < 2) return;
   const int32_t around = std::min(piece.first_height - draw::metrics(piece.look.font).height, line_room + 3);
   piece.box.height = std::max(piece.box.height, piece.lines->size().height + std::max(around, 0));
@@ -248,8 +250,9 @@ void Composer::add_options(Piece& piece, const Value& value) const {
   const Field& field = layout_->definition->field(piece.field);
   if (piece.editor == Editor::check) {
     const int32_t spare = piece.box.width - ui::look::mark_size, margin = piece.cell ? text_margin : 2;
-    const draw::Align align = piece.look.align;
-    const int32_t x = align == draw::Align::left ? margin : align == draw::Align::center ? spare / 2 : spare - margin;
+    int32_t x = margin;
+    if (piece.look.align == draw::Align::center) x = spare / 2;
+    if (piece.look.align == draw::Align::right) x = spare - margin;
     return piece.options.push_back({{x, 0, ui::look::mark_size, piece.box.height}, {}, is_checked(field, value)});
   }
   const int32_t line = draw::metrics(piece.look.font).height + 3;

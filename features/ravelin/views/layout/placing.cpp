@@ -36,10 +36,12 @@ class Placer {
   Item make(const Block&) const;
   void set_look(Item&) const;
   Size natural_size(const Item&) const;
+  const Item* column_above(const Block&) const;
   void place(Item);
   void place_under(Item&, const Item& column);
   void add_caption(const Item&, bool first);
   void end_line();
+  bool flows_on(const Item&) const;
   void finish();
 
   const Layout& layout_;
@@ -144,26 +146,33 @@ Size Placer::natural_size(const Item& item) const {
 
 // ---- Lines
 
-void Placer::place(Item item) {
-  const Block& block = *item.block;
-  const bool spaced = stands_apart(block) && !layout_.form, drawing = block.kind >= Kind::graph;
-  if (begins_line(block)) end_line();
+// The one that `under` names, in this band or, for those around the rows, in that of the rows.
+const Item* Placer::column_above(const Block& block) const {
   const std::u16string under = block.kind == Kind::column ? u"" : get_.text(block, u"under");
   const Block* const above = under.empty() ? nullptr : definition_.named(under);
   const std::vector<Item>& columns = detail_ ? band_.items : layout_.detail.items;
   const auto column =
       std::ranges::find_if(columns, [&](const Item& one) { return one.block == above && !one.caption; });
+  return column == columns.end() ? nullptr : &*column;
+}
+
+void Placer::place(Item item) {
+  const Block& block = *item.block;
+  const bool spaced = stands_apart(block) && !layout_.form, drawing = block.kind >= Kind::graph;
+  if (begins_line(block)) end_line();
+  const Item* const column = column_above(block);
   const bool first = line_start_ == band_.items.size(), captioned = has_caption(block);
   if (get_.given(block, u"x")) {
     item.bounds.x = get_.pixels(block, u"x");
-  } else if (column != columns.end()) {
+  } else if (column) {
     place_under(item, *column);
   } else if (captioned || (first && layout_.form && block.kind == Kind::column)) {
     item.bounds.x = x_ + (first ? captions_ : width_of(caption_of(block), layout_.font) + 20);
   } else {
     item.bounds.x = x_ + (spaced ? button_margin : 0);
   }
-  const int32_t gap = drawing && y_ > 8 ? graph_margin : block.kind == Kind::line || spaced ? 3 : 0;
+  int32_t gap = block.kind == Kind::line || spaced ? 3 : 0;
+  if (drawing && y_ > 8) gap = graph_margin;
   item.bounds.y = get_.given(block, u"y") ? get_.pixels(block, u"y") : y_ + gap;
   item.line = line_;
   x_ = item.bounds.right() + (layout_.form ? 8 : 0);
@@ -228,7 +237,7 @@ Band Placer::run() {
   }
   x_ = margin_ = layout_.form ? form_margin - text_margin : 0;
   if (layout_.form) y_ = detail_ ? form_margin : 8;
-  else y_ = band_.level && kind == Kind::header ? 8 : kind == Kind::totals ? 8 : 0;
+  else y_ = kind == Kind::totals || (band_.level && kind == Kind::header) ? 8 : 0;
   if (layout_.form && !detail_) x_ = margin_ = form_margin;
   for (const Block* block : all) place(make(*block));
   end_line();
@@ -236,9 +245,20 @@ Band Placer::run() {
   return std::move(band_);
 }
 
+// A line or a bare text without a width of its own goes on to the next item, or to the end of the line.
+bool Placer::flows_on(const Item& item) const {
+  const Block& block = *item.block;
+  if (item.cell || item.caption || get_.given(block, u"width") || !block.text(u"under").empty()) return false;
+  if (block.kind == Kind::line) return !item.bounds.width;
+  const bool bare = item.look.rim == Rim::none && !item.look.back.alpha;
+  const bool to_the_right = item.look.align == draw::Align::left || block.find(u"alignment");
+  return block.kind != Kind::column && is_text(item) && bare && to_the_right;
+}
+
 void Placer::finish() {
   const Kind kind = band_.block->kind;
-  const int32_t below = layout_.form ? (detail_ ? form_margin : 8) : kind == Kind::header && !band_.level ? 6 : 0;
+  int32_t below = kind == Kind::header && !band_.level ? 6 : 0;
+  if (layout_.form) below = detail_ ? form_margin : 8;
   band_.height = band_.items.empty() ? 0 : bottom_ + below;
   if (band_.block->find(u"height")) band_.height = plain_.pixels(*band_.block, u"height");
   band_.grows = band_.reflows;
@@ -248,15 +268,9 @@ void Placer::finish() {
     band_.grows |= item.grows;
     if (item.cell && line_ == 1 && !get_.given(block, u"height") && !get_.given(block, u"y"))
       item.bounds.height = std::max(band_.height, 1);
-    if (item.cell || item.caption || get_.given(block, u"width") || !block.text(u"under").empty()) continue;
-    const Item* const next =
-        i + 1 < band_.items.size() && band_.items[i + 1].line == item.line ? &band_.items[i + 1] : nullptr;
-    const bool bare = item.look.rim == Rim::none && !item.look.back.alpha;
-    const bool flows = item.look.align == draw::Align::left || block.find(u"alignment");
-    const bool free =
-        block.kind == Kind::line ? !item.bounds.width : block.kind != Kind::column && is_text(item) && bare && flows;
-    if (free && next) item.bounds.width = std::max(item.bounds.width, next->bounds.x - item.bounds.x);
-    item.stretches = free && !next;
+    if (!flows_on(item)) continue;
+    item.stretches = i + 1 == band_.items.size() || band_.items[i + 1].line != item.line;
+    if (!item.stretches) item.bounds.width = std::max(item.bounds.width, band_.items[i + 1].bounds.x - item.bounds.x);
   }
 }
 

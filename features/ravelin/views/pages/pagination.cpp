@@ -185,7 +185,10 @@ double Report::measure(const Block& block, Text path) {
   const Band* const band = layout_->band_of(block);
   const Item* const item = is_band(block.kind) ? nullptr : layout_->item_of(block);
   const Rect r = item ? item->bounds : Rect{0, 0, 0, band && is_band(block.kind) ? band->height : 0};
-  const int32_t pixels = path == u"x" ? r.x : path == u"y" ? r.y : path == u"width" ? r.width : r.height;
+  int32_t pixels = r.height;
+  if (path == u"x") pixels = r.x;
+  else if (path == u"y") pixels = r.y;
+  else if (path == u"width") pixels = r.width;
   return std::round(pixels / layout_->definition->pixels_per_unit() * 10) / 10;
 }
 

@@ -54,9 +54,8 @@ class MariaDb final : public OdbcConnection, public PatientServer {
 
   std::u16string literal(const Value& value) override {
     const std::u16string text = Connection::literal(value);
-    if (const auto* moment = std::get_if<DateTime>(&value)) {
-      return (!moment->has_time() ? u"date" : !moment->has_date() ? u"time" : u"timestamp") + text;
-    }
+    if (const auto* moment = std::get_if<DateTime>(&value))
+      return word_for(*moment, u"date", u"time", u"timestamp") + text;
     if (std::holds_alternative<double>(value) && text.find_first_of(u"eE") == text.npos) return text + u"e0";
     const auto* characters = std::get_if<std::u16string_view>(&value);
     if (!characters || text.find(u'\\') == text.npos) return text;
@@ -138,7 +137,8 @@ class MariaDb final : public OdbcConnection, public PatientServer {
   SQLSMALLINT c_type_of(const Column& column) override {
     const Group group = group_of(column.type);
     if (column.type == Type::boolean) return SQL_C_SBIGINT;
-    return group == Group::real ? SQL_C_DOUBLE : group == Group::blob ? SQL_C_BINARY : SQL_C_CHAR;
+    if (group == Group::blob) return SQL_C_BINARY;
+    return group == Group::real ? SQL_C_DOUBLE : SQL_C_CHAR;
   }
 
   std::u16string call_text(std::u16string_view name, std::u16string_view arguments, bool) override {

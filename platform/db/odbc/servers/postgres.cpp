@@ -44,13 +44,10 @@ class Postgres final : public OdbcConnection, public PatientServer {
 
   // E'...' means the same whatever the settings say about backslashes.
   std::u16string literal(const Value& value) override {
-    if (std::holds_alternative<DateTime>(value)) {
-      const DateTime& moment = std::get<DateTime>(value);
-      return Connection::literal(value) + (!moment.has_time()   ? u"::date"
-                                           : !moment.has_date() ? u"::time"
-                                                                : u"::timestamp");
-    }
     const std::u16string text = Connection::literal(value);
+    if (const auto* moment = std::get_if<DateTime>(&value)) {
+      return text + word_for(*moment, u"::date", u"::time", u"::timestamp");
+    }
     if (std::holds_alternative<Bytes>(value)) return u"E'\\\\x" + text.substr(2) + u"::bytea";
     if (text.find(u'\\') == text.npos) return text;
     std::u16string escaped = u"E";

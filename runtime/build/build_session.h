@@ -1,0 +1,34 @@
+// The session in which a build looks at an application.
+#pragma once
+#include "runtime/objmgr/groups/entries.h"
+#include "runtime/objmgr/groups/group_loader.h"
+#include "runtime/objmgr/groups/loader.h"
+#include "runtime/objmgr/sessions/sessions.h"
+
+namespace kx {
+
+// It is there for the build alone, with the libraries and the application of the one that asks for it.
+class BuildSession {
+ public:
+  BuildSession(const ObThis* from, SessionMode mode) : s(ob_mgr_init(from->system_library)) {
+    ob_set_mode(s, mode);
+    ob_set_liblist(s, ob_get_liblist(from));
+    ob_open_typedef_group(s);
+    if (!from->liblist || from->liblist->appl_entry.empty()) return;
+    ob_set_default_appl(s, from->liblist->appl_library, object_name(from->liblist->appl_entry));
+  }
+  ~BuildSession() { ob_mgr_terminate(s); }
+  BuildSession(const BuildSession&) = delete;
+  BuildSession& operator=(const BuildSession&) = delete;
+
+  uint16_t application() const {
+    const LibraryList& list = *s->liblist;
+    return list.appl_entry.empty()
+               ? no_group
+               : ob_group_reference(s, list.appl_library, object_name(list.appl_entry), kind_application);
+  }
+
+  ObThis* const s;
+};
+
+}  // namespace kx

@@ -1,0 +1,84 @@
+#include "runtime/build/report.h"
+
+#include <algorithm>
+
+#include "runtime/build/build_session.h"
+#include "runtime/build/resources.h"
+#include "runtime/classes/classes.h"
+
+namespace kx {
+namespace {
+
+class Reporter {
+ public:
+  Reporter(ObThis* s, bool deep) : s_(s), deep_(deep), seen_(size_t(no_group) + 1) {}
+
+  ReportEntry ob_appl_report_walk_refs(uint16_t group) {
+    const std::u16string entry = s_->group_table[group].name;
+    ReportEntry report{ob_get_group_lib(s_, group), std::u16string(object_name(entry)), kind_of(entry), {}};
+    seen_[group] = true;
+    const OB_GROUP_DATA* data = ob_group_data_srch(s_, group);
+    if (!data) return report;
+    std::vector<GlobalSymbol> symbols = data->globals;
+    for (GlobalSymbol& symbol : symbols)
+      if (symbol.is_reference() && symbol.kind() != GlobalSymbol::variable) add_target(report, group, symbol);
+    if (report.kind == kind_user_object || report.kind == kind_window) add_data_objects(report, group);
+    return report;
+  }
+
+ private:
+  static uint16_t kind_of(std::u16string_view entry) {
+    for (const uint16_t kind :
+         {kind_application, kind_data_object, kind_function, kind_menu, kind_structure, kind_user_object})
+      if (same_name(entry, ob_get_qualified_name(object_name(entry), kind))) return kind;
+    return kind_window;
+  }
+  static bool has(const ReportEntry& parent, std::u16string_view name) {
+    return std::ranges::any_of(parent.children, [&](const ReportEntry& child) { return same_name(child.name, name); });
+  }
+  void add_target(ReportEntry& parent, uint16_t from, GlobalSymbol& symbol) {
+    const OB_GROUP_DATA* data = ob_group_data_srch(s_, from);
+    if (!data) return;
+    if (!ob_resolve_indirect_ref(s_, *data, symbol) || !symbol.is_resolved()) {
+      const std::u16string name(data->constants.text(symbol.name));
+      if (!has(parent, name)) parent.children.push_back({{}, name, no_class, {}});
+      return;
+    }
+    const std::u16string entry = s_->group_table[symbol.group].name;
+    if (entry.starts_with(u'_') || has(parent, object_name(entry))) return;
+    if (deep_ && !seen_[symbol.group]) parent.children.push_back(ob_appl_report_walk_refs(symbol.group));
+    else
+      parent.children.push_back(
+          {ob_get_group_lib(s_, symbol.group), std::u16string(object_name(entry)), kind_of(entry), {}});
+  }
+  void add_data_objects(ReportEntry& parent, uint16_t group) {
+    Resources resources;
+    if (OB_GROUP_DATA* data = ob_group_data_srch(s_, group)) ob_collect_object_resources(s_, *data, resources);
+    for (const Resources::DataObject& object : resources.data_objects)
+      if (!has(parent, object_name(object.entry)))
+        parent.children.push_back({object.library, std::u16string(object_name(object.entry)), kind_data_object, {}});
+  }
+
+  ObThis* const s_;
+  const bool deep_;
+  std::vector<bool> seen_;
+};
+
+}  // namespace
+
+std::optional<ReportEntry> ob_create_appl_report(ObThis* from) {
+  const BuildSession build(from, SessionMode::appl_report);
+  const uint16_t application = build.application();
+  if (application == no_group) return {};
+  return Reporter(build.s, true).ob_appl_report_walk_refs(application);
+}
+
+std::optional<ReportEntry> ob_create_object_report(ObThis* from, std::u16string_view library, std::u16string_view name,
+                                                   uint16_t kind) {
+  const BuildSession build(from, SessionMode::object_report);
+  const OB_GROUP_DATA* group = ob_loader_open_group(build.s, library, ob_get_qualified_name(name, kind));
+  if (!group) return {};
+  return Reporter(build.s, false).ob_appl_report_walk_refs(group->id);
+}
+
+}  // namespace kx
