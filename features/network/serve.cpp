@@ -88,7 +88,8 @@ void set_address(SmiProperties& properties, std::u16string_view address) {
   const size_t colon = is_pipe ? address.npos : address.rfind(u':');
   std::u16string_view host = colon == address.npos ? u"" : address.substr(0, colon);
   if (host.starts_with(u'[') && host.ends_with(u']')) host = host.substr(1, host.size() - 2);
-  properties.set(u"__DriverName", own_driver ? way : is_pipe ? u"NamedPipes" : u"Winsock");
+  if (own_driver) properties.set(u"__DriverName", way);
+  else properties.set(u"__DriverName", is_pipe ? u"NamedPipes" : u"Winsock");
   properties.set(u"__Location", host.empty() && !is_pipe && !own_driver ? u"127.0.0.1" : host);
   properties.set(u"__ApplicationName", address.substr(colon + 1));
 }

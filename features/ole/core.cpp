@@ -74,10 +74,10 @@ int32_t KXROI_GetActiveObjectCount() { return ole::thread_counts().connections; 
 
 const OLECHAR* KXROI_ErrorText(int32_t code) {
   const auto within = [code](int32_t low, int32_t high) { return code >= low && code <= high; };
-  const std::u16string_view text = within(-4162, -4001)   ? message_text(6000 - code)
-                                   : within(-5999, -5997) ? message_text(19000 + code)
-                                   : within(-6280, -6001) ? message_text(5000 - code)
-                                   : within(6001, 6004)   ? message_text(6000 + code)
-                                                          : u"";
+  std::u16string_view text;
+  if (within(-4162, -4001)) text = message_text(6000 - code);
+  else if (within(-5999, -5997)) text = message_text(19000 + code);
+  else if (within(-6280, -6001)) text = message_text(5000 - code);
+  else if (within(6001, 6004)) text = message_text(6000 + code);
   return text.empty() ? u"" : text.data();
 }

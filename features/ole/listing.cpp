@@ -20,6 +20,19 @@ const TYPEATTR* named_type(const TLIBATTR& library, TYPEDESC& type) {
   return nullptr;
 }
 
+int text_of_type(int type, const TYPEATTR* named) {
+  switch (type) {
+    case VT_NULL:
+    case VT_VARIANT: return any_text;
+    case VT_I2: return int_text;
+    case VT_UI2: return uint_text;
+    case VT_ERROR: return long_text;
+    case VT_DISPATCH: return object_text;
+    case VT_USERDEFINED: return named && named->typekind == TKIND_ENUM ? int_text : object_text;
+    default: return type <= VT_LPWSTR ? text_of_variant_type + type : unknown_text;
+  }
+}
+
 std::u16string KXOLE_TypeDescAsString(const TLIBATTR& library, TYPEDESC type) {
   const TYPEATTR* named = named_type(library, type);
   bool reference = type.vt & VT_BYREF, array = type.vt == VT_SAFEARRAY || type.vt == VT_CARRAY;
@@ -33,15 +46,8 @@ std::u16string KXOLE_TypeDescAsString(const TLIBATTR& library, TYPEDESC type) {
   }
   const int base = type.vt & VT_TYPEMASK;
   if (base == VT_VOID) return {};
-  const int number = base == VT_NULL || base == VT_VARIANT ? any_text
-                     : base == VT_I2                       ? int_text
-                     : base == VT_UI2                      ? uint_text
-                     : base == VT_ERROR                    ? long_text
-                     : base == VT_DISPATCH                 ? object_text
-                     : base == VT_USERDEFINED ? (named && named->typekind == TKIND_ENUM ? int_text : object_text)
-                     : base <= VT_LPWSTR      ? text_of_variant_type + base
-                                              : unknown_text;
-  return format_text(u"%s%s%s", reference ? "REF " : "", message_text(number), array || type.vt & VT_ARRAY ? "[]" : "");
+  return format_text(u"%s%s%s", reference ? "REF " : "", message_text(text_of_type(base, named)),
+                     array || type.vt & VT_ARRAY ? "[]" : "");
 }
 
 std::u16string function_line(const TLIBATTR& library, const FUNCDESC& f, bool with_list) {

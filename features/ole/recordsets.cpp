@@ -29,7 +29,8 @@ int32_t field_type(uint16_t script) {
   return 0;
 }
 DateKind date_kind(uint16_t type) {
-  return type == type_date ? DateKind::date : type == type_time ? DateKind::time : DateKind::datetime;
+  if (type == type_date) return DateKind::date;
+  return type == type_time ? DateKind::time : DateKind::datetime;
 }
 
 // A recordset may be anybody's code.
@@ -55,12 +56,18 @@ int32_t whole(const std::optional<Variant>& value) {
   return number ? number->lVal : 0;
 }
 
+VARTYPE type_to_ask_for(uint16_t type) {
+  switch (type) {
+    case type_string:
+    case type_decimal: return VT_BSTR;
+    case type_blob: return VT_ARRAY | VT_UI1;
+    default: return KXOLE_TypeToVarType(type) == VT_DATE ? VT_DATE : VT_R8;
+  }
+}
+
 std::optional<ResultCell> cell_of(const VARIANT& v, uint16_t type) {
   if (com::is_nothing(v) || !type) return ResultCell();
-  const VARTYPE wanted = type == type_string || type == type_decimal ? VT_BSTR
-                         : type == type_blob                         ? VT_ARRAY | VT_UI1
-                         : KXOLE_TypeToVarType(type) == VT_DATE      ? VT_DATE
-                                                                     : VT_R8;
+  const VARTYPE wanted = type_to_ask_for(type);
   const std::optional<Variant> value = com::changed(v, wanted);
   if (!value) return {};
   if (wanted == VT_R8) return value->dblVal;

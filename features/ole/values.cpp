@@ -223,7 +223,9 @@ std::optional<OBDATA> value_for_place(ObThis* s, const VARIANT& given, const Dec
   }
   if (place.type == type_blob) return is_bytes(v) ? KXOLE_VariantToObData(s, v, true) : std::nullopt;
   const bool same_bits = (place.type == type_uint && v.vt == VT_UI2) || (place.type == type_ulong && v.vt == VT_UI4);
-  const VARTYPE type = object ? VARTYPE(VT_DISPATCH) : enumerated ? VARTYPE(VT_I2) : KXOLE_TypeToVarType(place.type);
+  VARTYPE type = KXOLE_TypeToVarType(place.type);
+  if (object) type = VT_DISPATCH;
+  if (enumerated) type = VT_I2;
   const std::optional<Variant> fit = com::changed(v, same_bits ? v.vt : type);
   if (!fit) return {};
   if (enumerated) return node_enumerated(fit->uiVal, place.type, place.group);

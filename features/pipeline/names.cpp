@@ -75,9 +75,8 @@ std::u16string Place::column_in_sql(db::Connection& connection, const Column& co
   const Name wanted = column_name(column);
   const bool as_written = std::ranges::count(columns, wanted.text, &db::Column::name) > 0;
   const auto alike = std::ranges::find_if(columns, [&](const db::Column& c) { return same_name(c.name, wanted.text); });
-  return connection.quote_name(as_written               ? wanted.text
-                               : alike != columns.end() ? alike->name
-                                                        : wanted.stored(connection));
+  if (as_written) return connection.quote_name(wanted.text);
+  return connection.quote_name(alike != columns.end() ? alike->name : wanted.stored(connection));
 }
 
 }  // namespace kx::pipeline

@@ -28,7 +28,8 @@ std::optional<Typed> typed_as(db::Type type) {
     case db::Group::real:
     case db::Group::decimal: return Typed::number;
     case db::Group::moment:
-      return type == db::Type::date ? Typed::date : type == db::Type::time ? Typed::time : Typed::datetime;
+      if (type == db::Type::date) return Typed::date;
+      return type == db::Type::time ? Typed::time : Typed::datetime;
     default: return {};
   }
 }
@@ -43,9 +44,9 @@ std::u16string shown_double(double number) {
 
 std::u16string shown_moment(const DateTime& moment) {
   const std::u16string time = moment.microseconds ? u"hh:mm:ss.ffffff" : u"[TIME]";
-  const std::u16string format = !moment.has_time()   ? u"[SHORTDATE]"
-                                : !moment.has_date() ? time
-                                                     : u"[SHORTDATE] " + time;
+  std::u16string format = u"[SHORTDATE] " + time;
+  if (!moment.has_date()) format = time;
+  if (!moment.has_time()) format = u"[SHORTDATE]";
   std::u16string text;
   format_datetime(text, *compile_datetime_format(format), datetime_normal(moment));
   return text;

@@ -127,7 +127,10 @@ RowWriter::Statement RowWriter::insert_for(Row values) const {
     join(names, u", ", target.in_sql);
     const auto* truth =
         !values.empty() && target.type == db::Type::boolean ? std::get_if<int64_t>(&values[i]) : nullptr;
-    join(markers, u", ", truth && *truth == 0 ? u"false" : truth && *truth == 1 ? u"true" : u"?");
+    std::u16string_view marker = u"?";
+    if (truth && *truth == 0) marker = u"false";
+    if (truth && *truth == 1) marker = u"true";
+    join(markers, u", ", marker);
     if (markers.ends_with(u'?')) insert.targets.push_back(i);
   }
   if (names.empty() && !values.empty()) return insert_for({});

@@ -83,9 +83,9 @@ class ScriptHost final : public Host {
                                        {fields::rowsinerror, progress.in_error}}) {
       ob_set_long_field(object, field, int32_t(std::min<int64_t>(count, INT32_MAX)));
     }
-    const SystemEvent event = notice == Notice::start ? kxm_pipestart
-                              : notice == Notice::end ? kxm_pipeend
-                                                      : kxm_pipemeter;
+    SystemEvent event = kxm_pipemeter;
+    if (notice == Notice::start) event = kxm_pipestart;
+    if (notice == Notice::end) event = kxm_pipeend;
     FN_TriggerTokenEvent(s_, object, event, std::vector<OBDATA>());
   }
 
@@ -165,7 +165,10 @@ void FN_PipelineFieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint32_t field) {
   if (field == fields::dataobject) FN_PipelineReadDefinition(s, object);
 }
 
-[[maybe_unused]] const bool listening = (listen_to_fields(ids::type::pipeline, FN_PipelineFieldUpdate), true);
+[[maybe_unused]] const bool listening = [] {
+  listen_to_fields(ids::type::pipeline, FN_PipelineFieldUpdate);
+  return true;
+}();
 
 int32_t answer(ObThis* s, Result result) {
   ot_set_return_val(s, node_integer(result == done ? 1 : result));

@@ -17,27 +17,31 @@ std::u16string_view skip(std::u16string_view text, std::u16string_view character
 }
 
 // People type them, as they write values in their country.
-OwnedValue typed_value(std::u16string_view text, Parameter::Kind kind) {
-  if (kind == Parameter::string) return db::Value(text);
-  const Typed as = kind == Parameter::number ? Typed::number
-                   : kind == Parameter::date ? Typed::date
-                   : kind == Parameter::time ? Typed::time
-                                             : Typed::datetime;
+OwnedValue typed_number(std::u16string_view text) {
+  const std::optional<std::u16string> read = read_typed(text, {}, Typed::number);
+  if (!read) throw Failure{bad_arguments, format_message(200, text)};
+  if (read->empty()) return {};
+  Decimal exact;
+  return dec_from_string(exact, *read) ? db::Value(exact) : db::Value(parse_double(*read));
+}
+
+OwnedValue typed_moment(std::u16string_view text, Typed as, db::Type type) {
   const std::optional<std::u16string> read = read_typed(text, {}, as);
   if (read) text = *read;
-  if (kind == Parameter::number) {
-    if (!read) throw Failure{bad_arguments, format_message(200, text)};
-    if (text.empty()) return {};
-    Decimal exact;
-    return dec_from_string(exact, text) ? db::Value(exact) : db::Value(parse_double(text));
-  }
-  const db::Type type = kind == Parameter::date   ? db::Type::date
-                        : kind == Parameter::time ? db::Type::time
-                                                  : db::Type::datetime;
   db::Value value = text;
   std::u16string unused;
   if (!db::convert(value, type, unused)) throw Failure{bad_arguments, format_message(200, text)};
   return value;
+}
+
+OwnedValue typed_value(std::u16string_view text, Parameter::Kind kind) {
+  switch (kind) {
+    case Parameter::string: return db::Value(text);
+    case Parameter::number: return typed_number(text);
+    case Parameter::date: return typed_moment(text, Typed::date, db::Type::date);
+    case Parameter::time: return typed_moment(text, Typed::time, db::Type::time);
+    default: return typed_moment(text, Typed::datetime, db::Type::datetime);
+  }
 }
 
 // A database might compare a number with a text, and find nothing or everything.

@@ -122,10 +122,12 @@ bool can_fetch(const db::Column& found, Type defined) {
 }
 
 std::u16string usual_initial_value(Type type) {
-  const db::Group group = db::group_of(type);
-  return group == db::Group::text || group == db::Group::blob ? u"spaces"
-         : group == db::Group::moment                         ? u"today"
-                                                              : u"0";
+  switch (db::group_of(type)) {
+    case db::Group::text:
+    case db::Group::blob: return u"spaces";
+    case db::Group::moment: return u"today";
+    default: return u"0";
+  }
 }
 
 OwnedValue initial_value(std::u16string_view written, Type type) {
@@ -139,7 +141,9 @@ OwnedValue initial_value(std::u16string_view written, Type type) {
     case date:
     case time:
     case datetime: {
-      const DateKind kind = type == date ? DateKind::date : type == time ? DateKind::time : DateKind::datetime;
+      DateKind kind = DateKind::datetime;
+      if (type == date) kind = DateKind::date;
+      if (type == time) kind = DateKind::time;
       if (written == u"today") moment = datetime_now();
       else if (!datetime_parse(moment, written, kind, DateOrder::anybody)) return {};
       db::Value value = moment;

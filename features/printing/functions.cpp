@@ -52,7 +52,11 @@ struct JobCall : Arguments {
   draw::Size size() { return {integer(), integer()}; }
   int32_t value(int32_t n) { return answer(node_integer(int16_t(n < 0 || n > INT16_MAX ? -1 : n))); }
   int32_t status(bool done) { return value(done ? 1 : -1); }
-  int32_t mark(const std::function<void(draw::Canvas&)>& marks) { return status(ready() && (job->draw(marks), true)); }
+  int32_t mark(const std::function<void(draw::Canvas&)>& marks) {
+    if (!ready()) return status(false);
+    job->draw(marks);
+    return status(true);
+  }
 };
 
 // A thickness of 0 is the thinnest line that paper shows well.
@@ -216,7 +220,9 @@ int32_t fnPrintCancel(ObThis* s, uint32_t count) {
 int32_t fnPrintPage(ObThis* s, uint32_t count) {
   if (refused(s, u"PrintPage")) return 0;
   JobCall call(s, count);
-  return call.status(call.ready() && (call->turn_page(), true));
+  if (!call.ready()) return call.status(false);
+  call->turn_page();
+  return call.status(true);
 }
 
 int32_t fnPrintSend(ObThis* s, uint32_t count) {
@@ -226,7 +232,8 @@ int32_t fnPrintSend(ObThis* s, uint32_t count) {
   if (call.more())
     if (const int16_t zero = call.integer(); zero > 0) std::ranges::replace(text, char16_t(zero), u'\0');
   const std::optional<std::string> bytes = call.ready() ? to_ansi(text) : std::nullopt;
-  return call.status(bytes && (call->job->send(*bytes), true));
+  if (bytes) call->job->send(*bytes);
+  return call.status(bytes.has_value());
 }
 
 // ---- Text
@@ -277,7 +284,9 @@ int32_t fnPrintSetSpacing(ObThis* s, uint32_t count) {
   if (refused(s, u"PrintSetSpacing")) return 0;
   JobCall call(s, count);
   const double factor = call.number();
-  return call.status(call.ready() && factor > 0 && factor <= 1000 && (call->set_spacing(factor), true));
+  const bool valid = call.ready() && factor > 0 && factor <= 1000;
+  if (valid) call->set_spacing(factor);
+  return call.status(valid);
 }
 
 int32_t fnPrintWidth(ObThis* s, uint32_t count) {

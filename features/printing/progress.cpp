@@ -69,7 +69,9 @@ class ProgressWindow final : public ui::Window {
     canvas.label(state_, {16, 38, 268, 18}, font(), text_color());
   }
   int32_t on_other(const Message& m) override {
-    return m.message == WM_CLOSE || m.message == WM_COMMAND ? (job_->cancel(), 0) : Window::on_other(m);
+    if (m.message != WM_CLOSE && m.message != WM_COMMAND) return Window::on_other(m);
+    job_->cancel();
+    return 0;
   }
 
   const std::shared_ptr<print::Job> job_;

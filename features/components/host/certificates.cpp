@@ -159,7 +159,8 @@ int32_t set_global_property(ObThis* s, std::u16string_view name, const std::u16s
     const std::lock_guard lock(mutex);
     tls.authority = to_utf8(value);
     const bool readable = read_whole_file(tls.authority).value_or("").find("BEGIN CERTIFICATE") != std::string::npos;
-    status = !readable ? wrong_value : orb::set_tls(tls) ? done : refused;
+    if (!readable) status = wrong_value;
+    else status = orb::set_tls(tls) ? done : refused;
   }
   if (status == done) set_property(name, value);
   return status;
@@ -203,7 +204,8 @@ int32_t KXSSLSP_GetGlobalProperty(ObThis* s, uint32_t) {
     if (const auto at = properties.find(name); at != properties.end()) found.push_back(at->second);
   }
   assign_texts(s, values, found);
-  return answer(s, node_long(!known ? unknown_property : found.empty() ? wrong_value : done));
+  if (!known) return answer(s, node_long(unknown_property));
+  return answer(s, node_long(found.empty() ? wrong_value : done));
 }
 
 // ---- sslcallback

@@ -290,6 +290,15 @@ std::optional<uint16_t> Instance::find_event(std::u16string_view event) const {
   return slot != 0xFFFF && (has_script(&type) || has_script(type.parent)) ? std::optional(slot) : std::nullopt;
 }
 
+static int32_t answered(const OBDATA& result) {
+  if (result.is_null()) return 0;
+  switch (result.type) {
+    case type_long: return int32_t(result.u);
+    case type_boolean: return int32_t(result.u & 1);
+    default: return ot_get_int_value(result);
+  }
+}
+
 std::optional<int32_t> Instance::trigger(std::u16string_view event) {
   const std::optional<uint16_t> slot = find_event(event);
   if (!slot) return {};
@@ -299,10 +308,7 @@ std::optional<int32_t> Instance::trigger(std::u16string_view event) {
     signalled_ = rt_take_exception(s_);
     return {};
   }
-  const int32_t answer = result.is_null()              ? 0
-                         : result.type == type_long    ? int32_t(result.u)
-                         : result.type == type_boolean ? int32_t(result.u & 1)
-                                                       : ot_get_int_value(result);
+  const int32_t answer = answered(result);
   ot_free_out_node(s_, result);
   return status < 0 ? std::nullopt : std::optional(answer);
 }

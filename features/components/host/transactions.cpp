@@ -74,7 +74,8 @@ Transaction::Outcome Transaction::end(bool keep) {
   const bool dropped = !keep || (!unsure && failed && failed == members.size());
   const std::lock_guard lock(mutex_);
   status_ = dropped ? rolled_back : committed;
-  return dropped ? all_dropped : failed ? mixed : all_done;
+  if (dropped) return all_dropped;
+  return failed ? mixed : all_done;
 }
 
 std::shared_ptr<Transaction>& current_transaction() {

@@ -167,9 +167,9 @@ std::optional<ResultCell> TabularResultSet::GetItem(uint32_t row, uint32_t colum
     return moment(c.type, (*moments)[i][0], (*moments)[i][1]);
   if (const auto* doubles = std::get_if<std::vector<double>>(&c.values)) {
     const double value = (*doubles)[i];
-    return c.type == sql_date   ? moment(c.type, value, 0)
-           : c.type == sql_time ? moment(c.type, 0, value)
-                                : ResultCell(value);
+    if (c.type == sql_date) return moment(c.type, value, 0);
+    if (c.type == sql_time) return moment(c.type, 0, value);
+    return ResultCell(value);
   }
   const Octets& bytes = std::get<std::vector<Octets>>(c.values)[i];
   if (script_type(c) == type_blob) return ResultCell(bytes);
@@ -225,7 +225,8 @@ bool add(Column& c, const ResultCell& cell) {
     return date || null;
   }
   if (auto* doubles = std::get_if<std::vector<double>>(&c.values)) {
-    doubles->push_back(c.type == sql_date ? day : c.type == sql_time ? fraction : value);
+    if (c.type == sql_date) doubles->push_back(day);
+    else doubles->push_back(c.type == sql_time ? fraction : value);
     return null || (c.type == sql_double ? bool(number) : bool(date));
   }
   if (auto* texts = std::get_if<std::vector<std::string>>(&c.values)) {

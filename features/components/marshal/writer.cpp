@@ -142,10 +142,8 @@ bool ComponentValueWriter::object(const OBDATA& value, const ValueType& declared
   }
   if (kind == types::corbaunion) return o && corba_union(o);
   orb::Ref reference = component_reference(o);
-  const TracedValue traced(trace_, u"Write Object Reference: %s\r\n",
-                           reference ? u"IOR"
-                           : o       ? u"Object type error"
-                                     : nil);
+  const char16_t* const no_reference = o ? u"Object type error" : nil;
+  const TracedValue traced(trace_, u"Write Object Reference: %s\r\n", reference ? u"IOR" : no_reference);
   if (o && !reference) return false;
   stream_.put(std::move(reference));
   return true;

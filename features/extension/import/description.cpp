@@ -120,7 +120,8 @@ class ObZorvParser {
     ObZorvRoutineDesc r;
     r.event = kind == u"event";
     const bool short_form = r.event && is_name(next()) && is_name(next(1)) && next(2) == end_of_line;
-    r.result = short_form ? u"long" : kind == u"subroutine" ? u"void" : name();
+    if (short_form) r.result = u"long";
+    else r.result = kind == u"subroutine" ? u"void" : name();
     r.name = name();
     std::vector<ObZorvRoutineDesc>& all = global ? result_.functions : result_.classes[class_].routines;
     if ((global || r.event) && std::ranges::count(all, r.name, &ObZorvRoutineDesc::name))
@@ -142,7 +143,8 @@ class ObZorvParser {
     do {
       if (all.size() == most_parameters) expected(u"<)>");
       ObZorvParamDesc& p = all.emplace_back();
-      p.mode = take(u"ref") ? Parameter::by_reference : take(u"readonly") ? Parameter::readonly : Parameter::by_value;
+      if (take(u"ref")) p.mode = Parameter::by_reference;
+      else if (take(u"readonly")) p.mode = Parameter::readonly;
       p.type = name();
       p.name = name();
       if (take(u"<[>")) p.bounds = bounds();

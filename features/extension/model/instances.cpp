@@ -117,7 +117,12 @@ class Instance final : public Counted<KXIInstance, KXIInstanceRuntime>, private 
     return member ? 0 : fail;
   }
 
-  KXRESULT BeginCall() override { return s ? (++begun_, ++s->engine.call_level, 0) : fail; }
+  KXRESULT BeginCall() override {
+    if (!s) return fail;
+    ++begun_;
+    ++s->engine.call_level;
+    return 0;
+  }
   KXRESULT EndCall() override {
     if (!s || !begun_) return 0;
     const Running last(s);

@@ -49,7 +49,9 @@ Held<T> query(KXIUnknown* object) {
 
 template <class T, class V>
 KXRESULT answer(T* out, const V& value) {
-  return out ? (*out = T(value), 0) : fail;
+  if (!out) return fail;
+  *out = T(value);
+  return 0;
 }
 // With a reference; `found` is the result when there is no object.
 template <class T>

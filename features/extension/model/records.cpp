@@ -42,9 +42,10 @@ class Blob final : public Counted<KXIBlob, KXIBlobRuntime> {
 
 template <class Record>
 std::optional<Record> record_at(const void* address) {
+  if (!address) return {};
   Record record;
-  return address ? (std::memcpy(static_cast<void*>(&record), address, sizeof record), std::optional(record))
-                 : std::nullopt;
+  std::memcpy(static_cast<void*>(&record), address, sizeof record);
+  return record;
 }
 
 bool is_valid(const DateTime&) { return true; }  // values put right what is impossible
@@ -66,7 +67,10 @@ class OfRecord : public Counted<Main, More..., Access> {
     void* bytes = nullptr;
     if (!record_ || !blob || blob->GetLength(&length) < 0 || length < sizeof(Record) || blob->GetData(&bytes) < 0)
       return fail;
-    return is_valid(*record_at<Record>(bytes)) ? (record_ = record_at<Record>(bytes), 0) : fail;
+    const std::optional<Record> given = record_at<Record>(bytes);
+    if (!is_valid(*given)) return fail;
+    record_ = given;
+    return 0;
   }
   KXRESULT ToText(KXIString** out) override { return nothing(out); }
   KXRESULT FromText(KXIString*) override { return fail; }
@@ -118,7 +122,9 @@ int compare_times(const DateTime& a, const DateTime& b) {
 
 KXRESULT parse(std::optional<DateTime>& record, KXIString* string, DateKind kind) {
   DateTime parsed;
-  return datetime_parse(parsed, text_of(string).value_or(u""), kind) ? (record = parsed, 0) : fail;
+  if (!datetime_parse(parsed, text_of(string).value_or(u""), kind)) return fail;
+  record = parsed;
+  return 0;
 }
 
 class Date final : public OfRecord<Date, DateTime, KXIDate, KXIDateRuntime, KXIDateBlob, KXIDateText> {

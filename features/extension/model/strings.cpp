@@ -48,7 +48,11 @@ class Exception final : public Counted<KXIException> {
     if (old) old->Release();
     return result;
   }
-  KXRESULT SetMessage(KXIString* message) override { return message ? (message_ = message, 0) : fail; }
+  KXRESULT SetMessage(KXIString* message) override {
+    if (!message) return fail;
+    message_ = message;
+    return 0;
+  }
   KXRESULT Clone(KXIException** out) override { return create<Exception>(out, message_); }
 
  private:

@@ -42,9 +42,8 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
   KXRESULT GetDateTime(KXIDateTime** out) override { return get_record(type_datetime, CreateKXIDateTimeRuntime, out); }
   KXRESULT GetBlob(KXIBlob** out) override { return get_record(type_blob, CreateKXIBlobRuntime, out); }
   KXRESULT GetString(KXIString** out) override {
-    return !is(type_string) ? fail
-           : node.is_null() ? CreateKXIString(nullptr, out)
-                            : answer_text(out, kx::text_of(node));
+    if (!is(type_string)) return fail;
+    return node.is_null() ? CreateKXIString(nullptr, out) : answer_text(out, kx::text_of(node));
   }
   KXRESULT GetObject(KXIInstance** out) override {
     return s && node.is_object() ? CreateKXIInstanceByID(outside(node.object), session, out) : fail;
@@ -84,7 +83,9 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
   }
   KXRESULT SetArray(KXIArray* array) override {
     const OBDATA* const given = node.is_array() ? node_of(array, s) : nullptr;
-    return given ? (take(*given), 0) : fail;
+    if (!given) return fail;
+    take(*given);
+    return 0;
   }
 
   KXRESULT CopyFrom(KXIValue* other) override {
@@ -119,17 +120,17 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
 
   template <class T, class V, class N>
   KXRESULT get(uint16_t type, T* out, V value, N if_null) {
-    return !is(type) ? fail : node.is_null() ? answer(out, if_null) : answer(out, value);
+    if (!is(type)) return fail;
+    return node.is_null() ? answer(out, if_null) : answer(out, value);
   }
   template <class Record, class Access, class Main>
   KXRESULT get_record(uint16_t type, KXRESULT (*make)(const Record*, Access**), Main** out) {
     alignas(16) static constexpr uint8_t zeros[16] = {};
     if (!is(type)) return fail;
     const DateTime date = type >= type_date ? datetime_normal(date_of(node)) : DateTime();
-    const void* const record = node.is_null()      ? nullptr
-                               : type >= type_date ? &date
-                               : node.p            ? node.p
-                                                   : static_cast<const void*>(zeros);
+    const void* record = node.p ? node.p : static_cast<const void*>(zeros);
+    if (type >= type_date) record = &date;
+    if (node.is_null()) record = nullptr;
     Held<Access> made;
     make(static_cast<const Record*>(record), made.out());
     return share<Main>(out, query<Main>(made), fail);
@@ -164,7 +165,9 @@ class Argument final : public Counted<KXIArgument> {
   KXRESULT GetValue(KXIValue** out) override { return share<KXIValue>(out, value_); }
   KXRESULT SetValue(KXIValue* value) override {
     if (!value || mode_ == KXI_READ_ONLY) return fail;
-    return mode_ == KXI_BY_VALUE ? value_->CopyFrom(value) : (value_ = value, 0);
+    if (mode_ == KXI_BY_VALUE) return value_->CopyFrom(value);
+    value_ = value;
+    return 0;
   }
   KXRESULT GetMode(int32_t* out) override { return answer(out, mode_); }
   KXRESULT GetSession(KXISession** out) override { return value_->GetSession(out); }
@@ -228,11 +231,12 @@ using namespace kx::model;
 KXRESULT CreateKXIValue(int32_t kind, KXISession* session, KXIValue** out) {
   const ObThis* const s = runtime_of(session);
   if (!s || kind < 0 || kind == KXI_HANDLE || kind > KXI_ARRAY) return nothing(out);
-  return new_value(kind == KXI_ARRAY     ? node_array(nullptr, type_any)
-                   : kind == KXI_OBJECT  ? node_object(nullptr, ids::type::fluxobject, s->typedef_group_id)
-                   : kind == KXI_BOOLEAN ? node_boolean(false)
-                                         : node_null(kind_types[kind]),
-                   session, out);
+  switch (kind) {
+    case KXI_ARRAY: return new_value(node_array(nullptr, type_any), session, out);
+    case KXI_OBJECT: return new_value(node_object(nullptr, ids::type::fluxobject, s->typedef_group_id), session, out);
+    case KXI_BOOLEAN: return new_value(node_boolean(false), session, out);
+    default: return new_value(node_null(kind_types[kind]), session, out);
+  }
 }
 
 KXRESULT CreateKXIValueRuntime(KXINode* node, KXISession* session, KXIValueRuntime** out) {

@@ -105,7 +105,9 @@ bool CallInfo::add_converted(const OBDATA& argument, const Parameter& p, bool de
 }
 
 bool CallInfo::is_complete() {
-  return list_.GetCount() >= routine_.prototype->parameter_count() || (rt_error(context_.s, err_argument_count), false);
+  if (list_.GetCount() >= routine_.prototype->parameter_count()) return true;
+  rt_error(context_.s, err_argument_count);
+  return false;
 }
 
 void CallInfo::take_result(Slot& slot) {

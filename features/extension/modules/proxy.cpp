@@ -49,7 +49,9 @@ class OB_OBJECT_PROXY final : public OB_OBJECT_BASE {
   uint32_t getNumFields() const override { return uint32_t(fields.size()); }
   uint32_t getFirstUserField() const override { return class_->entry->header.first_user_field; }
   int32_t getField(uint32_t field, OBDATA& value) override {
-    return field < fields.size() ? (value = fields[field], call_done) : call_failed;
+    if (field >= fields.size()) return call_failed;
+    value = fields[field];
+    return call_done;
   }
   int32_t setField(uint32_t, const OBDATA& value) override {
     drop(context_, value);

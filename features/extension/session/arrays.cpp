@@ -65,7 +65,9 @@ int32_t store_item(Context& c, KXArray* handle, const int32_t* index, std::optio
     return KXR_READ_ONLY;
   }
   const Place item = item_place(c, handle, index, true);
-  return item ? store(c, item, value) : (drop(c, *value), KXR_OK);
+  if (item) return store(c, item, value);
+  drop(c, *value);
+  return KXR_OK;
 }
 
 }  // namespace kx::extension

@@ -118,10 +118,9 @@ ClassPlace Context::type(KXClass* handle) {
 
 Place Context::place(Token t) {
   const Handles::Entry* const entry = handles.find(t);
-  const Place found = !entry                                  ? Place()
-                      : entry->value                          ? entry->value->place()
-                      : entry->kind == Handles::Entry::a_part ? place(Part(entry->part))
-                                                              : Place();
+  Place found;
+  if (entry && entry->value) found = entry->value->place();
+  else if (entry && entry->kind == Handles::Entry::a_part) found = place(Part(entry->part));
   if (!found && t) refuse(u"it has used a value that doesn't exist");
   return found;
 }

@@ -26,7 +26,11 @@ class TypeList {
     rest_.remove_prefix(std::min(rest_.find_first_not_of(u" \t\r\n"), rest_.size()));
     return rest_.empty();
   }
-  bool take(char16_t sign) { return !at_end() && rest_[0] == sign && (rest_.remove_prefix(1), true); }
+  bool take(char16_t sign) {
+    if (at_end() || rest_[0] != sign) return false;
+    rest_.remove_prefix(1);
+    return true;
+  }
   std::u16string_view word() {
     at_end();
     const std::u16string_view found = rest_.substr(0, rest_.find_first_of(u" \t\r\n,[]"));

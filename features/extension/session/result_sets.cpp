@@ -125,11 +125,12 @@ class Receiver final : public IKX_ItemDataReceiver {
   void date() {
     KXItemDateTime d{{1900, 1, 1, 0}, {}};
     DateTime record;
-    if (!(type_ == type_date   ? get(d.date)
-          : type_ == type_time ? get(d.time)
-                               : get(d)) ||
-        !datetime_set(record, d.date.year, d.date.month, d.date.day, d.time.hour, d.time.minute, d.time.second,
-                      int(d.time.microseconds)))
+    const auto read = [&] {
+      if (type_ == type_date) return get(d.date);
+      return type_ == type_time ? get(d.time) : get(d);
+    };
+    if (!read() || !datetime_set(record, d.date.year, d.date.month, d.date.day, d.time.hour, d.time.minute,
+                                 d.time.second, int(d.time.microseconds)))
       return;
     if (type_ == type_time) record.year = DateTime::no_date;
     cell = record;

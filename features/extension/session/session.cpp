@@ -265,7 +265,8 @@ class CKX_Session final : public KXSessionOf<Char> {
   int32_t GetBlobLength(KXBlob* handle) override { return int32_t(bytes_of(content(handle, type_blob)).size()); }
   const void* GetBlob(KXBlob* handle) override {
     const OBDATA value = content(handle, type_blob);
-    return value.type == type_void ? nullptr : value.blob ? bytes_of(value).data() : static_cast<const void*>("");
+    if (value.type == type_void) return nullptr;
+    return value.blob ? bytes_of(value).data() : static_cast<const void*>("");
   }
   const void* GetHandleData(const void* handle) override {
     alignas(16) static constexpr uint8_t empty[16] = {};
@@ -361,7 +362,8 @@ class CKX_Session final : public KXSessionOf<Char> {
   }
   OBDATA content(const void* handle, uint16_t type) {
     const Place place = typed_place(c, handle, type);
-    return !place ? OBDATA() : place.node->is_null() ? node_empty(type) : *place.node;
+    if (!place) return {};
+    return place.node->is_null() ? node_empty(type) : *place.node;
   }
   int32_t replace(const void* handle, uint16_t type, OBDATA value) {
     return store(c, typed_place(c, handle, type), value);

@@ -176,7 +176,8 @@ Place variable_place(Context& c, KXGroup* handle, KXId id) {
 
 OBDATA declared_variable(Context& c, KXGroup* handle, KXId id) {
   const Place place = variable_place(c, handle, id);
-  return !place ? OBDATA() : is_declared_any(*place.node) ? node_empty(type_any) : *place.node;
+  if (!place) return {};
+  return is_declared_any(*place.node) ? node_empty(type_any) : *place.node;
 }
 
 }  // namespace kx::extension

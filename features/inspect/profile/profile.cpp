@@ -56,6 +56,16 @@ Profile::Profile(std::span<const TraceGroup> groups) {
   system_routine().line(0);
 }
 
+static ProfileRoutine::Kind kind_of_routine(Activity a) {
+  switch (a) {
+    case Activity::routine: return ProfileRoutine::function;
+    case Activity::esql: return ProfileRoutine::esql;
+    case Activity::create: return ProfileRoutine::creation;
+    case Activity::destroy: return ProfileRoutine::destruction;
+    default: return ProfileRoutine::collection;
+  }
+}
+
 // Null when the trace doesn't tell its group.
 ProfileRoutine* Profile::routine_of(const TraceActivity& a, uint64_t key) {
   if (const auto known = by_key_.find(key); known != by_key_.end()) return known->second;
@@ -65,11 +75,7 @@ ProfileRoutine* Profile::routine_of(const TraceActivity& a, uint64_t key) {
   routine.line(0);
   if (key == root_key) return &routine;
   listed_.push_back(&routine);
-  routine.kind = a.kind == Activity::routine   ? ProfileRoutine::function
-                 : a.kind == Activity::esql    ? ProfileRoutine::esql
-                 : a.kind == Activity::create  ? ProfileRoutine::creation
-                 : a.kind == Activity::destroy ? ProfileRoutine::destruction
-                                               : ProfileRoutine::collection;
+  routine.kind = kind_of_routine(a.kind);
   if (a.kind == Activity::collect) return &routine;
   const uint32_t handle = a.kind == Activity::esql ? root_class : a.words[0];
   routine.type = &classes_[std::rotl(handle, 16) + 1];  // the statements come first

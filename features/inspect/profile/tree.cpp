@@ -37,7 +37,8 @@ bool TraceTree::add(const TraceActivity& a) {
   std::ranges::copy(a.words, node.words);
   node.enter_time = a.time;
   // A statement has no children: what happens meanwhile, such as an error, follows it.
-  node.parent = open_.empty() ? &root_ : open_.back()->kind == Activity::esql ? open_.back()->parent : open_.back();
+  node.parent = open_.empty() ? &root_ : open_.back();
+  if (node.parent->kind == Activity::esql) node.parent = node.parent->parent;
   node.previous = std::exchange(node.parent->last_child, &node);
   if (has_text(a)) {
     node.words[2] = uint32_t(texts_.size());

@@ -84,7 +84,8 @@ bool descends_from(ObThis* s, const ClassPlace& type, uint16_t system_class) {
 }
 
 Access access_of(int code) {
-  return code == access_public ? Access::is_public : code == access_private ? Access::is_private : Access(code);
+  if (code == access_public) return Access::is_public;
+  return code == access_private ? Access::is_private : Access(code);
 }
 
 // ---- The class of a definition

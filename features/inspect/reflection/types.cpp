@@ -52,7 +52,9 @@ std::u16string_view trimmed(std::u16string_view text) {
 }
 
 bool take(std::u16string_view& text, std::u16string_view start) {
-  return text.starts_with(start) && (text = trimmed(text.substr(start.size())), true);
+  if (!text.starts_with(start)) return false;
+  text = trimmed(text.substr(start.size()));
+  return true;
 }
 
 bool take_word(std::u16string_view& text, std::u16string_view word) {

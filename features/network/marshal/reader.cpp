@@ -360,7 +360,9 @@ bool ValueReader::readArgument(OBDATA& argument, const VariableType* wanted) {
                                             : ot_init_node_for_type(s_, type);
     OBDATA& place = arrivals_.makeVariable(first, argument);
     if (!wanted->type.array) ot_init_var_node(s_, place);
-    return readInto(place) || (in_.fail(), !failed());
+    if (readInto(place)) return true;
+    in_.fail();
+    return !failed();
   }
   OBDATA value;
   if (!read(value)) return false;

@@ -28,12 +28,14 @@ bool ValueWriter::fail(SmiError why) {
 
 bool ValueWriter::write(const OBDATA& n, std::u16string_view declared) {
   if (depth_ == deepest_value) return fail(smi_error(smi_bad_format, uint32_t(smi_bad_value)));
+  const auto write_it = [&] {
+    if (n.is_reference()) return variable(n, declared);
+    if (n.is_array() && n.array) return array(n, declared);
+    if (!n.is_class()) return simple(n);
+    return n.is_enumerated() ? enumerated(n) : object(n, declared);
+  };
   ++depth_;
-  const bool written = n.is_reference()          ? variable(n, declared)
-                       : n.is_array() && n.array ? array(n, declared)
-                       : !n.is_class()           ? simple(n)
-                       : n.is_enumerated()       ? enumerated(n)
-                                                 : object(n, declared);
+  const bool written = write_it();
   --depth_;
   return written;
 }
@@ -143,7 +145,8 @@ bool ValueWriter::array(const OBDATA& n, std::u16string_view declared) {
   if (named) {
     const ClassPlace type = ob_find_class(s_, a.item_class());
     if (!type) return fail(smi_error(smi_no_class, declared));
-    items = type.is_enum() ? tag_enumerated : type.entry->descriptor.autoinstantiate() ? tag_structure : tag_object;
+    if (type.is_enum()) items = tag_enumerated;
+    else items = type.entry->descriptor.autoinstantiate() ? tag_structure : tag_object;
     name = type.name();
     trace(u"Write Array: type(%s), asType(%s), %s, numItems(%u)\r\n", name, declared,
           a.unbounded ? u"Unbounded" : u"Bounded", a.count);

@@ -147,9 +147,7 @@ SmiError dkx_read_session_reply(const MessagePtr& message, uint32_t& session, DK
   session = reader.readULong();
   const uint8_t granted = reader.readByte();
   if (reader.failed()) return smi_read_error(reader.error());
-  privilege = granted == connectwithadminprivilege ? connectwithadminprivilege
-              : granted                            ? connectprivilege
-                                                   : noconnectprivilege;
+  if (granted) privilege = granted == connectwithadminprivilege ? connectwithadminprivilege : connectprivilege;
   return {};
 }
 

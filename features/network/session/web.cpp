@@ -69,21 +69,19 @@ class Parameters {
 OBDATA value_of(ObThis* s, uint16_t type, std::u16string_view text) {
   if (text.empty()) return node_null(type);
   const bool number = is_number(text);
-  DateTime date;
+  const auto moment = [&](DateKind kind) {
+    DateTime date;
+    return datetime_parse(date, text, kind, DateOrder::anybody) ? node_date(s, date, type) : node_null(type);
+  };
   switch (type) {
     case type_string:
     case type_any: return node_string(s, text);
     case type_character: return node_character(text[0]);
     case type_blob:
       return node_blob(s, {reinterpret_cast<const uint8_t*>(text.data()), text.size() * sizeof(char16_t)});
-    case type_date:
-    case type_time:
-    case type_datetime: {
-      const DateKind kind = type == type_date   ? DateKind::date
-                            : type == type_time ? DateKind::time
-                                                : DateKind::datetime;
-      return datetime_parse(date, text, kind, DateOrder::anybody) ? node_date(s, date, type) : node_null(type);
-    }
+    case type_date: return moment(DateKind::date);
+    case type_time: return moment(DateKind::time);
+    case type_datetime: return moment(DateKind::datetime);
     case type_decimal: {
       Decimal value;
       return dec_from_string(value, text) ? node_decimal(s, value) : node_null(type);
@@ -190,7 +188,8 @@ std::vector<OBDATA> WebRequest::arguments(ObThis* s, const PrototypePlace& metho
     if (p.is_array()) {
       argument = ob_init_array(s, get_array_bounds(group.types.names, p.bounds).value_or(ArrayBounds()), type);
       ScriptArray& array = *argument.array;
-      const size_t count = !given ? 0 : array.unbounded ? given->size() : std::min<size_t>(given->size(), array.count);
+      size_t count = given ? given->size() : 0;
+      if (!array.unbounded) count = std::min<size_t>(count, array.count);
       for (size_t k = 0; k < count; ++k)
         if (OBDATA* const item = ot_array_index(s, array, uint32_t(k)))
           ot_set_lvalue(s, *item, value_of(s, p.type, (*given)[k]));

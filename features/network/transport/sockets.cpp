@@ -331,7 +331,9 @@ bool SharedConnection::hasMessage() {
     std::memcpy(&length, held().data(), sizeof length);
     return held().size() - sizeof length >= big_endian(length);
   };
-  if (whole() || (lookAhead(), whole())) return true;
+  if (whole()) return true;
+  lookAhead();
+  if (whole()) return true;
   const std::lock_guard lock(mutex_);
   incomplete_ = true;
   return false;

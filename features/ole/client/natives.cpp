@@ -62,7 +62,10 @@ std::u16string component_text(ObThis* s, OB_OBJECT_BASE* object) {
   SysFreeString(text);
   return copy;
 }
-[[maybe_unused]] const bool known = (hooks.component_text = component_text, true);
+[[maybe_unused]] const bool known = [] {
+  hooks.component_text = component_text;
+  return true;
+}();
 
 int32_t end_transaction(ObThis* s, HRESULT (ITransactionContextEx::*how)()) {
   Arguments arguments(s);
@@ -89,7 +92,9 @@ std::shared_ptr<Dispatcher> ole::dispatcher_of(ObThis* s, OB_OBJECT_BASE* object
 OB_OBJECT_BASE* ole::create_oleobject(ObThis* s, IDispatch* given) {
   OB_OBJECT_BASE* const object = ob_create_object(s, class_handle(s->typedef_group_id, ids::type::oleobject));
   const std::shared_ptr<Dispatcher> dispatcher = dispatcher_of(s, object);
-  return dispatcher ? (dispatcher->Attach(given), object) : nullptr;
+  if (!dispatcher) return nullptr;
+  dispatcher->Attach(given);
+  return object;
 }
 
 int32_t KXROI_Create_Object(ObThis* s, uint32_t) {
@@ -145,14 +150,21 @@ int32_t KXROI_Open_RemoteObject(ObThis* s, uint32_t count) {
 
 int32_t KXROI_Clear_Object(ObThis* s, uint32_t) {
   Arguments arguments(s);
-  return answer(s, arguments, -1, [](Dispatcher& d) { return d.fixed() ? of_a_control : (d.Attach({}), connected); });
+  return answer(s, arguments, -1, [](Dispatcher& d) {
+    if (d.fixed()) return of_a_control;
+    d.Attach({});
+    return connected;
+  });
 }
 
 int32_t KXROI_DispatchersysSetAutomationPointer(ObThis* s, uint32_t) {
   const std::shared_ptr<Dispatcher> source = dispatcher_of(s, Arguments(s).object());
   Arguments none(s);
-  return answer(s, none, -1,
-                [&](Dispatcher& d) { return source && source->object() ? (d.Attach(source->object()), 0) : -1; });
+  return answer(s, none, -1, [&](Dispatcher& d) {
+    if (!source || !source->object()) return -1;
+    d.Attach(source->object());
+    return 0;
+  });
 }
 
 // Any answer but a broken connection shows that the object is there.
@@ -190,7 +202,9 @@ int32_t KXROI_DispatchersysGetNativePointer(ObThis* s, uint32_t) {
   RefPackage* const variable = arguments.place();
   return answer(s, arguments, -1, [&](Dispatcher& d) {
     const uint32_t handle = lend_pointer(s, d.object().get());
-    return handle ? (ot_assign_ref_ulong(s, variable, handle), 0) : -1;
+    if (!handle) return -1;
+    ot_assign_ref_ulong(s, variable, handle);
+    return 0;
   });
 }
 
@@ -201,7 +215,9 @@ int32_t KXROI_DispatchersysReleaseNativePointer(ObThis* s, uint32_t) {
   const uint32_t handle = place ? ot_get_ulong_value(*place) : 0;
   return answer(s, arguments, -1, [&](Dispatcher&) {
     if (!handle) return 0;
-    return give_back_pointer(s, handle) ? (ot_assign_ref_ulong(s, variable, 0), 0) : -1;
+    if (!give_back_pointer(s, handle)) return -1;
+    ot_assign_ref_ulong(s, variable, 0);
+    return 0;
   });
 }
 

@@ -94,15 +94,21 @@ HRESULT Component::SetBorderSpace(ui::Insets wanted) {
   return border_ == wanted ? S_OK : E_FAIL;
 }
 
+static ui::Rect cut_strip(ui::Rect& from, uint32_t border, const ui::Insets& widths) {
+  switch (border) {
+    case BORDER_TOP: return from.cut_top(widths.top);
+    case BORDER_BOTTOM: return from.cut_bottom(widths.bottom);
+    case BORDER_LEFT: return from.cut_left(widths.left);
+    default: return from.cut_right(widths.right);
+  }
+}
+
 void Component::place_bars() {
   const ui::Ref<WindowRecord> window = site() ? menu_window(*site()) : nullptr;
   if (!window) border_ = {};
   ui::Rect rest = window ? FN_FrameRoom(*frame_of(*window)) : ui::Rect();
   for (const uint32_t border : {BORDER_TOP, BORDER_BOTTOM, BORDER_LEFT, BORDER_RIGHT}) {
-    const ui::Rect place = border == BORDER_TOP      ? rest.cut_top(border_.top)
-                           : border == BORDER_BOTTOM ? rest.cut_bottom(border_.bottom)
-                           : border == BORDER_LEFT   ? rest.cut_left(border_.left)
-                                                     : rest.cut_right(border_.right);
+    const ui::Rect place = cut_strip(rest, border, border_);
     ui::Ref<ui::Widget>& strip = strips_[border];
     if (place.empty()) {
       if (const ui::Ref<ui::Widget> gone = std::exchange(strip, nullptr)) gone->end();

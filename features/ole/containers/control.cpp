@@ -145,7 +145,8 @@ int16_t KXOLEIP::LinkTo(const std::u16string& file, const std::u16string& item) 
         CreateFileMoniker(to_utf16(native_path(file)).c_str(), item.empty() ? nullptr : item.c_str(), source.out());
     return FAILED(named) ? named : OleCreateLink(source.get(), s, out);
   });
-  return SUCCEEDED(linked) ? 0 : item.empty() ? no_source : no_item;
+  if (SUCCEEDED(linked)) return 0;
+  return item.empty() ? no_source : no_item;
 }
 
 int16_t KXOLEIP::Open(const std::u16string& file) {

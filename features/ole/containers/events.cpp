@@ -161,9 +161,8 @@ HRESULT Component::error_event(DISPPARAMS* given) {
 
 HRESULT Component::PropertyNotice(DISPID id, bool asks) {
   const auto property = std::ranges::find(properties_, id, [](const auto& one) { return one.first; });
-  const uint16_t slot = drawing || property == properties_.end() ? no_slot
-                        : asks                                   ? event_named(u"propertyrequestedit", 2)
-                                                                 : event_named(u"propertychanged", 1);
+  if (drawing || property == properties_.end()) return S_OK;
+  const uint16_t slot = asks ? event_named(u"propertyrequestedit", 2) : event_named(u"propertychanged", 1);
   if (slot == no_slot) return S_OK;
   std::vector<OBDATA> arguments{node_string(s_, property->second)};
   Variable refused(s_, node_boolean(false));

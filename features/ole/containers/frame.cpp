@@ -64,17 +64,22 @@ class Frame final : public com::Object<IOleInPlaceFrame> {
 
   HRESULT GetWindow(uint32_t* handle) override {
     const auto c = link_.lock();
-    return c ? (*handle = c->site()->shown_on().top_level()->handle(), S_OK) : E_FAIL;
+    if (!c) return E_FAIL;
+    *handle = c->site()->shown_on().top_level()->handle();
+    return S_OK;
   }
   HRESULT SetActiveObject(IOleInPlaceActiveObject* object, const OLECHAR*) override {
     const auto c = link_.lock();
-    return c ? (c->ui_object = object, S_OK) : E_FAIL;
+    if (!c) return E_FAIL;
+    c->ui_object = object;
+    return S_OK;
   }
   HRESULT SetMenu(const OLEMENUITEM* menus, uint32_t count) override {
     const auto c = link_.lock();
     if (!c || c->drawing) return E_FAIL;
     if (!menus) count = 0;
-    return !count && !c->guest ? S_OK : enter_frame(c, {menus, count}) ? S_OK : E_FAIL;
+    if (!count && !c->guest) return S_OK;
+    return enter_frame(c, {menus, count}) ? S_OK : E_FAIL;
   }
   HRESULT SetStatusText(const OLECHAR* text) override {
     const auto c = link_.lock();

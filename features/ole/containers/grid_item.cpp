@@ -158,5 +158,7 @@ extern "C" bool kx_ole_draw_item(const kx::db::Bytes& bytes, kx::ui::Canvas& can
     if (pictures.size() >= most_pictures) pictures.clear();
     found = pictures.emplace(key, tree ? surface.image() : nullptr).first;
   }
-  return found->second && (canvas.image(*found->second, box), true);
+  if (!found->second) return false;
+  canvas.image(*found->second, box);
+  return true;
 }

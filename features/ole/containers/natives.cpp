@@ -43,7 +43,8 @@ template <class Work>
 int32_t insert(ObThis* s, Arguments& arguments, const std::optional<Place>& place, Work&& work) {
   return answer(s, arguments, place, [&](KXOLEIP& control) -> int16_t {
     const int16_t code = work(control);
-    return code || !place ? code : control.SaveAs(place->storage, place->member) ? -9 : 0;
+    if (code || !place) return code;
+    return control.SaveAs(place->storage, place->member) ? -9 : 0;
   });
 }
 
@@ -253,7 +254,9 @@ int32_t KXROI_ControlsysGetNativePointer(ObThis* s, uint32_t) {
   RefPackage* const variable = arguments.place();
   return answer(s, arguments, {}, [&](KXOLEIP& control) -> int16_t {
     const uint32_t handle = lend_pointer(s, control.object().get());
-    return handle ? (ot_assign_ref_ulong(s, variable, handle), 0) : -1;
+    if (!handle) return -1;
+    ot_assign_ref_ulong(s, variable, handle);
+    return 0;
   });
 }
 int32_t KXROI_ControlsysReleaseNativePointer(ObThis* s, uint32_t) {
@@ -263,7 +266,9 @@ int32_t KXROI_ControlsysReleaseNativePointer(ObThis* s, uint32_t) {
   const uint32_t handle = place ? ot_get_ulong_value(*place) : 0;
   return answer(s, arguments, {}, [&](KXOLEIP&) -> int16_t {
     if (!handle) return 0;
-    return give_back_pointer(s, handle) ? (ot_assign_ref_ulong(s, variable, 0), 0) : -1;
+    if (!give_back_pointer(s, handle)) return -1;
+    ot_assign_ref_ulong(s, variable, 0);
+    return 0;
   });
 }
 

@@ -52,20 +52,27 @@ class ExtendedControl final : public com::Members {
                                              u"left", u"y",       u"top",    u"width",  u"height",  u"hwnd"};
     return all;
   }
+  static uint16_t field_of(DISPID id, bool custom) {
+    switch (id) {
+      case visible: return f::visible;
+      case x:
+      case left: return f::x;
+      case y:
+      case top: return f::y;
+      case width: return f::width;
+      case height: return f::height;
+      case cancel: return custom ? f::cancel : no_field;
+      case default_: return custom ? f::default_ : no_field;
+      default: return no_field;
+    }
+  }
   HRESULT call(DISPID id, Call& c) override {
     const std::shared_ptr<Component> component = link_.lock();
     const ui::Ref<CtlData> record = component ? FN_GetWindowRecord(&component->site()->shown_on()) : nullptr;
     if (!record || !record->obj()) return E_FAIL;
     const bool custom = record->classId == ids::type::olecustomcontrol;
     const bool boolean = id == visible || id == cancel || id == default_;
-    const uint16_t slot = id == visible              ? f::visible
-                          : id == x || id == left    ? f::x
-                          : id == y || id == top     ? f::y
-                          : id == width              ? f::width
-                          : id == height             ? f::height
-                          : id == cancel && custom   ? f::cancel
-                          : id == default_ && custom ? f::default_
-                                                     : no_field;
+    const uint16_t slot = field_of(id, custom);
     if (c.put) {
       if (c.arguments.size() != 1) return DISP_E_BADPARAMCOUNT;
       if (slot == no_field || id == name || id == parent || id == hwnd) return DISP_E_MEMBERNOTFOUND;
@@ -152,7 +159,9 @@ HRESULT ClientSite::RequestNewObjectLayout() {
 
 HRESULT ClientSite::GetWindow(uint32_t* handle) {
   const auto c = link_.lock();
-  return c ? (*handle = c->site()->shown_on().handle(), S_OK) : E_FAIL;
+  if (!c) return E_FAIL;
+  *handle = c->site()->shown_on().handle();
+  return S_OK;
 }
 
 HRESULT ClientSite::CanInPlaceActivate() {

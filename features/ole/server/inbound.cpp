@@ -103,9 +103,11 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
       }
       if (!chosen) return HRESULT(DISP_E_MEMBERNOTFOUND);
       const Request request{*chosen, ordered, {given->rgvarg, given->cArgs}, result, exception, wrong};
-      return chosen->kind == Symbol::get   ? get(request)
-             : chosen->kind == Symbol::put ? put(request)
-                                           : call(request, chosen->name);
+      switch (chosen->kind) {
+        case Symbol::get: return get(request);
+        case Symbol::put: return put(request);
+        default: return call(request, chosen->name);
+      }
     });
   }
 
@@ -161,7 +163,9 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
   HRESULT answer(const Request& r, const OBDATA& value) const {
     if (!r.result) return S_OK;
     std::optional<Variant> made = KXOLE_ObDataToVariant(s_, value, true);
-    return made ? (*r.result = made->take(), S_OK) : raise(r, unconvertible);
+    if (!made) return raise(r, unconvertible);
+    *r.result = made->take();
+    return S_OK;
   }
 
   // The subscripts are taken as they lie, the last argument first, unless the client says otherwise.
@@ -186,9 +190,8 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
     const VariableInfo& field = r.symbol.field;
     if (field.indirect) {
       const FieldFunction* const function = function_of(field, FieldFunction::get);
-      return !function             ? DISP_E_MEMBERNOTFOUND
-             : r.arguments.empty() ? call_accessor(r, function->name)
-                                   : DISP_E_BADPARAMCOUNT;
+      if (!function) return DISP_E_MEMBERNOTFOUND;
+      return r.arguments.empty() ? call_accessor(r, function->name) : DISP_E_BADPARAMCOUNT;
     }
     const OBDATA value = field.index == 0xFFFF ? field.value : ob_get_field(instance_.object, field.index);
     if (r.arguments.empty()) return answer(r, value);

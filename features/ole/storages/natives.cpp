@@ -211,9 +211,9 @@ int32_t fnWrite(ObThis* s, uint32_t) {
   const OBDATA value = arguments.any();
   return arguments.answer(node_long(code_of<KXROISTREAM>(s, arguments, [&](KXROISTREAM& stream) {
     if (value.type == type_blob) return stream.Write(std::as_bytes(bytes_of(value)));
-    const std::u16string text = !value.is_array() ? std::u16string(text_of(value))
-                                : value.array     ? ot_get_string_from_chararray(*value.array)
-                                                  : u"";
+    std::u16string text;
+    if (!value.is_array()) text = text_of(value);
+    else if (value.array) text = ot_get_string_from_chararray(*value.array);
     return stream.Write(std::as_bytes(std::span(text)));
   })));
 }

@@ -56,7 +56,9 @@ int16_t KXROISTORAGE::open_file(std::u16string_view name, uint16_t share_mode) {
                                     .create = writable_,
                                     .others_read = share_mode == stgdenynone || share_mode == stgdenywrite,
                                     .others_write = share_mode == stgdenynone || share_mode == stgdenyread});
-    return document ? (take(document, document->root, nullptr), 0) : no_storage;
+    if (!document) return no_storage;
+    take(document, document->root, nullptr);
+    return 0;
   });
 }
 
@@ -197,7 +199,8 @@ int16_t KXROISTORAGE::refusal_to_change(std::u16string_view member) const {
   if (!element_) return -2;
   if (element_->removed) return -5;
   if (!writable_) return -4;
-  return element_->find(member) ? 0 : com::is_member_name(member) ? -1 : other_failure;
+  if (element_->find(member)) return 0;
+  return com::is_member_name(member) ? -1 : other_failure;
 }
 
 int16_t KXROISTORAGE::MemberDelete(std::u16string_view name) {
@@ -286,7 +289,9 @@ int16_t KXROISTREAM::Seek(int32_t distance, uint16_t origin) {
 }
 
 int16_t KXROISTREAM::Length(int32_t& length) const {
-  return element_ ? (length = int32_t(element_->data.size()), 0) : -1;
+  if (!element_) return -1;
+  length = int32_t(element_->data.size());
+  return 0;
 }
 
 }  // namespace kx::ole

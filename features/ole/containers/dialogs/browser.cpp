@@ -117,7 +117,8 @@ class ClassBrowser {
     if (found == nodes_.end()) return {};
     const Node& node = found->second;
     const bool programmable = node.kind == ClassKind::programmable;
-    std::u16string text(message_text(programmable ? 8033 : node.kind == ClassKind::control ? 8032 : 8031));
+    const int of_component = node.kind == ClassKind::control ? 8032 : 8031;
+    std::u16string text(message_text(programmable ? 8033 : of_component));
     if (!programmable && (node.what == Node::a_class || node.what == Node::part)) text += message_text(8035);
     if (!node.member.empty()) return text + u"." + node.member;
     if (node.what != Node::a_class) return text;

@@ -162,9 +162,11 @@ class InsertDialog {
     const bool file_icon = is_on(file_as_icon_), linked = is_on(link_), nothing = file_->text().empty();
     class_result_->set_text(made ? format_message(is_on(class_as_icon_) ? 32401 : 32400, made->name)
                                  : std::u16string(message_text(32411)));
-    const int first = linked ? file_icon ? 32407 : 32405 : 32402, second = linked      ? first + 1
-                                                                           : file_icon ? 32404
-                                                                                       : 32403;
+    int first = 32402, second = file_icon ? 32404 : 32403;
+    if (linked) {
+      first = file_icon ? 32407 : 32405;
+      second = first + 1;
+    }
     file_result_->set_text(std::u16string(message_text(first)).append(message_text(second)));
     control_result_->set_text(control ? format_message(32409, control->name) : std::u16string(message_text(32411)));
     class_icon_button_->set_enabled(made && is_on(class_as_icon_));
@@ -200,7 +202,8 @@ class InsertDialog {
     const std::filesystem::path path = native_path(name);
     const bool there = !name.empty() && std::filesystem::is_regular_file(path, error);
     if (there && !access(path.c_str(), R_OK)) return true;
-    const int problem = there ? 32432 : access(path.c_str(), F_OK) && errno == ENOENT ? 32431 : 32434;
+    int problem = 32432;
+    if (!there) problem = access(path.c_str(), F_OK) && errno == ENOENT ? 32431 : 32434;
     tell(8039, format_message(problem, name));
     file_->select_all();
     file_->focus();

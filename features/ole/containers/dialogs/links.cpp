@@ -35,10 +35,12 @@ void edit_link(const std::shared_ptr<Component>& component) {
 
   const auto show_state = [&] {
     const HRESULT now = component->ask([&] { return component->link->IsUpToDate(); });
-    state->set_text(source_of(*component).empty() ? u"The link has been cut."
-                    : now == S_OK                 ? u"The link is up to date."
-                    : now == S_FALSE              ? u"The source has changed."
-                                                  : u"The source isn't available.");
+    if (source_of(*component).empty()) return state->set_text(u"The link has been cut.");
+    switch (now) {
+      case S_OK: return state->set_text(u"The link is up to date.");
+      case S_FALSE: return state->set_text(u"The source has changed.");
+      default: return state->set_text(u"The source isn't available.");
+    }
   };
   const auto take_source = [&] {
     if (source->text() == source_of(*component)) return true;

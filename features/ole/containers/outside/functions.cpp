@@ -169,15 +169,16 @@ int32_t FNX_RavelinGetItemNumber(uint32_t window, int32_t row, int16_t column, d
 int32_t FNX_RavelinGetItemDateTime(uint32_t window, int32_t row, int16_t column, FNX_DateTime* out) {
   const Asked g = grid(window);
   if (!g || !out) return -1;
-  const std::u16string_view name = column_holds(g, column, u"datetime timestamp") ? u"getitemdatetime"
-                                   : column_holds(g, column, u"date")             ? u"getitemdate"
-                                   : column_holds(g, column, u"time")             ? u"getitemtime"
-                                                                                  : u"";
+  std::u16string_view name;
+  if (column_holds(g, column, u"datetime timestamp")) name = u"getitemdatetime";
+  else if (column_holds(g, column, u"date")) name = u"getitemdate";
+  else if (column_holds(g, column, u"time")) name = u"getitemtime";
+  else return -1;
   const auto read = [&](const OBDATA& value) {
     const DateTime d = *value.date;
     *out = {d.year + 1900, d.month, d.day, d.hour, d.minute, d.second, int32_t(d.microseconds)};
   };
-  return !name.empty() && g.call(name, {node_long(row), node_integer(column)}, read) ? 1 : -1;
+  return g.call(name, {node_long(row), node_integer(column)}, read) ? 1 : -1;
 }
 int32_t FNX_RavelinSaveAs(uint32_t window, int32_t type, const char16_t* file, int32_t headings) {
   const Asked g = grid(window);
