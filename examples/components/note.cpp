@@ -5,6 +5,8 @@
 //
 // Then `ole_1.insertclass("Sample.Note")` puts a new one into an olecontrol, and `activate(inplace)` or a double click
 // begins the writing.
+#include <algorithm>
+#include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <utility>
@@ -18,6 +20,10 @@ constexpr const char16_t *text_stream = u"Text", *text_type = u"text/plain;chars
 constexpr uint32_t key_down = 0x100, character = 0x102;
 constexpr uint32_t left_down = 0x201;
 constexpr int32_t margin = 6, line_height = 18, bar_height = 24, button_width = 80;
+
+// A path converts between the two, and throws what is neither.
+std::string to_utf8(const std::u16string& text) { return std::filesystem::path(text).string(); }
+std::u16string to_utf16(const std::string& text) { return std::filesystem::path(text).u16string(); }
 
 // clang-format off
 enum Command : uint32_t { empty_command = 1, capitals_command, framed_command };
@@ -146,33 +152,39 @@ class Note final
     if (SUCCEEDED(written) && clear_dirty) dirty_ = false;
     return written;
   }
-  // Files of its own are plain text; letters beyond ASCII would need a conversion.
+  // Files of its own are plain text.
   HRESULT Load(const OLECHAR* path, uint32_t) override {
-    std::ifstream file(std::string(path, path + std::u16string_view(path).size()));
+    std::ifstream file{std::filesystem::path(path)};
     if (!file) return MK_E_CANTOPENFILE;
-    text_.assign(std::istreambuf_iterator<char>(file), {});
-    return S_OK;
+    return take_text({std::istreambuf_iterator<char>(file), {}});
   }
   HRESULT Save(const OLECHAR*) override { return E_NOTIMPL; }
 
   HRESULT GetFormat(uint32_t index, BSTR* type) override { return index ? S_FALSE : give_text(text_type, type); }
-  HRESULT GetData(const OLECHAR* type, SAFEARRAY** out) override {
+  HRESULT GetData(const OLECHAR* type, SAFEARRAY** out) override try {
     if (type != std::u16string_view(text_type)) return DV_E_FORMATETC;
-    const SAFEARRAYBOUND size{uint32_t(text_.size()), 0};
+    const std::string text = to_utf8(text_);
+    const SAFEARRAYBOUND size{uint32_t(text.size()), 0};
     if (!(*out = SafeArrayCreate(VT_UI1, 1, &size))) return E_OUTOFMEMORY;
-    for (size_t i = 0; i < text_.size(); ++i)
-      static_cast<char*>((*out)->pvData)[i] = text_[i] < 128 ? char(text_[i]) : '?';
+    std::ranges::copy(text, static_cast<char*>((*out)->pvData));
     return S_OK;
+  } catch (const std::filesystem::filesystem_error&) {
+    return E_FAIL;
   }
   HRESULT SetData(const OLECHAR* type, const SAFEARRAY* bytes) override {
     if (type != std::u16string_view(text_type)) return DV_E_FORMATETC;
-    const auto* const first = static_cast<const char*>(bytes->pvData);
-    text_.assign(first, first + bytes->cElements);
-    changed();
-    return S_OK;
+    const HRESULT taken = take_text({static_cast<const char*>(bytes->pvData), bytes->cElements});
+    if (SUCCEEDED(taken)) changed();
+    return taken;
   }
 
  private:
+  HRESULT take_text(const std::string& utf8) try {
+    text_ = to_utf16(utf8);
+    return S_OK;
+  } catch (const std::filesystem::filesystem_error&) {
+    return E_INVALIDARG;
+  }
   HRESULT begin_writing() {
     if (writing_) return S_OK;
     RECT position, clip;

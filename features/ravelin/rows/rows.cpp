@@ -123,6 +123,7 @@ std::vector<RowSlot> Rows::take(Buffer buffer, int32_t first, int32_t last) {
 
 void Rows::drop(std::span<const RowSlot> slots) {
   for (const RowSlot slot : slots) {
+    if (id(slot) && id(slot) <= exchange.last_sent && is_new(status(slot))) exchange.withdrawn[id(slot)] = ++edits_;
     for (Column& column : columns_) column.set(slot, {});
     forget_originals(slot);
     records_[slot] = {};
@@ -247,6 +248,7 @@ void Rows::reset_statuses() {
   }
   originals_.clear();
   was_null_.clear();
+  exchange.withdrawn.clear();
   tell({Change::rows});
 }
 

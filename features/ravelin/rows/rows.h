@@ -50,6 +50,8 @@ struct Exchange {
   std::map<uint64_t, uint64_t> arrived;                   // by sender: its last edit that was applied here
   std::map<std::pair<uint64_t, int32_t>, int32_t> known;  // a sender's row, by id: ours
   std::map<std::pair<int32_t, int>, uint64_t> authors;    // who last set an item of the row with this id; 0: we did
+  int32_t last_sent = 0;                                  // the highest row id when changes were given away
+  std::map<int32_t, uint64_t> withdrawn;                  // new rows up to there that were dropped, with that edit
 };
 
 class Rows {
@@ -78,6 +80,7 @@ class Rows {
   void append_quietly(Buffer, RowSlot);                        // whoever does tells of it afterwards
   std::vector<RowSlot> take(Buffer, int32_t first, int32_t last);
   void drop(std::span<const RowSlot>);
+  void note_sending() { exchange.last_sent = last_id_; }
   void remove(Buffer, int32_t row);                                           // to the deleted ones, unless it is new
   void arrange(std::vector<RowSlot> primary, std::vector<RowSlot> filtered);  // the rows of both, anew
   void clear();

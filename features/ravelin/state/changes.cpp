@@ -70,8 +70,7 @@ bool Merge::read(db::Bytes bytes) {
   std::unordered_set<int32_t> ids;
   for (size_t left = in.count(14); left; --left) {
     Sent sent{in.number(1) != 0, in.number(8), RowImage(in, columns_)};
-    in.expect(ids.insert(sent.row.id).second &&
-              (sent.deleted ? !is_new(sent.row.status) : is_changed(sent.row.status)));
+    in.expect(ids.insert(sent.row.id).second && (sent.deleted || is_changed(sent.row.status)));
     if (known == exchange_.arrived.end() || sent.edit > known->second) sent_.push_back(std::move(sent));
   }
   in.finish();
@@ -193,7 +192,7 @@ int32_t Merge::apply(bool skip_conflicts) {
 }  // namespace
 
 int32_t get_changes(Store& store, db::Bytes cookie, Bytes& bytes) try {
-  const Rows& rows = store.rows();
+  Rows& rows = store.rows();
   const uint64_t arrived = arrived_from(cookie, rows.exchange.sender);
   std::vector<std::pair<bool, RowSlot>> changed;
   for (const Buffer buffer : {Buffer::deleted, Buffer::primary, Buffer::filtered}) {
@@ -203,19 +202,29 @@ int32_t get_changes(Store& store, db::Bytes cookie, Bytes& bytes) try {
       if (written && rows.last_edit(slot) > arrived) changed.emplace_back(buffer == Buffer::deleted, slot);
     }
   }
+  // New rows that have gone since the receiver may have got them.
+  std::vector<std::pair<int32_t, uint64_t>> withdrawn;
+  for (const auto& row : rows.exchange.withdrawn)
+    if (row.second > arrived) withdrawn.push_back(row);
   BlobWriter out(BlobKind::changes);
   out.number(rows.exchange.sender, 8);
   out.number(rows.edits(), 8);
   out.number(uint64_t(rows.columns()), 4);
   for (const uint16_t type : rows.types()) out.number(type, 2);
-  out.number(changed.size(), 4);
+  out.number(changed.size() + withdrawn.size(), 4);
   for (const auto& [deleted, slot] : changed) {
     out.number(deleted, 1);
     out.number(rows.last_edit(slot), 8);
     write_row(out, rows, slot);
   }
+  for (const auto& [id, edit] : withdrawn) {
+    out.number(true, 1);
+    out.number(edit, 8);
+    write_dropped_row(out, rows, id);
+  }
   bytes = out.finish();
-  return int32_t(changed.size());
+  rows.note_sending();
+  return int32_t(changed.size() + withdrawn.size());
 } catch (const DamagedBlob&) {
   store.fail(u"this is no cookie, or a damaged one");
   return -1;

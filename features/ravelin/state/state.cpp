@@ -18,6 +18,15 @@ void write_row(BlobWriter& out, const Rows& rows, RowSlot slot) {
   }
 }
 
+void write_dropped_row(BlobWriter& out, const Rows& rows, int32_t id) {
+  out.number(uint64_t(id), 4);
+  out.number(uint64_t(Status::new_row), 1);
+  for (int column = 0; column < rows.columns(); ++column) {
+    out.value({});
+    out.number(false, 1);
+  }
+}
+
 RowImage::RowImage(BlobReader& in, std::span<const Field> columns)
     : id(int32_t(in.number(4))), status(Status(in.number(1))) {
   in.expect(id > 0 && status <= Status::new_changed);
