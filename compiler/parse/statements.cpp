@@ -7,7 +7,8 @@ namespace kx::compiler {
 
 namespace {
 constexpr size_t max_blocks = 100;  // inside each other
-}
+constexpr std::u16string_view data_definitions[] = {u"create", u"drop", u"alter", u"grant", u"revoke", u"truncate"};
+}  // namespace
 
 template <class T>
 T* Parser::statement_node(Statement::Kind kind, uint32_t line) {
@@ -302,6 +303,10 @@ Statement* Parser::simple_statement() {
     declaring_ = nullptr;
     return s;
   }
+  // No declaration and no expression has three names in a row.
+  if (look().name && look(1).name && look(2).name && !at_word(u"using", 1) &&
+      std::ranges::find(data_definitions, look().name->text) != std::end(data_definitions))
+    stop(line, u"SQL that begins with '%s' is run as a text: execute immediate :text;", look().name->text);
   return at_declaration() ? declaration() : assignment_or_call();
 }
 

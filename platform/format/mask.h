@@ -64,8 +64,8 @@ class EditMask {
   // when it doesn't fit.
   virtual std::optional<Text> type(std::u16string_view shown, size_t start, size_t end,
                                    std::u16string_view keys) const = 0;
-  // The next key, when nothing else has happened since `now` was the answer.
-  std::optional<Text> type_on(const Text& now, char16_t key) const;
+  // The next key, when nothing else has happened since `now` was the answer to one.
+  virtual std::optional<Text> type_on(const Text& now, char16_t key) const;
   // The same for a text from elsewhere, which is read as people write values (typed.h).
   virtual std::optional<Text> paste(std::u16string_view shown, size_t start, size_t end,
                                     std::u16string_view text) const = 0;

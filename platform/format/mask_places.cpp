@@ -191,28 +191,30 @@ class DateMask : public PlacesMask {
     return one_of(date, time, date + u' ' + time);
   }
 
-  // A separator that isn't the mask's tells of another order, and so does a digit too many behind a year of two, a
-  // month or a day at the end. Then the part is left vacant and nothing more is heard, rather than to make another date
-  // of what follows.
   std::optional<Text> type(View shown, size_t start, size_t end, View keys) const override {
-    if (keys.empty()) return place(shown, start, end, keys);
-    const char16_t c = keys[0];
-    if (auto typed = place(shown, start, end, {&c, 1})) return typed;
+    if (auto typed = place(shown, start, end, keys.substr(0, 1))) return typed;
     Text text = *place(shown, start, end, u"");
+    const size_t own = std::min(empty_.find_first_not_of(vacant, text.caret), empty_.size() - 1);
+    if (!separates(keys[0]) || tells_order(part_near(text.caret), keys[0]) || !jump(text, empty_[own]))
+      return std::nullopt;
+    text.caret = next_place(text.caret);
+    return text;
+  }
+
+  // While a date is typed, a separator that isn't the mask's tells of another order, and so does a digit too many
+  // behind a year of two, a month or a day at the end. Then the part is left vacant and nothing more is heard, rather
+  // than to make another date of what follows.
+  std::optional<Text> type_on(const Text& now, char16_t key) const override {
+    if (now.open) return now;
+    if (auto typed = type(now.shown, now.caret, now.caret, {&key, 1})) return typed;
+    Text text = *place(now.shown, now.caret, now.caret, u"");
     const Part& part = part_near(text.caret);
-    const bool separates = View(u"/-.,:").find(c) != View::npos || c == point_key;
-    const bool before_half = &part != &parts_.back() && (&part + 1)->is == Is::half;
-    const bool means_own = c == point_key || !(is_of_date(part) || before_half);
-    if (separates && means_own &&
-        jump(text, empty_[std::min(empty_.find_first_not_of(vacant, text.caret), empty_.size() - 1)])) {
-      text.caret = next_place(text.caret);
-      return text;
-    }
-    const bool digit_too_many = is_digit(usual_digit(c)) && text.caret == empty_.size() && is_of_date(part);
-    if (!digit_too_many && (!separates || means_own)) return std::nullopt;
-    if (before_half) text = {empty_, 0};  // "21:30" has become 02:01
+    const bool at_end = text.caret == empty_.size();
+    if (at_end ? !is_digit(usual_digit(key)) || !is_of_date(part) : !separates(key) || !tells_order(part, key))
+      return std::nullopt;
+    if (is_before_half(part)) text = {empty_, 0};  // "21:30" has become 02:01
     else text.shown.replace(part.start, part.size, part.size, vacant);
-    text.open = {std::u16string(keys), std::u16string(shown), start, end, true};
+    text.open = {{&key, 1}, now.shown, now.caret, now.caret, true};
     return text;
   }
 
@@ -295,6 +297,12 @@ class DateMask : public PlacesMask {
   }
 
   static bool is_of_date(const Part& part) { return part.is == Is::day || part.is == Is::month || part.is == Is::year; }
+  static bool separates(char16_t c) { return View(u"/-.,:").find(c) != View::npos || c == point_key; }
+  bool is_before_half(const Part& part) const { return &part != &parts_.back() && (&part + 1)->is == Is::half; }
+  // Whether a separator that isn't the mask's means more there than the end of the part.
+  bool tells_order(const Part& part, char16_t separator) const {
+    return separator != point_key && (is_of_date(part) || is_before_half(part));
+  }
   static int power_of_ten(size_t exponent) { return exponent == 0 ? 1 : 10 * power_of_ten(exponent - 1); }
 
   const Part& part_near(size_t at) const {

@@ -55,6 +55,9 @@ TEST(Parser, OneMessageForEachFault) {
       {"if a then b = 1 else b = 2", {"2: an 'if' in one line has no 'else': give each part lines of its own, and 'end if'"}},
       {"for i = 1 too 3\nend for\nend while", {"2: expected 'to' but found 'too'", "4: 'end while' closes nothing"}},
       {"commit\nb = 1", {"2: expected ';' at the end of the SQL statement"}},
+      {"create table book (id integer);\ndrop table book;", {
+       "2: SQL that begins with 'create' is run as a text: execute immediate :text;",
+       "3: SQL that begins with 'drop' is run as a text: execute immediate :text;"}},
       {"select a into :b from c\nif a then\nend if\nx = 12abc", {
        "2: the SQL statement that begins here has no ';' at its end", "5: '12abc': a name can't begin with a digit"}},
       {"a = \"abc\nb = '~q'", {"2: '\"abc': this text has no end: \" is missing",

@@ -177,6 +177,24 @@ TEST(EditMask, HasTheGroupsOfTheCountry) {
   set_display_settings({});
 }
 
+// Where the caret was put rather than typed to, a key that doesn't fit takes nothing away.
+TEST(EditMask, KeysThatDoNotFitLoseNothing) {
+  const struct {
+    MaskType type;
+    std::u16string_view mask, text;
+    size_t caret;
+    std::u16string_view key;
+  } cases[] = {{date, u"dd.mm.yyyy", u"2025-06-05", 10, u"0"}, {date, u"dd.mm.yy", u"2025-06-05", 8, u"."},
+               {date, u"dd.mm.yyyy", u"2025-06-05", 2, u"/"},  {MaskType::time, u"hh:mm am/pm", u"21:30", 4, u":"},
+               {string, u"###-##", u"12345", 6, u"6"},         {numeric, u"#,##0.00", u"1250", 8, u"5"}};
+  for (const auto& c : cases) {
+    const auto mask = EditMask::compile(c.type, c.mask);
+    const std::u16string shown = mask->show(c.text);
+    EXPECT_EQ(mask->type(shown, c.caret, c.caret, c.key).value_or(EditMask::Text{shown}).shown, shown)
+        << to_utf8(c.mask);
+  }
+}
+
 // Only what is typed changes.
 TEST(EditMask, WhatIsNotShownStays) {
   constexpr std::u16string_view before = u"1949-04-05 10:15:30";

@@ -40,7 +40,7 @@ void MaskEdit::set_spin(bool on, int32_t increment, std::u16string_view limits) 
 
 void MaskEdit::on_text(std::u16string_view text) {
   if (text != text_) before_ = text;
-  typed_ = {};
+  typed_.reset();
   show_text(mask_->show(text));
 }
 
@@ -52,17 +52,18 @@ std::u16string MaskEdit::part(Range r) const { return text_.empty() ? text_ : te
 bool MaskEdit::admit(Change& change) {
   const std::u16string& shown = editor_.text();
   const Range selected = change.replaced;
-  const bool goes_on = typed_.open && selected.empty() && typed_.caret == selected.start && typed_.shown == shown;
+  const bool is_key = !change.erases && change.text.size() == 1;
+  const bool goes_on = typed_ && selected.empty() && typed_->caret == selected.start && typed_->shown == shown;
   std::optional<EditMask::Text> next;
   if (change.erases) next = mask_->erase(shown, editor_.caret_position(), change.erases);
   else if (change.text.size() > 1) next = mask_->paste(shown, selected.start, selected.end, change.text);
-  else if (goes_on && !change.text.empty()) next = mask_->type_on(typed_, change.text[0]);
+  else if (goes_on && is_key) next = mask_->type_on(*typed_, change.text[0]);
   else next = mask_->type(shown, selected.start, selected.end, change.text);
   if (!next) {
     beep();
     return false;
   }
-  typed_ = *next;
+  typed_ = is_key ? next : std::nullopt;
   if (next->open && next->open->unheard) beep();
   if (next->open && next->shown == shown && selected.empty() && next->caret == selected.start) return false;
   change = {{0, shown.size()}, next->shown, 0, next->caret};
@@ -105,13 +106,19 @@ Rect MaskEdit::view() const {
 
 bool MaskEdit::on_key(Key key) {
   point_key_ = key.code == key_decimal;
-  if (key.code == key_back || (key.code >= key_page_up && key.code <= key_delete)) typed_.open.reset();
+  if (key.code == key_back || (key.code >= key_page_up && key.code <= key_delete)) typed_.reset();
   if (!spins_ || (key != Key{key_up} && key != Key{key_down})) return Edit::on_key(key);
   if (const auto takes = takes_key; !takes || !takes(key)) spin(key.code == key_up ? 1 : -1);
   return true;
 }
 
+void MaskEdit::on_focus(bool on) {
+  typed_.reset();
+  Edit::on_focus(on);
+}
+
 void MaskEdit::on_mouse(const Mouse& mouse) {
+  if (mouse.presses()) typed_.reset();
   if (mouse.presses() && arrows().contains(mouse.at)) {
     capture_mouse();
     held_ = mouse.at.y < client().height / 2 ? 1 : -1;
