@@ -82,7 +82,7 @@ static int rename_class(const char* library, OBClass type, const char* old, cons
     const char* extension = strrchr(entries[i].name, '.');
     const char* text =
         extension && !strncmp(extension, ".sr", 3) ? ob_read_source_entry(library, entries[i].name) : NULL;
-    if (text && strstr(text, old)) printf("%s still has the word %s\n", entries[i].name, old);
+    if (text && strstr(text, old)) printf("%s still has the old name\n", entries[i].name);
     ob_free_memory(text);
   }
   ob_free_memory(entries);

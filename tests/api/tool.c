@@ -53,7 +53,7 @@ static void classes(void) {
   SAME(name_of(ob_find_common_ancestor(tool, type("n_child"), type("demo"))), "fluxobject");
   CHECK(kept(ob_get_orphaned_classes(tool, type("n_child"), &count)) && count == 0);
   const uint16_t* events = kept(ob_get_event_vtable_ids(tool, type("n_base"), 0, &count));
-  CHECK(count && ob_get_proto_info(tool, type("n_base"), *events));
+  CHECK(count && kept(ob_get_proto_info(tool, type("n_base"), *events)));
   const char* const* known = kept(FN_SysEvtNameSorted(&count));
   for (size_t i = 0; i < count; ++i)
     if (!strncmp(known[i], "kxm_custom0", 11)) note("%s", known[i] + 10);
