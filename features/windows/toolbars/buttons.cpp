@@ -161,7 +161,7 @@ void FN_ToolBarArrange(WindowRecord& w, ToolSet& set) {
     if (group->owner != owner) continue;
     link_choices(*group);
     group->sort();
-    std::ranges::stable_partition(group->items, is_from_menu);
+    std::stable_partition(group->items.begin(), group->items.end(), is_from_menu);
   }
   set.lay_out();
 }
