@@ -1,6 +1,6 @@
 // What the user sees and hears.
+#include <algorithm>
 #include <filesystem>
-#include <ranges>
 
 #include "platform/draw/witness.h"
 #include "platform/text/text.h"
@@ -78,7 +78,9 @@ USER_FUNCTION(user_picture) {
   const std::string name = to_utf8(arguments.text());
   std::vector<Ref<Widget>> layers{target};  // from the bottom
   Rect all = target->screen_bounds();
-  for (const Ref<Widget>& window : user.desk.windows | std::views::reverse)
+  std::vector<Ref<Widget>> upwards = user.desk.windows;
+  std::ranges::reverse(upwards);
+  for (const Ref<Widget>& window : upwards)
     if (window != target && window->visible() && (never_active(*window) || is_above(*window, target))) {
       layers.push_back(window);
       all = all.united(window->bounds());
