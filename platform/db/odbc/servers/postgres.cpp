@@ -28,7 +28,7 @@ const std::vector<TypeEntry> postgres_types = {{u"varchar", SQL_VARCHAR, Type::t
 class Postgres final : public OdbcConnection, public PatientServer {
  public:
   Postgres(const Settings& settings, std::unique_ptr<Link> link) : OdbcConnection(settings, std::move(link)) {
-    manners_.rereads = manners_.keeps_columns = true;
+    manners_.rereads = manners_.keeps_columns = manners_.invents_dates = true;
     constexpr SQLINTEGER use_declare_fetch = 65539;  // the driver's own attribute
     SQLGetConnectAttr(link_->handle(), use_declare_fetch, &server_cursors_, sizeof server_cursors_, nullptr);
     capabilities_.array_arguments = capabilities_.batches = true;
@@ -67,6 +67,25 @@ class Postgres final : public OdbcConnection, public PatientServer {
   }
 
   const std::vector<TypeEntry>& types() override { return postgres_types; }
+
+  // The driver gives columns without a declared size one that looks like any other.
+  const Outcome& describe(std::u16string_view text, std::vector<Column>& columns) override {
+    if (!OdbcConnection::describe(text, columns).ok()) return outcome_;
+    const Outcome described = outcome_;
+    for (Column& column : columns) {
+      const bool number = column.type == Type::decimal && column.length == 28 && column.scale == 6;
+      const bool characters = column.type == Type::text && column.type_name == u"varchar" && column.length == 255;
+      if (column.table.empty() || (!number && !characters)) continue;
+      const std::u16string table = table_text({column.table, column.owner});
+      const Value place[] = {std::u16string_view(table), std::u16string_view(column.origin)};
+      StatementPtr found;
+      execute(u"select 1 from pg_attribute where attrelid = to_regclass(?) and attname = ? and atttypmod = -1", place,
+              &found);
+      if (found && found->fetch().ok()) column.length = column.scale = 0;
+    }
+    outcome_ = described;
+    return outcome_;
+  }
 
   // The server knows where it would look.
   std::optional<TableName> find_table(const TableName& wanted) override {
