@@ -1,4 +1,5 @@
 // What PostgreSQL and its driver need done differently.
+#include <algorithm>
 #include <charconv>
 #include <cmath>
 #include <utility>
@@ -155,6 +156,21 @@ class Postgres final : public OdbcConnection, public PatientServer {
 
   void refine(Column& column, SQLHSTMT, size_t) override {
     if (column.type_name == u"bool") column.type = Type::boolean;  // the driver shows it as a text
+  }
+
+  // What stands beside a value tells the server its type: 100 / 3 would be 33, and 100.5 / 3 an error.
+  std::optional<std::u16string> adapt(std::u16string_view text, std::span<const Value> values) override {
+    const auto is_fraction = [](const Value& value) {
+      return std::holds_alternative<Decimal>(value) || std::holds_alternative<double>(value);
+    };
+    if (!divides(text) || std::ranges::none_of(values, is_fraction)) return {};
+    const std::vector<size_t> places = markers(text);
+    std::u16string adapted(text);
+    for (size_t i = std::min(places.size(), values.size()); i-- > 0;) {
+      if (std::holds_alternative<Decimal>(values[i])) adapted.insert(places[i] + 1, u"::numeric");
+      if (std::holds_alternative<double>(values[i])) adapted.insert(places[i] + 1, u"::float8");
+    }
+    return adapted;
   }
 
   // The driver's form only calls functions.
