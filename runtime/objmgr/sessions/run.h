@@ -78,8 +78,8 @@ inline bool FN_RtSuspended(const ObThis* s) { return s->app_info && s->app_info-
 inline void FN_RtSuspend(ObThis* s, bool on) {
   if (s->app_info) s->app_info->suspended = on;
 }
-// Scripts run meanwhile although the application is ending, or has ended, and its windows are live for them. A stop that
-// they ask for stays.
+// Scripts run meanwhile although the application is ending, or has ended, and its windows are live for them. A stop
+// that they ask for stays.
 class RunsAllTheSame {
  public:
   explicit RunsAllTheSame(ObThis* s) : session_(s), halted_(s->engine.halt_flag()), suspended_(FN_RtSuspended(s)) {
