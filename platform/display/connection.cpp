@@ -83,7 +83,7 @@ class Connection final : public Display {
   }
 
   void activate(WindowId id) override {
-    with_window(id, [](Window& w) { gtk_window_present(GTK_WINDOW(w.top)); });
+    with_window(id, activate_window);
   }
 
   void drag_window(WindowId id, Edge edge) override {
