@@ -30,6 +30,7 @@ class Postgres final : public OdbcConnection, public PatientServer {
  public:
   Postgres(const Settings& settings, std::unique_ptr<Link> link) : OdbcConnection(settings, std::move(link)) {
     manners_.rereads = manners_.keeps_columns = manners_.invents_dates = true;
+    manners_.most_values = 7'000;  // the client library loses the connection over the description of 7,499
     constexpr SQLINTEGER use_declare_fetch = 65539;  // the driver's own attribute
     SQLGetConnectAttr(link_->handle(), use_declare_fetch, &server_cursors_, sizeof server_cursors_, nullptr);
     capabilities_.array_arguments = capabilities_.batches = true;
