@@ -76,7 +76,7 @@ class Postgres final : public OdbcConnection, public PatientServer {
     const Outcome described = outcome_;
     for (Column& column : columns) {
       const bool number = column.type == Type::decimal && column.length == 28 && column.scale == 6;
-      const bool characters = column.type == Type::text && column.type_name == u"varchar" && column.length == 255;
+      const bool characters = column.type == Type::text && column.length == 255;
       if (column.table.empty() || (!number && !characters)) continue;
       const std::u16string table = table_text({column.table, column.owner});
       const Value place[] = {std::u16string_view(table), std::u16string_view(column.origin)};
