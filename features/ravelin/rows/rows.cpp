@@ -41,9 +41,10 @@ int32_t Rows::row_of_id(Buffer buffer, int32_t wanted) {
 // ---- Searching
 
 Rows::Searched& Rows::searched(int column) {
-  Searched& known = searched_[column];
-  if (known.version != numbers_version_) known = {numbers_version_};
-  return known;
+  searched_.resize(columns_.size());
+  std::unique_ptr<Searched>& known = searched_[size_t(column)];
+  if (!known) known.reset(new Searched{0, 0, KeyIndex(buffers_[size_t(Buffer::primary)])});
+  return *known;
 }
 
 void Rows::note_search(int column, int32_t looked_at) { searched(column).looked_at += looked_at; }
@@ -54,17 +55,36 @@ const KeyIndex* Rows::keys(int column) {
   const int32_t rows = count(Buffer::primary);
   if (known.looked_at < int64_t(rows) * worth && !known.indexed) return nullptr;
   for (; known.indexed < rows; ++known.indexed)
-    known.index.add(get(slot(Buffer::primary, known.indexed + 1), column), known.indexed + 1);
+    known.index.add(get(slot(Buffer::primary, known.indexed + 1), column), slot(Buffer::primary, known.indexed + 1));
   return &known.index;
 }
 
 // The one that has the row's item, which is about to change.
 KeyIndex* Rows::index_with(int column, int32_t row) {
-  const auto known = searched_.find(column);
-  if (known == searched_.end()) return nullptr;
-  if (row) return row <= known->second.indexed ? &known->second.index : nullptr;
-  searched_.erase(known);  // it may be any row
-  return nullptr;
+  std::unique_ptr<Searched>& known = searched_[size_t(column)];
+  if (!row) known = nullptr;  // it may be any row
+  return known && row <= known->indexed ? &known->index : nullptr;
+}
+
+void Rows::add_to_indexes(int32_t before, std::span<const RowSlot> slots) {
+  for (int column = 0; const auto& known : searched_) {
+    if (known && before <= known->indexed) {
+      for (const RowSlot slot : slots) known->index.add(get(slot, column), slot);
+      known->indexed += int32_t(slots.size());
+    }
+    ++column;
+  }
+}
+
+void Rows::take_from_indexes(int32_t first, std::span<const RowSlot> slots) {
+  for (int column = 0; const auto& known : searched_) {
+    if (known && first <= known->indexed) {
+      const size_t count = std::min(size_t(known->indexed - first + 1), slots.size());
+      for (const RowSlot slot : slots.first(count)) known->index.remove(get(slot, column), slot);
+      known->indexed -= int32_t(count);
+    }
+    ++column;
+  }
 }
 
 // ---- Making and moving rows
@@ -100,8 +120,8 @@ void Rows::put(Buffer buffer, int32_t before, std::span<const RowSlot> slots) {
   if (slots.empty()) return;
   if (!has(buffer, before)) before = count(buffer) + 1;
   for (const RowSlot slot : slots) give_id(slot);
-  if (before <= count(buffer)) ++numbers_version_;
   buffers_[size_t(buffer)].insert(size_t(before - 1), slots);
+  if (buffer == Buffer::primary) add_to_indexes(before, slots);
   ++order_version_;
   if (buffer == Buffer::primary) tell({Change::inserted, before, int32_t(slots.size())});
 }
@@ -114,9 +134,9 @@ void Rows::append_quietly(Buffer buffer, RowSlot slot) {
 
 std::vector<RowSlot> Rows::take(Buffer buffer, int32_t first, int32_t last) {
   std::vector<RowSlot> slots = list(buffer).part(size_t(first - 1), size_t(last - first + 1));
+  if (buffer == Buffer::primary) take_from_indexes(first, slots);
   buffers_[size_t(buffer)].erase(size_t(first - 1), slots.size());
   ++order_version_;
-  ++numbers_version_;
   if (buffer == Buffer::primary) tell({Change::removed, first, int32_t(slots.size())});
   return slots;
 }
@@ -144,8 +164,8 @@ void Rows::remove(Buffer buffer, int32_t row) {
 void Rows::arrange(std::vector<RowSlot> primary, std::vector<RowSlot> filtered) {
   buffers_[size_t(Buffer::primary)].assign(std::move(primary));
   buffers_[size_t(Buffer::filtered)].assign(std::move(filtered));
+  searched_.clear();
   ++order_version_;
-  ++numbers_version_;
   tell({Change::rows});
 }
 
@@ -160,7 +180,6 @@ void Rows::clear() {
   last_id_ = 0;
   exchange = {};
   ++order_version_;
-  ++numbers_version_;
   tell({Change::rows});
 }
 
@@ -196,9 +215,9 @@ void Rows::set(RowSlot slot, int column, const Value& value, int32_t row) {
   if (journal) journal->push_back({slot, column, before});
   if (!exchange.authors.empty()) exchange.authors[{id(slot), column}] = 0;
   KeyIndex* const index = searched_.empty() ? nullptr : index_with(column, row);
-  if (index) index->add(value, row);          // before anything changes, since memory may be lacking
+  if (index) index->add(value, slot);         // before anything changes, since memory may be lacking
   columns_[size_t(column)].set(slot, value);  // before marking, which moves originals: the value may be one
-  if (index && KeyIndex::key_of(before) != KeyIndex::key_of(value)) index->remove(before, row);
+  if (index && KeyIndex::key_of(before) != KeyIndex::key_of(value)) index->remove(before, slot);
   mark_changed(slot, column, before);
   if (!holds_) columns_[size_t(column)].tidy();
   tell({Change::item, row, 1, column + 1});

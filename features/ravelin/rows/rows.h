@@ -72,7 +72,7 @@ class Rows {
 
   RowSlot make(Status);  // all null
   void fill(RowSlot slot, int column, const Value& value) {
-    if (id(slot) && !searched_.empty()) searched_.erase(column);
+    if (id(slot) && !searched_.empty()) searched_[size_t(column)] = nullptr;
     columns_[size_t(column)].set(slot, value);
   }
   void set_id(RowSlot, int32_t id);                            // else it gets the next one when it is put
@@ -172,17 +172,17 @@ class Rows {
   uint64_t edits_ = 0, order_version_ = 1;
   int holds_ = 0;
 
-  // As long as rows keep their numbers; others may follow them.
+  // Columns that were searched since rows were last arranged.
   struct Searched {
-    uint64_t version = 0;
     int64_t looked_at = 0;
-    int32_t indexed = 0;  // rows
+    int32_t indexed = 0;  // so many rows from the first one on
     KeyIndex index;
   };
   Searched& searched(int column);
   KeyIndex* index_with(int column, int32_t row);
-  std::unordered_map<int, Searched> searched_;
-  uint64_t numbers_version_ = 1;
+  void add_to_indexes(int32_t before, std::span<const RowSlot>);
+  void take_from_indexes(int32_t first, std::span<const RowSlot>);
+  std::vector<std::unique_ptr<Searched>> searched_;  // by column; empty when none was
 
   struct IdIndex {
     uint64_t version = 0;
