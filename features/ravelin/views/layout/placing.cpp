@@ -1,5 +1,6 @@
 // Sets the items of a band in lines: each right of the one before, unless it says otherwise.
 #include "features/ravelin/views/layout/layout.h"
+#include "platform/toolkit/look.h"
 #include "features/windows/resources.h"
 
 namespace kx::ravelin {
@@ -115,7 +116,7 @@ void Placer::set_look(Item& item) const {
   if (item.cell && item.editor == Editor::check) item.look.align = draw::Align::center;
   if (layout_.form && block.kind == Kind::column && item.editor != Editor::check && item.editor != Editor::radio) {
     item.look.rim = Rim::lowered;
-    if (plain_.number(block, u"border") != 0 || !block.find(u"border")) item.look.back = Color::hex(0xFFFFFF);
+    if (plain_.number(block, u"border") != 0 || !block.find(u"border")) item.look.back = ui::look::window;
   }
   plain_.restyle(item.look, block);
 }
