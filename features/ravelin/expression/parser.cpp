@@ -101,6 +101,7 @@ Text Parser::take_word() {
 
 bool Parser::take(Text wanted) {
   here();
+  if (at_ == text_.size()) return false;
   const bool is_word = wanted[0] >= u'a';  // all signs are below
   const bool there = is_word ? same_name(word_ahead(), wanted) : text_.substr(at_).starts_with(wanted);
   if (there) at_ += wanted.size();
@@ -118,8 +119,13 @@ void Parser::unexpected(Text wanted) {
 }
 
 std::optional<Op> Parser::take_one_of(std::span<const Operator> operators) {
-  for (const Operator& one : operators)
-    if (take(one.sign)) return one.op;
+  here();
+  const Text rest = text_.substr(at_);
+  for (const Operator& one : operators) {
+    if (!rest.starts_with(one.sign)) continue;
+    at_ += one.sign.size();
+    return one.op;
+  }
   return {};
 }
 

@@ -48,7 +48,8 @@ int32_t KeyIndex::next_of(uint32_t key, int32_t from, int step) const {
 }
 
 int32_t KeyIndex::next(uint32_t key, int32_t from, int step) const {
-  const int32_t known = next_of(key, from, step), any = next_of(any_key, from, step);
+  const bool has_any = !entries_.empty() && entries_.begin()->key == any_key;
+  const int32_t known = next_of(key, from, step), any = has_any ? next_of(any_key, from, step) : 0;
   if (!known || !any) return known + any;
   return step < 0 ? std::max(known, any) : std::min(known, any);
 }

@@ -20,33 +20,38 @@ struct Search {
       others.push_back(&e);
     }
   }
-  // One whose value an index can find.
-  const Term* key() const {
-    const auto is_key = [](const Term& term) {
-      return term.op == Op::equal && KeyIndex::key_of(term.value) != KeyIndex::any_key;
-    };
-    const auto found = std::ranges::find_if(terms, is_key);
-    return found == terms.end() ? nullptr : &*found;
-  }
 };
+
+struct Key {
+  int column;
+  uint32_t hash;
+};
+
+// What an index can find.
+std::optional<Key> key_of(std::span<const Term> terms) {
+  for (const Term& term : terms) {
+    const uint32_t hash = term.op == Op::equal ? KeyIndex::key_of(term.value) : KeyIndex::any_key;
+    if (hash != KeyIndex::any_key) return Key{term.column, hash};
+  }
+  return {};
+}
 
 // The first row where the terms hold and `others_hold`; 0: there is none.
 template <class Holds>
 int32_t search(Rows& rows, const Search& wanted, int32_t from, int32_t to, Holds&& others_hold) {
   const int step = to < from ? -1 : 1;
-  const Term* const key = wanted.key();
-  const uint32_t hash = key ? KeyIndex::key_of(key->value) : KeyIndex::any_key;
-  const bool indexed = key && rows.keys(key->column);
+  const std::optional<Key> key = key_of(wanted.terms);
+  const KeyIndex* index = key ? rows.keys(key->column) : nullptr;
+  const bool indexed = index;
   const auto within = [&](int32_t row) { return (to - row) * step >= 0; };
   int32_t found = 0;
   for (int32_t row = from; !found && within(row); row += step) {
-    // A script that the condition calls may change the index.
-    const KeyIndex* const index = indexed ? rows.keys(key->column) : nullptr;
-    if (index) row = index->next(hash, row, step);
+    if (index) row = index->next(key->hash, row, step);
     if (!row || !within(row)) break;
     const RowSlot slot = rows.slot(Buffer::primary, row);
     const auto holds = [&](const Term& term) { return term.holds(rows.get(slot, term.column)); };
     if (std::ranges::all_of(wanted.terms, holds) && others_hold(Place{slot, row})) found = row;
+    if (indexed && !wanted.others.empty()) index = rows.keys(key->column);  // a script may have changed it
   }
   if (key && !indexed) rows.note_search(key->column, std::abs((found ? found : to) - from) + 1);
   return found;
