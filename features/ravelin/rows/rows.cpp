@@ -20,22 +20,21 @@ std::vector<uint16_t> Rows::types() const {
   return types;
 }
 
-// An index only pays when the order stays for a while.
 int32_t Rows::row_of_id(Buffer buffer, int32_t wanted) {
   if (buffer > Buffer::filtered || wanted < 1) return 0;
   if (has(buffer, wanted) && id(slot(buffer, wanted)) == wanted) return wanted;
-  IdIndex& index = id_index_[size_t(buffer)];
-  if (index.version != order_version_) index = {order_version_};
-  if (index.searches < 16) {
-    ++index.searches;
+  if (id_searches_ < 16) {
+    ++id_searches_;
     for (int32_t row = 1; row <= count(buffer); ++row)
       if (id(slot(buffer, row)) == wanted) return row;
     return 0;
   }
-  if (index.rows.empty())
-    for (int32_t row = 1; row <= count(buffer); ++row) index.rows.emplace(id(slot(buffer, row)), row);
-  const auto found = index.rows.find(wanted);
-  return found == index.rows.end() ? 0 : found->second;
+  if (slots_of_ids_.empty())
+    for (RowSlot slot = 0; slot < slots(); ++slot)
+      if (id(slot)) slots_of_ids_.emplace(id(slot), slot);
+  const auto found = slots_of_ids_.find(wanted);
+  const size_t index = found == slots_of_ids_.end() ? SIZE_MAX : buffers_[size_t(buffer)].index_of(found->second);
+  return index < list(buffer).size() ? int32_t(index + 1) : 0;
 }
 
 // ---- Searching
@@ -107,13 +106,14 @@ RowSlot Rows::make(Status status) {
 
 void Rows::set_id(RowSlot slot, int32_t id) {
   records_[slot].id = id;
+  if (!slots_of_ids_.empty()) slots_of_ids_.emplace(id, slot);
   last_id_ = std::max(last_id_, id);
 }
 
 void Rows::give_id(RowSlot slot) {
   if (records_[slot].id) return;
   if (last_id_ == INT32_MAX) throw std::length_error("the row ids are used up");
-  records_[slot].id = ++last_id_;
+  set_id(slot, last_id_ + 1);
 }
 
 void Rows::put(Buffer buffer, int32_t before, std::span<const RowSlot> slots) {
@@ -122,21 +122,18 @@ void Rows::put(Buffer buffer, int32_t before, std::span<const RowSlot> slots) {
   for (const RowSlot slot : slots) give_id(slot);
   buffers_[size_t(buffer)].insert(size_t(before - 1), slots);
   if (buffer == Buffer::primary) add_to_indexes(before, slots);
-  ++order_version_;
   if (buffer == Buffer::primary) tell({Change::inserted, before, int32_t(slots.size())});
 }
 
 void Rows::append_quietly(Buffer buffer, RowSlot slot) {
   give_id(slot);
   buffers_[size_t(buffer)].insert(list(buffer).size(), {&slot, 1});
-  ++order_version_;
 }
 
 std::vector<RowSlot> Rows::take(Buffer buffer, int32_t first, int32_t last) {
   std::vector<RowSlot> slots = list(buffer).part(size_t(first - 1), size_t(last - first + 1));
   if (buffer == Buffer::primary) take_from_indexes(first, slots);
   buffers_[size_t(buffer)].erase(size_t(first - 1), slots.size());
-  ++order_version_;
   if (buffer == Buffer::primary) tell({Change::removed, first, int32_t(slots.size())});
   return slots;
 }
@@ -146,6 +143,7 @@ void Rows::drop(std::span<const RowSlot> slots) {
     if (id(slot) && id(slot) <= exchange.last_sent && is_new(status(slot))) exchange.withdrawn[id(slot)] = ++edits_;
     for (Column& column : columns_) column.set(slot, {});
     forget_originals(slot);
+    slots_of_ids_.erase(id(slot));
     records_[slot] = {};
     free_.push_back(slot);
   }
@@ -165,7 +163,6 @@ void Rows::arrange(std::vector<RowSlot> primary, std::vector<RowSlot> filtered) 
   buffers_[size_t(Buffer::primary)].assign(std::move(primary));
   buffers_[size_t(Buffer::filtered)].assign(std::move(filtered));
   searched_.clear();
-  ++order_version_;
   tell({Change::rows});
 }
 
@@ -176,10 +173,10 @@ void Rows::clear() {
   originals_.clear();
   was_null_.clear();
   searched_.clear();
+  slots_of_ids_.clear();
   for (SlotList& buffer : buffers_) buffer = {};
   last_id_ = 0;
   exchange = {};
-  ++order_version_;
   tell({Change::rows});
 }
 

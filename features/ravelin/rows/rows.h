@@ -112,7 +112,6 @@ class Rows {
   // ---- Those who work on them
 
   void tell(const Change&);
-  uint64_t order_version() const { return order_version_; }
   std::vector<RowsUser*> users;  // the first one owns them
 
   // While somebody who runs scripts has rows in hand, none may be added, dropped or moved.
@@ -169,7 +168,7 @@ class Rows {
   std::vector<bool> was_null_;  // in place of an original; so were most items of new rows
   SlotList buffers_[3];
   int32_t last_id_ = 0;
-  uint64_t edits_ = 0, order_version_ = 1;
+  uint64_t edits_ = 0;
   int holds_ = 0;
 
   // Columns that were searched since rows were last arranged.
@@ -184,11 +183,8 @@ class Rows {
   void take_from_indexes(int32_t first, std::span<const RowSlot>);
   std::vector<std::unique_ptr<Searched>> searched_;  // by column; empty when none was
 
-  struct IdIndex {
-    uint64_t version = 0;
-    int searches = 0;
-    std::unordered_map<int32_t, int32_t> rows;
-  } id_index_[3];
+  int id_searches_ = 0;
+  std::unordered_map<int32_t, RowSlot> slots_of_ids_;  // empty until there were some
 };
 
 }  // namespace kx::ravelin
