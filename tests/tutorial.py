@@ -1,6 +1,7 @@
 #!/usr/bin/env python3
-"""tutorial.py KX: follows docs/tutorial.md and docs/next-steps.md in an empty folder. It writes the files and runs the
-commands of their blocks, which must print what the page says; then the test user works the windows."""
+"""tutorial.py KX: follows docs/tutorial.md and docs/next-steps.md in an empty folder, and docs/recipes/ in another one.
+It writes the files and runs the commands of their blocks, which must print what the page says; then the test user works
+the windows."""
 import os, re, subprocess, sys, tempfile
 from pathlib import Path
 
@@ -51,6 +52,51 @@ event choose ()
 end event
 """
 
+RECIPES = """-- person.sra --
+global type person from application
+end type
+event open
+   n_user user
+   transaction colleague
+   string by
+   sqlca.dbms = "sqlite"
+   sqlca.database = "shop.db"
+   sqlca.dbparm = "create=yes"
+   sqlca.logid = "ann"
+   connect;
+   f_tables()
+   messagebox("", f_tables())
+   insert into customer (name, city) values ('Berg', 'Oslo');
+   insert into customer (name, city) values ('Lund', 'Bergen');
+   commit;
+   openwithparm(w_order, 0)
+   user.write("Lu~t~tHinge~t3~t2.50")
+   user.press("alt+a")
+   user.write("Door~t~t100")
+   user.press("alt+s")
+   close(w_order)
+   openwithparm(w_order, 1)
+   messagebox("", w_order.items.getitemdecimal(1, "total"))
+   close(w_order)
+   open(w_customers)
+   f_translate(w_customers)
+   colleague = create transaction
+   colleague.dbms = "sqlite"
+   colleague.database = "shop.db"
+   connect using colleague;
+   update customer set city = 'Molde' where name = 'Berg' using colleague;
+   commit using colleague;
+   w_customers.rows.setitem(1, "city", "Narvik")
+   w_customers.rows.setitem(2, "city", "Voss")
+   user.press("alt+s")
+   messagebox("", user.shown(w_customers))
+   user.press("alt+s")
+   select changed_by into :by from customer where city = 'Voss';
+   messagebox("", by)
+   close(w_customers)
+end event
+"""
+
 
 def expect(command, expected):
     run = subprocess.run(command, shell=True, text=True, stdout=subprocess.PIPE)
@@ -73,7 +119,7 @@ def follow(page):
 def work(person, expected):
     Path("person.kxs").write_text(person)
     user = root / "tests/scripts/windows/n_user.sru"
-    expect(f"kx compile -o person.kxl person.kxs *.sr[fwd] '{user}' && kx run person.kxl person", expected)
+    expect(f"kx compile -o person.kxl person.kxs *.sr[dfmuw] '{user}' && kx run person.kxl person", expected)
 
 
 with tempfile.TemporaryDirectory() as folder:
@@ -84,3 +130,15 @@ with tempfile.TemporaryDirectory() as folder:
     follow("next-steps.md")
     work(WINDOWS, "1 Hotel\n0\n[All expenses] Save the changes?\n")
     expect("out/expenses report", "[Expenses] 1 expenses are in expenses.pdf\n")
+
+with tempfile.TemporaryDirectory() as folder:
+    os.chdir(folder)
+    os.environ["LANG"] = "de_DE.UTF-8"
+    for page in "windows", "data", "paper", "application":
+        follow(f"recipes/{page}.md")
+    work(RECIPES, """true
+107.5
+[Kunden] Somebody else has just changed this customer. Please look, and change it again.
+Kunden|Name|Ort|Berg|Molde|Lund|Voss|Speichern
+ann
+""")

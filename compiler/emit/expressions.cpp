@@ -102,6 +102,8 @@ CodeWriter::Hold CodeWriter::push(Expr& e, const Type& want) {
     return convert(c.type, want, constant(c));
   }
   if (e.kind == Expr::list) return list(e, &want);
+  if (const Field* property = property_of(e); property && property->get && e.type.is_array && want.is_any())
+    return property_call(e, property->get, {}, want);  // which may be null, as no array can
   Hold hold = raw(e);
   // The conversion copies only a structure that a variable holds, and what is lent may be a result.
   if (e.type.is_any() && e.kind == Expr::named && want.structure && !want.is_array &&
@@ -496,7 +498,7 @@ CodeWriter::Hold CodeWriter::in_line(Expr& e) {
       return Hold::word;
     }
     case InLine::null_test: {
-      Hold hold = push(first, first.type);
+      Hold hold = push(first, first.type.is_array ? Type(type_any) : first.type);
       code_.add(f.op, hold == Hold::temporary);
       return Hold::word;
     }

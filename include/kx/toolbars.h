@@ -21,7 +21,8 @@ enum FNToolState { FN_TOOL_DOWN = 1, FN_TOOL_DISABLED = 2, FN_TOOL_CHECKED = 4 }
 
 typedef struct FNToolItem {
   int kind;
-  uint16_t command;    /* a number of the host's below 10000, by which the functions below find it */
+  uint16_t command;    /* a number of the host's below 10000. What the functions below do to it, they do to all buttons
+                          of the window that have it. */
   const char* text;    /* "label,tip", or one text for both */
   const char* picture; /* a stock picture or a file, as for the field `toolbaritemname` of menu items. Only colour
                           buttons do without; any other gets `NotFound!`. */

@@ -120,6 +120,15 @@ bool begins_with(std::u16string_view text, std::initializer_list<std::u16string_
   return std::ranges::any_of(words, [&](std::u16string_view word) { return first.is(word); });
 }
 
+bool divides(std::u16string_view text) {
+  if (text.find(u'/') == text.npos) return false;
+  Tokens tokens(text);
+  for (Token token; tokens.next(token);) {
+    if (token.text == u"/") return true;
+  }
+  return false;
+}
+
 std::vector<size_t> Connection::markers(std::u16string_view text) {
   std::vector<size_t> places;
   if (text.find(u'?') == text.npos) return places;
@@ -147,7 +156,11 @@ std::u16string Connection::with_literals(std::u16string_view text, std::vector<V
     // Blanks keep it apart from the words around it: "limit?".
     built.append(text.substr(copied, places[i] - copied));
     if (!built.empty() && is_word(built.back())) built += u' ';
-    built += literal(values[i]);
+    const std::u16string written = literal(values[i]);
+    const bool looks_whole =
+        written.size() <= 16 && written.find(u'.') == written.npos;  // a longer one keeps its digits
+    built += written;
+    if (std::holds_alternative<Decimal>(values[i]) && looks_whole && divides(text)) built += u".0";
     copied = places[i] + 1;
     if (copied < text.size() && is_word(text[copied])) built += u' ';
   }

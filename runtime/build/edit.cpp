@@ -254,11 +254,13 @@ OB_GROUP_DATA* copy_to(ObThis* s, uint16_t group, std::u16string_view library, s
   std::shared_ptr<OB_GROUP_DATA> copy = ob_group_read(ob_group_write(*old), s->mode).group;
   if (!copy) return nullptr;
   copy->properties = std::make_shared<PropertyTable>(ob_get_property_table(s, *old));
-  if (renamed) rename_everywhere(*copy, name);
+  if (renamed) {  // else it is no newer than the old one, and nobody who uses it has to be compiled
+    rename_everywhere(*copy, name);
+    ob_stamp_group_time(*copy);
+  }
   const OB_GROUP_DATA* place = ob_new_group(s, library, entry);
   if (!place) return nullptr;
   const uint16_t number = place->id;
-  ob_stamp_group_time(*copy);
   ob_replace_group(s, number, copy);
   if (s->group_table[number].data) s->liblist->belongings[number] = std::move(beside);
   return s->group_table[number].data;

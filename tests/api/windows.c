@@ -68,6 +68,9 @@ static void buttons(OBValue* user, uint32_t frame) {
                               {FN_TOOL_BUTTON, 5, "Large", "Copy!", 3, 0, on_choice, said}};
   for (size_t i = 0; i < COUNT(items); ++i) CHECK(FN_ToolItemAddBitmap(frame, 1, &items[i]));
   CHECK(!FN_ToolItemAddBitmap(frame, 17, items) && !FN_ToolItemAddBitmap(frame + 1000, 1, items));
+  CHECK(!FN_ToolItemAddBitmap(frame, 1, &(FNToolItem){.command = 10000, .text = "Far"}));
+  CHECK(FN_ToolItemAddBitmap(frame, 3,
+                             &(FNToolItem){.command = 1, .text = "Send too", .chosen = on_choice})); /* the same */
   CHECK(FN_ToolItemSetColor(frame, 2, 0xFF) && FN_ToolItemSetItem(frame, 3, 5) && !FN_ToolItemSetItem(frame, 3, 1));
   ask(user, "relabel", NULL); /* the menu's buttons are made anew */
   ask(user, "paint", "host_buttons");
@@ -81,6 +84,7 @@ static void buttons(OBValue* user, uint32_t frame) {
       FN_ToolItemReplace(frame, 1, &(FNToolItem){.command = 6, .text = "Post", .chosen = on_choice, .context = said}));
   ask(user, "press", "Post");
   SAME(notes(), "chose 6 0");
+  CHECK(FN_ToolItemGetState(frame, 1) == -1 && FN_ToolGroupRemove(frame, 3) && FN_ToolItemGetState(frame, 6) == 0);
   CHECK(FN_ToolGroupRemove(frame, 1) && FN_ToolItemGetState(frame, 2) == -1);
   const uint32_t sheet = number("f_sheet"); /* without a menu, and so without bars of its own */
   CHECK(FN_ToolItemAddBitmap(sheet, 2,

@@ -6,6 +6,9 @@
 #include "hosts/application/application.h"
 #include "platform/library/library.h"
 #include "platform/text/text.h"
+#include "platform/thread/thread.h"
+#include "runtime/build/edit.h"
+#include "runtime/classes/classes.h"
 #include "runtime/classes/groups.h"
 #include "runtime/h/hooks.h"
 #include "runtime/objmgr/groups/entries.h"
@@ -98,6 +101,21 @@ TEST_F(Compile, OnlyWhatAChangeConcerns) {
   // An ancestor that doesn't fit its descendants changes nothing.
   changed[4].text = u"global type n_base from nonvisualobject\nend type\n";
   EXPECT_EQ(compile({changed[4]}).size(), 1u);
+  EXPECT_EQ(to_compile(), std::vector<std::string>());
+}
+
+TEST_F(Compile, AttachedTextsConcernNobody) {
+  ASSERT_TRUE(compile({{{app, u"n_child.sru"}, object("n_child", "n_base", "2")},
+                       {{base, u"n_base.sru"}, object("n_base", "nonvisualobject", "1")}})
+                  .empty());
+  struct NextDay final : Clock {
+    NextDay() { set_clock(this); }
+    ~NextDay() override { set_clock(nullptr); }
+    int64_t utc_micro() const override { return Clock::utc_micro() + 86'400'000'000; }
+  } clock;
+  EXPECT_TRUE(in_session([](ObThis* s) {
+    return ob_add_property(s, ob_find_class(s, u"n_base").handle(), {}, u"help", u"The topmost one");
+  }));
   EXPECT_EQ(to_compile(), std::vector<std::string>());
 }
 

@@ -202,6 +202,22 @@ TEST_P(Values, DecimalsAreNumbers) {
             server() ? "12345678901234567890.26" : "1234.26");
 }
 
+// Beside a whole number, neither may a decimal pass for one nor a double.
+TEST_P(Values, KeepTheirFractionsWhenDivided) {
+  run(u"create table v (n integer)");
+  run(u"insert into v values (4)");
+  std::vector<Value> values = {decimal("2"), decimal("2.50"), 2.0};
+  const std::u16string text = u"select ? / n * 100, ? / n * 100, ? / 4 * 100 from v";
+  const std::u16string written = connection_->with_literals(text, values);
+  for (const auto& found : {query(text, {decimal("2"), decimal("2.50"), 2.0}), query(written)}) {
+    found->bind(std::vector(3, Type::int32));
+    ASSERT_TRUE(found->fetch().ok());
+    EXPECT_EQ(row(*found), "50,62,50");
+  }
+  // Where nothing is divided, a whole number stays one.
+  EXPECT_EQ(all(u"select ? || '/' /* / */ from v", {decimal("2")}), is("mariadb") ? "1" : "2/");
+}
+
 // The embedded database keeps 15 digits, a server all 28.
 TEST_P(ServerValues, DecimalsAreExact) {
   const Value exact = decimal("12345678901234567890.12345678");

@@ -46,7 +46,7 @@ TEST(BuiltinTypes, AreComplete) {
   EXPECT_GE(classes, 179u);
   EXPECT_GE(with_natives, 88u);
   EXPECT_GE(bindings, 2543u);
-  EXPECT_GE(functions.size(), 1683u);
+  EXPECT_GE(functions.size(), 1682u);
   const OB_CLASS_ENTRY& ravelin = *group->types.classes[ids::type::ravelin - 0x4000];
   EXPECT_GE(ravelin.header.slots, 436);
   EXPECT_GE(ravelin.image.size(), 31u);

@@ -62,8 +62,8 @@ OBDATA null_of(ObThis* s, const Value*) {
   return as_null(value_of(s, Value()));
 }
 template <class Definition>
-OBDATA null_of(ObThis*, const List<Definition>*) {
-  return node_null(type_any);
+OBDATA null_of(ObThis* s, const List<Definition>*) {
+  return node_array(nullptr, script_class<Definition>, s->typedef_group_id);
 }
 
 // ---- The families. `member` is a field or function of a definition.

@@ -35,15 +35,21 @@ class MaskRecord : public EditRecord {
     if (m.message == WM_SETTINGCHANGE) take_mask(mask_type, text(f::mask));  // other separators, another order
     // Typing replaces the value, or what the program has selected; a click then places the caret. Coming back to its
     // window, a person goes on where they were.
-    const Ref<ui::Widget> before = m.message == WM_SETFOCUS ? ui::Widget::find(m.wparam) : nullptr;
-    if (before && before->top_level() == widget->top_level() && as<MaskEdit>().editor().selection().empty())
-      entered_by_tab();
+    if (m.message == WM_SETFOCUS) {
+      const Ref<ui::Widget> before = ui::Widget::find(m.wparam);
+      const bool first_time = !std::exchange(visited_, true);
+      const bool from_other_field = before && before->top_level() == widget->top_level();
+      if ((first_time || from_other_field) && as<MaskEdit>().editor().selection().empty()) entered_by_tab();
+    }
     const int32_t answer = EditRecord::procedure(m);
     if (m.message == WM_SETTEXT) as<MaskEdit>().set_modified(true);
     return answer;
   }
 
-  void entered_by_tab() override { as<MaskEdit>().select(0, widget->text().size()); }
+  void entered_by_tab() override { as<MaskEdit>().enter(); }
+
+ private:
+  bool visited_ = false;
 };
 
 MaskRecord& record(CtlData& c) { return static_cast<MaskRecord&>(c); }

@@ -11,6 +11,7 @@ namespace {
 
 using ui::ToolGroup, ui::ToolItem, ui::ToolSet;
 
+constexpr uint16_t end_of_commands = 10000;  // those of menu items follow
 constexpr ToolItem::Kind kinds[] = {ToolItem::button, ToolItem::drop_down, ToolItem::color};
 
 bool is_choice_of(const ToolItem& item, const Ref<ToolItem>& drop_down) { return item.offered_by.lock() == drop_down; }
@@ -37,26 +38,38 @@ class Bars {
     Ref<ToolItem> item;
     explicit operator bool() const { return item != nullptr; }
   };
-  Found find(uint16_t command) const {
+  // Buttons of one command are one to the host, in whichever bars they stand.
+  std::vector<Found> all(uint16_t command) const {
+    std::vector<Found> found;
     for (const Ref<ToolGroup>& group : set_ ? set_->groups() : std::vector<Ref<ToolGroup>>())
       for (const Ref<ToolItem>& item : group->items)
         if (group->owner == window_->widget->handle() && item->path.empty() && item->command == command)
-          return {group, item};
-    return {};
+          found.push_back({group, item});
+    return found;
+  }
+  Found find(uint16_t command) const {
+    const std::vector<Found> found = all(command);
+    return found.empty() ? Found() : found.front();
+  }
+  static Ref<ToolItem> drop_down_in(const ToolGroup& group, uint16_t command) {
+    const auto at = std::ranges::find_if(group.items, [&](const Ref<ToolItem>& item) {
+      return item->path.empty() && item->command == command && item->kind == ToolItem::drop_down;
+    });
+    return at == group.items.end() ? nullptr : *at;
   }
 
   // Null when the group has no such drop-down for it.
   Ref<ToolItem> make(const ToolGroup& group, const FNToolItem& wanted) const {
-    if (wanted.kind < FN_TOOL_BUTTON || wanted.kind > FN_TOOL_COLOR) return nullptr;
-    const Found offering = wanted.choice_of ? find(wanted.choice_of) : Found();
-    if (wanted.choice_of && (offering.group.get() != &group || offering.item->kind != ToolItem::drop_down))
+    if (wanted.kind < FN_TOOL_BUTTON || wanted.kind > FN_TOOL_COLOR || wanted.command >= end_of_commands)
       return nullptr;
+    const Ref<ToolItem> offering = wanted.choice_of ? drop_down_in(group, wanted.choice_of) : nullptr;
+    if (wanted.choice_of && !offering) return nullptr;
     const auto item = std::make_shared<ToolItem>();
     item->kind = kinds[wanted.kind];
     item->command = wanted.command;
     item->text = to_utf16(wanted.text ? wanted.text : "");
     item->space = wanted.space;
-    item->offered_by = offering.item;
+    item->offered_by = offering;
     const ThreadBinding binding(window_->runtime);
     item->picture = FN_ResCreateBitmap3D(window_->runtime, to_utf16(wanted.picture ? wanted.picture : ""));
     if (!item->picture && item->kind != ToolItem::color) item->picture = missing_tool_picture(window_->runtime);
@@ -90,15 +103,23 @@ int FN_ToolItemAddBitmap(uint32_t window, int bar, const FNToolItem* wanted) {
 
 int FN_ToolItemReplace(uint32_t window, uint16_t command, const FNToolItem* wanted) {
   const Bars bars(window);
-  const Bars::Found old = bars.find(command);
-  const Ref<ToolItem> item = old && wanted ? bars.make(*old.group, *wanted) : nullptr;
-  if (!item || item->offered_by.lock() == old.item) return 0;
-  for (const Ref<ToolItem>& other : old.group->items) {
-    if (other->current == old.item) other->current = is_choice_of(*item, other) ? item : nullptr;
-    if (is_choice_of(*other, old.item)) other->offered_by = item;
+  const std::vector<Bars::Found> all = bars.all(command);
+  std::vector<Ref<ToolItem>> made;
+  for (const Bars::Found& old : all) {
+    made.push_back(wanted ? bars.make(*old.group, *wanted) : nullptr);
+    if (!made.back() || made.back()->offered_by.lock() == old.item) return 0;
   }
-  if (item->kind == ToolItem::drop_down) item->current = old.item->current;
-  std::ranges::replace(old.group->items, old.item, item);
+  for (size_t i = 0; i < all.size(); ++i) {
+    const auto& [group, old] = all[i];
+    const Ref<ToolItem>& item = made[i];
+    for (const Ref<ToolItem>& other : group->items) {
+      if (other->current == old) other->current = is_choice_of(*item, other) ? item : nullptr;
+      if (is_choice_of(*other, old)) other->offered_by = item;
+    }
+    if (item->kind == ToolItem::drop_down) item->current = old->current;
+    std::ranges::replace(group->items, old, item);
+  }
+  if (all.empty()) return 0;
   bars.arrange();
   return 1;
 }
@@ -122,12 +143,13 @@ int FN_ToolItemGetState(uint32_t window, uint16_t command) {
 
 int FN_ToolItemSetState(uint32_t window, uint16_t command, int state) {
   const Bars bars(window);
-  const Bars::Found found = bars.find(command);
-  if (!found) return 0;
-  found.item->enabled = !(state & FN_TOOL_DISABLED);
-  found.item->checked = state & FN_TOOL_CHECKED;
-  bars.set().set_down(*found.group, *found.item, state & FN_TOOL_DOWN);
-  return 1;
+  const std::vector<Bars::Found> all = bars.all(command);
+  for (const auto& [group, item] : all) {
+    item->enabled = !(state & FN_TOOL_DISABLED);
+    item->checked = state & FN_TOOL_CHECKED;
+    bars.set().set_down(*group, *item, state & FN_TOOL_DOWN);
+  }
+  return !all.empty();
 }
 
 int FN_ToolItemGetColor(uint32_t window, uint16_t command, int32_t* color) {
@@ -139,18 +161,21 @@ int FN_ToolItemGetColor(uint32_t window, uint16_t command, int32_t* color) {
 
 int FN_ToolItemSetColor(uint32_t window, uint16_t command, int32_t color) {
   const Bars bars(window);
-  const Bars::Found found = bars.find(command);
-  if (!found) return 0;
-  found.item->color_value = color;
-  bars.set().repaint();
-  return 1;
+  const std::vector<Bars::Found> all = bars.all(command);
+  for (const Bars::Found& found : all) found.item->color_value = color;
+  if (!all.empty()) bars.set().repaint();
+  return !all.empty();
 }
 
 int FN_ToolItemSetItem(uint32_t window, uint16_t command, uint16_t choice) {
   const Bars bars(window);
-  const Bars::Found found = bars.find(command), wanted = bars.find(choice);
-  if (!found || !wanted || !is_choice_of(*wanted.item, found.item)) return 0;
-  found.item->current = wanted.item;
-  bars.set().repaint();
-  return 1;
+  bool shown = false;
+  for (const Bars::Found& wanted : bars.all(choice)) {
+    const Ref<ToolItem> drop_down = wanted.item->offered_by.lock();
+    if (!drop_down || drop_down->command != command) continue;
+    drop_down->current = wanted.item;
+    shown = true;
+  }
+  if (shown) bars.set().repaint();
+  return shown;
 }

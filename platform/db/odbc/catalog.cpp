@@ -84,7 +84,12 @@ void OdbcConnection::bind_columns(OdbcPrepared& prepared) {
   for (size_t i = 0; i < prepared.slots.size(); i++) {
     Slot& slot = prepared.slots[i];
     slot.kind = c_type_of(prepared.columns[i]);
-    const bool bound_text = slot.kind == SQL_C_WCHAR && manners_.rereads;
+    const Type type = prepared.columns[i].type;
+    if (manners_.invents_dates && (type == Type::date || type == Type::datetime)) {
+      slot.kind = SQL_C_CHAR;
+      slot.kind_of_moment = type;
+    }
+    const bool bound_text = slot.varies() && slot.kind != SQL_C_BINARY && manners_.rereads;
     if (bound_text) slot.text.resize(std::clamp(prepared.columns[i].length, 40, 255) + 1);
     if (free_columns_ && manners_.keeps_columns && (bound_text || !slot.varies())) slot.bind(prepared.handle, i);
   }

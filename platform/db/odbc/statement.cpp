@@ -82,7 +82,7 @@ bool Slot::value(Value& value) {
     case SQL_C_CHAR:
       if (read_utf8({reinterpret_cast<const char*>(text.data()), size_t(length)}, decoded)) {
         value = std::u16string_view(decoded);
-        return true;
+        return kind_of_moment == Type::none || convert(value, kind_of_moment, decoded);
       }
       [[fallthrough]];  // no text variable takes these bytes
     case SQL_C_BINARY: value = Bytes(reinterpret_cast<const uint8_t*>(text.data()), size_t(length)); return true;

@@ -241,7 +241,7 @@ bool SqliteConnection::bind(Prepared& prepared, std::span<const Value> values, b
       fail(code_conversion, std::move(reason));
       return false;
     }
-    if (auto* number = std::get_if<Decimal>(&value)) value = *sqlite::as_number(*number);
+    if (auto* number = std::get_if<Decimal>(&value)) value = *sqlite::as_number(*number, divides(prepared.text));
     std::string& text = prepared.texts[i];
     auto bind_text = [&] {
       return sqlite3_bind_text64(handle, i + 1, text.c_str(), text.size(), SQLITE_STATIC, SQLITE_UTF8);

@@ -43,10 +43,11 @@ std::u16string_view schema_of(const TableName& table) {
 
 // ---- Values
 
-std::optional<Value> as_number(const Decimal& value) {
+std::optional<Value> as_number(const Decimal& value, bool is_divided) {
+  const bool few_digits = value.digits() < 1'000'000'000'000'000;
+  if (few_digits && (is_divided || value.places() > 0)) return dec_to_double(value);
   if (value.places() == 0 && value.digits() <= uint128(INT64_MAX)) return dec_to_longlong(value);
   const double number = dec_to_double(value);
-  if (value.digits() < 1'000'000'000'000'000) return number;
   Decimal other;
   if (dec_truncate(other, value, 0) && dec_compare(other, value) == 0 && other.digits() <= uint128(INT64_MAX)) {
     return dec_to_longlong(other);

@@ -85,10 +85,16 @@ void MaskEdit::on_character(char16_t c) {
 
 // ---- Spinning
 
+void MaskEdit::enter() {
+  if (editor_.selection().empty()) left_at_ = editor_.caret_position();
+  select_all();
+}
+
 void MaskEdit::spin(int direction) {
   if (read_only()) return;
-  const EditMask::Text next =
-      mask_->spin(editor_.text(), editor_.caret_position(), direction, {increment_, limits_, before_});
+  const bool all = editor_.selection().size() == editor_.text().size();
+  const size_t at = all ? std::min(left_at_, editor_.text().size()) : editor_.caret_position();
+  const EditMask::Text next = mask_->spin(editor_.text(), at, direction, {increment_, limits_, before_});
   editor_.apply({{0, editor_.text().size()}, next.shown, 0, next.caret});
   settle();
 }

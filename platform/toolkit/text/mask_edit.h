@@ -17,6 +17,7 @@ class MaskEdit : public Edit {
   const std::u16string& text() const override { return text_; }
   std::optional<std::u16string> value() const { return mask_->value(editor_.text(), before_); }
   std::u16string part(Range) const override;
+  void enter();  // from elsewhere: typing replaces the value, and the arrows step the part where the caret was
   void spin(int direction);
   void describe(Accessible&) const override;
   Cursor cursor_at(Point) const override;
@@ -42,6 +43,7 @@ class MaskEdit : public Edit {
   std::u16string text_, limits_;
   std::u16string before_;                // what a program has set last
   std::optional<EditMask::Text> typed_;  // what came of the last key, if nothing else has happened since
+  size_t left_at_ = 0;                   // where the caret was before `enter`
   int32_t increment_ = 1;
   int held_ = 0;  // the direction of the arrow that is pressed
   bool auto_skip_ = false, spins_ = false, full_ = false;

@@ -1,4 +1,5 @@
 // What PostgreSQL and its driver need done differently.
+#include <algorithm>
 #include <charconv>
 #include <cmath>
 #include <utility>
@@ -28,7 +29,8 @@ const std::vector<TypeEntry> postgres_types = {{u"varchar", SQL_VARCHAR, Type::t
 class Postgres final : public OdbcConnection, public PatientServer {
  public:
   Postgres(const Settings& settings, std::unique_ptr<Link> link) : OdbcConnection(settings, std::move(link)) {
-    manners_.rereads = manners_.keeps_columns = true;
+    manners_.rereads = manners_.keeps_columns = manners_.invents_dates = true;
+    manners_.most_values = 7'000;  // the client library loses the connection over the description of 7,499
     constexpr SQLINTEGER use_declare_fetch = 65539;  // the driver's own attribute
     SQLGetConnectAttr(link_->handle(), use_declare_fetch, &server_cursors_, sizeof server_cursors_, nullptr);
     capabilities_.array_arguments = capabilities_.batches = true;
@@ -67,6 +69,25 @@ class Postgres final : public OdbcConnection, public PatientServer {
   }
 
   const std::vector<TypeEntry>& types() override { return postgres_types; }
+
+  // The driver gives columns without a declared size one that looks like any other.
+  const Outcome& describe(std::u16string_view text, std::vector<Column>& columns) override {
+    if (!OdbcConnection::describe(text, columns).ok()) return outcome_;
+    const Outcome described = outcome_;
+    for (Column& column : columns) {
+      const bool number = column.type == Type::decimal && column.length == 28 && column.scale == 6;
+      const bool characters = column.type == Type::text && column.length == 255;
+      if (column.table.empty() || (!number && !characters)) continue;
+      const std::u16string table = table_text({column.table, column.owner});
+      const Value place[] = {std::u16string_view(table), std::u16string_view(column.origin)};
+      StatementPtr found;
+      execute(u"select 1 from pg_attribute where attrelid = to_regclass(?) and attname = ? and atttypmod = -1", place,
+              &found);
+      if (found && found->fetch().ok()) column.length = column.scale = 0;
+    }
+    outcome_ = described;
+    return outcome_;
+  }
 
   // The server knows where it would look.
   std::optional<TableName> find_table(const TableName& wanted) override {
@@ -136,6 +157,21 @@ class Postgres final : public OdbcConnection, public PatientServer {
 
   void refine(Column& column, SQLHSTMT, size_t) override {
     if (column.type_name == u"bool") column.type = Type::boolean;  // the driver shows it as a text
+  }
+
+  // What stands beside a value tells the server its type: 100 / 3 would be 33, and 100.5 / 3 an error.
+  std::optional<std::u16string> adapt(std::u16string_view text, std::span<const Value> values) override {
+    const auto is_fraction = [](const Value& value) {
+      return std::holds_alternative<Decimal>(value) || std::holds_alternative<double>(value);
+    };
+    if (!divides(text) || std::ranges::none_of(values, is_fraction)) return {};
+    const std::vector<size_t> places = markers(text);
+    std::u16string adapted(text);
+    for (size_t i = std::min(places.size(), values.size()); i-- > 0;) {
+      if (std::holds_alternative<Decimal>(values[i])) adapted.insert(places[i] + 1, u"::numeric");
+      if (std::holds_alternative<double>(values[i])) adapted.insert(places[i] + 1, u"::float8");
+    }
+    return adapted;
   }
 
   // The driver's form only calls functions.

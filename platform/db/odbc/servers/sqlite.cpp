@@ -93,6 +93,7 @@ class SqliteOdbc final : public OdbcConnection {
 
   // The driver would look for markers and quotes in comments.
   std::optional<std::u16string> adapt(std::u16string_view text, std::span<const Value>) override {
+    divides_ = divides(text);
     if (text.find(u"--") == text.npos && text.find(u"/*") == text.npos) return {};
     std::u16string bare;
     Tokens tokens(text);
@@ -105,7 +106,7 @@ class SqliteOdbc final : public OdbcConnection {
 
   Slot::Parameter set_parameter(Slot& slot, const Value& value) override {
     Value sent = value;
-    if (const auto* number = std::get_if<Decimal>(&value)) sent = *sqlite::as_number(*number);
+    if (const auto* number = std::get_if<Decimal>(&value)) sent = *sqlite::as_number(*number, divides_);
     if (std::holds_alternative<DateTime>(value)) convert(sent, Type::text, slot.text);
     return slot.set(sent, true);
   }
@@ -143,6 +144,7 @@ class SqliteOdbc final : public OdbcConnection {
   SQLSMALLINT c_type_of(const Column& column) override { return column.type == Type::blob ? SQL_C_BINARY : SQL_C_CHAR; }
 
   std::map<std::u16string, std::vector<Column>> tables_;
+  bool divides_ = false;  // the statement at hand
 };
 
 }  // namespace
