@@ -199,7 +199,6 @@ HRESULT load_type_library_of(const CLSID&, ITypeLib** out);
 
 std::string type_library_bytes(const TLIBATTR&);
 Ref<ITypeLib> read_type_library(std::string_view bytes);  // null when anything in it is wrong
-bool replace_file(const std::string& path, std::string_view bytes);
 
 // The built-in maker of recordsets, "RDS.DataSpace".
 inline constexpr CLSID CLSID_DataSpace = KX_GUID(0x110);
