@@ -143,6 +143,9 @@ std::vector<Expression> list_of(Operands&&... operands) {
 Value convert_number(const Value&, uint16_t type);
 Value calculate(Op, uint16_t type, const Value& a, const Value& b);
 Value calculate(Op, uint16_t type, const Value& a);
+
+// ---- Functions (functions.cpp)
+
 // The arguments have the types of the operands. A text that is answered lies in `text`.
 Value call_function(ObThis*, const Expression& call, std::span<const Value> arguments, std::u16string& text);
 
