@@ -146,6 +146,7 @@ bool LinkedApplication::link(BuildResult& result) {
   trace_step(from_, u"Before doing link");
   if (application == no_group || !ob_link_project(s_, application)) {
     result.messages.emplace_back(message_text(err_missing_application));
+    if (s_->last_error == group_damaged) result.messages.push_back(s_->liblist->appl_entry + u" is damaged");
     return false;
   }
   for (const std::u16string& name : request_.objects) {
