@@ -7,6 +7,8 @@
 #include "platform/display/inside.h"
 #include "platform/draw/paths.h"
 
+extern "C" guint32 gdk_x11_get_server_time(GdkWindow*);  // without Xlib's header, which would claim names of ours
+
 namespace kx::display {
 namespace {
 
@@ -324,6 +326,16 @@ void hide_windows_of(const ClientRef& client) {
   for (auto found = windows.end(); (found = std::ranges::find(windows, client, &Window::client)) != windows.end();)
     close_window((*found)->id);
   std::erase_if(pictures, [&](const auto& entry) { return entry.second.client == client; });
+}
+
+// The time of the person's last key keeps programs from pushing in front of others. Among our own windows what we say
+// now counts, also against what the window manager has just chosen.
+void activate_window(Window& w) {
+  const bool among_ours =
+      std::ranges::any_of(windows, [](const auto& one) { return gtk_window_is_active(GTK_WINDOW(one->top)); });
+  const bool dated = among_ours && has_positions() && gtk_widget_get_realized(w.top);
+  gtk_window_present_with_time(GTK_WINDOW(w.top),
+                               dated ? gdk_x11_get_server_time(gtk_widget_get_window(w.top)) : GDK_CURRENT_TIME);
 }
 
 void report_places() {
