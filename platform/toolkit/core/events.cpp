@@ -34,12 +34,7 @@ bool is_echo(const Event& event) {
   Desktop::State& s = state();
   if (s.to_activate) return true;
   if (!s.awaited_focus || s.queue->ticks() - s.awaited_since > focus_patience) return false;
-  if (event.kind != Event::focus_in || event.window != s.awaited_focus) {
-    // When a box goes, the window manager may choose another of our windows after it has heard of our choice.
-    if (event.kind == Event::focus_in && s.display && !std::exchange(s.asked_again, true))
-      s.display->activate(s.awaited_focus);
-    return true;
-  }
+  if (event.kind != Event::focus_in || event.window != s.awaited_focus) return true;
   s.awaited_focus = 0;
   return false;
 }

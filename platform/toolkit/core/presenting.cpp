@@ -117,7 +117,6 @@ void Desktop::State::present() {
     display->activate(top->handle());
     if (!test_user) {
       awaited_focus = top->handle();
-      asked_again = false;
       awaited_since = queue->ticks();
     }
   }
