@@ -163,6 +163,7 @@ bool same(const Value& a, const Value& b) {
            (text->empty() || !std::memcmp(text->data(), other.data(), text->size() * sizeof(char16_t)));
   }
   if (const auto* whole = get_if<int64_t>(&a)) return *whole == get<int64_t>(b);
+  if (const auto* number = get_if<double>(&a)) return *number == get<double>(b);
   return compare(a, b) == 0;
 }
 

@@ -52,7 +52,7 @@ void Store::forget_results(const Change& change) {
   if (of_selection ? definition_->watches_selection() : change.kind != Change::text) {
     ++data_version_;
     const int column = change.kind == Change::item ? change.column : 0;
-    std::erase_if(sums_, [&](const auto& known) { return known.second->columns.has(column); });
+    if (!sums_.empty()) std::erase_if(sums_, [&](const auto& known) { return known.second->columns.has(column); });
     if (group_columns_.has(column)) {
       group_starts_.clear();
       group_columns_ = {};
@@ -62,6 +62,7 @@ void Store::forget_results(const Change& change) {
 }
 
 void Store::tell_others(const Change& change) {
+  if (listeners.empty()) return;
   std::erase_if(listeners, [](const auto& listener) { return listener.expired(); });
   for (const auto& listener : listeners) listener.lock()->changed(change);
 }
