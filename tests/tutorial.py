@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""tutorial.py KX: follows docs/tutorial.md and docs/next-steps.md in an empty folder, and docs/recipes.md in another one.
+"""tutorial.py KX: follows docs/tutorial.md and docs/next-steps.md in an empty folder, and docs/recipes/ in another one.
 It writes the files and runs the commands of their blocks, which must print what the page says; then the test user works
 the windows."""
 import os, re, subprocess, sys, tempfile
@@ -119,7 +119,7 @@ def follow(page):
 def work(person, expected):
     Path("person.kxs").write_text(person)
     user = root / "tests/scripts/windows/n_user.sru"
-    expect(f"kx compile -o person.kxl person.kxs *.sr[dfuw] '{user}' && kx run person.kxl person", expected)
+    expect(f"kx compile -o person.kxl person.kxs *.sr[dfmuw] '{user}' && kx run person.kxl person", expected)
 
 
 with tempfile.TemporaryDirectory() as folder:
@@ -134,7 +134,8 @@ with tempfile.TemporaryDirectory() as folder:
 with tempfile.TemporaryDirectory() as folder:
     os.chdir(folder)
     os.environ["LANG"] = "de_DE.UTF-8"
-    follow("recipes.md")
+    for page in "windows", "data", "paper", "application":
+        follow(f"recipes/{page}.md")
     work(RECIPES, """true
 107.5
 [Kunden] Somebody else has just changed this customer. Please look, and change it again.

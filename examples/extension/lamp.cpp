@@ -14,7 +14,11 @@ class Lamp final : public IKX_VisualObject, IKX_Window {
 
   // ---- As an object
 
-  int32_t Invoke(KXSession*, KXObject*, uint16_t, KXCallInfo* call) override { return call->result->SetBoolean(lit_); }
+  int32_t Invoke(KXSession*, KXObject*, uint16_t method, KXCallInfo* call) override {
+    enum { lit, switched };                 // in the order of the description
+    if (method == switched) return KXR_OK;  // unless a descendant has a script for it
+    return call->result->SetBoolean(lit_);
+  }
   void Destroy() override { delete this; }  // after OnClose
 
   // ---- As a control

@@ -18,11 +18,11 @@ end subroutine
 public function decimal sell (string customer, long article, long quantity, date due) throws n_refusal
    decimal(2) amount
    long stock
+   update article set stock = stock - :quantity where id = :article;         // from here on nobody else sells
+   check()
    select price * :quantity, stock into :amount, :stock from article where id = :article;
    check()
-   if stock < quantity then refuse("Only " + string(stock) + " are in stock.")
-   update article set stock = stock - :quantity where id = :article;
-   check()
+   if stock < 0 then refuse("Only " + string(stock + quantity) + " are in stock.")
    insert into sale (customer, article, quantity, amount, due) values (:customer, :article, :quantity, :amount, :due);
    check()
    commit;

@@ -9,13 +9,17 @@ event open
 end event
 
 function boolean save ()
-   if rows.update() <> 1 then                 // the control has said why
-      rollback;
-      return false
-   end if
-   commit;
-   w_shop.refresh()
-   return true
+   if rows.update(true, false) = 1 then       // false: it remembers what has changed, until that is stored
+      commit;
+      if sqlca.sqlcode = 0 then
+         rows.resetupdate()
+         w_shop.refresh()
+         return true
+      end if
+      messagebox("Shop", sqlca.sqlerrtext, stopsign)
+   end if                                     // else the control has said why
+   rollback;
+   return false
 end function
 
 event closequery

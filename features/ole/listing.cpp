@@ -175,7 +175,7 @@ int32_t KXOLE_EnumTypeInfoOfCLSID(const CLSID* id, int32_t kind, void (*each)(co
   constexpr int32_t none_registered = -4150, not_loaded = -4151, class_not_described = -4152;
   com::Ref<ITypeLib> library;
   com::Ref<ITypeInfo> type;
-  if (!id || !each) return -1;
+  if (!id || !each || kind < KXOLE_FUNCTIONS || kind > KXOLE_EVENT_DECLARATIONS) return -1;
   if (!com::class_value(com::class_key(*id) + u"\\TypeLib")) {
     if (!ole::ask_for_description(*id, library, type)) return none_registered;
   } else {

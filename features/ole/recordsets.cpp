@@ -1,6 +1,7 @@
 // Recordsets as result sets and back. A recordset is any object with the members that are called here by name.
 #include "features/ole/client/dispatcher.h"
 #include "runtime/h/result_set.h"
+#include "runtime/objmgr/sessions/run.h"
 #include "runtime/sysfuncs/arguments.h"
 
 namespace kx {
@@ -192,10 +193,13 @@ int32_t KXADO_GetRecordSet(ObThis* s, uint32_t) {
 }  // namespace kx
 
 KXOleObject* KXADO_CreateResultSetFromDISPATCH(KXOleSession* s, IDispatch* recordset) {
+  if (!s || !recordset) return nullptr;
+  const kx::RunsAllTheSame runs(s);
   return kx::create_result_set(s, std::make_shared<kx::KXADORESULTSET>(recordset));
 }
 
 HRESULT KXADO_ResultSetToDispatch(KXOleSession* s, KXOleObject* object, IDispatch** out) {
+  if (!s || !out) return E_POINTER;
   const auto rows = kx::FromResultSet(kx::result_set_of(s, object));
   return (*out = rows ? kx::com::Ref(rows->recordset->pdispVal).take() : nullptr) ? S_OK : E_FAIL;
 }

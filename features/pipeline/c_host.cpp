@@ -117,9 +117,17 @@ struct DPinfo final : Host {
   Definition draft;
 };
 
+template <class Body>
+static int32_t attempt(DPinfo* info, const Body& body) {
+  return info ? info->attempt(body) : unreadable;
+}
+static RowsInMemory* error_rows_of(DPinfo* info) { return info ? info->error_rows() : nullptr; }
+
 // ---- Connections
 
-DPConnection* DP_Connect(const DPSettings* given, char* error, size_t size) {
+DPConnection* DP_Connect(const DPSettings* settings_given, char* error, size_t size) {
+  constexpr DPSettings none{};
+  const DPSettings* const given = settings_given ? settings_given : &none;
   db::Settings settings{text_of(given->dbms),   text_of(given->database),   text_of(given->userid),
                         text_of(given->logid),  text_of(given->servername), text_of(given->lock),
                         text_of(given->dbpass), text_of(given->logpass),    text_of(given->dbparm)};
@@ -133,8 +141,12 @@ DPConnection* DP_Connect(const DPSettings* given, char* error, size_t size) {
   return (connection->self = connection).get();
 }
 
-int32_t DP_Commit(DPConnection* connection) { return connection->end(&db::Connection::commit); }
-int32_t DP_Rollback(DPConnection* connection) { return connection->end(&db::Connection::rollback); }
+int32_t DP_Commit(DPConnection* connection) {
+  return connection ? connection->end(&db::Connection::commit) : no_connection;
+}
+int32_t DP_Rollback(DPConnection* connection) {
+  return connection ? connection->end(&db::Connection::rollback) : no_connection;
+}
 
 void DP_Disconnect(DPConnection* connection) {
   if (!connection) return;
@@ -153,9 +165,10 @@ DPinfo* DP_RTCreatePipe(DPNotify* callback, void* context) {
   return info;
 }
 
-const DPRunRecord* DP_GetRunRecord(DPinfo* info) { return &info->record; }
+const DPRunRecord* DP_GetRunRecord(DPinfo* info) { return info ? &info->record : nullptr; }
 
 int32_t DP_SetConnections(DPinfo* info, DPConnection* source, DPConnection* destination) {
+  if (!info) return unreadable;
   if (info->pipe.busy()) return already_running;
   info->source = source ? source->self : nullptr;
   info->destination = destination ? destination->self : nullptr;
@@ -163,29 +176,31 @@ int32_t DP_SetConnections(DPinfo* info, DPConnection* source, DPConnection* dest
 }
 
 void DP_SetArguments(DPinfo* info, const char* const* values, size_t count) {
+  if (!info) return;
   info->arguments.clear();
-  for (size_t i = 0; i < count; i++) info->arguments.push_back(text_of(values[i]));
+  for (size_t i = 0; values && i < count; i++) info->arguments.push_back(text_of(values[i]));
 }
 
 int32_t DP_RTRunPipe(DPinfo* info, const char* definition) {
-  return info->attempt([&] {
+  return attempt(info, [&] {
     if (info->pipe.run(*info, text_of(definition), {}) != done) throw info->pipe.progress().failure;
   });
 }
 
 int32_t DP_RTRepairPipe(DPinfo* info, DPConnection* destination) {
-  return info->attempt([&] {
+  return attempt(info, [&] {
     info->destination = destination ? destination->self : nullptr;
     if (info->pipe.repair(*info) != done) throw info->pipe.progress().failure;
   });
 }
 
 int32_t DP_RTCancelPipe(DPinfo* info) {
-  info->pipe.cancel();
-  return done;
+  if (info) info->pipe.cancel();
+  return info ? done : unreadable;
 }
 
 int32_t DP_RTClosePipe(DPinfo* info) {
+  if (!info) return done;
   if (info->pipe.busy()) return info->record.result = still_running;
   info->notify(Notice::closing, info->pipe.progress());
   delete info;
@@ -194,32 +209,37 @@ int32_t DP_RTClosePipe(DPinfo* info) {
 
 // ---- Error rows
 
-int32_t DP_ErrorRowCount(DPinfo* info) { return info->error_rows() ? info->error_rows()->count() : 0; }
+int32_t DP_ErrorRowCount(DPinfo* info) {
+  const RowsInMemory* const rows = error_rows_of(info);
+  return rows ? rows->count() : 0;
+}
 
 const char* DP_GetErrorCell(DPinfo* info, int32_t row, int32_t column) {
-  const Cell* cell = info->error_rows() ? info->error_rows()->cell(row, column) : nullptr;
+  RowsInMemory* const rows = error_rows_of(info);
+  const Cell* const cell = rows ? rows->cell(row, column) : nullptr;
   return cell ? info->give(*cell) : nullptr;
 }
 
 int32_t DP_SetErrorCell(DPinfo* info, int32_t row, int32_t column, const char* text) {
-  Cell* cell = info->error_rows() && row > 0 && column > 0 ? info->error_rows()->cell(row, column) : nullptr;
+  RowsInMemory* const rows = error_rows_of(info);
+  Cell* const cell = rows && row > 0 && column > 0 ? rows->cell(row, column) : nullptr;
   if (cell) *cell = text ? Cell(text_of(text)) : Cell();
   return cell ? 0 : -1;
 }
 
 void DP_zqCloseError(DPinfo* info) {
-  if (info->error_rows()) info->error_rows()->closed = true;
-  info->pipe.drop_error_rows();
+  if (RowsInMemory* const rows = error_rows_of(info)) rows->closed = true;
+  if (info) info->pipe.drop_error_rows();
 }
 
 // ---- Making definitions
 
 int32_t DP_TextToBlocks(DPinfo* info, const char* definition) {
-  return info->attempt([&] { info->draft = read_definition(text_of(definition)); });
+  return attempt(info, [&] { info->draft = read_definition(text_of(definition)); });
 }
 
 int32_t DP_genSQLData(DPinfo* info, const char* statement, const char* arguments, const char* destination_table) {
-  return info->attempt([&] {
+  return attempt(info, [&] {
     Definition d{.statement = text_of(statement)};
     if (arguments) d.parameters = read_parameters(text_of(arguments));
     analyse_source(info->needed(Side::source), d);
@@ -231,11 +251,11 @@ int32_t DP_genSQLData(DPinfo* info, const char* statement, const char* arguments
 }
 
 int32_t DP_setKeys(DPinfo* info) {
-  return info->attempt([&] { find_keys(info->needed(Side::source), info->draft); });
+  return attempt(info, [&] { find_keys(info->needed(Side::source), info->draft); });
 }
 
 int32_t DP_getTblDef(DPinfo* info, const char* table) {
-  return info->attempt([&] {
+  return attempt(info, [&] {
     Definition d = info->draft;
     read_destination(info->needed(Side::destination), text_of(table), d);
     if (d.destination.columns.empty()) throw Failure{table_missing};
@@ -244,4 +264,4 @@ int32_t DP_getTblDef(DPinfo* info, const char* table) {
   });
 }
 
-const char* DP_BlocksToText(DPinfo* info) { return info->give(write_definition(info->draft)); }
+const char* DP_BlocksToText(DPinfo* info) { return info ? info->give(write_definition(info->draft)) : nullptr; }

@@ -92,7 +92,7 @@ int32_t KXROI_DispatcherAssign(KXDispatcher*, struct IDispatch*);
 int32_t KXROI_DispatcherClear(KXDispatcher*);
 int32_t KXROI_DispatcherGetProperty(KXDispatcher*, const char16_t* name, struct VARIANT* out);
 int32_t KXROI_DispatcherSetProperty(KXDispatcher*, const char16_t* name, const struct VARIANT* value);
-/* The arguments stand in the order of the call. `out` may be null. */
+/* The arguments stand in the order of the call; those with VT_BYREF can be changed by it. `out` may be null. */
 int32_t KXROI_DispatcherCallMethod(KXDispatcher*, const char16_t* name, const struct VARIANT* arguments, uint32_t count,
                                    struct VARIANT* out);
 /* A new oleobject with the same connection. Nobody holds it yet. */

@@ -199,6 +199,7 @@ enum KXIKind : int32_t {
   KXI_STRING, KXI_BLOB, KXI_OBJECT, KXI_ARRAY
 };
 // clang-format on
+// But for arguments by reference, a call uses its values up: they are null afterwards.
 enum KXIMode : int32_t { KXI_BY_REFERENCE, KXI_BY_VALUE, KXI_READ_ONLY };
 
 // Nothing is converted, but a value of kind any takes the first kind that it is given. A null number reads as the

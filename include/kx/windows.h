@@ -16,7 +16,8 @@ extern "C" {
 int32_t FNX_IsFluxObject(uint32_t window); /* 1 for a window or control of an application in this thread, else 0 */
 /* These answer the length of the whole text, which may be more than what fits; 0: there is none. */
 int32_t FNX_ObjectClassName(uint32_t window, char16_t* buffer, int32_t size);
-/* The component in an olecontrol or olecustomcontrol; the reference is the caller's. 1, or -1. */
+/* The component in an olecontrol or olecustomcontrol, null while that is empty; the reference is the caller's. 1, or -1
+ * for any other window. */
 struct IUnknown;
 int32_t FNX_ObjectIUnknown(uint32_t window, struct IUnknown** out);
 

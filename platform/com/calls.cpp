@@ -61,7 +61,7 @@ HRESULT Members::GetIDsOfNames(const IID* null, const OLECHAR* const* wanted, ui
 
 HRESULT Members::Invoke(DISPID id, const IID* null, LCID, uint16_t flags, DISPPARAMS* given, VARIANT* result,
                         EXCEPINFO* exception, uint32_t*) {
-  if (!given || (null && *null != IID_NULL)) return E_INVALIDARG;
+  if (!given || (given->cArgs && !given->rgvarg) || (null && *null != IID_NULL)) return E_INVALIDARG;
   if (size_t(id) >= names().size()) return DISP_E_MEMBERNOTFOUND;
   Call one{bool(flags & (DISPATCH_PROPERTYPUT | DISPATCH_PROPERTYPUTREF)), {}, *given, exception};
   for (uint32_t i = 0; i < given->cArgs; ++i) one.arguments.push_back(plain(one.place(i)));
@@ -75,6 +75,7 @@ HRESULT Members::Invoke(DISPID id, const IID* null, LCID, uint16_t flags, DISPPA
 using namespace kx::com;
 
 HRESULT CreateErrorInfo(const IID* id, const OLECHAR* source, const OLECHAR* description, IErrorInfo** out) {
+  if (!out) return E_POINTER;
   Ref error(new ErrorInfo);
   error->id = id ? *id : IID_NULL;
   error->texts = {source ? source : u"", description ? description : u""};
@@ -82,4 +83,7 @@ HRESULT CreateErrorInfo(const IID* id, const OLECHAR* source, const OLECHAR* des
   return S_OK;
 }
 void SetErrorInfo(IErrorInfo* error) { last_error = error; }
-HRESULT GetErrorInfo(IErrorInfo** out) { return (*out = last_error.take()) ? S_OK : S_FALSE; }
+HRESULT GetErrorInfo(IErrorInfo** out) {
+  if (!out) return E_POINTER;
+  return (*out = last_error.take()) ? S_OK : S_FALSE;
+}

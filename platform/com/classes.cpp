@@ -134,7 +134,9 @@ std::shared_ptr<std::atomic<bool>> start_program(std::vector<std::string> words)
 std::u16string text_of(const GUID& id) { return guid_text(std::bit_cast<Guid>(id)); }
 GUID new_id() { return std::bit_cast<GUID>(new_guid()); }
 uint32_t call_timeout() { return uint32_t(timeout); }
-bool serves_others() { return std::ranges::any_of(offered, [](const auto& one) { return one.second.shared; }); }
+bool serves_others() {
+  return std::ranges::any_of(offered, [](const auto& one) { return one.second.shared; });
+}
 IMessageFilter* message_filter() { return filter; }
 
 std::optional<std::u16string> class_value(std::u16string_view key, std::u16string_view name) {
@@ -148,6 +150,7 @@ using namespace kx;
 using namespace kx::com;
 
 HRESULT CLSIDFromString(const OLECHAR* given, CLSID* out) {
+  if (!out) return E_POINTER;
   const std::u16string_view text = given ? given : u"";
   const std::optional<Guid> id = parse_guid(text);
   if (!id || !same_name(guid_text(*id), text)) return CO_E_CLASSSTRING;
@@ -156,6 +159,7 @@ HRESULT CLSIDFromString(const OLECHAR* given, CLSID* out) {
 }
 
 HRESULT CLSIDFromProgID(const OLECHAR* name, CLSID* out) {
+  if (!out) return E_POINTER;
   if (!name || !*name) return CO_E_CLASSSTRING;
   std::optional<std::u16string> id = class_value(name + std::u16string(u"\\CLSID"));
   if (const auto current = id ? std::nullopt : class_value(name + std::u16string(u"\\CurVer")))
@@ -168,11 +172,13 @@ HRESULT CLSIDFromProgID(const OLECHAR* name, CLSID* out) {
 }
 
 HRESULT StringFromCLSID(const CLSID* id, BSTR* out) {
+  if (!id || !out) return E_POINTER;
   *out = new_text(text_of(*id));
   return S_OK;
 }
 
 HRESULT GetClassFile(const OLECHAR* name, CLSID* out) {
+  if (!out) return E_POINTER;
   const std::filesystem::path path = native_path(name ? name : u"");
   if (std::error_code error; !std::filesystem::is_regular_file(path, error)) return MK_E_CANTOPENFILE;
   try {

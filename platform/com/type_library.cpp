@@ -257,6 +257,7 @@ using namespace kx;
 using namespace kx::com;
 
 HRESULT CreateTypeLib(const TLIBATTR* tables, ITypeLib** out) {
+  if (!out) return E_POINTER;
   *out = tables ? read_type_library(type_library_bytes(*tables)).take() : nullptr;
   return *out ? S_OK : E_INVALIDARG;
 }
@@ -267,6 +268,7 @@ HRESULT SaveTypeLib(ITypeLib* library, const OLECHAR* path) {
 }
 
 HRESULT LoadTypeLib(const OLECHAR* name, ITypeLib** out) {
+  if (!out) return E_POINTER;
   const std::string path = native_path(name ? name : u"");
   std::error_code error;
   const auto bytes = std::filesystem::file_size(path, error) <= largest_file ? read_whole_file(path) : std::nullopt;
@@ -278,6 +280,7 @@ HRESULT LoadTypeLib(const OLECHAR* name, ITypeLib** out) {
 
 // The locale that is asked for, its language, the system's, the neutral one, English; then whichever there is.
 HRESULT LoadRegTypeLib(const GUID* id, uint16_t major, uint16_t minor, LCID wanted, ITypeLib** out) {
+  if (!id || !out) return E_POINTER;
   const std::u16string key = format_text(u"TypeLib\\%s\\%d.%d", text_of(*id), major, minor);
   std::vector<std::u16string> locales;
   for (const LCID locale : {wanted, wanted & 0x3FF, 2048u, 0u, 9u}) locales.push_back(format_text(u"%X", locale));

@@ -288,9 +288,12 @@ BSTR SysAllocString(const OLECHAR* text) { return text ? new_text(text) : nullpt
 uint32_t SysStringLen(const OLECHAR* text) { return text ? reinterpret_cast<const uint32_t*>(text)[-1] / 2 : 0; }
 void SysFreeString(BSTR text) { std::free(text ? text - 2 : nullptr); }
 
-void VariantInit(VARIANT* v) { *v = {}; }
+void VariantInit(VARIANT* v) {
+  if (v) *v = {};
+}
 
 HRESULT VariantClear(VARIANT* v) {
+  if (!v) return E_POINTER;
   const VARIANT old = std::exchange(*v, {});
   if (old.vt & VT_BYREF) return S_OK;
   if (old.vt & VT_ARRAY) SafeArrayDestroy(old.parray);
@@ -300,6 +303,7 @@ HRESULT VariantClear(VARIANT* v) {
 }
 
 HRESULT VariantCopyInd(VARIANT* to, const VARIANT* from) {
+  if (!to || !from) return E_POINTER;
   VARIANT v = plain(*from);
   if (!is_nothing(v) && (!size_of(v.vt) || v.vt == VT_VARIANT)) return DISP_E_BADVARTYPE;
   if (v.vt & VT_ARRAY && v.parray) {
@@ -317,6 +321,7 @@ HRESULT VariantCopyInd(VARIANT* to, const VARIANT* from) {
 }
 
 HRESULT VariantChangeType(VARIANT* to, const VARIANT* from, VARTYPE type) {
+  if (!to || !from) return E_POINTER;
   Variant made;
   if (const HRESULT result = change(plain(*from), type, made); FAILED(result)) return result;
   VariantClear(to);
@@ -351,6 +356,7 @@ void SafeArrayDestroy(SAFEARRAY* array) {
 }
 
 HRESULT SafeArrayGetElement(const SAFEARRAY* array, const int32_t* subscripts, VARIANT* out) {
+  if (!out) return E_POINTER;
   const std::optional<uint32_t> place = place_of(array, subscripts);
   if (!place) return DISP_E_BADINDEX;
   *out = Variant::copy(element(*array, *place)).take();
@@ -358,6 +364,7 @@ HRESULT SafeArrayGetElement(const SAFEARRAY* array, const int32_t* subscripts, V
 }
 
 HRESULT SafeArrayPutElement(SAFEARRAY* array, const int32_t* subscripts, const VARIANT* value) {
+  if (!value) return E_POINTER;
   const std::optional<uint32_t> place = place_of(array, subscripts);
   return place ? set_element(*array, *place, Variant::copy(*value)) : DISP_E_BADINDEX;
 }

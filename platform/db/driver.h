@@ -80,7 +80,7 @@ class Tokens {
 bool begins_with(std::u16string_view text, std::initializer_list<std::u16string_view> words);
 
 // Whether a statement may divide. Then a decimal must not look like a whole number, or the fraction would be dropped.
-inline bool divides(std::u16string_view text) { return text.find(u'/') != text.npos; }
+bool divides(std::u16string_view text);
 
 // An UPDATE or DELETE with `condition` in place of "where current of NAME"; empty when it has a condition of its own.
 std::u16string positioned_text(std::u16string_view text, std::u16string_view condition);

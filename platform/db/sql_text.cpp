@@ -120,6 +120,15 @@ bool begins_with(std::u16string_view text, std::initializer_list<std::u16string_
   return std::ranges::any_of(words, [&](std::u16string_view word) { return first.is(word); });
 }
 
+bool divides(std::u16string_view text) {
+  if (text.find(u'/') == text.npos) return false;
+  Tokens tokens(text);
+  for (Token token; tokens.next(token);) {
+    if (token.text == u"/") return true;
+  }
+  return false;
+}
+
 std::vector<size_t> Connection::markers(std::u16string_view text) {
   std::vector<size_t> places;
   if (text.find(u'?') == text.npos) return places;

@@ -82,9 +82,7 @@ class Connection final : public Display {
     post([id] { hide_window(id); });
   }
 
-  void activate(WindowId id) override {
-    with_window(id, [](Window& w) { gtk_window_present(GTK_WINDOW(w.top)); });
-  }
+  void activate(WindowId id) override { with_window(id, activate_window); }
 
   void drag_window(WindowId id, Edge edge) override {
     with_window(id, [edge](Window& w) { drag_by_pointer(w, edge); });

@@ -101,6 +101,7 @@ struct Window {
 Window* find_window(WindowId);
 void show_window(const ClientRef&, WindowId, const WindowSpec&);
 void hide_window(WindowId);
+void activate_window(Window&);
 void hide_windows_of(const ClientRef&);
 void report_places();  // the monitors have changed, and with them perhaps where 0, 0 is
 bool shows_windows(const ClientRef&);

@@ -232,4 +232,13 @@ bool country_uses_letter() {
   return height == 279;
 }
 
+bool country_uses_centimetres() {
+  const std::string country = user_country("LC_MEASUREMENT");
+  if (country.empty()) return false;
+  UErrorCode status = U_ZERO_ERROR;
+  const UMeasurementSystem system = KX_ICU(ulocdata_getMeasurementSystem)(country.c_str(), &status);
+  check(status);
+  return system != UMS_US;
+}
+
 }  // namespace kx

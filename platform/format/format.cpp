@@ -308,7 +308,18 @@ void format_real(std::u16string& text, const DisplayFormat& format, float value,
   format_double(text, format, widened, null);
 }
 
+// By a picture of digits alone, such as "0000".
+static bool format_digits(std::u16string& text, const Picture& picture, int64_t value) {
+  const Section& section = picture.sections[0];
+  if (picture.sections.size() > 1 || !section.only_digits || section.grouped || !section.fewest_whole) return false;
+  if (section.items.size() != size_t(section.whole)) return false;
+  if (value < 0) text += u'-';
+  append_number(text, value < 0 ? 0 - uint64_t(value) : uint64_t(value), size_t(section.fewest_whole));
+  return true;
+}
+
 void format_int64(std::u16string& text, const DisplayFormat& format, int64_t value, bool null) {
+  if (format.picture && !null && format_digits(text, *format.picture, value)) return;
   const Number number = null || !format.picture ? Number() : number_of(value);
   format_number(text, format, number, null, [&] {
     char digits[24];

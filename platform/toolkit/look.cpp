@@ -181,6 +181,13 @@ static Color color_at(uint32_t index) {
   }
 }
 
+Color readable(Color text, Color ground) {
+  if (!draw::on_dark_ground() || contrast(text, ground) >= 3) return text;
+  const Color plain = luminance(ground) < .18 ? Color(ink) : Palette().ink;
+  if (text == ink || text == Color()) return plain;
+  return standing_out(text, plain, 5, {ground});
+}
+
 Color script_color(int32_t value) {
   Color color = Color::from_number(uint32_t(value & rgb_part));
   if (value & window_color) color = window;

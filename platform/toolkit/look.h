@@ -87,6 +87,9 @@ enum ScriptColor : int32_t {
 };
 Color system_color(uint32_t index);  // black for an index that has none
 Color script_color(int32_t value);
+// On a dark desktop, the colour moved until it can be read on that ground: scripts choose their colours for a light
+// one, and often only that of the text or that of the ground. Elsewhere it stays as it is.
+Color readable(Color text, Color ground);
 
 // ---- Fonts
 

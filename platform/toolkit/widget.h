@@ -135,7 +135,7 @@ class Widget : public std::enable_shared_from_this<Widget> {
   bool hot() const;  // the pointer is over it
   virtual const std::u16string& text() const { return text_; }
   const Font& font() const { return font_; }
-  Color text_color() const { return text_color_; }
+  Color text_color() const;  // as it can be read on what lies behind
   Color back_color() const { return back_color_; }
   Border border() const { return border_; }
   bool right_to_left() const { return right_to_left_; }

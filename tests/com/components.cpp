@@ -154,6 +154,9 @@ TEST_F(Served, AHostCallsItsScripts) {
     KXOLE_InvokeKXFunction(s, thing.object, nullptr, 0, u"connect_it", 0, nullptr, &result);
     EXPECT_EQ(result.lVal, secured ? 69 : 0);
   }
+  KXOLE_InvokeKXFunction(s, thing.object, nullptr, 0, u"stop_it", 0, nullptr, nullptr);
+  KXOLE_InvokeKXFunction(s, thing.object, nullptr, 0, u"bump", 2, &list, &result);
+  EXPECT_EQ(result.lVal, 4) << "what one call has ended, the next one doesn't suffer";
   ob_clear_instance_ref(s, &thing);
   FN_RuntimeDestroy(s);
 }
@@ -238,6 +241,14 @@ TEST_F(Served, AHostHasConnectionsOfItsOwn) {
   ob_insert_outside_ref(s, &object, made);
   KXROI_DispatcherClear(connection);
   EXPECT_EQ(KXROI_DispatcherGetProperty(connection, u"RecordCount", &value), RPC_E_DISCONNECTED);
+  const Variant thing = new_thing();
+  int32_t number = 41;
+  Variant given[] = {Variant(), Variant(u"abcd")};
+  given[0].vt = VT_I4 | VT_BYREF;
+  given[0].plVal = &number;
+  KXROI_DispatcherAssign(connection, thing.pdispVal);
+  EXPECT_EQ(KXROI_DispatcherCallMethod(connection, u"bump", given, 2, &value), S_OK);
+  EXPECT_EQ(number, 42);
   KXROI_DispatcherDestroy(connection);
   EXPECT_EQ(KXROI_GetActiveObjectCount(), 1);  // the oleobject's
   ob_clear_instance_ref(s, &object);

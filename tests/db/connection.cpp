@@ -137,6 +137,17 @@ TEST_P(Database, CopiesRowsAsTheyAreRead) {
   EXPECT_EQ(all(u"select count(*), count(distinct x) from b where t = 'text'"), "6,1");
 }
 
+TEST_P(Database, TakesAsManyValuesAsAListHas) {
+  fill(3);
+  std::vector<Value> values;
+  std::u16string text = u"select id from item where name in ('n'";
+  for (int i = 0; i < 70'000; i++) {
+    text += u", ?";
+    values.push_back(i % 2 ? Value(u"it's") : Value(u"x"));
+  }
+  EXPECT_EQ(all(text + u") order by id", values), "1;2;3");
+}
+
 TEST_P(Database, ScrollsThroughACursor) {
   fill(3);
   StatementPtr cursor;

@@ -207,7 +207,7 @@ TEST_P(Postgres, KeepsPasswordsToItself) {
 
 // The driver would take today for such a date, and a size of its own for columns that have none.
 TEST_P(Postgres, ReadsNothingThatIsntThere) {
-  run(u"create table odd (d date, t timestamp, rate numeric, price numeric(28, 6), name varchar, code varchar(255))");
+  run(u"create table odd (d date, t timestamp, rate numeric, price numeric(28, 6), name varchar, code varchar(255), more jsonb)");
   run(u"insert into odd values ('infinity', '12027-04-05', 0.000012345678, 1, 'n', 'c')");
   for (const auto* column : {u"d", u"t"}) {
     for (const Type type : {Type::datetime, Type::text}) {
@@ -217,9 +217,9 @@ TEST_P(Postgres, ReadsNothingThatIsntThere) {
     }
   }
   std::vector<Column> columns;
-  ASSERT_TRUE(connection_->describe(u"select rate, price, name, code from odd", columns).ok());
-  ASSERT_EQ(columns.size(), 4u);
-  EXPECT_EQ(columns[0].length + columns[2].length, 0);
+  ASSERT_TRUE(connection_->describe(u"select rate, price, name, code, more from odd", columns).ok());
+  ASSERT_EQ(columns.size(), 5u);
+  EXPECT_EQ(columns[0].length + columns[2].length + columns[4].length, 0);
   EXPECT_EQ(columns[1].scale, 6);
   EXPECT_EQ(columns[3].length, 255);
 }

@@ -214,6 +214,8 @@ TEST_P(Values, KeepTheirFractionsWhenDivided) {
     ASSERT_TRUE(found->fetch().ok());
     EXPECT_EQ(row(*found), "50,62,50");
   }
+  // Where nothing is divided, a whole number stays one.
+  EXPECT_EQ(all(u"select ? || '/' /* / */ from v", {decimal("2")}), is("mariadb") ? "1" : "2/");
 }
 
 // The embedded database keeps 15 digits, a server all 28.

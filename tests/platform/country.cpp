@@ -19,7 +19,7 @@ const DateTime monday{.year = 127, .month = 4, .day = 3};  // 3 May 2027
 class Country {
  public:
   explicit Country(const std::map<std::string, std::string>& variables) {
-    for (const char* name : {"LC_ALL", "LC_NUMERIC", "LC_MONETARY", "LC_TIME", "LC_PAPER", "LANG"}) {
+    for (const char* name : {"LC_ALL", "LC_NUMERIC", "LC_MONETARY", "LC_TIME", "LC_PAPER", "LC_MEASUREMENT", "LANG"}) {
       const char* value = std::getenv(name);
       before_[name] = value ? value : "";
       ::unsetenv(name);
@@ -59,19 +59,21 @@ TEST(Country, ShowsWhatPeopleThereWrite) {
     std::map<std::string, std::string> variables;
     const char* text;
     int first_weekday;
-    bool letter;
+    bool letter, centimetres;
   } cases[] = {
-      {{{"LC_ALL", "C.UTF-8"}}, "1,234.50 ($1,234.50) 5/3/2027 Monday, May 3, 2027; May Mon", 0, false},
-      {{{"LANG", "en_US.UTF-8"}}, "1,234.50 ($1,234.50) 5/3/2027 Monday, May 3, 2027; May Mon", 6, true},
+      {{{"LC_ALL", "C.UTF-8"}}, "1,234.50 ($1,234.50) 5/3/2027 Monday, May 3, 2027; May Mon", 0, false, false},
+      {{{"LANG", "en_US.UTF-8"}}, "1,234.50 ($1,234.50) 5/3/2027 Monday, May 3, 2027; May Mon", 6, true, false},
       {{{"LC_ALL", "de_DE.UTF-8"}, {"LANG", "en_US.UTF-8"}},
        "1.234,50 -1.234,50 € 03.05.2027 Montag, 3. Mai 2027; Mai Mo",
        0,
-       false},
-      {{{"LC_ALL", "pl_PL"}}, "1 234,50 -1 234,50 zł 3.05.2027 poniedziałek, 3 maja 2027; maj pon", 0, false},
-      {{{"LC_ALL", "ko_KR.UTF-8"}}, "1,234.50 -₩1,235 2027.5.3 2027년 5월 3일 월요일; 5월 월", 6, false},
+       false,
+       true},
+      {{{"LC_ALL", "pl_PL"}}, "1 234,50 -1 234,50 zł 3.05.2027 poniedziałek, 3 maja 2027; maj pon", 0, false, true},
+      {{{"LC_ALL", "ko_KR.UTF-8"}}, "1,234.50 -₩1,235 2027.5.3 2027년 5월 3일 월요일; 5월 월", 6, false, true},
       {{{"LANG", "en_US.UTF-8"}, {"LC_TIME", "de_CH.UTF-8"}, {"LC_PAPER", "de_CH.UTF-8"}},
        "1,234.50 ($1,234.50) 03.05.2027 Montag, 3. Mai 2027; Mai Mo",
        0,
+       false,
        false},
   };
   for (const auto& c : cases) {
@@ -83,6 +85,7 @@ TEST(Country, ShowsWhatPeopleThereWrite) {
     EXPECT_EQ(text, c.text);
     EXPECT_EQ(country_first_weekday(), c.first_weekday) << c.text;
     EXPECT_EQ(country_uses_letter(), c.letter) << c.text;
+    EXPECT_EQ(country_uses_centimetres(), c.centimetres) << c.text;
   }
 }
 

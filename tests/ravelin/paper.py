@@ -92,7 +92,7 @@ def add_cross_table(i, months, kinds):
     with open(f'{i}.srd', 'w') as file:
         file.write('ravelin() PAGE(paper=A4 margins=50) SOURCE(COLUMN(name=month visible=no) COLUMN(name=kind visible=no) '
                    f'COLUMN(name=amount type=long visible=no)) RETRIEVE(statement="select * from t{i}") DETAIL(height=0) '
-                   f'HEADER(LABEL(text=Months)) TOTALS({"LABEL(text=Remark newline=yes) " * random.randint(0, 40)} '
+                   f'HEADER(LABEL(text=Months font=Bold 14) LABEL(text=Sold)) TOTALS({"LABEL(text=Remark newline=yes) " * random.randint(0, 40)} '
                    'CROSSTAB(title=Sales newline=yes category.from=kind series.from=month values.from="sum(amount)"))')
 
 
@@ -103,6 +103,16 @@ def check_cross_table(i, months, kinds):
         for k in range(kinds):
             found = [page for page in pages for word in page if word == str(1000000 + m * 1000 + k)]
             assert len(found) == 1 and f'M{m}' in found[0] and f'K{k}' in found[0], (m, k, len(found))
+
+
+def check_levels(i):
+    """Texts of different sizes stand on one line: a fifth of their height lies below it."""
+    text = subprocess.run(['pdftotext', '-bbox', '-l', '1', f'{i}.pdf', '-'], capture_output=True, text=True, check=True).stdout
+    feet = []
+    for word in ['Months', 'Sold']:
+        top, bottom = map(float, re.search(rf'yMin="(\S+)" xMax="\S+" yMax="(\S+)">{word}<', text).groups())
+        feet.append(bottom - (bottom - top) * .21)
+    assert abs(feet[0] - feet[1]) < .8, feet
 
 
 def add_letter(i):
@@ -140,7 +150,7 @@ with open('paper.kxs', 'w') as file:
     file.write(SCRIPT)
 subprocess.run([kx, 'run', 'paper.kxs', str(letter)], check=True, timeout=250)
 for judge, case in [(check, case) for case in cases] + [(check_cross_table, table) for table in tables] + \
-        [(check_letter, (letter,))]:
+        [(check_levels, tables[0][:1]), (check_letter, (letter,))]:
     try:
         judge(*case)
     except AssertionError as problem:

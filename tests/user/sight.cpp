@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "platform/display/display.h"
 #include "platform/draw/witness.h"
 #include "platform/text/text.h"
 #include "tests/user/user.h"
@@ -59,6 +60,37 @@ USER_FUNCTION(user_shown) { arguments.answer_text(to_utf16(texts_of(*widget_of(a
 USER_FUNCTION(user_shown_on_top) {
   const auto top = std::ranges::find_if(user.desk.windows, &Widget::visible);
   arguments.answer_text(top == user.desk.windows.end() ? u"" : to_utf16(texts_of(**top)));
+}
+
+USER_FUNCTION(user_lost_in_the_dark) {
+  const Ref<Widget> target = widget_of(arguments.object()), top = target->top_level();
+  const look::Palette before = look::palette();
+  const Color dark = Color::hex(0x2D2D2D), light = Color::hex(0xFFFFFF);
+  look::use_palette(look::palette_of({.window = dark, .ink = light, .face = dark, .selected_text = light}));
+  Inside::repaint_with_palette(*top);
+  user.settle();
+  std::vector<std::pair<std::string, Rect>> seen;
+  draw::Surface surface(target->bounds().size());
+  {
+    const draw::TextWitness witness([&](std::string_view text, Rect place) { seen.emplace_back(text, place); });
+    Canvas canvas = surface.canvas();
+    target->render(canvas);
+  }
+  std::string lost;
+  for (const auto& [text, place] : seen) {
+    int least = 255, most = 0;
+    for (int32_t y = place.y; y < place.bottom(); ++y)
+      for (int32_t x = place.x; x < place.right(); ++x) {
+        const Color pixel = surface.pixel({x, y});
+        const int brightness = (2 * pixel.red + 5 * pixel.green + pixel.blue) / 8;
+        least = std::min(least, brightness);
+        most = std::max(most, brightness);
+      }
+    if (most - least < 80) lost += (lost.empty() ? "" : "|") + text;
+  }
+  look::use_palette(before);
+  Inside::repaint_with_palette(*top);
+  arguments.answer_text(to_utf16(lost));
 }
 
 USER_FUNCTION(user_heard) { arguments.answer_text(to_utf16(told(accessible(*widget_of(arguments.object()))))); }

@@ -11,7 +11,11 @@ struct KXDispatcher {
     if (!object) return RPC_E_DISCONNECTED;
     if (!name) return E_POINTER;
     std::vector<Variant> arguments;
-    for (const VARIANT& one : given) arguments.push_back(Variant::copy(one));
+    for (const VARIANT& one : given) {
+      Variant& argument = arguments.emplace_back();
+      if (one.vt & VT_BYREF) static_cast<VARIANT&>(argument) = one;  // the component may change what lies there
+      else argument = Variant::copy(one);
+    }
     Variant result;
     HRESULT outcome = E_UNEXPECTED;
     guarded(session, [&] { outcome = kx::com::invoke(object.get(), name, way, arguments, result); });

@@ -9,6 +9,7 @@
 #include "runtime/h/feature.h"
 #include "runtime/h/hooks.h"
 #include "runtime/objmgr/objects/objects.h"
+#include "runtime/objmgr/sessions/run.h"
 #include "runtime/sysfuncs/arguments.h"
 #include "runtime/typedef/ids/extobject.h"
 #include "runtime/typedef/ids/types.h"
@@ -100,6 +101,7 @@ std::shared_ptr<Dispatcher> ole::dispatcher_of(ObThis* s, OB_OBJECT_BASE* object
 }
 
 OB_OBJECT_BASE* ole::create_oleobject(ObThis* s, IDispatch* given) {
+  const RunsAllTheSame runs(s);
   OB_OBJECT_BASE* const object = ob_create_object(s, class_handle(s->typedef_group_id, ids::type::oleobject));
   const std::shared_ptr<Dispatcher> dispatcher = dispatcher_of(s, object);
   if (!dispatcher) return nullptr;

@@ -121,6 +121,10 @@ void KXOLEIP::settle(Home home) {
   if (home_.storage) home_.storage->controls.push_back(this);
 }
 
+bool KXOLEIP::is_at_home_in(const std::u16string& file) const {
+  return home_.document && native_path(home_.name) == native_path(file);
+}
+
 int16_t KXOLEIP::InsertClass(const std::u16string& type) {
   CLSID id;
   if (FAILED(CLSIDFromProgID(type.c_str(), &id))) return -1;
@@ -151,13 +155,14 @@ int16_t KXOLEIP::LinkTo(const std::u16string& file, const std::u16string& item) 
 
 int16_t KXOLEIP::Open(const std::u16string& file) {
   constexpr int16_t no_such_file = -1;
-  std::shared_ptr<com::Document> document;
+  const std::string path = native_path(file);
+  std::shared_ptr<com::Document> document = is_at_home_in(file) ? home_.document : nullptr;  // as it was saved last
   std::error_code error;
-  if (!std::filesystem::is_regular_file(native_path(file), error)) return no_such_file;
-  const bool opened = attempt([&] {
-    document = com::Document::open(native_path(file), {.write = true});
-    return true;
-  });
+  if (!std::filesystem::is_regular_file(path, error)) return no_such_file;
+  const bool opened = document || attempt([&] {
+                        document = com::Document::open(path, {.write = true});
+                        return true;
+                      });
   if (!document) return opened ? no_such_file : other;  // no compound file; else damaged, or somebody has it
   if (FAILED(Replace(loading(document->root)))) return other;
   take_with_it(*document->root);
@@ -245,7 +250,7 @@ int16_t KXOLEIP::SaveAs(const std::u16string& file) {
   const std::shared_ptr<com::Element> tree = SaveToStorage();
   if (!tree || file.empty()) return other;
   std::shared_ptr<com::Document> document;
-  if (home_.document && native_path(home_.name) == native_path(file)) return Save();
+  if (is_at_home_in(file)) return Save();
   if (!attempt([&] { return (document = com::Document::create(native_path(file), tree)) != nullptr; })) return other;
   settle({document, nullptr, file});
   return 0;

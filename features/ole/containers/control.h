@@ -104,6 +104,7 @@ class KXOLEIP final : public std::enable_shared_from_this<KXOLEIP>, private Stor
   void move_to(com::Element& storage) override;
   void storage_cleared() override;
   void settle(Home);
+  bool is_at_home_in(const std::u16string& file) const;
   bool put_into(com::Element& storage, const std::u16string& member);
   void take_with_it(const com::Element& tree);  // what we have saved beside the component
   RECT area() const;

@@ -2,6 +2,7 @@
 #include "features/ole/client/dispatcher.h"
 #include "features/ole/server/server.h"
 #include "runtime/objmgr/objects/objects.h"
+#include "runtime/objmgr/sessions/run.h"
 #include "runtime/objmgr/sessions/sessions.h"
 #include "runtime/typedef/ids/contextinformation.h"
 #include "runtime/typedef/ids/service.h"
@@ -17,6 +18,7 @@ HRESULT KXOLE_InvokeKXFunction(ObThis* s, OB_OBJECT_BASE* object, void*, int32_t
   const uint32_t used = count > 0 ? std::min(uint32_t(count), given->parray->cElements) : 0;
   VARIANT* const elements = used ? static_cast<VARIANT*>(given->parray->pvData) : nullptr;
   const ThreadBinding binding(s);
+  const RunsAllTheSame runs(s);
   const RtLevelGuard level(s);
   const std::vector<Symbol> table = is_event ? std::vector<Symbol>() : BuildSymbolTable(s, object);
   const RT_ROUTINE_INFO* const routine = only_function(table, name, used);
@@ -48,7 +50,7 @@ int32_t KXOLE_InvokeKXTimer(ObThis* s, OB_OBJECT_BASE* window, void*, int32_t in
 }
 
 int32_t KXOLE_ObGlobalRefInLib(ObThis* s, const OLECHAR* library, const OLECHAR* const* names, int32_t count) {
-  for (int32_t i = 0; s && library && i < count; ++i)
+  for (int32_t i = 0; s && library && names && i < count; ++i)
     if (names[i] && ob_global_reference_in_lib(s, library, names[i], ids::type::application)) return 1;
   return 0;
 }
@@ -72,6 +74,7 @@ int32_t KXOLE_SetSecureMode(ObThis* s, int32_t on) {
 int32_t KXOLE_CheckFuncConvertToBlob(ObThis* s, OB_OBJECT_BASE* object, const OLECHAR* name, const VARIANT* arguments,
                                      int32_t count, int32_t* flags) {
   if (count < 1) return 0;
+  if (!s || !object || !name || !arguments || !flags) return E_POINTER;
   const std::vector<Symbol> table = BuildSymbolTable(s, object);
   const RT_ROUTINE_INFO* const routine = only_function(table, name, size_t(count));
   for (int32_t i = 0; i < count; ++i)
@@ -90,6 +93,7 @@ HRESULT KXOLE_InitContextKeyword(ObThis*, void*, OB_OBJECT_BASE**, uint32_t) { r
 HRESULT KXOLE_InitContextInet(ObThis*, void*, OB_OBJECT_BASE**, uint32_t) { return E_FAIL; }
 
 HRESULT KXOLE_GetDefaultPropertyString(ObThis* s, OB_OBJECT_BASE* object, BSTR* out) {
+  if (!s || !out) return E_POINTER;
   const std::shared_ptr<Dispatcher> dispatcher = dispatcher_of(s, object);
   Variant value;
   DISPPARAMS none{};

@@ -163,7 +163,7 @@ Block take_out(const Found& found) {
 Target find_target(const Definition& definition, Text path) {
   const Text first = take_step(path);
   const Block* block = same_name(first, u"ravelin") ? &definition.root() : definition.named(first);
-  if (!block) return {};
+  if (!block || path.empty()) return {block};
   if (const std::optional<Kind> inner = inner_kind(block->kind, path)) {
     take_step(path);
     block = &block->child_or_empty(*inner);

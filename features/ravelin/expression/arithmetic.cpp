@@ -1,4 +1,5 @@
-// Calculating with numbers of one type. Where a script would raise an error or drop high bits, the result is null.
+// Calculating with numbers of one type, and comparing. Where a script would raise an error or drop high bits, the
+// result is null.
 #include <cfloat>
 #include <cmath>
 
@@ -100,6 +101,41 @@ Value calculate(Op op, uint16_t type, const Value& a) {
     case Op::sqrt: return floating(std::sqrt(x), type);
     default: return floating(std::log(x), type);
   }
+}
+
+// ---- Comparing
+
+int compare_operands(const Value& a, const Value& b, bool only_equality) {
+  if (const auto* moment = std::get_if<DateTime>(&a)) {
+    const int64_t x = pack(*moment) >> fraction_bits, y = pack(get<DateTime>(b)) >> fraction_bits;
+    return (x > y) - (x < y);
+  }
+  const auto* text = only_equality ? std::get_if<Text>(&a) : nullptr;
+  return text ? !equal_text(*text, get<Text>(b)) : compare(a, b);
+}
+
+bool comparison_holds(Op op, int sign) {
+  switch (op) {
+    case Op::equal: return sign == 0;
+    case Op::unequal: return sign != 0;
+    case Op::less: return sign < 0;
+    case Op::at_most: return sign <= 0;
+    case Op::greater: return sign > 0;
+    default: return sign >= 0;
+  }
+}
+
+bool Term::holds(const Value& item) const {
+  if (is_null(item) || is_null(value)) return false;
+  const auto* number = std::get_if<int64_t>(&item);
+  const int sign = number ? compare(item, value) : compare_operands(item, value, op <= Op::unequal);
+  return comparison_holds(op, sign);
+}
+
+std::optional<Term> term_of(const Expression& e) {
+  const bool compares = e.op >= Op::equal && e.op <= Op::at_least;
+  if (!compares || e.operands[0].op != Op::column || e.operands[1].op != Op::constant) return {};
+  return Term{e.operands[0].index, e.op, e.operands[1].constant};
 }
 
 }  // namespace kx::ravelin

@@ -105,12 +105,25 @@ struct Scope {
   // While the definition is being made: compiles the formula with this index if that is still to be done.
   std::function<void(int field, size_t at)> need_formula = {};
   std::vector<std::u16string>* functions = nullptr;  // gets the names of global functions
+  std::function<int(Text)> field_number = {};        // if there is a quicker one than the definition's
 };
 
 // These throw a Mistake; `at` is the place of the text in a longer one.
 Expression compile_expression(const Scope&, Text text, size_t at = 0);
 Expression compile_condition(const Scope&, Text text, size_t at = 0);
 Expression compile_sort(const Scope&, Text text, size_t at = 0);
+
+// A comparison of a column with a value, which is told from the item alone.
+struct Term {
+  int column;
+  Op op;
+  Value value;
+  bool holds(const Value& item) const;
+};
+std::optional<Term> term_of(const Expression&);  // its value lies there
+// Most conditions of searches are such terms, perhaps joined by `and`, and need no tree. False for others. The values
+// lie in the text.
+bool read_terms(const Scope&, Text condition, std::vector<Term>&);
 
 // What a `displayexpression` sees, in this order.
 inline constexpr Variable graph_variables[] = {{u"text", type_string},
@@ -122,7 +135,8 @@ inline constexpr Variable graph_variables[] = {{u"text", type_string},
 // ---- Making nodes (types.cpp, functions.cpp). Each checks the types of its operands.
 
 Expression make_constant(const Value&, uint16_t type);
-Expression make_node(Op, uint16_t type, std::vector<Expression> operands, size_t at);
+Expression make_node(Op, uint16_t type, std::vector<Expression> operands, size_t at);  // a constant if it comes to one
+bool are_constant(std::span<const Expression>);
 Expression converted(Expression, uint16_t type);
 void require(const Expression&, uint16_t type, size_t at);  // type_double stands for any number
 // Gives all the one type in which they can be combined.
@@ -143,6 +157,9 @@ std::vector<Expression> list_of(Operands&&... operands) {
 Value convert_number(const Value&, uint16_t type);
 Value calculate(Op, uint16_t type, const Value& a, const Value& b);
 Value calculate(Op, uint16_t type, const Value& a);
+// As scripts compare values of one type: times count in whole seconds. Only equality: unequal is anything but 0.
+int compare_operands(const Value&, const Value&, bool only_equality);
+bool comparison_holds(Op, int sign);
 
 // ---- Functions (functions.cpp)
 

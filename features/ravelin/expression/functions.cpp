@@ -194,6 +194,20 @@ Value call_global(ObThis* s, const Expression& call, std::span<OBDATA> nodes, st
   return result;
 }
 
+// The same for every row and whenever it is asked. What string() gives follows the user's settings, and fill() may give
+// more than anybody will ask for.
+bool is_settled(const BuiltIn& function, std::span<const Expression> arguments) {
+  return !arguments.empty() && are_constant(arguments) && function.name != u"string" && function.name != u"fill";
+}
+
+Expression call_once(ObThis* s, const Expression& call) {
+  if (s->engine.pending_exception || s->engine.halt_flag()) return call;
+  std::vector<Value> values(call.operands.size());
+  std::ranges::transform(call.operands, values.begin(), [](const Expression& e) -> Value { return e.constant; });
+  std::u16string text;
+  return make_constant(call_function(s, call, values, text), call.type);
+}
+
 }  // namespace
 
 Expression make_call(const Scope& scope, Text name, std::vector<Expression> arguments, size_t at) {
@@ -208,7 +222,7 @@ Expression make_call(const Scope& scope, Text name, std::vector<Expression> argu
     const bool reads_date = !call.operands.empty() && call.operands[0].type == type_string &&
                             (function.name == u"date" || function.name == u"datetime" || function.name == u"isdate");
     call.index = reads_date;
-    return call;
+    return is_settled(function, call.operands) ? call_once(scope.session, call) : call;
   }
   if (known) wrong_arguments(name, at);
   return make_global(scope, name, std::move(arguments), at);

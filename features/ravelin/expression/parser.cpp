@@ -23,6 +23,7 @@ class Parser {
   Parser(const Scope& scope, Text text, size_t start) : scope_(scope), text_(text), start_(start) {}
   Expression whole();
   Expression sort();
+  bool terms(std::vector<Term>&);
 
  private:
   // Counts how deep the parser has called itself.
@@ -54,11 +55,17 @@ class Parser {
   Expression signed_value(bool with_powers);
   Expression power();
   Expression primary();
+  std::optional<int64_t> plain_number();
+  std::optional<Text> plain_string();
+  Value plain_value(uint16_t type);
   Expression number();
   Expression string();
   Expression choice(size_t at);
   Expression special(size_t at);
   int argument_index(size_t at);
+  int field_number(Text name) const {
+    return scope_.field_number ? scope_.field_number(name) : scope_.definition.field_number(name);
+  }
   Expression named(Text name, size_t at);
   Expression field(Text name, size_t at);
   Expression aggregate(Op, size_t at);
@@ -94,6 +101,7 @@ Text Parser::take_word() {
 
 bool Parser::take(Text wanted) {
   here();
+  if (at_ == text_.size()) return false;
   const bool is_word = wanted[0] >= u'a';  // all signs are below
   const bool there = is_word ? same_name(word_ahead(), wanted) : text_.substr(at_).starts_with(wanted);
   if (there) at_ += wanted.size();
@@ -111,8 +119,13 @@ void Parser::unexpected(Text wanted) {
 }
 
 std::optional<Op> Parser::take_one_of(std::span<const Operator> operators) {
-  for (const Operator& one : operators)
-    if (take(one.sign)) return one.op;
+  here();
+  const Text rest = text_.substr(at_);
+  for (const Operator& one : operators) {
+    if (!rest.starts_with(one.sign)) continue;
+    at_ += one.sign.size();
+    return one.op;
+  }
   return {};
 }
 
@@ -139,6 +152,21 @@ Expression Parser::sort() {
   } while (take(u","));
   end();
   return make_node(Op::sort, type_void, std::move(keys), start_);
+}
+
+bool Parser::terms(std::vector<Term>& terms) {
+  do {
+    const Text name = word_ahead();
+    const int column = field_number(name);
+    at_ += name.size();
+    const auto op = take_one_of(comparisons);
+    if (!column || column > scope_.definition.column_count() || !op) return false;
+    const Value value = plain_value(scope_.definition.field(column - 1).type);
+    if (is_null(value)) return false;
+    terms.push_back({column - 1, *op, value});
+  } while (take(u"and"));
+  here();
+  return at_ == text_.size();
 }
 
 Expression Parser::either() {
@@ -255,8 +283,41 @@ Expression Parser::primary() {
   return named(take_word(), at);
 }
 
+// Most numbers are just a few digits, and most texts have nothing escaped in them.
+std::optional<int64_t> Parser::plain_number() {
+  int64_t number = 0;
+  size_t end = at_;
+  for (; end < text_.size() && is_digit(text_[end]); ++end) {
+    if (end - at_ == 18) return {};
+    number = number * 10 + (text_[end] - u'0');
+  }
+  if (end == at_ || (end < text_.size() && (text_[end] == u'.' || to_lower(text_[end]) == u'e'))) return {};
+  at_ = end;
+  return number;
+}
+
+std::optional<Text> Parser::plain_string() {
+  size_t end = at_ + 1;
+  while (end < text_.size() && text_[end] != text_[at_] && text_[end] != u'~') ++end;
+  if (end >= text_.size() || text_[end] == u'~') return {};
+  return text_.substr(std::exchange(at_, end + 1) + 1, end - at_ - 1);
+}
+
+// The number or text that stands here, for comparison with a column of the type; null when it is something else.
+Value Parser::plain_value(uint16_t type) {
+  here();
+  if (peek() == u'\'' || peek() == u'"') {
+    const auto text = type == type_string ? plain_string() : std::nullopt;
+    return text ? Value(*text) : Value();
+  }
+  const auto number = is_numeric(type) ? plain_number() : std::nullopt;
+  if (!number) return {};
+  return is_whole(type) ? Value(*number) : convert_number(*number, type);
+}
+
 Expression Parser::number() {
   const size_t at = here(), first = at_;
+  if (const auto whole = plain_number()) return make_constant(*whole, *whole > INT32_MAX ? type_longlong : type_long);
   const auto digits = [&] {
     while (is_digit(peek())) ++at_;
   };
@@ -284,6 +345,7 @@ Expression Parser::number() {
 Expression Parser::string() {
   constexpr Text letters = u"nrtbfv", meanings = u"\n\r\t\b\f\v";
   const size_t at = here();
+  if (const auto plain = plain_string()) return make_constant(*plain, type_string);
   std::u16string text;
   for (const char16_t quote = text_[at_++]; peek() != quote; ++at_) {
     if (at_ >= text_.size()) mistake(at, u"this quote isn't closed");
@@ -344,7 +406,7 @@ Expression Parser::named(Text name, size_t at) {
 }
 
 Expression Parser::field(Text name, size_t at) {
-  const int index = scope_.definition.field_number(name) - 1;
+  const int index = field_number(name) - 1;
   if (index < 0) mistake(at, u"there is no column or formula '%s'", name);
   const Field& field = scope_.definition.field(index);
   if (index < scope_.definition.column_count()) return {.op = Op::column, .type = field.type, .index = index};
@@ -384,6 +446,10 @@ std::vector<Expression> Parser::list() {
 
 Expression compile_expression(const Scope& scope, Text text, size_t at) { return Parser(scope, text, at).whole(); }
 Expression compile_sort(const Scope& scope, Text text, size_t at) { return Parser(scope, text, at).sort(); }
+
+bool read_terms(const Scope& scope, Text condition, std::vector<Term>& terms) {
+  return Parser(scope, condition, 0).terms(terms);
+}
 
 Expression compile_condition(const Scope& scope, Text text, size_t at) {
   Expression condition = compile_expression(scope, text, at);

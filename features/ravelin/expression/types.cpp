@@ -15,14 +15,29 @@ int rank(uint16_t type) {
   return int(std::ranges::find(order, type) - order);
 }
 
+// What run() of the calculator gives for each row.
+Value calculate_constant(const Expression& e, std::u16string& text) {
+  const Value a = e.operands[0].constant, b = e.operands.back().constant;
+  if (is_null(a) || is_null(b)) return {};
+  if (e.op == Op::join) return Text(text.append(std::get<Text>(a)).append(std::get<Text>(b)));
+  return e.operands.size() == 1 ? calculate(e.op, e.type, a) : calculate(e.op, e.type, a, b);
+}
+
 std::u16string words(uint16_t type) { return type_words({is_numeric(type) ? uint16_t(type_double) : type}); }
 
 }  // namespace
 
 Expression make_constant(const Value& value, uint16_t type) { return {.type = type, .constant = value}; }
 
+bool are_constant(std::span<const Expression> all) {
+  return std::ranges::all_of(all, [](const Expression& one) { return one.op == Op::constant; });
+}
+
 Expression make_node(Op op, uint16_t type, std::vector<Expression> operands, size_t at) {
   Expression node{op, type, std::move(operands)};
+  const bool calculates = (op >= Op::negate && op <= Op::join) || (op >= Op::abs && op <= Op::truncate);
+  if (std::u16string text; calculates && are_constant(node.operands))
+    return make_constant(calculate_constant(node, text), type);
   for (const Expression& operand : node.operands) {
     node.uses |= operand.uses;
     node.depth = std::max(node.depth, operand.depth + 1);

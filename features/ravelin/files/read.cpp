@@ -144,6 +144,7 @@ class XmlRows final : public XmlContent {
     XmlProblem problem;
     if (!parse(document, decoded, *this, problem))
       file_problem(u"line %d, column %d: %s", problem.line, problem.column, problem.text);
+    if (has_others_ && !has_known_) file_problem(u"no element has the name of a column");
   }
 
  private:
@@ -151,7 +152,14 @@ class XmlRows final : public XmlContent {
     if (++depth_ != 3) return true;
     const auto known =
         std::ranges::find_if(names_, [wanted = to_utf16(name)](Text one) { return same_name(one, wanted); });
-    field_ = known == names_.end() ? nullptr : &fields_[size_t(known - names_.begin())].emplace();
+    (known == names_.end() ? has_others_ : has_known_) = true;
+    if (known == names_.end()) {
+      field_ = nullptr;
+      return true;
+    }
+    std::optional<std::u16string>& field = fields_[size_t(known - names_.begin())];
+    if (field) file_problem(u"row %lld has %s twice", row_, *known);
+    field_ = &field.emplace();
     return true;
   }
   bool text(std::string_view piece) override {
@@ -162,6 +170,7 @@ class XmlRows final : public XmlContent {
     if (depth_-- != 2) return true;
     const bool more = sink_(std::vector<Cell>(fields_.begin(), fields_.end()));
     std::ranges::fill(fields_, std::nullopt);
+    ++row_;
     return more;
   }
 
@@ -170,6 +179,8 @@ class XmlRows final : public XmlContent {
   std::vector<std::optional<std::u16string>> fields_;
   std::u16string* field_ = nullptr;
   int depth_ = 0;
+  int64_t row_ = 1;
+  bool has_known_ = false, has_others_ = false;  // elements for a column, and for none
 };
 
 DelimitedReader delimited_reader(FileType type, const RecordSink& sink) {

@@ -36,8 +36,9 @@ class Access {
   Access(Store& store, Text base, Text name)
       : store_(store), s_(store.session), definition_(store.hold_definition()),
         path_(base.empty() ? std::u16string(name) : format_text(u"%s.%s", base, name)),
-        target_(find_target(*definition_, path_)),
-        column_(definition_->field_number(Text(path_).substr(0, path_.find(u'.')))) {}
+        column_(store.column_number(Text(path_).substr(0, path_.find(u'.')))),
+        target_(column_ && path_.find(u'.') == Text::npos ? Target{definition_->field(column_ - 1).block}
+                                                          : find_target(*definition_, path_)) {}
   Access(const Access&) = delete;
   OBDATA get();
   void set(const OBDATA&);
@@ -57,8 +58,8 @@ class Access {
   ObThis* const s_;
   const DefinitionPtr definition_;
   const std::u16string path_;
-  const Target target_;
   const int column_;  // that the path begins with
+  const Target target_;
 };
 
 bool Access::leads_on() const {

@@ -2,25 +2,50 @@
 #pragma once
 #include <set>
 
-#include "features/ravelin/rows/item.h"
+#include "features/ravelin/rows/slot_list.h"
 
 namespace kx::ravelin {
 
 class KeyIndex {
  public:
+  explicit KeyIndex(SlotList& rows) : entries_(Order{&rows}) {}
+
   // The same for equal values. Of what only a comparison can judge, such as a text with accents, it is `any_key`.
   static uint32_t key_of(const Value&);
   static constexpr uint32_t any_key = 0;
 
-  void add(const Value& value, int32_t row) { places_.emplace(key_of(value), row); }
-  void remove(const Value& value, int32_t row) { places_.erase({key_of(value), row}); }
+  // Of a row that is in the list. Others may come and go.
+  void add(const Value& value, RowSlot slot) { entries_.insert({key_of(value), slot}); }
+  void remove(const Value& value, RowSlot slot) { entries_.erase({key_of(value), slot}); }
   // The first row from there on that may have a value with this key; 0: there is none. Backwards with a negative step.
   int32_t next(uint32_t key, int32_t from, int step) const;
 
  private:
+  struct Entry {
+    uint32_t key;
+    RowSlot slot;
+  };
+  struct Place {
+    uint32_t key;
+    uint64_t mark;
+  };
+  // By keys, those of one key by their rows.
+  struct Order {
+    using is_transparent = void;
+    bool operator()(const Entry& a, const Entry& b) const {
+      return a.key != b.key ? a.key < b.key : rows->mark_of(a.slot) < rows->mark_of(b.slot);
+    }
+    bool operator()(const Entry& a, const Place& b) const {
+      return a.key != b.key ? a.key < b.key : rows->mark_of(a.slot) < b.mark;
+    }
+    bool operator()(const Place& a, const Entry& b) const {
+      return a.key != b.key ? a.key < b.key : a.mark < rows->mark_of(b.slot);
+    }
+    SlotList* rows;
+  };
   int32_t next_of(uint32_t key, int32_t from, int step) const;
 
-  std::set<std::pair<uint32_t, int32_t>> places_;  // keys with their rows
+  std::set<Entry, Order> entries_;
 };
 
 }  // namespace kx::ravelin

@@ -20,30 +20,30 @@ std::vector<uint16_t> Rows::types() const {
   return types;
 }
 
-// An index only pays when the order stays for a while.
 int32_t Rows::row_of_id(Buffer buffer, int32_t wanted) {
   if (buffer > Buffer::filtered || wanted < 1) return 0;
   if (has(buffer, wanted) && id(slot(buffer, wanted)) == wanted) return wanted;
-  IdIndex& index = id_index_[size_t(buffer)];
-  if (index.version != order_version_) index = {order_version_};
-  if (index.searches < 16) {
-    ++index.searches;
+  if (id_searches_ < 16) {
+    ++id_searches_;
     for (int32_t row = 1; row <= count(buffer); ++row)
       if (id(slot(buffer, row)) == wanted) return row;
     return 0;
   }
-  if (index.rows.empty())
-    for (int32_t row = 1; row <= count(buffer); ++row) index.rows.emplace(id(slot(buffer, row)), row);
-  const auto found = index.rows.find(wanted);
-  return found == index.rows.end() ? 0 : found->second;
+  if (slots_of_ids_.empty())
+    for (RowSlot slot = 0; slot < slots(); ++slot)
+      if (id(slot)) slots_of_ids_.emplace(id(slot), slot);
+  const auto found = slots_of_ids_.find(wanted);
+  const size_t index = found == slots_of_ids_.end() ? SIZE_MAX : buffers_[size_t(buffer)].index_of(found->second);
+  return index < list(buffer).size() ? int32_t(index + 1) : 0;
 }
 
 // ---- Searching
 
 Rows::Searched& Rows::searched(int column) {
-  Searched& known = searched_[column];
-  if (known.version != numbers_version_) known = {numbers_version_};
-  return known;
+  searched_.resize(columns_.size());
+  std::unique_ptr<Searched>& known = searched_[size_t(column)];
+  if (!known) known.reset(new Searched{0, 0, KeyIndex(buffers_[size_t(Buffer::primary)])});
+  return *known;
 }
 
 void Rows::note_search(int column, int32_t looked_at) { searched(column).looked_at += looked_at; }
@@ -54,17 +54,36 @@ const KeyIndex* Rows::keys(int column) {
   const int32_t rows = count(Buffer::primary);
   if (known.looked_at < int64_t(rows) * worth && !known.indexed) return nullptr;
   for (; known.indexed < rows; ++known.indexed)
-    known.index.add(get(slot(Buffer::primary, known.indexed + 1), column), known.indexed + 1);
+    known.index.add(get(slot(Buffer::primary, known.indexed + 1), column), slot(Buffer::primary, known.indexed + 1));
   return &known.index;
 }
 
 // The one that has the row's item, which is about to change.
 KeyIndex* Rows::index_with(int column, int32_t row) {
-  const auto known = searched_.find(column);
-  if (known == searched_.end()) return nullptr;
-  if (row) return row <= known->second.indexed ? &known->second.index : nullptr;
-  searched_.erase(known);  // it may be any row
-  return nullptr;
+  std::unique_ptr<Searched>& known = searched_[size_t(column)];
+  if (!row) known = nullptr;  // it may be any row
+  return known && row <= known->indexed ? &known->index : nullptr;
+}
+
+void Rows::add_to_indexes(int32_t before, std::span<const RowSlot> slots) {
+  for (int column = 0; const auto& known : searched_) {
+    if (known && before <= known->indexed) {
+      for (const RowSlot slot : slots) known->index.add(get(slot, column), slot);
+      known->indexed += int32_t(slots.size());
+    }
+    ++column;
+  }
+}
+
+void Rows::take_from_indexes(int32_t first, std::span<const RowSlot> slots) {
+  for (int column = 0; const auto& known : searched_) {
+    if (known && first <= known->indexed) {
+      const size_t count = std::min(size_t(known->indexed - first + 1), slots.size());
+      for (const RowSlot slot : slots.first(count)) known->index.remove(get(slot, column), slot);
+      known->indexed -= int32_t(count);
+    }
+    ++column;
+  }
 }
 
 // ---- Making and moving rows
@@ -87,36 +106,34 @@ RowSlot Rows::make(Status status) {
 
 void Rows::set_id(RowSlot slot, int32_t id) {
   records_[slot].id = id;
+  if (!slots_of_ids_.empty()) slots_of_ids_.emplace(id, slot);
   last_id_ = std::max(last_id_, id);
 }
 
 void Rows::give_id(RowSlot slot) {
   if (records_[slot].id) return;
   if (last_id_ == INT32_MAX) throw std::length_error("the row ids are used up");
-  records_[slot].id = ++last_id_;
+  set_id(slot, last_id_ + 1);
 }
 
 void Rows::put(Buffer buffer, int32_t before, std::span<const RowSlot> slots) {
   if (slots.empty()) return;
   if (!has(buffer, before)) before = count(buffer) + 1;
   for (const RowSlot slot : slots) give_id(slot);
-  if (before <= count(buffer)) ++numbers_version_;
   buffers_[size_t(buffer)].insert(size_t(before - 1), slots);
-  ++order_version_;
+  if (buffer == Buffer::primary) add_to_indexes(before, slots);
   if (buffer == Buffer::primary) tell({Change::inserted, before, int32_t(slots.size())});
 }
 
 void Rows::append_quietly(Buffer buffer, RowSlot slot) {
   give_id(slot);
   buffers_[size_t(buffer)].insert(list(buffer).size(), {&slot, 1});
-  ++order_version_;
 }
 
 std::vector<RowSlot> Rows::take(Buffer buffer, int32_t first, int32_t last) {
   std::vector<RowSlot> slots = list(buffer).part(size_t(first - 1), size_t(last - first + 1));
+  if (buffer == Buffer::primary) take_from_indexes(first, slots);
   buffers_[size_t(buffer)].erase(size_t(first - 1), slots.size());
-  ++order_version_;
-  ++numbers_version_;
   if (buffer == Buffer::primary) tell({Change::removed, first, int32_t(slots.size())});
   return slots;
 }
@@ -126,6 +143,7 @@ void Rows::drop(std::span<const RowSlot> slots) {
     if (id(slot) && id(slot) <= exchange.last_sent && is_new(status(slot))) exchange.withdrawn[id(slot)] = ++edits_;
     for (Column& column : columns_) column.set(slot, {});
     forget_originals(slot);
+    slots_of_ids_.erase(id(slot));
     records_[slot] = {};
     free_.push_back(slot);
   }
@@ -144,8 +162,7 @@ void Rows::remove(Buffer buffer, int32_t row) {
 void Rows::arrange(std::vector<RowSlot> primary, std::vector<RowSlot> filtered) {
   buffers_[size_t(Buffer::primary)].assign(std::move(primary));
   buffers_[size_t(Buffer::filtered)].assign(std::move(filtered));
-  ++order_version_;
-  ++numbers_version_;
+  searched_.clear();
   tell({Change::rows});
 }
 
@@ -156,11 +173,10 @@ void Rows::clear() {
   originals_.clear();
   was_null_.clear();
   searched_.clear();
+  slots_of_ids_.clear();
   for (SlotList& buffer : buffers_) buffer = {};
   last_id_ = 0;
   exchange = {};
-  ++order_version_;
-  ++numbers_version_;
   tell({Change::rows});
 }
 
@@ -196,9 +212,9 @@ void Rows::set(RowSlot slot, int column, const Value& value, int32_t row) {
   if (journal) journal->push_back({slot, column, before});
   if (!exchange.authors.empty()) exchange.authors[{id(slot), column}] = 0;
   KeyIndex* const index = searched_.empty() ? nullptr : index_with(column, row);
-  if (index) index->add(value, row);          // before anything changes, since memory may be lacking
+  if (index) index->add(value, slot);         // before anything changes, since memory may be lacking
   columns_[size_t(column)].set(slot, value);  // before marking, which moves originals: the value may be one
-  if (index && KeyIndex::key_of(before) != KeyIndex::key_of(value)) index->remove(before, row);
+  if (index && KeyIndex::key_of(before) != KeyIndex::key_of(value)) index->remove(before, slot);
   mark_changed(slot, column, before);
   if (!holds_) columns_[size_t(column)].tidy();
   tell({Change::item, row, 1, column + 1});
@@ -222,7 +238,7 @@ void Rows::set_status(RowSlot slot, Status status) {
 }
 
 void Rows::mark_changed(RowSlot slot, int column, const Value& original) {
-  if (!changed(slot, column)) {
+  if (!records_[slot].has_originals || !changed(slot, column)) {
     if (is_null(original)) {
       if (was_null_.size() <= bit_of(slot, column)) was_null_.resize(bit_of(slots(), 0));
       was_null_[bit_of(slot, column)] = true;

@@ -72,7 +72,7 @@ class Rows {
 
   RowSlot make(Status);  // all null
   void fill(RowSlot slot, int column, const Value& value) {
-    if (id(slot) && !searched_.empty()) searched_.erase(column);
+    if (id(slot) && !searched_.empty()) searched_[size_t(column)] = nullptr;
     columns_[size_t(column)].set(slot, value);
   }
   void set_id(RowSlot, int32_t id);                            // else it gets the next one when it is put
@@ -88,6 +88,7 @@ class Rows {
   // ---- Items. Texts live until the next change, and as long as the rows are held.
 
   Value get(RowSlot slot, int column) const { return columns_[size_t(column)].get(slot); }
+  const Column& column(int number) const { return columns_[size_t(number)]; }
   Value original(RowSlot, int column) const;
   void prefetch(RowSlot) const;
   void prefetch(RowSlot slot, int column) const { columns_[size_t(column)].prefetch(slot); }
@@ -112,7 +113,6 @@ class Rows {
   // ---- Those who work on them
 
   void tell(const Change&);
-  uint64_t order_version() const { return order_version_; }
   std::vector<RowsUser*> users;  // the first one owns them
 
   // While somebody who runs scripts has rows in hand, none may be added, dropped or moved.
@@ -169,26 +169,23 @@ class Rows {
   std::vector<bool> was_null_;  // in place of an original; so were most items of new rows
   SlotList buffers_[3];
   int32_t last_id_ = 0;
-  uint64_t edits_ = 0, order_version_ = 1;
+  uint64_t edits_ = 0;
   int holds_ = 0;
 
-  // As long as rows keep their numbers; others may follow them.
+  // Columns that were searched since rows were last arranged.
   struct Searched {
-    uint64_t version = 0;
     int64_t looked_at = 0;
-    int32_t indexed = 0;  // rows
+    int32_t indexed = 0;  // so many rows from the first one on
     KeyIndex index;
   };
   Searched& searched(int column);
   KeyIndex* index_with(int column, int32_t row);
-  std::unordered_map<int, Searched> searched_;
-  uint64_t numbers_version_ = 1;
+  void add_to_indexes(int32_t before, std::span<const RowSlot>);
+  void take_from_indexes(int32_t first, std::span<const RowSlot>);
+  std::vector<std::unique_ptr<Searched>> searched_;  // by column; empty when none was
 
-  struct IdIndex {
-    uint64_t version = 0;
-    int searches = 0;
-    std::unordered_map<int32_t, int32_t> rows;
-  } id_index_[3];
+  int id_searches_ = 0;
+  std::unordered_map<int32_t, RowSlot> slots_of_ids_;  // empty until there were some
 };
 
 }  // namespace kx::ravelin

@@ -12,16 +12,6 @@ using std::get;
 
 Value truth(bool holds) { return int64_t(holds); }
 
-// As scripts compare: times count in whole seconds.
-int order(const Value& a, const Value& b, bool only_equality) {
-  if (const auto* moment = std::get_if<DateTime>(&a)) {
-    const int64_t x = pack(*moment) >> fraction_bits, y = pack(get<DateTime>(b)) >> fraction_bits;
-    return (x > y) - (x < y);
-  }
-  const auto* text = only_equality ? std::get_if<Text>(&a) : nullptr;
-  return text ? !equal_text(*text, get<Text>(b)) : compare(a, b);
-}
-
 std::u16string formatted(const Value& value, uint16_t type, const DisplayFormat& format) {
   const bool null = is_null(value) || type == type_blob;
   std::u16string text;
@@ -46,17 +36,6 @@ Typed kind_of(uint16_t type) {
 }
 
 }  // namespace
-
-bool comparison_holds(Op op, int sign) {
-  switch (op) {
-    case Op::equal: return sign == 0;
-    case Op::unequal: return sign != 0;
-    case Op::less: return sign < 0;
-    case Op::at_most: return sign <= 0;
-    case Op::greater: return sign > 0;
-    default: return sign >= 0;
-  }
-}
 
 Calculator::Calculator(Store& store) : store_(store), definition_(store.hold_definition()), rows_(store.hold_rows()) {}
 
@@ -179,13 +158,13 @@ Value Calculator::of_row(Op op) {
 Value Calculator::comparison(const Expression& e) {
   const Value a = run(e.operands[0]), b = run(e.operands[1]);
   if (is_null(a) || is_null(b)) return {};
-  return truth(comparison_holds(e.op, order(a, b, e.op <= Op::unequal)));
+  return truth(comparison_holds(e.op, compare_operands(a, b, e.op <= Op::unequal)));
 }
 
 Value Calculator::among(const Expression& e) {
   const Value wanted = run(e.operands[0]);
   if (is_null(wanted)) return {};
-  const auto is_it = [&](const Value& one) { return !is_null(one) && order(wanted, one, true) == 0; };
+  const auto is_it = [&](const Value& one) { return !is_null(one) && compare_operands(wanted, one, true) == 0; };
   for (const Expression& one : std::span(e.operands).subspan(1))
     if (is_it(run(one))) return truth(true);
   if (e.op == Op::among_argument && size_t(e.index) < store_.arguments().size()) {

@@ -19,8 +19,6 @@ struct Sums {
   ColumnsRead columns;
 };
 
-bool comparison_holds(Op, int sign);  // of what compare() gives
-
 class Calculator {
  public:
   explicit Calculator(Store&);

@@ -1,9 +1,8 @@
-// Sorting, filtering, finding, and where groups begin.
+// Sorting, filtering, and where groups begin.
 #include <algorithm>
 
 #include "features/ravelin/rows/sort.h"
 #include "features/ravelin/store/calculator.h"
-#include "platform/text/weight.h"
 
 namespace kx::ravelin {
 namespace {
@@ -162,76 +161,6 @@ bool Store::filter() {
   arrange(true, false);
   announce_row();
   return !stopped();
-}
-
-namespace {
-
-// A value that a column must have wherever a condition holds.
-struct Key {
-  int column;
-  Value value;
-};
-
-// Nothing when there is none, or when the condition may count on being asked for each row.
-std::optional<Key> key_of(const Expression& condition) {
-  if (condition.uses & Expression::uses_order) return {};
-  if (condition.op == Op::both) {
-    const auto first = key_of(condition.operands[0]);
-    return first ? first : key_of(condition.operands[1]);
-  }
-  if (condition.op != Op::equal || condition.operands[0].op != Op::column) return {};
-  if (condition.operands[1].op != Op::constant) return {};
-  return Key{condition.operands[0].index, condition.operands[1].constant};
-}
-
-// False only if they differ in every language.
-bool may_be_equal(const Value& a, const Value& b) {
-  if (a.index() != b.index()) return false;
-  if (const auto* number = std::get_if<int64_t>(&a)) return *number == std::get<int64_t>(b);
-  const auto* text = std::get_if<Text>(&a);
-  return !text || equality(*text, std::get<Text>(b)) != Equality::different;
-}
-
-// Asks whether the condition holds only where the column may have that value.
-int32_t find_key(const Store& store, Calculator& calculator, const Expression& condition, const Key& key, int32_t from,
-                 int32_t to) {
-  Rows& rows = calculator.rows();
-  const int step = to < from ? -1 : 1;
-  const uint32_t wanted = KeyIndex::key_of(key.value);
-  const bool indexed = wanted != KeyIndex::any_key && rows.keys(key.column);
-  const auto candidate = [&](int32_t row) {
-    if (const KeyIndex* const index = indexed ? rows.keys(key.column) : nullptr) row = index->next(wanted, row, step);
-    return row && (to - row) * step >= 0 ? row : 0;
-  };
-  const auto is_found = [&](int32_t row) {
-    return may_be_equal(rows.get(rows.slot(Buffer::primary, row), key.column), key.value) &&
-           is_true(calculator(condition, calculator.place(row)));
-  };
-  int32_t row = candidate(from);
-  while (row && !store.stopped() && !is_found(row)) row = candidate(row + step);
-  if (!indexed) rows.note_search(key.column, std::abs((row ? row : to) - from) + 1);
-  return store.stopped() ? -1 : row;
-}
-
-}  // namespace
-
-int32_t Store::find(Text text, int32_t from, int32_t to) {
-  Calculator calculator(*this);
-  Expression condition;
-  try {
-    condition = compile_condition({session, calculator.definition()}, text);
-  } catch (const Mistake& mistake) {
-    fail(u"%s", problem_in(text, mistake).text());
-    return -1;
-  }
-  if (!row_id(from)) return 0;
-  to = std::clamp(to, 1, row_count());
-  if (const auto key = key_of(condition)) return find_key(*this, calculator, condition, *key, from, to);
-  for (int32_t row = from, step = to < from ? -1 : 1; !stopped(); row += step) {
-    if (is_true(calculator(condition, calculator.place(row)))) return row;
-    if (row == to) return 0;
-  }
-  return -1;
 }
 
 // ---- Groups

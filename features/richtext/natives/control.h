@@ -30,6 +30,7 @@ class RichRecord : public CtlData {
   int32_t back_color = 0, field_color = 0;
 
   bool begin() override;
+  void palette_changed() override;
   int32_t procedure(const Message&) override;
 
  private:

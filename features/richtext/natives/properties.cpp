@@ -2,6 +2,8 @@
 // control isn't shown, the property is that field.
 #include "features/richtext/natives/control.h"
 #include "features/windows/resources.h"
+#include "platform/draw/stock.h"
+#include "platform/toolkit/look.h"
 #include "runtime/typedef/ids/richtextedit.h"
 
 namespace kx::richtext {
@@ -44,6 +46,8 @@ void set_pointer(RichRecord& c, const OBDATA& value) {
 }
 
 void set_back_color(RichRecord& c, const OBDATA& value) {
+  std::optional<ui::look::OnPaper> light;
+  if (draw::on_dark_ground()) light.emplace();  // as the view does
   ui::Color color = FN_ResolveColor(c.back_color = int32_t(value.u));
   color.alpha = 255;
   c.widget->set_back_color(color);
@@ -122,6 +126,11 @@ int32_t set_property(ObThis* s, uint16_t field) {
 }
 
 }  // namespace
+
+void RichRecord::palette_changed() {
+  CtlData::palette_changed();
+  set_back_color(*this, node_long(back_color));
+}
 
 void apply_first_values(RichRecord& c) {
   for (const Property& one : properties)

@@ -1,5 +1,6 @@
 // What all strips share, the ruler and the strip of tab stops.
 #include "features/richtext/view/strips.h"
+#include "platform/format/country.h"
 
 namespace kx::richtext {
 
@@ -28,6 +29,17 @@ void Strip::change(const std::function<void(Editor&)>& how) {
 
 namespace {
 
+// What the ruler counts, and by how many marks it parts that. What is dragged goes by half of these.
+struct Unit {
+  double twips;
+  int32_t steps;
+};
+
+const Unit& unit() {
+  static const Unit users = country_uses_centimetres() ? Unit{1440 / 2.54, 4} : Unit{1440, 8};
+  return users;
+}
+
 // A strip on which marks are dragged along the line. While one is held only the strip shows it; the text follows at the
 // end, as one step of undo.
 class Scale : public Strip {
@@ -49,8 +61,9 @@ class Scale : public Strip {
 
  private:
   int32_t twips_at(int32_t x) const {
-    constexpr int32_t grid = 90;  // a sixteenth of an inch
-    return std::clamp(((x - shown_.left) * twips_per_pixel + grid / 2) / grid * grid, 0, longest_length);
+    const double step = unit().twips / unit().steps / 2;
+    return std::clamp(int32_t(std::lround(std::round((x - shown_.left) * twips_per_pixel / step) * step)), 0,
+                      longest_length);
   }
 
   void on_mouse(const Mouse& mouse) override {
@@ -118,11 +131,13 @@ class Ruler : public Scale {
     const Format now = format();
     const Rect rail{x_of(0), 4, shown_.width + 1, 15};
     look::plate(canvas, rail, look::window, look::light);
-    for (int32_t eighth = 1; x_of(eighth * 180) < std::min(rail.right() - 4, client().width); ++eighth) {
-      const int32_t x = x_of(eighth * 180), length = eighth % 4 ? 2 : 5;
-      if (eighth % 8) canvas.fill({x, 12 - (length + 1) / 2, 1, length}, look::dark_shadow);
+    const auto [twips, steps] = unit();
+    for (int32_t mark = 1;; ++mark) {
+      const int32_t x = x_of(int32_t(std::lround(mark * twips / steps))), length = mark % (steps / 2) ? 2 : 5;
+      if (x >= std::min(rail.right() - 4, client().width)) break;
+      if (mark % steps) canvas.fill({x, 12 - (length + 1) / 2, 1, length}, look::dark_shadow);
       else
-        canvas.label(longlong_text(eighth / 8), {x - 10, rail.y, 21, rail.height}, {.height = 10}, look::frame,
+        canvas.label(longlong_text(mark / steps), {x - 10, rail.y, 21, rail.height}, {.height = 10}, look::frame,
                      {draw::Align::center});
     }
     for (const Indent which : {first, left, right}) {

@@ -5,6 +5,7 @@
 
 #include "features/ravelin/store/store.h"
 #include "features/richtext/view/strips.h"
+#include "platform/draw/stock.h"
 
 namespace kx::richtext {
 
@@ -21,8 +22,11 @@ struct Errand : Attachment {};
 
 View::View(std::shared_ptr<RichText> content) : content_(std::move(content)) {
   takes_focus = true;
-  set_back_color(look::window);
+  on_palette();
 }
+
+// Letters are written for light paper, with colours, tints and pictures of their own: so they have it on any desktop.
+void View::on_palette() { set_back_color(draw::on_dark_ground() ? ui::Color::hex(0xFFFFFF) : ui::Color(look::window)); }
 
 void View::on_begin() {
   content_->view = std::static_pointer_cast<View>(ref());
@@ -289,8 +293,8 @@ void View::paint(Canvas& canvas) {
     ui::Font font = font_of(content_->style());
     font.underline = true;
     const Rect place{caret->x, caret->y, draw::measure(composition_, font).width + 2, caret->height};
-    canvas.fill(place, look::window);
-    canvas.label(composition_, place, font, look::ink);
+    canvas.fill(place, back_color());
+    canvas.label(composition_, place, font, text_color());
   }
   if (!enabled()) canvas.fill(client(), look::face.faded(.55));
 }

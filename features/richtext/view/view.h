@@ -88,6 +88,7 @@ class View : public ui::Widget {
   void restyled() override;
   void on_begin() override;
   void on_enable(bool) override { invalidate(); }
+  void on_palette() override;
   void on_scroll(ui::Axis, int32_t position) override;
 
   // ---- input.cpp

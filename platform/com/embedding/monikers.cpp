@@ -72,6 +72,7 @@ using namespace kx;
 using namespace kx::com;
 
 HRESULT CreateFileMoniker(const OLECHAR* path, const OLECHAR* item, IMoniker** out) {
+  if (!out) return E_POINTER;
   *out = nullptr;
   const std::string name = path ? native_path(path) : std::string();
   if (name.empty()) return E_INVALIDARG;  // also a drive alone

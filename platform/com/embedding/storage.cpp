@@ -184,11 +184,13 @@ std::string_view bytes_of(const SAFEARRAY* array) {
 using namespace kx::com;
 
 HRESULT StgCreateStorage(IStorage** out) {
+  if (!out) return E_POINTER;
   *out = storage_on(std::make_shared<Element>()).take();
   return S_OK;
 }
 
 HRESULT StgOpenBytes(const SAFEARRAY* file, IStorage** out) {
+  if (!out) return E_POINTER;
   *out = nullptr;
   return attempt([&] {
     const auto bytes = std::as_bytes(std::span(bytes_of(file)));
@@ -200,6 +202,7 @@ HRESULT StgOpenBytes(const SAFEARRAY* file, IStorage** out) {
 }
 
 HRESULT StgGetBytes(IStorage* storage, SAFEARRAY** file) {
+  if (!file) return E_POINTER;
   *file = nullptr;
   return attempt([&] {
     const std::shared_ptr<Element> element = element_of(storage);

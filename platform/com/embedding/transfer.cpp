@@ -128,6 +128,7 @@ using namespace kx;
 using namespace kx::com;
 
 HRESULT OleCreate(const CLSID* id, IOleClientSite* site, IOleObject** out) {
+  if (!id || !out) return E_POINTER;
   *out = nullptr;
   Ref<IOleObject> object;
   if (const HRESULT made = make(*id, object); FAILED(made)) return made;
@@ -144,6 +145,7 @@ HRESULT OleCreate(const CLSID* id, IOleClientSite* site, IOleObject** out) {
 }
 
 HRESULT OleCreateFromFile(const OLECHAR* path, IOleClientSite* site, IOleObject** out) {
+  if (!out) return E_POINTER;
   *out = nullptr;
   Ref<IMoniker> file;
   if (const HRESULT named = CreateFileMoniker(path, nullptr, file.out()); FAILED(named)) return named;
@@ -156,6 +158,7 @@ HRESULT OleCreateFromFile(const OLECHAR* path, IOleClientSite* site, IOleObject*
 }
 
 HRESULT OleCreateLink(IMoniker* moniker, IOleClientSite* site, IOleObject** out) {
+  if (!moniker || !out) return E_POINTER;
   *out = nullptr;
   const Ref link = new_link(moniker);
   if (const HRESULT bound = query<IOleLink>(link.get())->Update(); FAILED(bound)) return bound;
@@ -165,6 +168,7 @@ HRESULT OleCreateLink(IMoniker* moniker, IOleClientSite* site, IOleObject** out)
 }
 
 HRESULT OleLoad(IStorage* storage, IOleClientSite* site, IOleObject** out) {
+  if (!out) return E_POINTER;
   *out = nullptr;
   const std::shared_ptr<Element> element = element_of(storage);
   if (!element) return E_INVALIDARG;
@@ -213,6 +217,7 @@ HRESULT OleSave(IOleObject* object, IStorage* storage, int32_t clear_dirty) {
 }
 
 HRESULT OleGetData(IOleObject* object, const OLECHAR* application, IDataObject** out) {
+  if (!out) return E_POINTER;
   *out = nullptr;
   const Ref storage = storage_on(std::make_shared<Element>());
   if (const HRESULT saved = OleSave(object, storage.get(), 0); FAILED(saved)) return saved;
@@ -246,10 +251,11 @@ HRESULT OleGetData(IOleObject* object, const OLECHAR* application, IDataObject**
 }
 
 HRESULT OleQueryCreateFromData(IDataObject* data, int32_t link) {
-  return offers(data, link ? link_type : object_type) || only_file(data) ? S_OK : S_FALSE;
+  return data && (offers(data, link ? link_type : object_type) || only_file(data)) ? S_OK : S_FALSE;
 }
 
 HRESULT OleCreateFromData(IDataObject* data, int32_t link, IOleClientSite* site, IOleObject** out) {
+  if (!data || !out) return E_POINTER;
   *out = nullptr;
   const std::optional<std::string> own = data_of(data, link ? link_type : object_type);
   const std::optional<std::string> file = own ? std::nullopt : only_file(data);

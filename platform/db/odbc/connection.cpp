@@ -217,7 +217,7 @@ bool OdbcConnection::admit(std::u16string_view text, std::span<const Value> valu
 
 std::unique_ptr<OdbcPrepared> OdbcConnection::prepare(std::u16string_view text, bool scrolls,
                                                       std::u16string_view cursor) {
-  const bool plain = !scrolls && cursor.empty();
+  const bool plain = !scrolls && cursor.empty() && text.size() < 50'000;  // a longer one hardly comes again
   if (plain) {
     if (auto known = cache_.take(text)) return known;
   }
@@ -271,6 +271,11 @@ bool OdbcConnection::bind(OdbcPrepared& prepared, std::span<const Value> values)
 
 const Outcome& OdbcConnection::run(std::u16string_view text, std::span<const Value> values, StatementPtr* result,
                                    bool scrolls, std::u16string_view cursor) {
+  if (values.size() > manners_.most_values) {
+    std::vector<Value> left(values.begin(), values.end());
+    const std::u16string written = with_literals(text, left);
+    if (left.size() < values.size()) return run(written, left, result, scrolls, cursor);
+  }
   if (!admit(text, values)) return outcome_;
   if (runs_unprepared(text)) {
     auto direct = std::make_unique<OdbcPrepared>(*link_, u"");

@@ -130,13 +130,14 @@ class OdbcConnection : public Connection {
   // ---- Where servers differ
 
   struct Manners {
-    bool rereads = false;        // a text that was too long for its buffer can be asked for again
-    bool keeps_columns = false;  // a prepared statement fails when its result has other columns than last time
-    bool guesses_types = false;  // by the first values that a statement gives, and never looks again
-    bool keeps_results = false;  // the link takes no statement while a procedure has results left
-    bool hides_begin = false;    // a procedure or a setting can leave a transaction open
-    bool takes_zeros = false;    // the character 0, in texts
-    bool invents_dates = false;  // in place of infinity and of years beyond 9999, unless it is asked for a text
+    bool rereads = false;         // a text that was too long for its buffer can be asked for again
+    bool keeps_columns = false;   // a prepared statement fails when its result has other columns than last time
+    bool guesses_types = false;   // by the first values that a statement gives, and never looks again
+    bool keeps_results = false;   // the link takes no statement while a procedure has results left
+    bool hides_begin = false;     // a procedure or a setting can leave a transaction open
+    bool takes_zeros = false;     // the character 0, in texts
+    size_t most_values = 65'535;  // of one statement; more are written into its text
+    bool invents_dates = false;   // in place of infinity and of years beyond 9999, unless it is asked for a text
   } manners_;
   // Readies the link for a statement; false after a failure.
   virtual bool enter(std::u16string_view text);

@@ -25,11 +25,11 @@ int32_t width_of(const PushButton& button) {
 bool is_button(const Widget& widget) { return dynamic_cast<const PushButton*>(&widget); }
 
 // Long enough to be read at a glance; a very long one takes the screen's width rather than leave it at the bottom.
-Size size_of_text(std::u16string_view text, Rect room) {
+Size size_of_text(std::u16string_view text, Size most) {
   const Size narrow = draw::measure(text, look::font(), {.wrap = true}, widest_text);
-  const int32_t highest = room.height - 4 * strip_height;
-  Size size = narrow.height <= highest ? narrow : draw::measure(text, look::font(), {.wrap = true}, room.width * 3 / 4);
-  return {size.width + 1, std::min(size.height, highest)};
+  const Size size =
+      narrow.height <= most.height ? narrow : draw::measure(text, look::font(), {.wrap = true}, most.width);
+  return {size.width + 1, size.height};
 }
 
 }  // namespace
@@ -40,7 +40,17 @@ Dialog::Dialog(std::u16string_view title) {
 }
 
 void Dialog::add_text(std::u16string_view text) {
-  add({std::u16string(text), nullptr, size_of_text(text, desktop().work_area())});
+  const Rect room = desktop().work_area();
+  const Size most{room.width * 3 / 4, room.height - 4 * strip_height}, whole = size_of_text(text, most);
+  if (whole.height <= most.height) return add({std::u16string(text), nullptr, whole});
+  long_text_ = std::make_shared<Edit>();
+  long_text_->set_multiline(true);
+  long_text_->set_scrolls_across(false);
+  long_text_->set_read_only(true);
+  long_text_->set_bar(Axis::vertical, Bar::always);
+  long_text_->takes_focus = false;  // the buttons keep it; `take_key` scrolls
+  add_row({}, long_text_, {whole.width + look::scroll_bar_width + gap, most.height});
+  long_text_->set_text(text);
 }
 
 void Dialog::add(Row row) {
@@ -168,7 +178,8 @@ void Dialog::paint_texts(Canvas& canvas) const {
 std::u16string Dialog::all_text() const {
   std::u16string all;
   for (const Row& row : rows_)
-    if (!row.field) all += (all.empty() ? u"" : u"\n") + row.text;
+    if (!row.field || row.field == long_text_)
+      all += (all.empty() ? u"" : u"\n") + (row.field ? row.field->text() : row.text);
   return all;
 }
 
@@ -309,6 +320,11 @@ bool Dialog::take_key(Widget& target, uint32_t key) {
   }
   if (key == key_enter && preferred_) {
     preferred_->click();
+    return true;
+  }
+  if (long_text_ && (key == key_page_up || key == key_page_down)) {
+    const int32_t page = long_text_->client().height / draw::metrics(look::font()).height - 1;
+    long_text_->scroll_lines(key == key_page_up ? -page : page);
     return true;
   }
   if (on_button && (back || key == key_right || key == key_down)) {

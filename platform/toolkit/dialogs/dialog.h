@@ -22,7 +22,7 @@ class Dialog : public Window {
   explicit Dialog(std::u16string_view title);
 
   void set_sign(draw::Sign sign) { sign_ = draw::message_icon(sign); }  // at the left of all rows
-  void add_text(std::u16string_view);
+  void add_text(std::u16string_view);                                   // one that the screen can't hold is scrolled
   // A widget that hasn't begun. A width of 0 is that of the widest row; without a label it also has the labels' room.
   void add_row(std::u16string_view label, Ref<Widget> field, Size = {0, 22});
   Ref<Edit> add_edit(std::u16string_view label, std::u16string_view text = {});
@@ -81,6 +81,7 @@ class Dialog : public Window {
   std::vector<Row> rows_;
   std::vector<Action> actions_;
   std::vector<TabControl::Tab> pages_;
+  Ref<Edit> long_text_;
   Ref<TabControl> tabs_;  // null while there are no pages
   Ref<PushButton> preferred_;
   std::weak_ptr<Widget> last_focus_;

@@ -21,25 +21,16 @@ OB_RUNTIME_CLASS* runtime_class(ObThis* s, const CallReceiver& receiver) {
   return type ? ob_get_runtime_class(s, type.group, type.id()) : nullptr;
 }
 
-// What a call from outside finds in the session and puts back. A stop that is requested meanwhile stays.
 class OutsideCall {
  public:
   OutsideCall(ObThis* s, bool outside)
-      : session_(s), engine_(s->engine), outside_(std::exchange(engine_.outside_call, outside)),
-        halted_(engine_.halt_flag()), suspended_(FN_RtSuspended(s)) {
-    if (halted_) engine_.set_halt_flag(false);
-    FN_RtSuspend(s, false);  // windows are live during the call
-  }
-  ~OutsideCall() {
-    engine_.outside_call = outside_;
-    if (halted_) engine_.set_halt_flag(true);
-    if (suspended_) FN_RtSuspend(session_, true);
-  }
+      : runs_(s), engine_(s->engine), outside_(std::exchange(engine_.outside_call, outside)) {}
+  ~OutsideCall() { engine_.outside_call = outside_; }
 
  private:
-  ObThis* const session_;
+  const RunsAllTheSame runs_;
   EngineState& engine_;
-  const bool outside_, halted_, suspended_;
+  const bool outside_;
 };
 
 CallResult bad_arguments(ObThis* s, std::u16string_view name, bool event) {

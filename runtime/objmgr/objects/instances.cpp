@@ -375,13 +375,8 @@ int32_t OB_OBJECT_LOCAL::destroy(bool) {
     const TraceSpan traced(Activity::destroy, *this);
     live = false;
     if (!no_destructor && has_script(*type->shared->entry, ids::fluxobject::event::destroy)) {
-      // The script runs although the application is ending, and a stop that it asks for stays.
-      const bool halted = s->engine.halt_flag(), suspended = FN_RtSuspended(s);
-      s->engine.set_halt_flag(false);
-      FN_RtSuspend(s, false);
+      const RunsAllTheSame runs(s);
       status = run_life_event(this, ids::fluxobject::event::destroy);
-      if (suspended) FN_RtSuspend(s, true);
-      if (halted) s->engine.set_halt_flag(true);
     }
     if (holders) destroy_inner_objects(*this);          // they are among the holders
     if (!was_unheld || !is_unheld()) releaseHolders();  // which searches the whole stack

@@ -78,6 +78,25 @@ inline bool FN_RtSuspended(const ObThis* s) { return s->app_info && s->app_info-
 inline void FN_RtSuspend(ObThis* s, bool on) {
   if (s->app_info) s->app_info->suspended = on;
 }
+// Scripts run meanwhile although the application is ending, or has ended, and its windows are live for them. A stop
+// that they ask for stays.
+class RunsAllTheSame {
+ public:
+  explicit RunsAllTheSame(ObThis* s) : session_(s), halted_(s->engine.halt_flag()), suspended_(FN_RtSuspended(s)) {
+    if (halted_) s->engine.set_halt_flag(false);
+    FN_RtSuspend(s, false);
+  }
+  ~RunsAllTheSame() {
+    if (halted_) session_->engine.set_halt_flag(true);
+    if (suspended_) FN_RtSuspend(session_, true);
+  }
+  RunsAllTheSame(const RunsAllTheSame&) = delete;
+  RunsAllTheSame& operator=(const RunsAllTheSame&) = delete;
+
+ private:
+  ObThis* const session_;
+  const bool halted_, suspended_;
+};
 inline int32_t FN_RtRespCnt(const ObThis* s) { return s->app_info ? s->app_info->responseCount : 0; }
 inline OB_OBJECT_BASE* FN_GetApplicationObInst(const ObThis* s) {
   return s->app_info ? s->app_info->applicationObject.object : nullptr;

@@ -53,6 +53,8 @@ function long pixel (graphicobject target, long x, long y) native "libkxuser.so"
 // The texts that it and its children paint, row by row, with "|" between.
 function string shown (graphicobject target) native "libkxuser.so" alias for "user_shown"
 function string shown_on_top () native "libkxuser.so" alias for "user_shown_on_top"   // of a tip, popup, box or window
+// The texts that nobody can read when the desktop is dark.
+function string lost_in_the_dark (graphicobject target) native "libkxuser.so" alias for "user_lost_in_the_dark"
 function string heard (graphicobject target) native "libkxuser.so" alias for "user_heard"   // as a screen reader does
 function string pointer_shape () native "libkxuser.so" alias for "user_cursor"   // a CSS name, or "picture"
 function string signals () native "libkxuser.so" alias for "user_signals"   // beeps and links since the last call

@@ -303,10 +303,10 @@ int32_t KXROI_ControlGetBinary(uint32_t window, void* buffer, int32_t size) {
 int32_t KXROI_ControlSetBinary(uint32_t window, const void* bytes, int32_t size) {
   const Asked c = component(window);
   if (!c) return not_shown;
+  if (size < 0 || (size && !bytes)) return -1;
   const std::shared_ptr<KXOLEIP> control = dynamic_cast<OleRecord&>(c.record()).control;
   const ThreadBinding binding(c.session());
-  const auto* const first = static_cast<const uint8_t*>(bytes);
-  return control->SetBinary({first, first ? size_t(std::max(size, 0)) : 0}) ? 0 : -1;
+  return control->SetBinary({static_cast<const uint8_t*>(bytes), size_t(size)}) ? 0 : -1;
 }
 
 // ---- Lists of components and their members

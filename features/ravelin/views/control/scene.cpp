@@ -208,7 +208,7 @@ void Viewer::paint(Canvas& canvas) {
     if (strip.current) paint_indicator(canvas, strip);
   }
   if (current && current->cell && editor_ && !stale_ && editor_->bounds().height > current->box.height) {
-    canvas.fill(editor_->bounds(), current->look.back.alpha ? current->look.back : look::window);  // over other rows
+    canvas.fill(editor_->bounds(), ground_of_edited(layout, *current));  // over other rows
     canvas.ring(editor_->bounds().inset(-1), look::accent, 2);
   }
   if (split_) canvas.fill(divider(), look::light);

@@ -267,12 +267,17 @@ void Composer::add_options(Piece& piece, const Value& value) const {
     for (Option& option : piece.options) option.bounds = mirrored(option.bounds, piece.box.width);
 }
 
+static Color ink_of_drawing(const Layout& layout, const Look& look) {
+  return ui::look::readable(look.ink, look.back.alpha ? look.back : layout.ground);
+}
+
 // Graphs calculate while they are painted, so for the screen that is done now, and recorded.
 void Composer::add_drawing(Piece& piece, const Band& band, int32_t row) {
-  const auto draw = [&store = store_, layout = layout_, block = piece.block, look = piece.look,
-                     rows = flow_.rows_of(band, row), paper = medium_ == Medium::paper](Canvas& canvas, Rect box) {
+  const auto draw = [&store = store_, layout = layout_, block = piece.block, font = piece.look.font,
+                     ink = ink_of_drawing(*layout_, piece.look), rows = flow_.rows_of(band, row),
+                     paper = medium_ == Medium::paper](Canvas& canvas, Rect box) {
     if (store.hold_definition() == layout->definition)
-      paint_graph_element(canvas, box, {store, *block, rows.first, rows.second, look.font, look.ink, paper});
+      paint_graph_element(canvas, box, {store, *block, rows.first, rows.second, font, ink, paper});
   };
   if (medium_ == Medium::paper) return void(piece.drawing = draw);
   const cairo_rectangle_t extent{0, 0, double(piece.box.width), double(piece.box.height)};
@@ -295,7 +300,7 @@ void Composer::add_table(Piece& piece, const Band& band, int32_t row) {
   int32_t most = paper ? std::max(room_ - piece.box.x, 1) : INT32_MAX;
   if (block.find(u"width") || block.formula(u"width")) most = std::min(most, piece.box.width);
   const auto [first, last] = flow_.rows_of(band, row);
-  const GraphElement element{store_, block, first, last, piece.look.font, piece.look.ink, paper};
+  const GraphElement element{store_, block, first, last, piece.look.font, ink_of_drawing(*layout_, piece.look), paper};
   const auto table =
       std::make_shared<const Crosstab>(element, model_of(element), std::min(piece.box.width, most), most);
   piece.box.width = table->size().width;

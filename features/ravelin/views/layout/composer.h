@@ -98,6 +98,7 @@ struct Manner {
 };
 // `area` is where the band lies among its pieces, as wide as its ground shall be.
 void paint_stripe(Canvas&, const Layout&, const Stripe&, Rect area, const Manner&);
+Color ground_of_edited(const Layout&, const Piece&);
 
 // ---- Pages that end within a band (cutting.cpp)
 

@@ -56,7 +56,8 @@ void Attributes::restyle(Look& look, const Block& block) const {
 Layout::Layout(ObThis* s, DefinitionPtr given)
     : session(s), definition(std::move(given)),
       form(definition->root().choice<Processing>(u"processing") == Processing::form),
-      font(read_font(definition->root().text(u"font"), {})), ground(color_of(definition->root().number(u"color"))) {
+      font(read_font(definition->root().text(u"font"), {})),
+      ground(definition->root().find(u"color") ? color_of(definition->root().number(u"color")) : ui::look::window) {
   detail = band(definition->part(Kind::detail), u"detail");  // first: the others stand under its columns
   header = band(definition->part(Kind::header), u"header");
   footer = band(definition->part(Kind::footer), u"footer");

@@ -3,6 +3,7 @@
 #include <cairo.h>
 
 #include "features/ravelin/views/layout/composer.h"
+#include "platform/draw/stock.h"
 #include "platform/toolkit/look.h"
 #include "platform/toolkit/menus/menu_view.h"
 
@@ -30,6 +31,7 @@ class Painter {
   void paint_options(const Piece&);
   void paint_rules_on_paper();
   void rule(int32_t left, int32_t right, double y, double thickness, Color);
+  Color ground_of(const Piece&) const;
   Color ink_of(const Piece&) const;
   bool on_this_page(int32_t y) const { return y >= manner_.from && y < manner_.to; }
 
@@ -49,7 +51,7 @@ void Painter::paint() {
     if (piece.cell && shows(piece)) paint_back(piece);
   if (manner_.tint.alpha) canvas_.fill(area_, manner_.tint);
   if (const Piece* const edited = manner_.edited; edited && edited->cell)
-    canvas_.fill(edited->box, edited->look.back.alpha ? edited->look.back : look::window);
+    canvas_.fill(edited->box, ground_of_edited(layout_, *edited));
   for (const Piece& piece : stripe_.pieces) {
     if (!shows(piece)) continue;
     if (!piece.cell) paint_back(piece);
@@ -97,9 +99,18 @@ void Painter::paint_rim(const Piece& piece) {
                  look::when(piece.inactive && layout_.form, look::disabled));
 }
 
+Color Painter::ground_of(const Piece& piece) const {
+  if (piece.block->kind == Kind::button) return look::face;
+  if (piece.look.back.alpha) return piece.look.back;
+  if (stripe_.band->color.alpha) return stripe_.band->color;
+  return piece.caption && piece.cell ? look::face : layout_.ground;
+}
+
 Color Painter::ink_of(const Piece& piece) const {
-  if (paper_ || piece.look.ink != Color()) return piece.look.ink;
-  return piece.caption && piece.cell ? draw::mix(look::ink, look::frame, .5) : look::ink;
+  if (paper_) return piece.look.ink;
+  Color ink = piece.look.ink;
+  if (ink == Color()) ink = piece.caption && piece.cell ? draw::mix(look::ink, look::frame, .5) : look::ink;
+  return look::readable(ink, ground_of(piece));
 }
 
 void Painter::paint_content(const Piece& piece) {
@@ -200,6 +211,11 @@ void Painter::paint_rules_on_paper() {
 }
 
 }  // namespace
+
+Color ground_of_edited(const Layout& layout, const Piece& piece) {
+  if (piece.look.back.alpha) return piece.look.back;
+  return draw::on_dark_ground() ? layout.ground : Color(look::window);
+}
 
 void paint_stripe(Canvas& canvas, const Layout& layout, const Stripe& stripe, Rect area, const Manner& manner) {
   Painter(canvas, layout, stripe, area, manner).paint();

@@ -1,5 +1,6 @@
 // Sets the items of a band in lines: each right of the one before, unless it says otherwise.
 #include "features/ravelin/views/layout/layout.h"
+#include "platform/toolkit/look.h"
 #include "features/windows/resources.h"
 
 namespace kx::ravelin {
@@ -40,6 +41,7 @@ class Placer {
   void place(Item);
   void place_under(Item&, const Item& column);
   void add_caption(const Item&, bool first);
+  void level(std::span<Item> line);
   void end_line();
   bool flows_on(const Item&) const;
   void finish();
@@ -115,7 +117,7 @@ void Placer::set_look(Item& item) const {
   if (item.cell && item.editor == Editor::check) item.look.align = draw::Align::center;
   if (layout_.form && block.kind == Kind::column && item.editor != Editor::check && item.editor != Editor::radio) {
     item.look.rim = Rim::lowered;
-    if (plain_.number(block, u"border") != 0 || !block.find(u"border")) item.look.back = Color::hex(0xFFFFFF);
+    if (plain_.number(block, u"border") != 0 || !block.find(u"border")) item.look.back = ui::look::window;
   }
   plain_.restyle(item.look, block);
 }
@@ -208,6 +210,27 @@ void Placer::add_caption(const Item& field, bool first) {
   band_.items.push_back(std::move(caption));
 }
 
+int32_t base_line_of(const Item& item) {
+  const draw::FontMetrics font = draw::metrics(item.look.font);
+  const int32_t lines = 1 + int32_t(std::ranges::count(item.text, u'\n'));
+  return item.bounds.y + ((item.bounds.height - lines * font.height + 1) >> 1) + font.ascent;
+}
+
+// Texts of different sizes stand on one line, too. Cells are as high as their band and stay as they are.
+void Placer::level(std::span<Item> line) {
+  const auto moves = [&](const Item& item) {
+    return is_text(item) && !item.cell && !get_.given(*item.block, u"height") && !get_.given(*item.block, u"y");
+  };
+  int32_t lowest = 0;
+  for (const Item& item : line)
+    if (moves(item)) lowest = std::max(lowest, base_line_of(item));
+  for (Item& item : line) {
+    if (!moves(item)) continue;
+    item.bounds.y += lowest - base_line_of(item);
+    bottom_ = std::max(bottom_, item.bounds.bottom());
+  }
+}
+
 // Texts of one line become as high as the cells and buttons beside them, and so stand level.
 void Placer::end_line() {
   const std::span<Item> line = std::span(band_.items).subspan(line_start_);
@@ -219,6 +242,7 @@ void Placer::end_line() {
   for (Item& item : line)
     if (is_text(item) && !get_.given(*item.block, u"height") && !get_.given(*item.block, u"y"))
       item.bounds.height = std::max(item.bounds.height, height);
+  level(line);
   line_start_ = band_.items.size();
   ++line_;
   x_ = margin_;

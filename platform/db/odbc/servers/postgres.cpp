@@ -30,6 +30,7 @@ class Postgres final : public OdbcConnection, public PatientServer {
  public:
   Postgres(const Settings& settings, std::unique_ptr<Link> link) : OdbcConnection(settings, std::move(link)) {
     manners_.rereads = manners_.keeps_columns = manners_.invents_dates = true;
+    manners_.most_values = 7'000;  // the client library loses the connection over the description of 7,499
     constexpr SQLINTEGER use_declare_fetch = 65539;  // the driver's own attribute
     SQLGetConnectAttr(link_->handle(), use_declare_fetch, &server_cursors_, sizeof server_cursors_, nullptr);
     capabilities_.array_arguments = capabilities_.batches = true;
@@ -75,7 +76,7 @@ class Postgres final : public OdbcConnection, public PatientServer {
     const Outcome described = outcome_;
     for (Column& column : columns) {
       const bool number = column.type == Type::decimal && column.length == 28 && column.scale == 6;
-      const bool characters = column.type == Type::text && column.type_name == u"varchar" && column.length == 255;
+      const bool characters = column.type == Type::text && column.length == 255;
       if (column.table.empty() || (!number && !characters)) continue;
       const std::u16string table = table_text({column.table, column.owner});
       const Value place[] = {std::u16string_view(table), std::u16string_view(column.origin)};

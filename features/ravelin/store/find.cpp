@@ -1,0 +1,95 @@
+// Searching for the next row on which a condition holds.
+#include <algorithm>
+
+#include "features/ravelin/store/calculator.h"
+
+namespace kx::ravelin {
+namespace {
+
+// A condition in its parts, which must all hold.
+struct Search {
+  std::vector<Term> terms;
+  std::vector<const Expression*> others;
+
+  void add(const Expression& e) {
+    if (e.op == Op::both) {
+      for (const Expression& side : e.operands) add(side);
+    } else if (auto term = term_of(e)) {
+      terms.push_back(std::move(*term));
+    } else {
+      others.push_back(&e);
+    }
+  }
+};
+
+struct Key {
+  int column;
+  uint32_t hash;
+};
+
+// What an index can find.
+std::optional<Key> key_of(std::span<const Term> terms) {
+  for (const Term& term : terms) {
+    const uint32_t hash = term.op == Op::equal ? KeyIndex::key_of(term.value) : KeyIndex::any_key;
+    if (hash != KeyIndex::any_key) return Key{term.column, hash};
+  }
+  return {};
+}
+
+// The first row where the terms hold and `others_hold`; 0: there is none.
+template <class Holds>
+int32_t search(Rows& rows, const Search& wanted, int32_t from, int32_t to, Holds&& others_hold) {
+  const int step = to < from ? -1 : 1;
+  const std::optional<Key> key = key_of(wanted.terms);
+  const KeyIndex* index = key ? rows.keys(key->column) : nullptr;
+  const bool indexed = index;
+  const auto within = [&](int32_t row) { return (to - row) * step >= 0; };
+  int32_t found = 0, near = 0;
+  for (int32_t row = from; !found && within(row); row += step) {
+    // Rows with the same key are often neighbours, and then it is quicker to look at them.
+    if (index && --near < 0) {
+      row = index->next(key->hash, row, step);
+      near = 8;
+    }
+    if (!row || !within(row)) break;
+    const RowSlot slot = rows.slot(Buffer::primary, row);
+    const auto holds = [&](const Term& term) { return term.holds(rows.get(slot, term.column)); };
+    if (std::ranges::all_of(wanted.terms, holds) && others_hold(Place{slot, row})) found = row;
+    if (indexed && !wanted.others.empty()) index = rows.keys(key->column);  // a script may have changed it
+  }
+  if (key && !indexed) rows.note_search(key->column, std::abs((found ? found : to) - from) + 1);
+  return found;
+}
+
+}  // namespace
+
+int32_t Store::find(Text text, int32_t from, int32_t to) {
+  const Scope scope{.session = session, .definition = *definition_, .field_number = [this](Text name) {
+                      return column_number(name);
+                    }};
+  Search wanted;
+  to = std::clamp(to, 1, std::max(row_count(), 1));
+  if (read_terms(scope, text, wanted.terms))
+    return row_id(from) ? search(*rows_, wanted, from, to, [](Place) { return true; }) : 0;
+
+  Calculator calculator(*this);
+  Expression condition;
+  try {
+    condition = compile_condition(scope, text);
+  } catch (const Mistake& mistake) {
+    fail(u"%s", problem_in(text, mistake).text());
+    return -1;
+  }
+  if (!row_id(from)) return 0;
+  wanted.terms.clear();
+  // Scripts may count on being called for each row.
+  if (condition.uses & Expression::uses_order) wanted.others.push_back(&condition);
+  else wanted.add(condition);
+  const int32_t row = search(calculator.rows(), wanted, from, to, [&](Place place) {
+    const auto holds = [&](const Expression* e) { return is_true(calculator(*e, place)); };
+    return std::ranges::all_of(wanted.others, holds) || stopped();
+  });
+  return stopped() ? -1 : row;
+}
+
+}  // namespace kx::ravelin
