@@ -107,7 +107,7 @@ int32_t fnzqSetItem(ObThis* s, uint32_t count) {
 namespace {
 
 struct QuickItem {
-  explicit QuickItem(const QuickCall& call) {
+  [[gnu::always_inline]] explicit QuickItem(const QuickCall& call) {
     Store* const of = find_store(call.session, call.self);
     if (!of || !call.has(0, type_long)) return;
     row = int32_t(call[0].u);
@@ -141,8 +141,9 @@ bool fnGetItemDateTime(const QuickCall& call) { return answer_item(call, type_da
 bool fnGetItemNumber(const QuickCall& call) {
   const QuickItem item(call);
   if (call.count != 2 || !item || !is_numeric(item.cells().type())) return false;
-  const std::optional<double> number = item.cells().number(item.slot());
-  return number != DBL_MAX && call.answer(number ? node_double(*number) : node_null(type_double));
+  if (!item.cells().filled(item.slot())) return call.answer(node_null(type_double));
+  const double number = item.cells().number(item.slot());
+  return number != DBL_MAX && call.answer(node_double(number));
 }
 
 bool fnGetItemDecimal(const QuickCall& call) {

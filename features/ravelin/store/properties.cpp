@@ -56,25 +56,7 @@ std::u16string Store::property(const Target& target) {
   return definition_->standard_text(block, *target.attribute);
 }
 
-// Most names are so short that a call would take longer than comparing them, four characters at a time.
-static bool is_same_name(Text a, Text b) {
-  constexpr size_t step = 4;
-  const auto part = [](Text name, size_t at) {
-    uint64_t characters;
-    std::memcpy(&characters, name.data() + at, sizeof characters);
-    return characters;
-  };
-  if (a.size() != b.size()) return false;
-  if (a.size() < step) return a == b;
-  for (size_t at = 0; at + step < a.size(); at += step)
-    if (part(a, at) != part(b, at)) return false;
-  return part(a, a.size() - step) == part(b, a.size() - step);
-}
-
-int Store::column_number(Text name) const {
-  if (name.empty()) return 0;
-  const KnownName*& recent = recent_names_[(name.size() + name.front() + name.back()) % recent_names_.size()];
-  if (recent && is_same_name(recent->first, name)) return recent->second;
+int Store::search_column(Text name) const {
   auto known = known_names_.find(name);
   if (known == known_names_.end()) {
     const int number = definition_->field_number(name);
@@ -82,7 +64,7 @@ int Store::column_number(Text name) const {
     if (!number || known_names_.size() == most) return number;
     known = known_names_.emplace(name, number).first;
   }
-  recent = &*known;
+  recent_names_[Spelling(name).hash()] = {Spelling(name), known->first, known->second};
   return known->second;
 }
 

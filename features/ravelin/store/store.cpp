@@ -34,16 +34,16 @@ bool Store::stopped() const { return !attached_ || session->engine.pending_excep
 // ---- Telling of changes
 
 void Store::rows_changed(const Change& change) {
-  follow_current_row(change);
+  if (change.kind < Change::item) follow_current_row(change);
   tell(change);
 }
 
 void Store::tell(const Change& change) {
   forget_results(change);
   if (const auto shown = view()) shown->changed(change);
-  tell_others(change);
-  const bool of_rows = change.kind <= Change::item;
-  if (const StorePtr parent = of_rows ? parent_.lock() : nullptr) parent->labels_changed();
+  if (!listeners.empty()) tell_others(change);
+  const bool of_lookup = generation_ && change.kind <= Change::item;
+  if (const StorePtr parent = of_lookup ? parent_.lock() : nullptr) parent->labels_changed();
 }
 
 void Store::forget_results(const Change& change) {
@@ -62,7 +62,6 @@ void Store::forget_results(const Change& change) {
 }
 
 void Store::tell_others(const Change& change) {
-  if (listeners.empty()) return;
   std::erase_if(listeners, [](const auto& listener) { return listener.expired(); });
   for (const auto& listener : listeners) listener.lock()->changed(change);
 }

@@ -176,9 +176,15 @@ void trace_call(ObThis* s, std::u16string_view label, const Implementation& from
 
 // Behind a function that isn't a script. Its arguments have been released.
 CallResult leave_other_kind(ObThis* s, OB_OBJECT_BASE* object, Slot* slot0, bool done, Slot& result) {
-  if (done && is_largest(result.node)) done = rt_error(s, err_overflow);
+  if (done && !is_largest(result.node)) [[likely]] {
+    replace_object(s, object, slot0, result);
+    return call_done;
+  }
+  Slot kept;  // an error runs scripts
+  move_out(kept, result);
+  if (done) done = rt_error(s, err_overflow);
   if (!done && !s->engine.pending_exception && !s->engine.halt_flag()) rt_error(s, err_bad_routine);
-  replace_object(s, object, slot0, result);
+  replace_object(s, object, slot0, kept);
   return done ? call_done : call_failed;
 }
 
@@ -207,7 +213,10 @@ const DecodedRoutine* simple_parameters(const Implementation& native) {
   const auto [known, fresh] = lists.try_emplace(types);
   DecodedRoutine& list = known->second;
   if (!fresh) return &list;
-  for (const uint16_t type : types) list.frame.initial.push_back(node_null(type));
+  for (const uint16_t type : types) {
+    list.frame.initial.push_back(node_null(type));
+    if (!is_word(type)) list.frame.release.push_back(uint16_t(list.frame.initial.size()));
+  }
   list.parameters = uint16_t(types.size());
   list.sig = signature_number(parameter_types(list));
   return &list;
@@ -444,29 +453,25 @@ CallResult rt_execute_routine(ObThis* s, CallTarget& target, OB_OBJECT_BASE* obj
   return entered;
 }
 
-// Most natives that loops call have a quick form. An object that nobody else holds may end behind the call, which the
-// usual one sees to.
-const Ins* call_known_native(ObThis* s, const Ins* next, const CallTarget& target, OB_OBJECT_BASE* object,
-                             Slot* slot0) {
+[[gnu::noinline]] static const Ins* call_usual_form(ObThis* s, const Ins* next, const CallTarget& target,
+                                                    OB_OBJECT_BASE* object, Slot* slot0) {
   const uint32_t count = target.parameters;
-  if (target.quick && object->holder_count && target.quick({s, object, slot0, count})) {
-    for (Slot* argument = slot0 + count; argument != slot0; --argument)
-      if (owns_something(argument->node)) drop_temporary(s, *argument, true);
-    return owns_something(slot0->node) ? after_entering(s, next, slot0, count, call_done) : next;
-  }
   slot0->node = reference_to(object);
   own_views(s, slot0 + 1, count);
   for (uint32_t k = 1; k <= count; ++k) slot0[k].node.flags &= uint16_t(~flag_any);  // which is for scripts, too
   const bool done = run_native(s, target.native, object, slot0 + 1, count);
-  CallResult called = call_done;
-  if (done && !is_largest(s->call.result.node)) [[likely]] {
-    replace_object(s, object, slot0, s->call.result);
-  } else {
-    Slot result;
-    move_out(result, s->call.result);
-    called = leave_other_kind(s, object, slot0, done, result);
-  }
-  return after_entering(s, next, slot0, count, called);
+  return after_entering(s, next, slot0, count, leave_other_kind(s, object, slot0, done, s->call.result));
+}
+
+// Most natives that loops call have a quick form. An object that nobody else holds may end behind the call, which the
+// usual one sees to.
+const Ins* call_known_native(ObThis* s, const Ins* next, const CallTarget& target, OB_OBJECT_BASE* object,
+                             Slot* slot0) {
+  const bool done = target.quick && object->holder_count && target.quick({s, object, slot0, target.parameters});
+  if (!done) return call_usual_form(s, next, target, object, slot0);
+  for (const uint16_t slot : target.routine->frame.release)
+    if (owns_something(slot0[slot].node)) drop_temporary(s, slot0[slot], true);
+  return is_word(slot0->node.type) ? next : after_entering(s, next, slot0, target.parameters, call_done);
 }
 
 const Ins* enter_call(ObThis* s, const Ins* call) {
