@@ -148,6 +148,7 @@ Expression make_call(const Scope&, Text name, std::vector<Expression> arguments,
 template <class... Operands>
 std::vector<Expression> list_of(Operands&&... operands) {
   std::vector<Expression> list;
+  list.reserve(sizeof...(operands));
   (list.push_back(std::move(operands)), ...);
   return list;
 }
