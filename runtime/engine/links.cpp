@@ -93,7 +93,6 @@ void forget_links(ObThis* s, const OB_GROUP_DATA*) {
   std::fill_n(s->engine.links, link_table().links.size(), nullptr);
   s->engine.calls->by_name.clear();
   s->engine.calls->events.clear();
-  s->engine.calls->natives.clear();
   s->engine.calls->classes = {};
   s->engine.calls->named_classes.clear();
 }
@@ -106,6 +105,9 @@ static std::u16string_view native_name(const OB_GROUP_DATA& group, const OB_PROT
 
 NativeFunction native_address(const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototype) {
   return find_native(group.types.names.text(prototype.library), native_name(group, prototype));
+}
+NativeForms native_forms(const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototype) {
+  return load_native(group.types.names.text(prototype.library), native_name(group, prototype));
 }
 
 int32_t native_missing(ObThis* s, const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototype) {

@@ -20,7 +20,6 @@ struct CallRecords {
   std::vector<std::span<Slot>> interrupted;  // the frames that wait for code outside the interpreter
   std::vector<KnownCall> by_name;            // see calls/by_name.h
   std::vector<KnownEvent> events;
-  std::vector<KnownNative> natives;
   std::array<std::pair<OB_CLASS_HNDL, SessionClass*>, 16> classes{};  // of objects that weren't made by CREATE
   std::vector<NamedClass> named_classes;                              // of those that CREATE USING makes
 };

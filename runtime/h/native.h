@@ -12,6 +12,28 @@ namespace kx {
 
 using NativeFunction = int32_t (*)(ObThis*, uint32_t count);
 
+// A native that loops call all the time can have a quick form besides, a function of the same name, and `quick` behind
+// its declaration. It finds the arguments where they lie, looks at their types itself, and runs no script. False: this
+// call isn't so plain, nothing has been done, and the usual form follows. That one also raises all errors, as the
+// largest number of a type is one: an overflow.
+struct QuickCall {
+  ObThis* const session;
+  OB_OBJECT_BASE* const self;
+  OT_EXPR_STACK_SLOT* const slot;  // for the result; the arguments lie behind it
+  const uint32_t count;
+
+  const OBDATA& operator[](uint32_t index) const { return slot[1 + index].node; }
+  bool has(uint32_t index, uint16_t type) const {  // a single value of that very type, not null
+    const OBDATA& n = (*this)[index];
+    return n.type == type && !(n.flags & (flag_null | flag_array | mode_mask));
+  }
+  bool answer(const OBDATA& value) const {  // which owns what it has
+    slot->node = value;
+    return true;
+  }
+};
+using QuickNative = bool (*)(const QuickCall&);
+
 // The arguments of the running native: slots of the value stack, or nodes that its caller made. Whoever calls a
 // native, also from within another, sets a list of its own and restores the old one afterwards.
 struct ArgumentList {
@@ -50,5 +72,11 @@ void ot_no_return_val(ObThis*);
 
 // The address of a native by the library and alias of its declaration; null when there is none (yet).
 NativeFunction find_native(std::u16string_view library, std::u16string_view alias);
+// The same for a native that is about to be called, since this loads its library.
+struct NativeForms {
+  NativeFunction usual = nullptr;
+  QuickNative quick = nullptr;
+};
+NativeForms load_native(std::u16string_view library, std::u16string_view alias);
 
 }  // namespace kx

@@ -14,6 +14,7 @@ namespace kx {
 
 struct SessionClass;
 struct DecodedRoutine;
+struct QuickCall;
 
 // The class of objects that live elsewhere. It has no slots and no fields, which sends the interpreter to their virtual
 // functions.
@@ -121,9 +122,12 @@ class OB_OBJECT_LOCAL final : public OB_OBJECT_BASE {
 // read first (acquire), and is 0, which matches no call, for whatever takes the slow path.
 struct CallTarget {
   OB_RUNTIME_CLASS* type = nullptr;  // whose row it is
-  const void* code = nullptr;        // first decoded instruction
-  const DecodedRoutine* routine = nullptr;
-  uint32_t bytes = 0;  // stack room of a frame
+  union {
+    const void* code = nullptr;       // first decoded instruction
+    bool (*quick)(const QuickCall&);  // of a native: its quick form, if it has one
+  };
+  const DecodedRoutine* routine = nullptr;  // of a native: only its parameters, if they are simple values
+  uint32_t bytes = UINT32_MAX;              // stack room of a frame. Where there is none, calls leave the loop.
   std::atomic<uint16_t> sig{0};
   uint16_t parameters = 0;
   std::atomic<int32_t (*)(ObThis*, uint32_t)> native{nullptr};  // of a native, once it has been called

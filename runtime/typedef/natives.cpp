@@ -19,9 +19,11 @@ namespace kx {
 
 // What is declared and has no body is an error of the linker.
 #define NATIVE(name) int32_t name(ObThis*, uint32_t);
+#define QUICK(name) NATIVE(name) bool name(const QuickCall&);
 #define ELSEWHERE(name, declared, library)
 #include "runtime/typedef/natives.inc"
 #undef NATIVE
+#undef QUICK
 #undef ELSEWHERE
 
 int32_t fnListAnsiLibraryEntries(ObThis*, uint32_t);
@@ -31,9 +33,11 @@ namespace {
 
 const Native own[] = {
 #define NATIVE(name) {#name, name},
+#define QUICK(name) {#name, name, name},
 #define ELSEWHERE(name, declared, library)
 #include "runtime/typedef/natives.inc"
 #undef NATIVE
+#undef QUICK
 #undef ELSEWHERE
 };
 
@@ -51,9 +55,11 @@ struct FeatureNative {
 
 constexpr FeatureNative elsewhere[] = {
 #define NATIVE(name)
+#define QUICK(name)
 #define ELSEWHERE(name, declared, library) {#name, declared, library},
 #include "runtime/typedef/natives.inc"
 #undef NATIVE
+#undef QUICK
 #undef ELSEWHERE
 };
 
@@ -64,16 +70,16 @@ const Row* find_row(std::span<const Row> rows, std::string_view name) {
 }
 
 // An export of that name, or else a row of the library's table. The library stays once one is found.
-NativeFunction find_in_library(std::u16string_view library, const std::string& name) {
+NativeForms find_in_library(std::u16string_view library, const std::string& name) {
   const std::shared_ptr<Module> module = load_module(library);
-  if (!module) return nullptr;
-  auto function = reinterpret_cast<NativeFunction>(module->find(name));
+  if (!module) return {};
+  NativeForms native{reinterpret_cast<NativeFunction>(module->find(name))};
   NativeTable table;
-  if (void* entry = function ? nullptr : module->find("kx_natives"))
+  if (void* entry = native.usual ? nullptr : module->find("kx_natives"))
     reinterpret_cast<void (*)(NativeTable&)>(entry)(table);
-  if (const Native* row = find_row(table, name)) function = row->function;
-  if (function) keep_loaded(module);
-  return function;
+  if (const Native* row = find_row(table, name)) native = {row->function, row->quick};
+  if (native.usual) keep_loaded(module);
+  return native;
 }
 
 // ---- A feature's native is reached through a gate, which loads the library at the first call and no earlier
@@ -82,7 +88,7 @@ std::atomic<NativeFunction> behind_gate[std::size(elsewhere)];
 
 [[gnu::noinline]] int32_t open_gate(ObThis* s, uint32_t count, size_t number) {
   const FeatureNative& wanted = elsewhere[number];
-  const NativeFunction function = find_in_library(wanted.library, wanted.name);
+  const NativeFunction function = find_in_library(wanted.library, wanted.name).usual;
   if (function) {
     behind_gate[number] = function;
     return function(s, count);
@@ -107,13 +113,26 @@ constexpr auto make_gates(std::index_sequence<numbers...>) {
 }
 constexpr auto gates = make_gates(std::make_index_sequence<std::size(elsewhere)>());
 
+const FeatureNative* find_elsewhere(std::u16string_view library, std::string_view name) {
+  const FeatureNative* const row = find_row<FeatureNative>(elsewhere, name);
+  return row && same_name(library, row->declared) ? row : nullptr;
+}
+
 }  // namespace
+
+NativeForms load_native(std::u16string_view library, std::u16string_view alias) {
+  const std::string name = to_utf8(alias);
+  const FeatureNative* const there = find_elsewhere(library, name);
+  if (const NativeForms found = there ? find_in_library(there->library, name) : NativeForms(); found.usual)
+    return found;
+  const Native* const here = same_name(library, builtin_library) ? find_row<Native>(own, name) : nullptr;
+  return here ? NativeForms{here->function, here->quick} : NativeForms{find_native(library, alias)};
+}
 
 NativeFunction find_native(std::u16string_view library, std::u16string_view alias) {
   const std::string name = to_utf8(alias);
-  if (const FeatureNative* row = find_row<FeatureNative>(elsewhere, name); row && same_name(library, row->declared))
-    return gates[size_t(row - elsewhere)];
-  if (!same_name(library, builtin_library)) return find_in_library(library, name);
+  if (const FeatureNative* row = find_elsewhere(library, name)) return gates[size_t(row - elsewhere)];
+  if (!same_name(library, builtin_library)) return find_in_library(library, name).usual;
   if (const Native* row = find_row<Native>(own, name)) return row->function;
   if (const Native* row = find_row<Native>(declared_by_scripts, name)) return row->function;
   const NativeFunction synchronization = find_synchronization_native(name);

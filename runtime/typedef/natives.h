@@ -9,6 +9,7 @@ namespace kx {
 struct Native {
   const char* name;
   NativeFunction function;
+  QuickNative quick = nullptr;
 };
 
 // Sorted by name. A feature's library exports `void kx_natives(NativeTable&)`.

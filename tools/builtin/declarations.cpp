@@ -143,6 +143,7 @@ void add_functions(Tokens& t, TypeLines& type, FunctionLine function) {
     binding.library = machine_library;
     binding.alias = t.name();
     if (t.skip(":")) binding.library = std::exchange(binding.alias, t.name());
+    binding.quick = t.peek(1) == "quick" && t.skip(",") && t.skip("quick");
     if (t.skip(",")) {
       t.expect("in");
       binding.feature = t.name();
@@ -153,6 +154,7 @@ void add_functions(Tokens& t, TypeLines& type, FunctionLine function) {
     f.library = binding.library;
     f.alias = binding.alias;
     f.feature = binding.feature;
+    f.quick = binding.quick;
     f.script = binding.script;
     if (!f.system_event.empty()) f.result = "long";
     type.functions.push_back(std::move(f));
@@ -319,6 +321,9 @@ void find_homes(Declarations& d) {
           throw std::runtime_error(f.place + ": another line has " + f.alias + " in '" + home.feature + "'");
         if (marked) settled.insert(f.alias);
       }
+  for (const TypeLines& type : d.types)
+    for (const FunctionLine& f : type.functions)
+      if (f.quick) d.natives.at(f.alias).quick = true;
 }
 
 // ---- Files

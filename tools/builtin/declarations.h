@@ -32,6 +32,7 @@ struct FunctionLine {
   std::string system_event;
   std::string library, alias;  // of a native
   std::string feature;         // where the native lives, if this line says so
+  bool quick = false;          // it has a quick form
   std::string script;
   uint16_t slot = 0;
 };
@@ -83,6 +84,7 @@ struct TypeLines {
 struct NativeHome {
   std::string library;  // as compiled groups name it
   std::string feature;  // empty: the runtime
+  bool quick = false;
 };
 
 struct Declarations {

@@ -90,10 +90,14 @@ std::string library_of(const std::string& feature) {
   return feature == "richtext" ? "kxrtc100" : "kx" + feature;
 }
 
+std::string row_of(const std::string& native, const NativeHome& home) {
+  return (home.quick ? "QUICK(" : "NATIVE(") + native + ")\n";
+}
+
 std::string native_list(const Declarations& d) {
   std::string text;
   for (const auto& [name, home] : d.natives) {
-    if (home.feature.empty()) text += "NATIVE(" + name + ")\n";
+    if (home.feature.empty()) text += row_of(name, home);
     else text += "ELSEWHERE(" + name + ", u\"" + home.library + "\", u\"" + library_of(home.feature) + "\")\n";
   }
   return text;
@@ -102,7 +106,7 @@ std::string native_list(const Declarations& d) {
 std::string feature_natives(const Declarations& d) {
   std::map<std::string, std::string> lists;
   for (const auto& [name, home] : d.natives)
-    if (!home.feature.empty()) lists[home.feature] += "NATIVE(" + name + ")\n";
+    if (!home.feature.empty()) lists[home.feature] += row_of(name, home);
   std::string text;
   for (const auto& [feature, list] : lists) text += "#ifdef KX_FEATURE_" + feature + "\n" + list + "#endif\n";
   return text;

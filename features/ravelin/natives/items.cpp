@@ -1,4 +1,6 @@
 // Natives that read and set items and their statuses, and that type into the current item.
+#include <cfloat>
+
 #include "features/ravelin/natives/call.h"
 #include "runtime/typedef/ids/types.h"
 
@@ -7,35 +9,6 @@ namespace kx {
 using namespace ravelin;
 
 namespace {
-
-// The item of the primary buffer that nearly all calls mean: a row by its number, a column by its name. No script runs
-// until such a call is over, so it holds nothing. What isn't found here is left to the calls below, which know more.
-struct PlainItem {
-  PlainItem(ObThis* s, uint32_t count, uint32_t arguments) {
-    const ArgumentList& list = s->call.arguments;
-    if (count != arguments || list.count != count) return;
-    const OBDATA &row_given = argument(list, 0), &name = argument(list, 1);
-    if (!is_plain(row_given, type_long) || !is_plain(name, type_string)) return;
-    Store* const of = find_store(s, s->call.curr_rtinst);
-    row = int32_t(row_given.u);
-    column = of ? of->column_number(text_of(name)) : 0;
-    if (of && of->has_column(column) && of->rows().has(Buffer::primary, row)) store = of;
-  }
-  explicit operator bool() const { return store; }
-  uint16_t type() const { return store->definition().field(column - 1).type; }
-  Value read() const { return store->rows().get(store->rows().slot(Buffer::primary, row), column - 1); }
-
-  static const OBDATA& argument(const ArgumentList& list, uint32_t index) {
-    return *reinterpret_cast<const OBDATA*>(reinterpret_cast<const char*>(list.nodes) + index * list.stride);
-  }
-  static bool is_plain(const OBDATA& n, uint16_t type) {
-    return n.type == type && !n.is_null() && !n.is_array() && !n.is_reference();
-  }
-
-  Store* store = nullptr;
-  int32_t row = 0;
-  int column = 0;
-};
 
 // (row, column [, buffer, original]). What is wrong has been raised when `wrong` is set.
 struct ItemCall : Call {
@@ -63,16 +36,7 @@ struct ItemCall : Call {
   bool wrong = false;
 };
 
-// False: it isn't a plain item of that very type.
-bool answer_plainly(ObThis* s, uint32_t count, uint16_t type) {
-  const PlainItem item(s, count, 2);
-  if (!item || item.type() != type) return false;
-  ot_set_return_val(s, node_of(s, item.read(), type));
-  return true;
-}
-
 int32_t FN_ZQGetItem(ObThis* s, uint32_t count, uint16_t type) {
-  if (answer_plainly(s, count, type)) return 1;
   ItemCall call(s, count, type);
   const Value value = call.read();
   if (call.wrong && type == type_string) return call.answer_text({});
@@ -88,11 +52,6 @@ int32_t fnGetItemTime(ObThis* s, uint32_t count) { return FN_ZQGetItem(s, count,
 int32_t fnGetItemDateTime(ObThis* s, uint32_t count) { return FN_ZQGetItem(s, count, type_datetime); }
 
 int32_t fnGetItemNumber(ObThis* s, uint32_t count) {
-  if (const PlainItem item(s, count, 2); item && is_numeric(item.type())) {
-    const Value value = item.read();
-    ot_set_return_val(s, is_null(value) ? node_null(type_double) : node_double(to_double(value)));
-    return 1;
-  }
   ItemCall call(s, count, type_double);
   const Value value = call.read();
   return call.answer(call.wrong       ? node_double(-1)
@@ -101,7 +60,6 @@ int32_t fnGetItemNumber(ObThis* s, uint32_t count) {
 }
 
 int32_t fnGetItemDecimal(ObThis* s, uint32_t count) {
-  if (answer_plainly(s, count, type_decimal)) return 1;
   ItemCall call(s, count, type_decimal);
   Value value = call.read();
   std::u16string digits;
@@ -135,12 +93,6 @@ static bool set_item(Store& store, int32_t row, int column, const OBDATA& node) 
 }
 
 int32_t fnzqSetItem(ObThis* s, uint32_t count) {
-  if (const PlainItem item(s, count, 3); item) {
-    if (const OBDATA& value = PlainItem::argument(s->call.arguments, 2); !value.is_reference()) {
-      ot_set_return_val(s, node_integer(set_item(*item.store, item.row, item.column, value) ? 1 : -1));
-      return 1;
-    }
-  }
   Call call(s, count);
   const int32_t row = call.whole();
   const int column = call.column();
@@ -148,6 +100,74 @@ int32_t fnzqSetItem(ObThis* s, uint32_t count) {
   const OBDATA node = call.any();
   call.null = false;
   return call.status(set_item(*call.store, row, column, node));
+}
+
+// ---- The quick forms: an item of the primary buffer that is there, by its row and the name or number of a column
+
+namespace {
+
+struct QuickItem {
+  [[gnu::always_inline]] explicit QuickItem(const QuickCall& call) {
+    Store* const of = find_store(call.session, call.self);
+    if (!of || !call.has(0, type_long)) return;
+    row = int32_t(call[0].u);
+    if (call.has(1, type_string)) column = of->column_number(text_of(call[1]));
+    else if (call.has(1, type_integer)) column = int16_t(call[1].u);
+    if (of->has_column(column) && of->rows().has(Buffer::primary, row)) store = of;
+  }
+  explicit operator bool() const { return store; }
+  const Column& cells() const { return store->rows().column(column - 1); }
+  RowSlot slot() const { return store->rows().slot(Buffer::primary, row); }
+
+  Store* store = nullptr;
+  int32_t row = 0;
+  int column = 0;
+};
+
+bool answer_item(const QuickCall& call, uint16_t type) {
+  const QuickItem item(call);
+  if (call.count != 2 || !item || item.cells().type() != type) return false;
+  return call.answer(node_of(call.session, item.cells().get(item.slot()), type));
+}
+
+}  // namespace
+
+bool fnGetItemString(const QuickCall& call) { return answer_item(call, type_string); }
+bool fnGetItemUnformattedString(const QuickCall& call) { return answer_item(call, type_string); }
+bool fnGetItemDate(const QuickCall& call) { return answer_item(call, type_date); }
+bool fnGetItemTime(const QuickCall& call) { return answer_item(call, type_time); }
+bool fnGetItemDateTime(const QuickCall& call) { return answer_item(call, type_datetime); }
+
+bool fnGetItemNumber(const QuickCall& call) {
+  const QuickItem item(call);
+  if (call.count != 2 || !item || !is_numeric(item.cells().type())) return false;
+  if (!item.cells().filled(item.slot())) return call.answer(node_null(type_double));
+  const double number = item.cells().number(item.slot());
+  return number != DBL_MAX && call.answer(node_double(number));
+}
+
+bool fnGetItemDecimal(const QuickCall& call) {
+  const QuickItem item(call);
+  if (call.count != 2 || !item || item.cells().type() != type_decimal) return false;
+  const Value value = item.cells().get(item.slot());
+  if (is_null(value)) return call.answer(node_null(type_decimal));
+  call.slot->set_decimal(std::get<Decimal>(value));
+  return true;
+}
+
+// Only values of the column's own type, for which there is nothing to convert.
+bool fnzqSetItem(const QuickCall& call) {
+  const QuickItem item(call);
+  if (call.count != 3 || !item || !call.has(2, item.cells().type())) return false;
+  Value value;
+  switch (call[2].type) {
+    case type_long: value = int64_t(int32_t(call[2].u)); break;
+    case type_double: value = call[2].d; break;
+    case type_string: value = text_of(call[2]); break;
+    default: return false;
+  }
+  item.store->rows().set(item.slot(), item.column - 1, value, item.row);
+  return call.answer(node_integer(1));
 }
 
 // ---- Statuses

@@ -26,6 +26,10 @@ int32_t FN_ZQRowsCopyMove(ObThis* s, uint32_t count, bool move) {
 }  // namespace
 
 int32_t fnRowCount(ObThis* s, uint32_t) { return count_rows(s, Buffer::primary); }
+bool fnRowCount(const QuickCall& call) {
+  const Store* const store = find_store(call.session, call.self);
+  return call.answer(node_long(store ? store->row_count() : 0));
+}
 int32_t fnDeletedCount(ObThis* s, uint32_t) { return count_rows(s, Buffer::deleted); }
 int32_t fnFilteredCount(ObThis* s, uint32_t) { return count_rows(s, Buffer::filtered); }
 

@@ -58,7 +58,7 @@ void Column::set(RowSlot slot, const Value& value) {
   filled_[slot / 64] |= bit;
 }
 
-void Column::tidy() {
+void Column::remove_dead() {
   // It takes a look at every cell, which a few dead bytes aren't worth.
   const size_t cells = chunks_.size() * chunk_cells;
   if (dead_bytes_ < std::max(arena_.bytes() / 2, cells * 4)) return;

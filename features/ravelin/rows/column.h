@@ -34,10 +34,14 @@ class Column {
 
   void reserve(RowSlot slots);  // new cells are null
   inline Value get(RowSlot) const;
-  void set(RowSlot, const Value&);  // of the column's type
+  bool filled(RowSlot slot) const { return filled_[slot / 64] >> slot % 64 & 1; }  // not null
+  inline double number(RowSlot) const;                                             // one that is filled
+  void set(RowSlot, const Value&);                                                 // of the column's type
   void prefetch(RowSlot slot) const { __builtin_prefetch(cell(slot)); }
   // Gives back the room of replaced texts once they are half of all. Texts that were handed out end here.
-  void tidy();
+  void tidy() {
+    if (dead_bytes_) remove_dead();
+  }
 
  private:
   struct Piece {
@@ -45,8 +49,8 @@ class Column {
   };
   static constexpr RowSlot chunk_cells = 1024;
 
+  void remove_dead();
   std::byte* cell(RowSlot slot) const { return chunks_[slot / chunk_cells].get() + slot % chunk_cells * width_; }
-  bool filled(RowSlot slot) const { return filled_[slot / 64] >> slot % 64 & 1; }
   bool has_pieces() const { return type_ == type_string || type_ == type_blob; }
   template <class T>
   T read(RowSlot slot) const {
@@ -66,6 +70,14 @@ class Column {
   Arena arena_;
   size_t dead_bytes_ = 0;
 };
+
+inline double Column::number(RowSlot slot) const {
+  switch (type_) {
+    case type_long: return read<int32_t>(slot);
+    case type_double: return read<double>(slot);
+    default: return to_double(get(slot));
+  }
+}
 
 inline Value Column::get(RowSlot slot) const {
   if (!filled(slot)) return {};

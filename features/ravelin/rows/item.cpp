@@ -155,15 +155,12 @@ std::u16string type_words(const ItemType& item) {
 
 // ---- Comparing
 
-bool same(const Value& a, const Value& b) {
-  if (a.index() != b.index()) return false;
-  if (const auto* text = get_if<Text>(&a)) {
-    const Text other = get<Text>(b);
-    return text->size() == other.size() &&
-           (text->empty() || !std::memcmp(text->data(), other.data(), text->size() * sizeof(char16_t)));
-  }
-  if (const auto* whole = get_if<int64_t>(&a)) return *whole == get<int64_t>(b);
-  return compare(a, b) == 0;
+bool same_payload(const Value& a, const Value& b) {
+  const auto* const text = get_if<Text>(&a);
+  if (!text) return compare(a, b) == 0;
+  const Text other = get<Text>(b);
+  return text->size() == other.size() &&
+         (text->empty() || !std::memcmp(text->data(), other.data(), text->size() * sizeof(char16_t)));
 }
 
 int compare(const Value& a, const Value& b) {

@@ -49,7 +49,13 @@ bool parse(Text, const ItemType&, Value&);
 std::u16string type_words(const ItemType&);  // "a date", for messages
 
 // Of values of one type. Null is the same as null, and texts must agree in every character.
-bool same(const Value&, const Value&);
+bool same_payload(const Value&, const Value&);
+inline bool same(const Value& a, const Value& b) {
+  if (a.index() != b.index()) return false;
+  if (const auto* number = std::get_if<double>(&a)) return *number == std::get<double>(b);
+  if (const auto* whole = std::get_if<int64_t>(&a)) return *whole == std::get<int64_t>(b);
+  return same_payload(a, b);
+}
 // Negative, 0 or positive, as sorting has it; null is lowest.
 int compare(const Value&, const Value&);
 

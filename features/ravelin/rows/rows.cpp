@@ -238,7 +238,7 @@ void Rows::set_status(RowSlot slot, Status status) {
 }
 
 void Rows::mark_changed(RowSlot slot, int column, const Value& original) {
-  if (!changed(slot, column)) {
+  if (!records_[slot].has_originals || !changed(slot, column)) {
     if (is_null(original)) {
       if (was_null_.size() <= bit_of(slot, column)) was_null_.resize(bit_of(slots(), 0));
       was_null_[bit_of(slot, column)] = true;

@@ -88,6 +88,7 @@ class Rows {
   // ---- Items. Texts live until the next change, and as long as the rows are held.
 
   Value get(RowSlot slot, int column) const { return columns_[size_t(column)].get(slot); }
+  const Column& column(int number) const { return columns_[size_t(number)]; }
   Value original(RowSlot, int column) const;
   void prefetch(RowSlot) const;
   void prefetch(RowSlot slot, int column) const { columns_[size_t(column)].prefetch(slot); }

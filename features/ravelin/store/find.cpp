@@ -44,9 +44,13 @@ int32_t search(Rows& rows, const Search& wanted, int32_t from, int32_t to, Holds
   const KeyIndex* index = key ? rows.keys(key->column) : nullptr;
   const bool indexed = index;
   const auto within = [&](int32_t row) { return (to - row) * step >= 0; };
-  int32_t found = 0;
+  int32_t found = 0, near = 0;
   for (int32_t row = from; !found && within(row); row += step) {
-    if (index) row = index->next(key->hash, row, step);
+    // Rows with the same key are often neighbours, and then it is quicker to look at them.
+    if (index && --near < 0) {
+      row = index->next(key->hash, row, step);
+      near = 8;
+    }
     if (!row || !within(row)) break;
     const RowSlot slot = rows.slot(Buffer::primary, row);
     const auto holds = [&](const Term& term) { return term.holds(rows.get(slot, term.column)); };

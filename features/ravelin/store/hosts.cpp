@@ -1,8 +1,6 @@
 // Ties stores to script objects, and offers them to the runtime.
 #include "features/ravelin/store/hosts.h"
 
-#include <array>
-
 #include "platform/file/paths.h"
 #include "platform/file/whole_file.h"
 #include "platform/library/library.h"
@@ -10,7 +8,6 @@
 #include "runtime/classes/info.h"
 #include "runtime/events/dispatch.h"
 #include "runtime/h/extensions.h"
-#include "runtime/h/feature.h"
 #include "runtime/objmgr/groups/entries.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/typedef/ids/datastore.h"
@@ -25,29 +22,6 @@ namespace {
 void FN_DataStoreFieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint32_t field) {
   if (field == ids::datastore::dataobject) FN_ZQLoadDataObject(s, object);
 }
-
-// Children and parts are known by numbers in their objects. None is given twice.
-struct Stores : FeatureState {
-  std::unordered_map<const OB_OBJECT_BASE*, Host> hosts;
-  std::array<Host*, 16> recent{};  // those that were asked for last
-  std::unordered_map<uint32_t, std::weak_ptr<Store>> children;
-  std::unordered_map<uint32_t, Part> parts;
-  uint32_t last_number = 0;
-  bool has_imported = false;
-
-  Stores() { listen_to_fields(ids::type::datastore, FN_DataStoreFieldUpdate); }
-  ~Stores() override {
-    for (auto& [object, host] : hosts) end(host);
-  }
-  static void end(Host& host) {
-    if (host.store) host.store->detach();
-    ob_stop_watching(host.object);
-  }
-  void forget(const OB_OBJECT_BASE* object) {
-    recent = {};
-    hosts.erase(object);
-  }
-};
 
 struct HostFields {
   uint16_t data_object, object;
@@ -109,6 +83,22 @@ std::optional<std::u16string> read_definition_entry(ObThis* s, Text name) {
 
 }  // namespace
 
+Stores::Stores() { listen_to_fields(ids::type::datastore, FN_DataStoreFieldUpdate); }
+
+Stores::~Stores() {
+  for (auto& [object, host] : hosts) end(host);
+}
+
+void Stores::end(Host& host) {
+  if (host.store) host.store->detach();
+  ob_stop_watching(host.object);
+}
+
+void Stores::forget(const OB_OBJECT_BASE* object) {
+  recent = {};
+  hosts.erase(object);
+}
+
 // ---- Definitions
 
 DefinitionPtr read_definition(ObThis* s, Text text, std::u16string& error) try {
@@ -130,15 +120,11 @@ void note_import(ObThis* s) { state_of<Stores>(s).has_imported = true; }
 
 // ---- Hosts
 
-Host* find_host(ObThis* s, const OB_OBJECT_BASE* object) {
-  Stores* const known = find_state<Stores>(s);
-  Stores& all = known ? *known : state_of<Stores>(s);
-  Host*& recent = all.recent[uintptr_t(object) / 64 % all.recent.size()];
-  if (object && recent && recent->object.object == object) [[likely]]
-    return recent;
+Host* search_host(ObThis* s, const OB_OBJECT_BASE* object) {
+  Stores& all = state_of<Stores>(s);
   const auto found = all.hosts.find(object);
   if (found == all.hosts.end()) return nullptr;
-  if (found->second.object.object) return recent = &found->second;
+  if (found->second.object.object) return all.recent[Stores::place_of(object)] = &found->second;
   all.end(found->second);  // its object went without a word, and another has its address
   all.forget(object);
   return nullptr;
@@ -180,11 +166,6 @@ StorePtr FN_ZQGetEngineObject(ObThis* s, OB_OBJECT_BASE* object) {
   const auto found = children.find(ob_get_ulong_field(object, ids::ravelinchild::__engine));
   const StorePtr child = found == children.end() ? nullptr : found->second.lock();
   return child && child->attached() ? child : nullptr;
-}
-
-Store* find_store(ObThis* s, OB_OBJECT_BASE* object) {
-  const Host* const host = find_host(s, object);
-  return host ? host->store.get() : FN_ZQGetEngineObject(s, object).get();  // a child's has another owner, too
 }
 
 bool FN_ZQInstallEngineObject(ObThis* s, OB_OBJECT_BASE* object, StorePtr store) {

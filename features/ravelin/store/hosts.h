@@ -1,7 +1,10 @@
 // The script objects that stores belong to: data stores and controls, children, and the parts that scripts reach
 // through the field `object`.
 #pragma once
+#include <array>
+
 #include "features/ravelin/store/store.h"
+#include "runtime/h/feature.h"
 
 namespace kx::ravelin {
 
@@ -18,11 +21,11 @@ struct Host {
 bool FN_ZQBeginHost(ObThis*, OB_OBJECT_BASE*, std::shared_ptr<View> = nullptr);
 void FN_ZQLoadDataObject(ObThis*, OB_OBJECT_BASE*);
 bool FN_ZQEndHost(ObThis*, OB_OBJECT_BASE*);
-Host* find_host(ObThis*, const OB_OBJECT_BASE*);
+inline Host* find_host(ObThis*, const OB_OBJECT_BASE*);
 
 // Of a data store, control or child; null when it has none.
 StorePtr FN_ZQGetEngineObject(ObThis*, OB_OBJECT_BASE*);
-Store* find_store(ObThis*, OB_OBJECT_BASE*);  // the same for those who are done with it before any script runs
+inline Store* find_store(ObThis*, OB_OBJECT_BASE*);  // the same for those who are done with it before any script runs
 // The old store and the old `object` go. False when the object is no host.
 bool FN_ZQInstallEngineObject(ObThis*, OB_OBJECT_BASE*, StorePtr);
 void attach_child(ObThis*, OB_OBJECT_BASE* child_object, const StorePtr&);
@@ -40,5 +43,33 @@ struct Part {
 OB_OBJECT_BASE* make_part(Store&, Text path);  // nobody holds it yet
 Part* find_part(ObThis*, OB_OBJECT_BASE*);
 void forget_part(ObThis*, OB_OBJECT_BASE*);
+
+// ---- What a session has of all these. Children and parts are known by numbers in their objects; none is given twice.
+
+struct Stores : FeatureState {
+  std::unordered_map<const OB_OBJECT_BASE*, Host> hosts;
+  std::array<Host*, 16> recent{};  // those that were asked for last
+  std::unordered_map<uint32_t, std::weak_ptr<Store>> children;
+  std::unordered_map<uint32_t, Part> parts;
+  uint32_t last_number = 0;
+  bool has_imported = false;
+
+  Stores();
+  ~Stores() override;
+  static void end(Host&);
+  void forget(const OB_OBJECT_BASE*);
+  static size_t place_of(const OB_OBJECT_BASE* object) { return uintptr_t(object) / 64 % 16; }
+};
+
+Host* search_host(ObThis*, const OB_OBJECT_BASE*);
+inline Host* find_host(ObThis* s, const OB_OBJECT_BASE* object) {
+  const Stores* const all = find_state<Stores>(s);
+  Host* const recent = all ? all->recent[Stores::place_of(object)] : nullptr;
+  return object && recent && recent->object.object == object ? recent : search_host(s, object);
+}
+inline Store* find_store(ObThis* s, OB_OBJECT_BASE* object) {
+  const Host* const host = find_host(s, object);
+  return host ? host->store.get() : FN_ZQGetEngineObject(s, object).get();  // a child's has another owner, too
+}
 
 }  // namespace kx::ravelin

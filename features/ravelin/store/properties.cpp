@@ -56,12 +56,7 @@ std::u16string Store::property(const Target& target) {
   return definition_->standard_text(block, *target.attribute);
 }
 
-int Store::column_number(Text name) const {
-  if (name.empty()) return 0;
-  const KnownName*& recent = recent_names_[(name.size() + name.front() + name.back()) % recent_names_.size()];
-  if (recent && recent->first.size() == name.size() &&
-      !std::memcmp(recent->first.data(), name.data(), name.size() * sizeof(char16_t)))
-    return recent->second;
+int Store::search_column(Text name) const {
   auto known = known_names_.find(name);
   if (known == known_names_.end()) {
     const int number = definition_->field_number(name);
@@ -69,7 +64,7 @@ int Store::column_number(Text name) const {
     if (!number || known_names_.size() == most) return number;
     known = known_names_.emplace(name, number).first;
   }
-  recent = &*known;
+  recent_names_[Spelling(name).hash()] = {Spelling(name), known->first, known->second};
   return known->second;
 }
 

@@ -34,16 +34,16 @@ bool Store::stopped() const { return !attached_ || session->engine.pending_excep
 // ---- Telling of changes
 
 void Store::rows_changed(const Change& change) {
-  follow_current_row(change);
+  if (change.kind < Change::item) follow_current_row(change);
   tell(change);
 }
 
 void Store::tell(const Change& change) {
   forget_results(change);
   if (const auto shown = view()) shown->changed(change);
-  tell_others(change);
-  const bool of_rows = change.kind <= Change::item;
-  if (const StorePtr parent = of_rows ? parent_.lock() : nullptr) parent->labels_changed();
+  if (!listeners.empty()) tell_others(change);
+  const bool of_lookup = generation_ && change.kind <= Change::item;
+  if (const StorePtr parent = of_lookup ? parent_.lock() : nullptr) parent->labels_changed();
 }
 
 void Store::forget_results(const Change& change) {
@@ -52,7 +52,7 @@ void Store::forget_results(const Change& change) {
   if (of_selection ? definition_->watches_selection() : change.kind != Change::text) {
     ++data_version_;
     const int column = change.kind == Change::item ? change.column : 0;
-    std::erase_if(sums_, [&](const auto& known) { return known.second->columns.has(column); });
+    if (!sums_.empty()) std::erase_if(sums_, [&](const auto& known) { return known.second->columns.has(column); });
     if (group_columns_.has(column)) {
       group_starts_.clear();
       group_columns_ = {};

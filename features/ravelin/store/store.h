@@ -36,6 +36,34 @@ struct SqlStatus {
   bool previewing = false, cancelled = false;
 };
 
+// A name as it is written, to be found again: its length with its first and last four characters. That is all there is
+// to most names, and takes less than calling a function to compare them.
+struct Spelling {
+  Spelling() = default;
+  explicit Spelling(Text name) : size(name.size()) {  // which isn't empty
+    if (size >= 4) read<uint64_t>(name);
+    else if (size >= 2) read<uint32_t>(name);
+    else read<uint16_t>(name);
+  }
+  bool operator==(const Spelling&) const = default;
+  static constexpr size_t hashes = 32;
+  size_t hash() const { return (first ^ last * 31) * 0x9E3779B97F4A7C15 >> 59; }
+  bool is_all() const { return size <= 8; }
+
+  size_t size = 0;
+  uint64_t first = 0, last = 0;
+
+ private:
+  template <class Part>
+  void read(Text name) {
+    Part part;
+    std::memcpy(&part, name.data(), sizeof part);
+    first = part;
+    std::memcpy(&part, name.data() + size - sizeof part / sizeof(char16_t), sizeof part);
+    last = part;
+  }
+};
+
 class Store final : public RavelinObject, private RowsUser, public std::enable_shared_from_this<Store> {
  public:
   Store(ObThis*, DefinitionPtr);
@@ -63,7 +91,13 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   std::u16string modify(Text items) override;
   bool change_definition(const std::function<void(Block& root)>&, Text text = {});  // mistakes have places in `text`
   bool set_property(Text path, Text value);
-  int column_number(Text name) const override;  // the same as in the definition, which is slower
+  int column_number(Text name) const override {  // the same as in the definition, which is slower
+    if (name.empty()) return 0;
+    const Spelling spelling(name);
+    const RecentName& recent = recent_names_[spelling.hash()];
+    const bool same = recent.spelling == spelling && (spelling.is_all() || recent.name == name);
+    return same ? recent.number : search_column(name);
+  }
   bool has_column(int column) const { return column >= 1 && column <= definition_->column_count(); }
   bool has_field(int column) const { return column >= 1 && size_t(column) <= definition_->fields().size(); }
 
@@ -212,10 +246,15 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
       return hash;
     }
   };
-  // Columns by their names as scripts write them, mostly the same way each time.
-  using KnownName = std::pair<const std::u16string, int>;
+  // Columns by their names as scripts write them, mostly the same way each time; and those that were asked for last.
   mutable std::unordered_map<std::u16string, int, SpellingHash, std::equal_to<>> known_names_;
-  mutable std::array<const KnownName*, 32> recent_names_{};  // those that were asked for last
+  struct RecentName {
+    Spelling spelling;
+    Text name;
+    int number = 0;
+  };
+  mutable std::array<RecentName, Spelling::hashes> recent_names_{};
+  int search_column(Text name) const;
   std::shared_ptr<Rows> rows_;
   bool attached_ = true;
   std::u16string error_;

@@ -36,16 +36,6 @@ struct KnownEvent {
   std::array<OBDATA, 4> arguments;
   uint32_t count = 0;
 };
-// A function of the runtime itself or of a module, which has no row that calls could take.
-struct KnownNative {
-  const CallTarget* target = nullptr;
-  OB_GROUP_DATA* group = nullptr;
-  OB_CLASS_ENTRY* type = nullptr;
-  const OB_PROTOTYPE* prototype = nullptr;
-  std::vector<Parameter> parameters;
-  BoundSlot bound;
-  uint16_t signature = 0;  // of the last call whose arguments were of the types that it takes; 0: none was
-};
 
 // What a name stands for in a script of an object of that class.
 struct NamedClass {
@@ -55,7 +45,7 @@ struct NamedClass {
 };
 
 // Tables of what was found. An entry gives way to another one whose hash is the same.
-constexpr size_t known_calls = 256, known_events = 256, known_natives = 64, named_classes = 64;
+constexpr size_t known_calls = 256, known_events = 256, named_classes = 64;
 
 // Names as scripts write them: most are written the same way each time.
 inline size_t hash_spelling(std::u16string_view name) {

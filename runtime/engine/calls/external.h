@@ -7,6 +7,7 @@ namespace kx {
 
 // The native that a prototype declares by library and alias; null when no library has it.
 NativeFunction native_address(const OB_GROUP_DATA&, const OB_PROTOTYPE&);
+NativeForms native_forms(const OB_GROUP_DATA&, const OB_PROTOTYPE&);  // for a call: its library is loaded
 // The runtime error that says which function or library is missing.
 int32_t native_missing(ObThis*, const OB_GROUP_DATA&, const OB_PROTOTYPE&);
 

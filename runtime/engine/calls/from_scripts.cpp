@@ -2,6 +2,7 @@
 // routine returns when that isn't simple.
 #include "runtime/engine/calls/from_scripts.h"
 
+#include <map>
 #include <mutex>
 
 #include "platform/memory/reserve.h"
@@ -40,16 +41,7 @@ struct Implementation {
   uint16_t class_id = no_class, prototype_index = 0xFFFF, routine_index = 0xFFFF;
 };
 
-// Where what is known of a native belongs; it may tell of another one.
-[[gnu::always_inline]] inline KnownNative& known_native(ObThis* s, const CallTarget& target) {
-  std::vector<KnownNative>& natives = s->engine.calls->natives;
-  if (natives.empty()) natives.resize(known_natives);
-  return natives[uintptr_t(&target) / sizeof target % known_natives];
-}
-
 Implementation find_implementation(ObThis* s, const CallTarget& target) {
-  KnownNative& known = known_native(s, target);
-  if (known.target == &target) return {known.group, known.type, known.prototype, known.bound};
   const OB_RUNTIME_CLASS& type = *target.type;
   const uint16_t slot = uint16_t(&target - type.targets.data());
   const PrototypePlace p = ob_type_vtable_module_srch(s, {type.group, type.entry}, slot);
@@ -59,11 +51,7 @@ Implementation find_implementation(ObThis* s, const CallTarget& target) {
   if (kind <= OB_PROTOTYPE::script1 || kind == OB_PROTOTYPE::native) found.bound = ob_bound_slot(s, type, slot);
   const uint16_t index = p.prototype->routine;
   const Routine* routine = index == 0xFFFF ? nullptr : ob_fetch_routine(*p.owner.entry, index);
-  const bool in_module = found.bound.function || found.bound.empty;
-  if (kind == OB_PROTOTYPE::native || kind == OB_PROTOTYPE::extension || in_module)
-    known = {&target,    found.group, found.type, found.prototype, fixed_parameters(*found.group, *found.prototype),
-             found.bound};
-  if (!routine || !routine->kind || in_module) return found;
+  if (!routine || !routine->kind || found.bound.function || found.bound.empty) return found;
   found.routine = routine;
   found.routine_index = index & 0x7FFF;
   return found;
@@ -188,9 +176,15 @@ void trace_call(ObThis* s, std::u16string_view label, const Implementation& from
 
 // Behind a function that isn't a script. Its arguments have been released.
 CallResult leave_other_kind(ObThis* s, OB_OBJECT_BASE* object, Slot* slot0, bool done, Slot& result) {
-  if (done && is_largest(result.node)) done = rt_error(s, err_overflow);
+  if (done && !is_largest(result.node)) [[likely]] {
+    replace_object(s, object, slot0, result);
+    return call_done;
+  }
+  Slot kept;  // an error runs scripts
+  move_out(kept, result);
+  if (done) done = rt_error(s, err_overflow);
   if (!done && !s->engine.pending_exception && !s->engine.halt_flag()) rt_error(s, err_bad_routine);
-  replace_object(s, object, slot0, result);
+  replace_object(s, object, slot0, kept);
   return done ? call_done : call_failed;
 }
 
@@ -203,6 +197,45 @@ void tell_frame(MachineCodeState& state, const Implementation& from) {
 OBDATA null_result(const Implementation& from) {
   const uint16_t declared = from.prototype->return_type;
   return node_null(declared ? declared : uint16_t(type_any), declared >= first_class_type ? from.group->id : no_group);
+}
+
+// A list of parameters as the row of a native has it: a routine without code. Null unless they are of simple types, so
+// that the type of an argument tells whether it fits.
+const DecodedRoutine* simple_parameters(const Implementation& native) {
+  static auto& lists = *new std::map<std::vector<uint16_t>, DecodedRoutine>;
+  std::vector<uint16_t> types;
+  for (int i = 0; i < native.prototype->parameter_count(); ++i) {
+    const Parameter p = get_parameter(*native.group, *native.prototype, i);
+    const bool passes_value = p.mode() == Parameter::by_value || p.mode() == Parameter::readonly;
+    if (!passes_value || p.is_array() || !p.type || p.type >= first_class_type) return nullptr;
+    types.push_back(p.type);
+  }
+  const auto [known, fresh] = lists.try_emplace(types);
+  DecodedRoutine& list = known->second;
+  if (!fresh) return &list;
+  for (const uint16_t type : types) {
+    list.frame.initial.push_back(node_null(type));
+    if (!is_word(type)) list.frame.release.push_back(uint16_t(list.frame.initial.size()));
+  }
+  list.parameters = uint16_t(types.size());
+  list.sig = signature_number(parameter_types(list));
+  return &list;
+}
+
+// From now on calls find the native in its row. One with simple parameters is called by the loop.
+NativeFunction publish_native(CallTarget& target, const Implementation& from) {
+  const NativeForms native =
+      from.bound.function ? NativeForms{from.bound.function} : native_forms(*from.group, *from.prototype);
+  std::lock_guard lock(decoding);
+  if (target.native || !native.usual) return target.native;
+  target.quick = native.quick;
+  target.native = native.usual;
+  if (const DecodedRoutine* const list = simple_parameters(from)) {
+    target.routine = list;
+    target.parameters = list->parameters;
+    target.sig.store(list->sig, std::memory_order_release);
+  }
+  return native.usual;
 }
 
 // Functions that aren't p-code. The arguments are released here.
@@ -232,10 +265,7 @@ CallResult run_other_kind(ObThis* s, CallTarget& target, const Implementation& f
     case OB_PROTOTYPE::native: {
       if (s->debug_trace.on(30)) s->debug_trace.write(30, u"Executing system dll function\n");
       NativeFunction native = target.native;
-      if (!native) {
-        native = from.bound.function ? from.bound.function : native_address(*from.group, *from.prototype);
-        target.native = native;
-      }
+      if (!native) native = publish_native(target, from);
       if (!native) native_missing(s, *from.group, *from.prototype);
       else if (check_native_call(s, *from.group, *from.type, *from.prototype, object, {slot0 + 1, count}))
         done = rt_call_native_method(s, native, object, slot0 + 1, count, result);
@@ -261,20 +291,6 @@ CallResult run_other_kind(ObThis* s, CallTarget& target, const Implementation& f
   }
   release_arguments(s, slot0 + 1, count);
   return leave_other_kind(s, object, slot0, done, result);
-}
-
-// Whether a native that has been called before can be called without another look at its declaration: nobody watches,
-// and the arguments are of the very types that it takes, none of them a class, an array or a reference.
-bool is_simple_call(ObThis* s, const KnownNative& known, const CallTarget& target, const OB_OBJECT_BASE* object,
-                    const Slot* slot0, uint32_t count) {
-  if (known.target != &target || !object || !is_own_object(object, known.type)) return false;
-  if (s->engine.attention || s->debug_trace.on(30) || count < known.parameters.size()) return false;
-  for (const Parameter& p : known.parameters) {
-    const OBDATA& value = (++slot0)->node;
-    if (p.is_array() || p.mode() == Parameter::by_reference || value.is_array() || value.is_reference()) return false;
-    if (p.type != type_any && (p.type >= first_class_type || p.type != value.type)) return false;
-  }
-  return true;
 }
 
 // Objects that live elsewhere run their own functions.
@@ -404,25 +420,15 @@ void prepare_targets(OB_RUNTIME_CLASS& type) {
   return status > 0 && !s->engine.halt_flag();
 }
 
-[[gnu::always_inline]] static inline CallResult run_simple_call(ObThis* s, NativeFunction native,
-                                                                OB_OBJECT_BASE* object, Slot* slot0, uint32_t count) {
-  const bool done = run_native(s, native, object, slot0 + 1, count);
-  if (done && !is_largest(s->call.result.node)) [[likely]] {
-    replace_object(s, object, slot0, s->call.result);
-    return call_done;
-  }
-  Slot result;
-  move_out(result, s->call.result);
-  return leave_other_kind(s, object, slot0, done, result);
+// Only scripts know how to treat one.
+[[gnu::always_inline]] static inline void own_views(ObThis* s, Slot* first, uint32_t count) {
+  for (uint32_t k = 0; k < count; ++k)
+    if (OBDATA& value = first[k].node; is_view(value)) value = ot_own_value(s, value);
 }
 
 CallResult rt_execute_routine(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object, Slot* slot0, uint32_t count) {
-  if (const NativeFunction native = target.native)
-    if (is_simple_call(s, known_native(s, target), target, object, slot0, count))
-      return run_simple_call(s, native, object, slot0, count);
-  for (uint32_t k = 0; k < count; ++k)  // only scripts know how to treat one
-    if (OBDATA& value = slot0[1 + k].node; is_view(value)) value = ot_own_value(s, value);
-  if (!target.sig.load(std::memory_order_acquire)) {
+  own_views(s, slot0 + 1, count);
+  if (!target.sig.load(std::memory_order_acquire) || target.native) {
     const Implementation from = find_implementation(s, target);
     if (!from.prototype) {
       rt_error(s, err_bad_routine);
@@ -447,53 +453,47 @@ CallResult rt_execute_routine(ObThis* s, CallTarget& target, OB_OBJECT_BASE* obj
   return entered;
 }
 
-// The native that the instruction calls, when nothing about the call needs another look. Instructions with the same
-// number have arguments of the same types, so these are compared once.
-static NativeFunction find_simple_call(ObThis* s, const Ins* call) {
-  const bool by_object = call->label == ins_labels[ins_CALL] || call->label == ins_labels[ins_CALL_OWN];
-  const uint32_t count = call->c0 >> 12;
-  if (!by_object || count == most_counted || s->engine.attention || s->debug_trace.on(30)) return nullptr;
-  Slot* const base = s->engine.frame->base;
-  OB_OBJECT_BASE* const object = slot_at(base, call->c1).node.object;
-  if (!object || call->b >= object->type->slots) return nullptr;
-  const CallTarget& target = object->type->targets[call->b];
-  const NativeFunction native = target.native;
-  if (!native) return nullptr;
-  KnownNative& known = known_native(s, target);
-  if (known.target == &target && known.signature == call->c0) [[likely]]
-    return native;
-  if (!is_simple_call(s, known, target, object, &slot_at(base, call->a), count)) return nullptr;
-  if ((call->c0 & unknown_types) != unknown_types) known.signature = call->c0;
-  return native;
-}
-
-static const Ins* call_simply(ObThis* s, const Ins* call, NativeFunction native) {
-  Slot* const slot0 = &slot_at(s->engine.frame->base, call->a);
-  OB_OBJECT_BASE* const object = slot_at(s->engine.frame->base, call->c1).node.object;
-  const uint32_t count = call->c0 >> 12;
+[[gnu::noinline]] static const Ins* call_usual_form(ObThis* s, const Ins* next, const CallTarget& target,
+                                                    OB_OBJECT_BASE* object, Slot* slot0) {
+  const uint32_t count = target.parameters;
   slot0->node = reference_to(object);
-  return after_entering(s, call + 1, slot0, count, run_simple_call(s, native, object, slot0, count));
+  own_views(s, slot0 + 1, count);
+  for (uint32_t k = 1; k <= count; ++k) slot0[k].node.flags &= uint16_t(~flag_any);  // which is for scripts, too
+  const bool done = run_native(s, target.native, object, slot0 + 1, count);
+  return after_entering(s, next, slot0, count, leave_other_kind(s, object, slot0, done, s->call.result));
 }
 
-static const Ins* enter_any_call(ObThis* s, const Ins* call) {
+// Most natives that loops call have a quick form. An object that nobody else holds may end behind the call, which the
+// usual one sees to.
+const Ins* call_known_native(ObThis* s, const Ins* next, const CallTarget& target, OB_OBJECT_BASE* object,
+                             Slot* slot0) {
+  const bool done = target.quick && object->holder_count && target.quick({s, object, slot0, target.parameters});
+  if (!done) return call_usual_form(s, next, target, object, slot0);
+  for (const uint16_t slot : target.routine->frame.release)
+    if (owns_something(slot0[slot].node)) drop_temporary(s, slot0[slot], true);
+  return is_word(slot0->node.type) ? next : after_entering(s, next, slot0, target.parameters, call_done);
+}
+
+const Ins* enter_call(ObThis* s, const Ins* call) {
   EngineState& e = s->engine;
   Frame& caller = *e.frame;
   if (!e.limit.load(std::memory_order_relaxed)) e.limit = e.real_limit;  // before the look at what has set it to null
   const uint32_t attention = e.attention;
   if (attention & attention_stop) return unwind(s, nullptr);
   if (attention) e.limit = nullptr;  // every call comes here while somebody watches
-  const uint16_t* op = caller.routine->words + caller.routine->code_of(call).where(call).pc;
+  const auto op = [&] { return caller.routine->words + caller.routine->code_of(call).where(call).pc; };
   const InsCode code = ins_code(call->label, ins_CALL);
+  const uint16_t signature = code == ins_CALL_GLOBAL ? call->b : call->c0;
+  uint32_t count = signature >> 12;
+  if (count == most_counted) count = op()[code == ins_CALL_GLOBAL ? 2 : 3];
   Slot* slot0 = &slot_at(caller.base, call->a);
   OB_OBJECT_BASE* object = nullptr;
   SessionClass* type = nullptr;
   CallTarget* target = nullptr;
-  uint32_t count = op[2];
   if (code == ins_CALL_GLOBAL) {
     void* known = e.links[uint32_t(call->c)];
     target = static_cast<CallTarget*>(known ? known : resolve_link(s, uint32_t(call->c)));
   } else {
-    count = op[3];
     object = slot_at(caller.base, call->c1).node.object;
     type = object ? object->type : nullptr;
     if (object && code == ins_CALL_CLASS) {
@@ -508,16 +508,11 @@ static const Ins* enter_any_call(ObThis* s, const Ins* call) {
   if (target) {
     entered = rt_execute_routine(s, *target, object, slot0, count);
   } else if (object && (call->b == found_by_name || object->isNonLocal() || (type && is_rebound(*type)))) {
-    entered = call_without_row(s, op, object, type, slot0);
+    entered = call_without_row(s, op(), object, type, slot0);
   } else if (!e.pending_exception) {
     rt_error(s, object || code == ins_CALL_GLOBAL ? err_bad_routine : err_null_object);
   }
   return after_entering(s, call + (code == ins_CALL_CLASS ? 2 : 1), slot0, count, entered);
-}
-
-const Ins* enter_call(ObThis* s, const Ins* call) {
-  const NativeFunction native = find_simple_call(s, call);
-  return native ? call_simply(s, call, native) : enter_any_call(s, call);
 }
 
 const Ins* after_entering(ObThis* s, const Ins* next, Slot* slot0, uint32_t count, CallResult entered) {

@@ -364,7 +364,7 @@ void Decoder::move_to(size_t i, uint16_t to) {
     case Operand::temporary:
       if (o.slot != to) emit(ins_MOVE_OUT, off(to), off(o.slot));
       break;
-    case Operand::frame: emit(is_word(o.type) ? ins_MOVE : ins_MOVE_ANY, off(to), off(o.slot)); break;
+    case Operand::frame: emit(is_word(o.type) || is_hidden(o) ? ins_MOVE : ins_MOVE_ANY, off(to), off(o.slot)); break;
     case Operand::to_decimal:
       emit(ins_CALCULATE, off(to), off(o.slot));
       emit_pointer(reinterpret_cast<const void*>(to_decimal));

@@ -116,6 +116,7 @@ class Decoder {
   uint16_t number_slot(size_t index);     // the same for CALCULATE
   uint16_t object_slot(size_t index);     // the same, surely an object
   int hidden_slot(const OBDATA&) const;   // of a constant that lies in the frame, or -1
+  bool is_hidden(const Operand& o) const { return o.where == Operand::frame && o.slot > hidden_from_; }
   OBDATA pooled_number(const uint16_t* op) const;
 
   // operands.cpp: what is known of the values that instructions take and leave

@@ -482,7 +482,7 @@ bool Decoder::divide_whole(const uint16_t* op) {
   OBDATA divisor;
   if (by.where == Operand::constant) divisor = by.node;
   else if (by.where == Operand::frame) divisor = frame_.initial[by.slot - 1];
-  const bool constant = by.where == Operand::constant || (by.where == Operand::frame && by.slot > hidden_from_);
+  const bool constant = by.where == Operand::constant || is_hidden(by);
   const Ins widened = code_.code.back();
   if (!constant || divisor.type != type_double || !(divisor.d >= 1 && divisor.d <= INT32_MAX)) return false;
   if (divisor.d != int32_t(divisor.d)) return false;
