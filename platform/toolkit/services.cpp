@@ -73,13 +73,20 @@ std::u16string translated(std::u16string_view label) {
   return text;
 }
 
+Ref<Widget> owner_of_boxes() {
+  if (const Ref<Widget> active = desktop().active()) return active;
+  const std::vector<Ref<Widget>> windows = desktop().windows();
+  const auto last = std::ranges::find_if(windows, can_be_active);
+  return last == windows.end() ? nullptr : *last;
+}
+
 std::optional<display::Event::Choice> ask_desktop(const DialogStart& start) {
   static thread_local int32_t last_request = 0;
   Desktop::State& s = Desktop::State::of_thread();
   desktop().cancel_modes();
   desktop().paint_now();
   if (!desktop().display()) return {};
-  const Ref<Widget> owner = desktop().active();
+  const Ref<Widget> owner = owner_of_boxes();
   const int32_t request = ++last_request;
   s.dialogs[request];
   start(*s.display, request, owner && owner->visible() ? owner->handle() : 0);

@@ -14,6 +14,9 @@ void set_clipboard(std::vector<display::Clip>);
 
 void beep();
 
+// What a box belongs to: the active window; while another application has the keyboard, the one that was worked last.
+Ref<Widget> owner_of_boxes();
+
 // A usual label of a button, menu or field, such as u"&Copy", in the user's language, if GTK has it there. The letter
 // behind "&" may be another; without one there is none.
 std::u16string translated(std::u16string_view label);
