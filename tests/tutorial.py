@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""tutorial.py KX: follows docs/tutorial.md and docs/next-steps.md in an empty folder, and docs/recipes/ in another one.
+"""tutorial.py KX: follows docs/tutorial.md and docs/next-steps.md in an empty folder, docs/recipes/ and others in another.
 It writes the files and runs the commands of their blocks, which must print what the page says; then the test user works
 the windows."""
 import os, re, subprocess, sys, tempfile
@@ -164,7 +164,9 @@ with tempfile.TemporaryDirectory() as folder:
 with tempfile.TemporaryDirectory() as folder:
     os.chdir(folder)
     os.environ["LANG"] = "de_DE.UTF-8"
-    for page in "windows", "fields", "data", "files", "values", "paper", "../tabs-and-trees", "../lists", "application":
+    for page in "edits", "functions", "ink", "lists", "menus", "tabs-and-trees":
+        follow(f"{page}.md")
+    for page in "windows", "fields", "data", "files", "values", "paper", "application":
         follow(f"recipes/{page}.md")
     work(RECIPES, """true
 107.5
