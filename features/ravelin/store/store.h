@@ -47,7 +47,7 @@ struct Spelling {
   }
   bool operator==(const Spelling&) const = default;
   static constexpr size_t hashes = 32;
-  size_t hash() const { return (first ^ last * 31) * 0x9E3779B97F4A7C15 >> 59; }
+  size_t hash() const { return (first + last) * 0x9E3779B97F4A7C15 >> 59; }
   bool is_all() const { return size <= 8; }
 
   size_t size = 0;
