@@ -57,8 +57,8 @@ ValueType type_of_value(const Value& value) {
 
 class MarkerReader {
  public:
-  MarkerReader(std::u16string_view text, Syntax syntax) {
-    for (Tokens all(text, syntax); all.next(tokens_.emplace_back());) {}
+  explicit MarkerReader(std::u16string_view text) {
+    for (Tokens all(text, {.dollar_quotes = true}); all.next(tokens_.emplace_back());) {}
   }
 
   std::vector<Marker> read() {
@@ -266,8 +266,9 @@ class Postgres final : public OdbcConnection, public PatientServer {
   }
 
   std::optional<std::u16string> adapt(std::u16string_view text, std::span<const Value> values) override {
-    if (values.empty()) return {};
-    const std::vector<Marker> markers = MarkerReader(text, syntax(text)).read();
+    // What a backslash means only the server could tell, and a question here would cost the driver its savepoint.
+    if (values.empty() || text.find(u'\\') != text.npos) return {};
+    const std::vector<Marker> markers = MarkerReader(text).read();
     std::u16string adapted(text);
     for (size_t i = std::min(markers.size(), values.size()); i-- > 0;) {
       const ValueType type = type_of_value(values[i]);
