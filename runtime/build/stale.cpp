@@ -18,7 +18,7 @@ namespace {
 
 struct CompiledObject {
   std::u16string library, entry;
-  bool has_source, outdated;  // outdated: no machine of today can load it
+  bool has_source;
   Face face;
   std::vector<Face> known_faces;
 };
@@ -38,8 +38,8 @@ std::vector<CompiledObject> compiled_objects(ObThis* s) {
         if (!same_name(ob_compiled_entry_name(source), entry.name)) continue;
         const auto group = ob_read_group_globals(library, entry.name).group;
         if (!group || !group->face || !seen.insert(group->face.key).second) continue;
-        objects.push_back({path, std::u16string(entry.name), library.find(source) != nullptr,
-                           group->version < group_version, group->face, group->known_faces});
+        objects.push_back(
+            {path, std::u16string(entry.name), library.find(source) != nullptr, group->face, group->known_faces});
       }
     } catch (const LibraryError&) {}
   return objects;
@@ -51,10 +51,6 @@ std::vector<StaleObject> stale_objects(ObThis* s) {
   for (const CompiledObject& object : objects) by_key[object.face.key] = &object;
   std::vector<StaleObject> stale;
   for (const CompiledObject& object : objects) {
-    if (object.outdated) {
-      stale.push_back({object, u"the machine"});
-      continue;
-    }
     const auto differs = [&](const Face& known) {
       return by_key.contains(known.key) && by_key[known.key]->face.hash != known.hash;
     };
@@ -92,9 +88,7 @@ bool ob_renew_stale_objects(ObThis* s, std::span<const std::u16string> separate,
     std::vector<std::u16string> warnings;
     for (const StaleObject& object : stale_objects(s)) {
       if (std::ranges::count(separate, object.library)) {
-        const bool loads = !object.outdated;
-        warnings.push_back(
-            stale_text(object, loads ? u"and will look for its fields and functions by name" : u"and can't be loaded"));
+        warnings.push_back(stale_text(object, u"and will look for its fields and functions by name"));
         continue;
       }
       result.messages.push_back(

@@ -8,7 +8,6 @@
 #include "platform/library/library.h"
 #include "platform/text/text.h"
 #include "runtime/build/deliver.h"
-#include "runtime/classes/groups.h"
 #include "runtime/events/dialogs.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/objmgr/sessions/run.h"
@@ -143,21 +142,6 @@ TEST_F(Patches, BuildsRenewStaleObjectsOrRefuseThem) {
   EXPECT_THAT(to_utf8(refused.messages.back()), HasSubstr("another version of n_base, and has no source"));
   ASSERT_TRUE(build("app.kxl:base.kxl"));
   EXPECT_EQ(run_program(), "101.5b6");
-}
-
-// Nobody knows the numbers of the machine that has made them.
-TEST_F(Patches, ObjectsWithoutNotesOnTheBuiltInClassesAreMadeAnewOrRefused) {
-  {
-    Library library("base.kxl", Library::read_write);
-    const GroupResult object = ob_read_group(library, u"n_base.udo", SessionMode::deployed);
-    object.group->built_in = {};
-    const std::vector<uint8_t> bytes = ob_group_write(*object.group);
-    library.write(u"n_base.udo", std::as_bytes(std::span(bytes)));
-    library.commit();
-  }
-  EXPECT_THAT(run("app.kxl:base.kxl"), HasSubstr("n_base is out of date"));
-  ASSERT_TRUE(build("app.kxl:base.kxl"));
-  EXPECT_EQ(run_program(), "101b6");
 }
 
 TEST_F(Patches, FailuresOfLoadingSayWhatIsWrong) {

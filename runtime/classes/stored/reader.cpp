@@ -337,16 +337,8 @@ void ob_glbsym_read(Reader& in, OB_GROUP_DATA& group, uint32_t version) {
   }
 }
 
-// A class that a compile has made without noting the built-in ones that it uses has numbers of a machine that nobody
-// knows. So it counts as of an earlier version.
-uint32_t version_of(const EntryHeader& header) {
-  const bool is_class = class_kind(header.object_type) == ClassKind::system;  // not an enumeration
-  const bool notes_missing = header.flags & entry_has_faces && !(header.flags & entry_has_built_in);
-  return is_class && notes_missing ? std::min(header.version, group_version - 1) : header.version;
-}
-
 void read_head(Reader& in, OB_GROUP_DATA& group, const EntryHeader& header) {
-  group.version = version_of(header);
+  group.version = header.version;
   group.object_type = header.object_type;
   group.name = header.version < 0x30003 ? in.get<uint16_t>() : in.get<uint32_t>();
   group.edit_time = in.get<uint32_t>();
@@ -385,7 +377,7 @@ GroupResult guarded(Reader in, const Read& read) {
 GroupResult read_group(const Reader& reader, SessionMode mode) {
   return guarded(reader, [&](Reader& in, OB_GROUP_DATA& group) -> uint32_t {
     const auto header = in.get<EntryHeader>();
-    if (version_of(header) < group_version) return group_too_old;
+    if (header.version < group_version) return group_too_old;
     if (!(header.flags & 1)) return group_incomplete;
     read_head(in, group, header);
     const bool any_kind = mode == SessionMode::extension_import || mode == SessionMode::compile_planning;
@@ -432,7 +424,7 @@ std::optional<GroupHeader> read_group_header(std::span<const uint8_t> bytes) {
   try {
     Reader in(bytes);
     const auto entry = in.get<EntryHeader>();
-    GroupHeader result{version_of(entry), 0, 0, 0, entry.object_type, entry.flags, 0, 0};
+    GroupHeader result{entry.version, 0, 0, 0, entry.object_type, entry.flags, 0, 0};
     if (entry.version < 0x10000) return result;
     OB_GROUP_DATA group;
     read_head(in, group, entry);
