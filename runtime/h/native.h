@@ -4,6 +4,7 @@
 // The caller releases the arguments after the call, so a native frees nothing, and a text or node that it has read
 // lives until it returns. What it wants to keep it takes with ot_take_arg, or copies.
 #pragma once
+#include <cstring>
 #include <string>
 
 #include "runtime/h/value.h"
@@ -24,10 +25,12 @@ struct QuickCall {
 
   const OBDATA& operator[](uint32_t index) const { return slot[1 + index].node; }
   bool has(uint32_t index, uint16_t type) const {  // a single value of that very type, not null
-    const OBDATA& n = (*this)[index];
-    return n.type == type && !(n.flags & (flag_null | flag_array | mode_mask));
+    uint32_t head;                                 // flags and type
+    std::memcpy(&head, &(*this)[index].flags, sizeof head);
+    constexpr uint32_t telling = 0xFFFF0000 | flag_null | flag_array | mode_mask;
+    return (head & telling) == uint32_t(type) << 16;
   }
-  bool answer(const OBDATA& value) const {  // which owns what it has
+  bool answer(const OBDATA& value) const {  // a single one, which owns what it has
     slot->node = value;
     return true;
   }

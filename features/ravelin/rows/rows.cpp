@@ -23,7 +23,7 @@ std::vector<uint16_t> Rows::types() const {
 int32_t Rows::row_of_id(Buffer buffer, int32_t wanted) {
   if (buffer > Buffer::filtered || wanted < 1) return 0;
   if (has(buffer, wanted) && id(slot(buffer, wanted)) == wanted) return wanted;
-  if (id_searches_ < 16) {
+  if (slots_of_ids_.empty() && id_searches_ < 16) {
     ++id_searches_;
     for (int32_t row = 1; row <= count(buffer); ++row)
       if (id(slot(buffer, row)) == wanted) return row;
@@ -163,6 +163,7 @@ void Rows::arrange(std::vector<RowSlot> primary, std::vector<RowSlot> filtered) 
   buffers_[size_t(Buffer::primary)].assign(std::move(primary));
   buffers_[size_t(Buffer::filtered)].assign(std::move(filtered));
   searched_.clear();
+  id_searches_ = 0;  // each store looks for its current row
   tell({Change::rows});
 }
 
@@ -171,7 +172,7 @@ void Rows::clear() {
   records_ = std::vector<Record>();
   free_ = std::vector<RowSlot>();
   originals_.clear();
-  was_null_.clear();
+  changed_.clear();
   searched_.clear();
   slots_of_ids_.clear();
   for (SlotList& buffer : buffers_) buffer = {};
@@ -182,24 +183,17 @@ void Rows::clear() {
 
 // ---- Items
 
-const Rows::Original* Rows::find_original(RowSlot slot, int column) const {
-  const auto all = originals_.find(slot);
-  if (!records_[slot].has_originals || all == originals_.end()) return nullptr;
-  const auto found = std::ranges::find(all->second, column, &Original::column);
-  return found == all->second.end() ? nullptr : &*found;
-}
-
-bool Rows::was_null(RowSlot slot, int column) const {
+bool Rows::changed(RowSlot slot, int column) const {
   const size_t bit = bit_of(slot, column);
-  return records_[slot].has_originals && bit < was_null_.size() && was_null_[bit];
+  return records_[slot].has_originals && bit < changed_.size() && changed_[bit];
 }
-
-bool Rows::changed(RowSlot slot, int column) const { return was_null(slot, column) || find_original(slot, column); }
 
 Value Rows::original(RowSlot slot, int column) const {
-  if (was_null(slot, column)) return {};
-  const Original* kept = find_original(slot, column);
-  return kept ? Value(kept->value) : get(slot, column);
+  if (!changed(slot, column)) return get(slot, column);
+  const auto all = originals_.find(slot);
+  if (all == originals_.end()) return {};
+  const auto found = std::ranges::find(all->second, column, &Original::column);
+  return found == all->second.end() ? Value() : Value(found->value);
 }
 
 void Rows::prefetch(RowSlot slot) const {
@@ -223,12 +217,9 @@ void Rows::set(RowSlot slot, int column, const Value& value, int32_t row) {
 void Rows::forget_originals(RowSlot slot) {
   if (!records_[slot].has_originals) return;
   originals_.erase(slot);
-  for (int column = 0; column < columns(); ++column) forget_null(slot, column);
+  for (size_t bit = bit_of(slot, 0), end = std::min(bit_of(slot + 1, 0), changed_.size()); bit < end; ++bit)
+    changed_[bit] = false;
   records_[slot].has_originals = false;
-}
-
-void Rows::forget_null(RowSlot slot, int column) {
-  if (const size_t bit = bit_of(slot, column); bit < was_null_.size()) was_null_[bit] = false;
 }
 
 void Rows::set_status(RowSlot slot, Status status) {
@@ -238,22 +229,21 @@ void Rows::set_status(RowSlot slot, Status status) {
 }
 
 void Rows::mark_changed(RowSlot slot, int column, const Value& original) {
-  if (!records_[slot].has_originals || !changed(slot, column)) {
-    if (is_null(original)) {
-      if (was_null_.size() <= bit_of(slot, column)) was_null_.resize(bit_of(slots(), 0));
-      was_null_[bit_of(slot, column)] = true;
-    } else {
-      originals_[slot].push_back({column, original});
-    }
+  if (!changed(slot, column)) {
+    const size_t bit = bit_of(slot, column);
+    if (changed_.size() <= bit) changed_.resize(bit_of(slots(), 0));
+    if (!is_null(original)) originals_[slot].push_back({column, original});
+    changed_[bit] = true;
   }
   records_[slot].has_originals = true;
   set_status(slot, is_new(status(slot)) ? Status::new_changed : Status::changed);
 }
 
 void Rows::mark_unchanged(RowSlot slot, int column) {
-  if (find_original(slot, column))
-    std::erase_if(originals_[slot], [&](const Original& one) { return one.column == column; });
-  forget_null(slot, column);
+  if (!changed(slot, column)) return;
+  changed_[bit_of(slot, column)] = false;
+  if (const auto all = originals_.find(slot); all != originals_.end())
+    std::erase_if(all->second, [&](const Original& one) { return one.column == column; });
 }
 
 void Rows::reset_statuses() {
@@ -263,7 +253,7 @@ void Rows::reset_statuses() {
     record.has_originals = false;
   }
   originals_.clear();
-  was_null_.clear();
+  changed_.clear();
   exchange.withdrawn.clear();
   tell({Change::rows});
 }

@@ -155,18 +155,15 @@ class Rows {
     int column;
     Kept value;
   };
-  const Original* find_original(RowSlot, int column) const;
   size_t bit_of(RowSlot slot, int column) const { return size_t(slot) * columns_.size() + size_t(column); }
-  bool was_null(RowSlot, int column) const;
-  void forget_null(RowSlot, int column);
   void forget_originals(RowSlot);
   void give_id(RowSlot);
 
   std::vector<Column> columns_;
   std::vector<Record> records_;
   std::vector<RowSlot> free_;
-  std::unordered_map<RowSlot, std::vector<Original>> originals_;
-  std::vector<bool> was_null_;  // in place of an original; so were most items of new rows
+  std::vector<bool> changed_;                                     // by item
+  std::unordered_map<RowSlot, std::vector<Original>> originals_;  // of those that weren't null, as most of new rows are
   SlotList buffers_[3];
   int32_t last_id_ = 0;
   uint64_t edits_ = 0;
