@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""tutorial.py KX: follows docs/tutorial.md and docs/next-steps.md in an empty folder, and docs/recipes/ in another one.
+"""tutorial.py KX: follows docs/tutorial.md and docs/next-steps.md in an empty folder, docs/recipes/ and others in another.
 It writes the files and runs the commands of their blocks, which must print what the page says; then the test user works
 the windows."""
 import os, re, subprocess, sys, tempfile
@@ -42,7 +42,8 @@ event open
    messagebox("", string(w_choice.list.rowcount()) + " " + w_choice.list.getitemstring(1, "purpose"))
    user.press("alt+d")
    messagebox("", string(w_choice.list.rowcount()))
-   close(w_choice)
+   user.press("escape")
+   messagebox("", isvalid(w_choice))
    close(w_main)
 end event
 event choose ()
@@ -58,7 +59,8 @@ end type
 event open
    n_user user
    transaction colleague
-   string by
+   string by, statement
+   int file
    sqlca.dbms = "sqlite"
    sqlca.database = "shop.db"
    sqlca.dbparm = "create=yes"
@@ -94,6 +96,34 @@ event open
    select changed_by into :by from customer where city = 'Voss';
    messagebox("", by)
    close(w_customers)
+   open(w_filter)
+   user.press("down f5 escape")
+   statement = "create table department (id integer primary key, name text, part_of integer)"
+   execute immediate :statement;
+   statement = "create table person (id integer primary key, name text, department integer)"
+   execute immediate :statement;
+   insert into department values (1, 'Works', null), (2, 'Paint', 1);
+   insert into person values (1, 'Ann', 1), (2, 'Bob', 2);
+   commit;
+   open(w_staff)
+   user.press("home right right right")
+   messagebox("", user.shown(w_staff))
+   close(w_staff)
+   open(w_pages)
+   user.press("alt+o")
+   messagebox("", w_pages.pages.p_orders.orders.rowcount())
+   close(w_pages)
+   statement = "create table article (number text primary key, name text, price decimal(10,2))"
+   execute immediate :statement;
+   insert into article values ('A1', 'Drill', 10);
+   file = fileopen("prices.csv", linemode, write, lockwrite, replace)
+   filewrite(file, "number,name,price~nA1,Drill,12.50~nA2,Saw,7")
+   fileclose(file)
+   messagebox("", f_prices("prices.csv"))
+   select sum(price) into :by from article;
+   messagebox("", by)
+   messagebox("", f_stock())
+   messagebox("", f_months_between(date("2027-1-31"), date("2027-3-30")))
 end event
 """
 
@@ -128,17 +158,26 @@ with tempfile.TemporaryDirectory() as folder:
     work(FORM, "")
     expect("out/expenses report", "[Expenses] 5 expenses are in expenses.pdf\n")
     follow("next-steps.md")
-    work(WINDOWS, "1 Hotel\n0\n[All expenses] Save the changes?\n")
+    work(WINDOWS, "1 Hotel\n0\n[All expenses] Save the changes?\nfalse\n")
     expect("out/expenses report", "[Expenses] 1 expenses are in expenses.pdf\n")
 
 with tempfile.TemporaryDirectory() as folder:
     os.chdir(folder)
     os.environ["LANG"] = "de_DE.UTF-8"
-    for page in "windows", "data", "paper", "application":
+    for page in "edits", "functions", "ink", "lists", "menus", "tabs-and-trees":
+        follow(f"{page}.md")
+    for page in "windows", "fields", "data", "files", "values", "paper", "application":
         follow(f"recipes/{page}.md")
     work(RECIPES, """true
 107.5
 [Kunden] Somebody else has just changed this customer. Please look, and change it again.
 Kunden|Name|Ort|Berg|Molde|Lund|Voss|Speichern
 ann
+[Orders of a customer] 0 orders
+Paint|Works|Paint|Bob|Ann
+1
+2
+19.5
+Oslo; Bergen 7.25, Oslo 12.50, total 19.75
+1
 """)

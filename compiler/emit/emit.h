@@ -71,6 +71,7 @@ class CodeWriter {
   Hold call(Expr& e);
   Hold call_routine(const Target& target, std::span<Expr*> arguments, uint8_t flags, bool on_class,
                     const Type* version = nullptr);
+  uint32_t call_reference(const Target&, uint16_t version);
   Hold outside(Expr& e, const char* function, Expr* value);
   Hold property_value(Expr& e);
   Hold property_item(Expr& e);
@@ -92,7 +93,6 @@ class CodeWriter {
   Place push_place(Expr& e);
   Place push_own_place(Expr& e);
   void push_field_reference(const Field&);
-  uint32_t call_reference(const Target&, uint16_t version);
   void push_field_item(Expr& e);
   void set_property(Expr& target, Expr& value);
   Expr* appended(const Expr& target, Expr& value);

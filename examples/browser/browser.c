@@ -93,7 +93,10 @@ int main(int count, char** words) {
   if (count < 2 || count > 4) return fprintf(stderr, "%s LIBRARY [CLASS [NEW_NAME]]\n", words[0]), 2;
   const char* library = words[1];
   tool = ob_mgr_init(&library, 1);
-  if (!tool) return failure();
+  size_t entries;
+  const OBEntry* directory = tool ? ob_scan_lib_directory(library, &entries) : NULL;
+  if (!directory) return failure(); /* for a tool, a library that isn't there is one that it may make */
+  ob_free_memory(directory);
   if (count == 2) return show_all();
   const OBClass type = ob_global_reference(tool, words[2]);
   if (!type) return failure();

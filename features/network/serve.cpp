@@ -57,21 +57,36 @@ bool stops_in_time(const std::stop_token& stop) {
   return pause.wait_for(lock, stop, time_to_finish, [&] { return stop.stop_requested(); });
 }
 
-// Sees to it that no script holds up the end, until the run has ended.
+// Sees to it that no script holds up the end, for as long as it lives.
+std::jthread hurry(std::function<void()> ask_all) {
+  return start_thread("ending", [ask_all = std::move(ask_all)](std::stop_token stop) {
+    do ask_all();
+    while (!stops_in_time(stop));
+  });
+}
+
+bool hurry_all(const std::vector<std::shared_ptr<ObSession>>& sessions) {
+  bool get_on = true;
+  for (const auto& session : sessions) get_on &= session->hurry();
+  return get_on;
+}
+
+// Until the run has ended.
 struct Ending : FeatureState {
   std::jthread watch;
   void run_ends(ObThis*) override { watch = {}; }
 
+  // The process ends with the run.
   void begin(const std::shared_ptr<ObSession>& main, ObProcessMgr& manager) {
-    watch = start_thread("ending", [main, &manager](std::stop_token stop) {
-      do {
-        if (!main->hurry()) end_process_with_hanging_call();
-        bool hangs = false;
-        for (const auto& session : manager.sessions()) hangs |= !session->hurry();
-        // The application's event close comes first.
-        if (hangs && manager.isEnding()) end_process_with_hanging_call();
-      } while (!stops_in_time(stop));
+    watch = hurry([main, &manager] {
+      if (!main->hurry()) end_process_with_hanging_call();
+      // The application's event close comes first.
+      if (!hurry_all(manager.sessions()) && manager.isEnding()) end_process_with_hanging_call();
     });
+  }
+  // A host program has other work, too: it waits for what hangs outside of scripts.
+  void leaves_others(ObThis* s) override {
+    if (!watch.joinable()) watch = hurry([&manager = ob_get_process_mgr(s)] { hurry_all(manager.sessions()); });
   }
 };
 
@@ -100,6 +115,29 @@ std::u16string wrong_setting(const SmiProperties& properties, std::u16string_vie
   return find_wrong_setting(settings, {u"MaxConnections", u"MaxMessage", u"IdleTimeOut"}, {u"PipeFolder", u"Trace"});
 }
 
+// Also those of clients that have left, as long as their scripts run.
+class ClientSessions {
+ public:
+  std::shared_ptr<ObSession> add(std::shared_ptr<ObSession> session) {
+    const std::lock_guard lock(mutex_);
+    forget_ended();
+    if (session) sessions_.push_back(session);
+    return session;
+  }
+  std::vector<std::shared_ptr<ObSession>> running() {
+    const std::lock_guard lock(mutex_);
+    forget_ended();
+    return sessions_;
+  }
+
+ private:
+  void forget_ended() {
+    std::erase_if(sessions_, [](const auto& session) { return session->hasEnded(); });
+  }
+  std::mutex mutex_;
+  std::vector<std::shared_ptr<ObSession>> sessions_;
+};
+
 // Both kinds of server: a process that does nothing else, and a part of a host program.
 class ClientListener final : public HostedServer {
  public:
@@ -115,7 +153,9 @@ class ClientListener final : public HostedServer {
     inner_->properties->set(u"__DriverName", u"Inproc");  // for the server's own scripts
     dkx_register_session_service();
     for (const auto& one : {listener_, inner_}) {
-      one->createSession = [s] { return ob_get_process_mgr(s).createSession(s, ObSession::outside); };
+      one->createSession = [s, all = sessions_] {
+        return all->add(ob_get_process_mgr(s).createSession(s, ObSession::outside));
+      };
       one->stopServer = stop;
       if (const SmiError error = one->startListening(); error.failed()) throw std::runtime_error(to_utf8(error.text));
     }
@@ -136,8 +176,10 @@ class ClientListener final : public HostedServer {
     for (const auto& one : {inner_, listener_}) one->closeAllConnections();
     return true;
   }
+  std::vector<std::shared_ptr<ObSession>> sessions() { return sessions_->running(); }
 
  private:
+  const std::shared_ptr<ClientSessions> sessions_ = std::make_shared<ClientSessions>();
   const std::shared_ptr<SMI_LISTENER> listener_ = std::make_shared<SMI_LISTENER>(),
                                       inner_ = std::make_shared<SMI_LISTENER>();
 };
@@ -145,14 +187,25 @@ class ClientListener final : public HostedServer {
 class EmbeddedListener final : public HostedServer {
  public:
   EmbeddedListener(ObThis* s, std::u16string_view address, std::u16string_view settings)
-      : listener_(s, address, settings, [asked = stop_asked_] { *asked = true; }) {}
+      : listener_(s, address, settings, [asked = stop_asked_] { *asked = true; }) {
+    state_of<Ending>(s);
+  }
   std::string address() const override { return listener_.address(); }
   ServerCounters counters() const override {
     ServerCounters all = listener_.counters();
     all.stop_asked = *stop_asked_;
     return all;
   }
-  bool end() override { return listener_.end(); }
+  bool end() override {
+    std::atomic<bool> hangs{false};
+    const std::jthread watch = hurry([&] { hangs = !hurry_all(listener_.sessions()); });
+    listener_.end();
+    while (!listener_.sessions().empty()) {
+      if (hangs) return false;
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    return true;
+  }
 
  private:
   const std::shared_ptr<std::atomic<bool>> stop_asked_ = std::make_shared<std::atomic<bool>>(false);

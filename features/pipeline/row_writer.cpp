@@ -105,8 +105,11 @@ void RowWriter::complete(Row source, std::vector<db::Value>& values) {
 
 // What can't be converted goes as it is, for the database to judge.
 void RowWriter::fit(db::Connection& destination, const Target& target, db::Value& value, std::u16string& buffer) const {
-  if (std::holds_alternative<std::u16string_view>(value)) return;
   const db::Group group = db::group_of(target.type);
+  if (std::holds_alternative<std::u16string_view>(value)) {
+    if (group == db::Group::moment) db::convert(value, target.type, buffer);  // some servers take 5.4.2027 for May
+    return;
+  }
   if (group == db::Group::text || (group == db::Group::moment && std::holds_alternative<DateTime>(value))) {
     db::convert(value, target.type, buffer);
   } else if (auto* number = std::get_if<double>(&value); number && group == db::Group::whole) {

@@ -17,7 +17,7 @@ using ui::Ref;
 
 class Form {
  public:
-  explicit Form(std::u16string_view title) : dialog_(std::make_shared<ui::Dialog>(title)) {}
+  explicit Form(std::u16string_view title) : dialog_(std::make_shared<ui::Dialog>(ui::translated(title))) {}
 
   void add_printer(print::Settings& settings) {
     const std::vector<std::u16string> names = print::printers();
@@ -27,7 +27,7 @@ class Form {
   }
 
   void add_paper(print::Settings& settings) {
-    std::vector<std::u16string> names{u"As the printer has it"};
+    std::vector<std::u16string> names{ui::translated(u"Default")};
     size_t now = 0;
     for (const print::NamedPaper& each : print::papers()) {
       if (each.paper == settings.paper) now = names.size();
@@ -35,7 +35,7 @@ class Form {
     }
     add_list(u"&Paper", names, now,
              [&settings, names](size_t chosen) { settings.paper = print::paper_named(names[chosen]); });
-    add_list(u"&Orientation", {u"Portrait", u"Landscape"}, settings.landscape,
+    add_list(u"&Orientation", {ui::translated(u"Portrait"), ui::translated(u"Landscape")}, settings.landscape,
              [&settings](size_t chosen) { settings.landscape = chosen; });
   }
 
@@ -52,7 +52,8 @@ class Form {
       return number >= 1 && number <= 9999 && number == std::trunc(number);
     });
     const auto collate = std::make_shared<ui::CheckBox>();
-    collate->set_text(u"Co&llate");
+    const std::u16string usual = u"C&ollate", label = ui::translated(usual);
+    collate->set_text(label == usual ? u"Co&llate" : label);  // in English the orientation has the other letter
     collate->set_back_color(dialog_->back_color());
     collate->set_state(ui::Choice::State(settings.collate));
     dialog_->add_row(u" ", collate);
@@ -79,14 +80,14 @@ class Form {
     drop->set_border(ui::Border::lowered);
     drop->set_shows_arrow(true);
     drop->choose(int32_t(chosen));
-    dialog_->add_row(label, drop);
+    dialog_->add_row(ui::translated(label), drop);
     takers_.push_back([drop, take] {
       if (drop->chosen() >= 0) take(size_t(drop->chosen()));
     });
   }
 
   Ref<ui::Edit> add_edit(std::u16string_view label, std::u16string_view text, Check valid) {
-    return checks_.emplace_back(dialog_->add_edit(label, text), valid).first;
+    return checks_.emplace_back(dialog_->add_edit(ui::translated(label), text), valid).first;
   }
 
   bool all_valid() const {
@@ -108,13 +109,13 @@ class Form {
 }  // namespace
 
 bool choose_printer(print::Settings& settings) {
-  Form form(u"Choose a Printer");
+  Form form(u"Printer");
   form.add_printer(settings);
   return form.run(u"OK");
 }
 
 bool choose_paper(print::Settings& settings) {
-  Form form(u"Print Setup");
+  Form form(u"Page Setup");
   form.add_paper(settings);
   form.add_copies(settings);
   return form.run(u"OK");

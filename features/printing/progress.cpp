@@ -21,7 +21,7 @@ class ProgressWindow final : public ui::Window {
   ProgressWindow(std::shared_ptr<print::Job> job, std::u16string name) : job_(std::move(job)), name_(std::move(name)) {}
 
   void open() {
-    const ui::Ref<Widget> owner = ui::desktop().active();
+    const ui::Ref<Widget> owner = ui::owner_of_boxes();
     for (const ui::Ref<Widget>& other : ui::desktop().windows())
       if (other->enabled()) disabled_.push_back(other);
     set_text(u"Printing");

@@ -1,6 +1,4 @@
 // Reading documents and pictures from files, and saving documents.
-#include <fcntl.h>
-
 #include <cmath>
 #include <filesystem>
 
@@ -41,18 +39,6 @@ std::optional<std::string> encoded(const std::u16string& text, Encoding encoding
   constexpr std::string_view marks[] = {"", "\xFF\xFE", "\xEF\xBB\xBF", "\xFE\xFF"};
   const std::optional<std::string> bytes = encode(text, encoding);
   return bytes ? std::optional(std::string(marks[size_t(encoding)]) + *bytes) : std::nullopt;
-}
-
-bool replace_file(const std::string& path, std::string_view bytes) try {
-  const bool exists = std::filesystem::exists(path);
-  if (exists && !std::filesystem::is_regular_file(path)) return false;
-  const FileDescriptor old = exists ? open_locked(path, O_RDWR) : FileDescriptor();
-  FileReplacement draft(path, old.get());
-  write_at(draft.fd(), std::as_bytes(std::span(bytes)), 0);
-  draft.commit();
-  return true;
-} catch (const std::system_error&) {
-  return false;
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstring>
 
 #include "platform/file/paths.h"
@@ -71,9 +72,12 @@ LibraryNames library_names(std::string_view list) {
 
 LibraryNames existing_libraries(std::string_view list) {
   LibraryNames names = library_names(list);
-  for (const std::u16string& name : names)
-    if (!std::filesystem::exists(to_utf8(name))) throw CommandError(to_utf8(name) + ": there is no such library");
+  std::ranges::for_each(names, check_exists);
   return names;
+}
+
+void check_exists(const std::u16string& library) {
+  if (!std::filesystem::exists(to_utf8(library))) throw CommandError(to_utf8(library) + ": there is no such library");
 }
 
 // ---- Sources

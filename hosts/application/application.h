@@ -23,6 +23,7 @@ struct CommandError : std::runtime_error {
 using LibraryNames = std::vector<std::u16string>;
 LibraryNames library_names(std::string_view list);       // "app.kxl:more.kxl"
 LibraryNames existing_libraries(std::string_view list);  // the same, but throws unless each is there
+void check_exists(const std::u16string& library);
 
 // A session with these libraries and the built-in classes, in which nothing runs.
 class ApplicationSession {

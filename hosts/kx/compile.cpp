@@ -1,4 +1,5 @@
 // kx compile: sources into libraries. `-o app.kxl:more.kxl` also looks at what more.kxl has.
+#include <algorithm>
 #include <cstdio>
 #include <filesystem>
 
@@ -43,6 +44,8 @@ int compile_command(Words words) {
     }
   }
   if (given && left_out == given) throw CommandError("there is no source among these files");
+  for (const std::u16string& other : others)
+    if (std::ranges::find(libraries, other) == libraries.end()) check_exists(other);
   libraries.insert(libraries.end(), others.begin(), others.end());
   return compile_files(files, libraries) ? 0 : 1;
 }

@@ -30,7 +30,9 @@ typedef struct KXServerCounters {
 /* Of a host of components only `connections` is counted. */
 int KX_GetServerCounters(KXServer*, KXServerCounters*);
 
-/* Clients and their sessions end in order. A listener ends before its runtime. */
+/* Clients and their sessions end in order. A script that still runs after five seconds is halted. 0: a call hangs
+ * outside of scripts, say in a database, so the server is still there and the program has to end with it. A listener
+ * ends before its runtime. */
 int KX_EndServer(KXServer*);
 
 /* ---- A library that debugs components

@@ -155,8 +155,8 @@ std::optional<ErrorTexts> take_error_texts();
 
 HRESULT invoke(IDispatch*, const OLECHAR* name, uint16_t flags, std::span<Variant> arguments, Variant& result);
 
-// An object whose members are a short list of names. Arguments arrive without their references.
-class Members : public Object<IDispatch, ISupportErrorInfo> {
+// Its members are in no type library.
+class UntypedDispatch : public IDispatch {
  public:
   HRESULT GetTypeInfoCount(uint32_t* count) override {
     *count = 0;
@@ -166,6 +166,11 @@ class Members : public Object<IDispatch, ISupportErrorInfo> {
     *out = nullptr;
     return E_NOTIMPL;
   }
+};
+
+// An object whose members are a short list of names. Arguments arrive without their references.
+class Members : public Object<UntypedDispatch, ISupportErrorInfo> {
+ public:
   HRESULT GetIDsOfNames(const IID*, const OLECHAR* const* names, uint32_t count, LCID, DISPID*) override;
   HRESULT Invoke(DISPID, const IID*, LCID, uint16_t flags, DISPPARAMS*, VARIANT*, EXCEPINFO*, uint32_t*) override;
   HRESULT InterfaceSupportsErrorInfo(const IID*) override { return S_OK; }
@@ -199,7 +204,6 @@ HRESULT load_type_library_of(const CLSID&, ITypeLib** out);
 
 std::string type_library_bytes(const TLIBATTR&);
 Ref<ITypeLib> read_type_library(std::string_view bytes);  // null when anything in it is wrong
-bool replace_file(const std::string& path, std::string_view bytes);
 
 // The built-in maker of recordsets, "RDS.DataSpace".
 inline constexpr CLSID CLSID_DataSpace = KX_GUID(0x110);

@@ -1,7 +1,5 @@
 // Type libraries. A file is "KXTL", a version, the tables in the order of `walk`, and a checksum of all before it.
 // Numbers are little-endian; a text or table has a 32-bit count in front. It is checked whole when it is read.
-#include <fcntl.h>
-
 #include <cstring>
 #include <filesystem>
 
@@ -239,18 +237,6 @@ Ref<ITypeLib> read_type_library(std::string_view bytes) {
   }
   const bool whole = reader.rest.empty() && reader.types_needed <= library->tables.cTypes && is_sound(library->tables);
   return whole && sum == checksum(bytes.substr(0, bytes.size() - 4)) ? library.get() : nullptr;
-}
-
-bool replace_file(const std::string& path, std::string_view bytes) {
-  try {
-    const FileDescriptor old = std::filesystem::exists(path) ? open_locked(path, O_RDWR) : FileDescriptor();
-    FileReplacement file(path, old.get());
-    write_at(file.fd(), std::as_bytes(std::span(bytes)), 0);
-    file.commit();
-    return true;
-  } catch (const std::system_error&) {
-    return false;
-  }
 }
 
 HRESULT load_type_library_of(const CLSID& type, ITypeLib** out) {

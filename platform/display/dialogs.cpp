@@ -124,7 +124,7 @@ void open_file_dialog(const ClientRef& client, int32_t request, WindowId owner, 
 
 void open_color_dialog(const ClientRef& client, int32_t request, WindowId owner, Color start,
                        const std::vector<Color>& custom) {
-  GtkWidget* dialog = gtk_color_chooser_dialog_new("Color", gtk_window_of(owner));
+  GtkWidget* dialog = gtk_color_chooser_dialog_new(g_dgettext("gtk30", "Color"), gtk_window_of(owner));
   GtkColorChooser* chooser = GTK_COLOR_CHOOSER(dialog);
   gtk_color_chooser_set_use_alpha(chooser, false);
   if (!custom.empty()) add_palettes(chooser, custom);

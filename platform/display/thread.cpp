@@ -112,6 +112,10 @@ bool start_gtk() {
   // GTK's own texts and the dates of files are in the user's language: the thread has a locale of its own for them.
   if (const locale_t language = newlocale(LC_MESSAGES_MASK | LC_TIME_MASK, "", nullptr)) uselocale(language);
   if (!gtk_init_check(nullptr, nullptr) || !read_screen()) return false;
+  // Icons are drawn with these on other threads. GLib waits for itself forever when one of them makes such a type while
+  // this thread is setting up a class that needs it, say that of an input method.
+  g_type_ensure(G_TYPE_MEMORY_INPUT_STREAM);
+  g_type_ensure(G_TYPE_BUFFERED_INPUT_STREAM);
   g_signal_connect(gdk_screen_get_default(), "monitors-changed", G_CALLBACK(on_monitors_changed), nullptr);
   listen_to_settings(on_settings);
   if (has_positions()) XSetIOErrorHandler(lose_desktop);

@@ -1,4 +1,4 @@
-#include "platform/file/draft.h"
+#include "platform/file/safe_update.h"
 
 #include <fcntl.h>
 #include <sys/file.h>
@@ -11,7 +11,6 @@
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
-#include <functional>
 #include <memory>
 #include <system_error>
 #include <thread>
@@ -122,9 +121,8 @@ void make_runnable_like(int from, int to) {
     fail(errno, "chmod");
 }
 
-// ---- Drafts
-// A file, or a folder for those who write it by its name. They are numbered: whoever holds the lock on one is alive and
-// owns it.
+// ---- New versions
+// Their folders are numbered: whoever holds the lock on one is alive and owns it.
 
 namespace {
 
@@ -144,15 +142,26 @@ bool remove_left(const std::string& path) {
   return !error;
 }
 
-// `make` answers a descriptor of the new draft, or none and errno. Somebody may take it for one that was left before
-// the lock is there; then the next one is tried.
-FileDescriptor new_draft(const std::string& target, std::string& path, const std::function<int(const char*)>& make) {
+// False while somebody has one of that name.
+bool make_draft(const std::string& path, const std::string& target) {
+  while (::mkdir(path.c_str(), 0700) != 0) {
+    if (errno != EEXIST) fail(errno, target);  // whoever asked knows nothing of the draft
+    if (!remove_left(path)) return false;
+  }
+  return true;
+}
+
+// The new folder, locked. Somebody may take it for one that was left before the lock is there; then the next one is
+// tried.
+FileDescriptor new_draft(const std::string& target, std::string& path) {
   for (int number = 1; number <= most_drafts; ++number) {
     path = draft_name(target, number);
-    FileDescriptor draft;
-    while (!(draft = FileDescriptor(make(path.c_str())))) {
-      if (errno != EEXIST) fail(errno, target);  // whoever asked knows nothing of the draft
-      if (!remove_left(path)) break;
+    if (!make_draft(path, target)) continue;
+    FileDescriptor draft(::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    if (!draft && errno != ENOENT) {
+      const int error = errno;
+      ::rmdir(path.c_str());
+      fail(error, target);
     }
     const bool locked = draft && (::flock(draft.get(), LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK);
     if (!locked || !is_file_at(draft.get(), path)) continue;
@@ -162,73 +171,61 @@ FileDescriptor new_draft(const std::string& target, std::string& path, const std
   fail(EBUSY, target);
 }
 
-// The new version is in place already, so a failure here is none: but the name is durable only with its folder.
-void sync_folder_of(const std::string& path, int file) {
-  const FileDescriptor folder(::open(folder_of(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-  if (folder) ::fsync(folder.get());
-  else ::syncfs(file);
-}
-
 }  // namespace
 
-Draft::Draft(const std::string& path) : target_(real_path(path)) {
-  lock_ = new_draft(target_, folder_, [](const char* folder) {
-    return ::mkdir(folder, 0700) == 0 ? ::open(folder, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC) : -1;
-  });
+FileReplacement::FileReplacement(const std::string& path, Over over) : target_(real_path(path)), over_(over) {
+  struct stat there;
+  if (over == Over::no_file && ::lstat(target_.c_str(), &there) == 0) fail(EEXIST, target_);
+  // Nobody would get a device or pipe back.
+  if (::stat(target_.c_str(), &there) == 0 && !S_ISREG(there.st_mode)) fail(EINVAL, target_);
+  lock_ = new_draft(target_, folder_);
   path_ = folder_ + "/" + target_.substr(target_.rfind('/') + 1);
 }
 
-Draft::~Draft() {
-  std::error_code ignored;
-  std::filesystem::remove_all(folder_, ignored);
-}
-
-void Draft::commit() {
-  const FileDescriptor file = open_file(path_, O_RDONLY);
-  sync_file(file.get());
-  if (::rename(path_.c_str(), target_.c_str()) != 0) fail(errno, target_);
-  sync_folder_of(target_, file.get());
-}
-
 FileReplacement::FileReplacement(const std::string& path, int old, unsigned permissions)
-    : path_(real_path(path)), replaces_(old >= 0) {
+    : FileReplacement(path, old < 0 ? Over::no_file : Over::any_file) {
+  file_ = FileDescriptor(::open(path_.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, permissions));
+  if (!file_) fail(errno, target_);
+  if (old < 0) return;
   struct stat status;
-  if (replaces_ && ::fstat(old, &status) != 0) fail(errno, path_);
-  if (replaces_ && !S_ISREG(status.st_mode)) fail(EINVAL, path_);  // nobody would get a device or pipe back
-  if (!replaces_ && ::lstat(path_.c_str(), &status) == 0) fail(EEXIST, path_);
-  // Nobody else may open it before it has the permissions of the old version.
-  file_ = new_draft(path_, draft_, [&](const char* draft) {
-    constexpr int flags = O_RDWR | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC;
-    return ::open(draft, flags, replaces_ ? 0600 : permissions);
-  });
-  if (!replaces_) return;
+  if (::fstat(old, &status) != 0) fail(errno, target_);
   const bool same_owner = ::fchown(file_.get(), status.st_uid, status.st_gid) == 0;
   // With another owner a set-user-id bit would mean something else.
-  if (::fchmod(file_.get(), status.st_mode & (same_owner ? 07777 : 0777)) != 0) {
-    const int error = errno;
-    ::unlink(draft_.c_str());
-    fail(error, path_);
-  }
+  if (::fchmod(file_.get(), status.st_mode & (same_owner ? 07777 : 0777)) != 0) fail(errno, target_);
 }
 
+// Mostly without opening the folder: there may be no descriptor left.
 FileReplacement::~FileReplacement() {
-  if (!draft_.empty()) ::unlink(draft_.c_str());
+  ::unlink(path_.c_str());
+  std::error_code ignored;
+  if (::rmdir(folder_.c_str()) != 0) std::filesystem::remove_all(folder_, ignored);
 }
 
 void FileReplacement::commit() {
+  if (!file_) file_ = open_file(path_, O_RDONLY);
   sync_file(file_.get());
-  if (!replaces_) take_new_name();
-  else if (::rename(draft_.c_str(), path_.c_str()) != 0) fail(errno, path_);
-  draft_.clear();
-  ::flock(file_.get(), LOCK_UN);  // it is no draft any more, and others may want to write
-  sync_folder_of(path_, file_.get());
+  if (over_ == Over::no_file) take_new_name();
+  else if (::rename(path_.c_str(), target_.c_str()) != 0) fail(errno, target_);
+  // The new version is in place already, so a failure here is none: but the name is durable only with its folder.
+  const FileDescriptor folder(::open(folder_of(target_).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  if (folder) ::fsync(folder.get());
+  else ::syncfs(file_.get());
 }
 
 void FileReplacement::take_new_name() {
-  if (::renameat2(AT_FDCWD, draft_.c_str(), AT_FDCWD, path_.c_str(), RENAME_NOREPLACE) == 0) return;
-  if (errno != EINVAL && errno != ENOSYS) fail(errno, path_);
-  if (::link(draft_.c_str(), path_.c_str()) != 0) fail(errno, path_);  // a file system without that flag
-  ::unlink(draft_.c_str());
+  if (::renameat2(AT_FDCWD, path_.c_str(), AT_FDCWD, target_.c_str(), RENAME_NOREPLACE) == 0) return;
+  if (errno != EINVAL && errno != ENOSYS) fail(errno, target_);
+  if (::link(path_.c_str(), target_.c_str()) != 0) fail(errno, target_);  // a file system without that flag
+}
+
+bool replace_file(const std::string& path, std::string_view bytes) try {
+  const FileDescriptor old = std::filesystem::exists(path) ? open_locked(path, O_RDWR) : FileDescriptor();
+  FileReplacement file(path, old.get());
+  write_at(file.fd(), std::as_bytes(std::span(bytes)), 0);
+  file.commit();
+  return true;
+} catch (const std::system_error&) {
+  return false;
 }
 
 }  // namespace kx

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <span>
 #include <string>
+#include <string_view>
 #include <utility>
 
 namespace kx {
@@ -38,25 +39,36 @@ void sync_file(int fd);
 void copy_start(int from, int to, uint64_t length);  // to the same place in the other file
 void make_runnable_like(int from, int to);           // for those who may read it
 
-// A new version of a file, written beside it. Without commit() the old one stays.
+// The next version of a file. It is written in a hidden folder beside the old one, which each writer has for himself,
+// under the name that it is going to have. Without commit() the old one stays.
 class FileReplacement {
  public:
   // `old` is the open and locked file that is to be replaced; the new version keeps its permissions. A device or pipe
   // is never replaced: errc::invalid_argument. Without `old` there must be no such file yet, neither now nor at
   // commit(): errc::file_exists; it has `permissions` from the start, less those that the user never gives.
   explicit FileReplacement(const std::string& path, int old = -1, unsigned permissions = 0666);
-  ~FileReplacement();
+  // For programs that make the file themselves, at path(). It takes the place of whichever file is there.
+  static FileReplacement made_by_others(const std::string& path) { return {path, Over::any_file}; }
+  ~FileReplacement();  // with all that is left in the folder
   FileReplacement(const FileReplacement&) = delete;
   FileReplacement& operator=(const FileReplacement&) = delete;
 
+  const std::string& path() const { return path_; }
   int fd() const { return file_.get(); }
   void commit();
 
  private:
+  enum class Over { no_file, any_file };
+  FileReplacement(const std::string& path, Over);
   void take_new_name();
-  std::string path_, draft_;
-  FileDescriptor file_;
-  const bool replaces_;
+
+  const std::string target_;
+  const Over over_;
+  std::string folder_, path_;
+  FileDescriptor lock_, file_;
 };
+
+// Also makes a file. False: it couldn't be done, and an old version stays as it was.
+bool replace_file(const std::string& path, std::string_view bytes);
 
 }  // namespace kx

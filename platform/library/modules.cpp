@@ -117,6 +117,12 @@ void* open_library(const Name& name, const std::vector<std::string>& folders, st
   return nullptr;
 }
 
+std::string reason_against(std::u16string_view name) {
+  std::error_code ignored;
+  const bool exists = std::filesystem::is_regular_file(to_utf8(name), ignored);
+  return to_utf8(name) + (exists ? ": the name of a library ends in .so" : ": no such library");
+}
+
 std::vector<std::string> module_folders() {
   std::vector<std::string> folders = {std::filesystem::path(program_path()).parent_path()};
   if (const std::string own = runtime_folder(); !own.empty()) folders.push_back(own);
@@ -144,7 +150,7 @@ std::shared_ptr<Module> load_module(std::u16string_view name, std::string* why) 
   {
     const std::lock_guard lock(s.mutex);
     if (parts.stem.empty() || s.hidden.contains(key)) {
-      if (why) *why = to_utf8(name) + ": no such library";
+      if (why) *why = reason_against(name);
       return nullptr;
     }
     const auto found = s.loaded.find(full);
@@ -156,7 +162,7 @@ std::shared_ptr<Module> load_module(std::u16string_view name, std::string* why) 
   std::string reason;
   void* library = open_library(parts, module_folders(), reason);
   if (!library && !provided) {
-    if (why) *why = reason.empty() ? to_utf8(name) + ": no such library" : reason;
+    if (why) *why = reason.empty() ? reason_against(name) : reason;
     return nullptr;
   }
   auto module = std::make_shared<LoadedModule>(key, library);

@@ -41,27 +41,43 @@ void beep() {
   if (display::Display* display = desktop().display()) display->beep();
 }
 
+// The first letter works with Alt. Where people write without an alphabet, the original's stands behind the text.
+static std::u16string with_letter(const std::u16string& text, char16_t original) {
+  constexpr char16_t first_of_east_asia = 0x2E80;
+  return text[0] < first_of_east_asia ? u'&' + text : text + u"(&" + original + u')';
+}
+
 std::u16string translated(std::u16string_view label) {
   // Only this thread's locale, and only for its messages. None: it isn't installed.
   static const locale_t language = ::newlocale(LC_MESSAGES_MASK, "", nullptr);
   constexpr const char* catalog = "gtk30";
   [[maybe_unused]] static const char* const encoding = ::bind_textdomain_codeset(catalog, "UTF-8");
   if (!language) return std::u16string(label);
-  std::string name = to_utf8(label);
+  std::string name = to_utf8(label), plain = name;
   std::ranges::replace(name, '&', '_');
-  const bool has_letter = name.find('_') != name.npos;
+  std::erase(plain, '&');
+  const bool has_letter = name != plain;
   if (!has_letter) name = "_" + name;
   const locale_t before = ::uselocale(language);
   std::u16string text;
-  for (const char* context : {"Stock label\4", ""}) {
-    const std::string key = context + name;
+  for (const std::string& key : {"Stock label\4" + name, name, name + ":", "Stock label\4" + plain, plain})
     if (const char* found = ::dgettext(catalog, key.c_str()); text.empty() && found != key) text = to_utf16(found);
-  }
   ::uselocale(before);
   if (text.empty()) return std::u16string(label);
-  if (has_letter) std::ranges::replace(text, u'_', u'&');
-  else std::erase(text, u'_');
+  if (text.ends_with(u':')) text.pop_back();
+  if (!has_letter) {
+    if (const size_t at = text.find(u"(_"); at != text.npos) text.erase(at, 4);
+    std::erase(text, u'_');
+  } else if (text.find(u'_') == text.npos) text = with_letter(text, label[label.find(u'&') + 1]);
+  else std::ranges::replace(text, u'_', u'&');
   return text;
+}
+
+Ref<Widget> owner_of_boxes() {
+  if (const Ref<Widget> active = desktop().active()) return active;
+  const std::vector<Ref<Widget>> windows = desktop().windows();
+  const auto last = std::ranges::find_if(windows, can_be_active);
+  return last == windows.end() ? nullptr : *last;
 }
 
 std::optional<display::Event::Choice> ask_desktop(const DialogStart& start) {
@@ -70,7 +86,7 @@ std::optional<display::Event::Choice> ask_desktop(const DialogStart& start) {
   desktop().cancel_modes();
   desktop().paint_now();
   if (!desktop().display()) return {};
-  const Ref<Widget> owner = desktop().active();
+  const Ref<Widget> owner = owner_of_boxes();
   const int32_t request = ++last_request;
   s.dialogs[request];
   start(*s.display, request, owner && owner->visible() ? owner->handle() : 0);

@@ -14,8 +14,11 @@ void set_clipboard(std::vector<display::Clip>);
 
 void beep();
 
-// A usual label of a button or menu, such as u"&Copy", in the user's language, if GTK has it there. The letter behind
-// "&" may be another; without one there is none.
+// What a box belongs to: the active window; while another application has the keyboard, the one that was worked last.
+Ref<Widget> owner_of_boxes();
+
+// A usual label of a button, menu or field, such as u"&Copy", in the user's language, if GTK has it there. The letter
+// behind "&" may be another; without one there is none.
 std::u16string translated(std::u16string_view label);
 
 // Runs one of the desktop's dialogs, which `start` opens with the numbers that it is given. The application's windows

@@ -4,8 +4,8 @@
 #include <filesystem>
 #include <memory>
 
-#include "platform/file/draft.h"
 #include "platform/file/paths.h"
+#include "platform/file/safe_update.h"
 #include "platform/file/whole_file.h"
 #include "platform/library/library.h"
 #include "platform/text/errors.h"
@@ -146,6 +146,7 @@ bool LinkedApplication::link(BuildResult& result) {
   trace_step(from_, u"Before doing link");
   if (application == no_group || !ob_link_project(s_, application)) {
     result.messages.emplace_back(message_text(err_missing_application));
+    if (s_->last_error == group_damaged) result.messages.push_back(s_->liblist->appl_entry + u" is damaged");
     return false;
   }
   for (const std::u16string& name : request_.objects) {
@@ -299,7 +300,7 @@ BuildResult ob_create_executable(ObThis* from, const OB_BUILD_REQUEST& request) 
     application.take_all_definitions();
     if (!application.ob_build_collect_resources(result)) return false;
     result.messages.emplace_back(message_text(err_no_executable));  // for whatever is thrown
-    Draft draft(output_path(request));
+    FileReplacement draft = FileReplacement::made_by_others(output_path(request));
     Library::create(draft.path(), {}, request.launcher);
     Library out(draft.path(), Library::read_write);
     result.messages.back() = message_text(err_objects_not_written);
@@ -384,7 +385,7 @@ BuildResult ob_create_library(ObThis* from_session, const OB_BUILD_REQUEST& requ
     tell(request, {}, {});
     LibraryCode code(from_session, request, {&source, 1});
     const Library from(native_path(source));
-    Draft draft(output_path(request));
+    FileReplacement draft = FileReplacement::made_by_others(output_path(request));
     Library::create(draft.path(), from.comment());
     Library out(draft.path(), Library::read_write);
     Consolidation(request, out).copy(source, from, delivered_entries(from));
@@ -416,7 +417,7 @@ BuildResult ob_create_consolidated_library(ObThis* from, const OB_BUILD_REQUEST&
     if (links && (!application.link(result) || !application.ob_build_collect_resources(result))) return false;
 
     if (links || !files.empty() || std::ranges::any_of(inputs, [](auto& i) { return i.what == What::everything; })) {
-      Draft draft(output_path(request));
+      FileReplacement draft = FileReplacement::made_by_others(output_path(request));
       Library::create(draft.path());
       Library out(draft.path(), Library::read_write);
       Consolidation consolidation(request, out);

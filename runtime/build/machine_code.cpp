@@ -39,7 +39,7 @@ class MachineCode::Session {
 
 MachineCode::MachineCode(ObThis* s, const OB_BUILD_REQUEST& request, const std::string& output)
     : session_(s), compiler_(compiler()), name_(module_of(output)),
-      draft_(std::filesystem::path(output).replace_filename(name_)) {
+      draft_(FileReplacement::made_by_others(std::filesystem::path(output).replace_filename(name_))) {
   build_.output = draft_.path();
   build_.progress = request.compiling;
   check(compiler_.gen_exe_setup(s, build_));

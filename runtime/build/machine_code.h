@@ -3,7 +3,7 @@
 #include <span>
 #include <string>
 
-#include "platform/file/draft.h"
+#include "platform/file/safe_update.h"
 #include "runtime/build/deliver.h"
 #include "runtime/h/compile.h"
 
@@ -34,7 +34,7 @@ class MachineCode {
   ObThis* const session_;
   const CompilerEntries& compiler_;
   const std::string name_;
-  Draft draft_;
+  FileReplacement draft_;
   MachineCodeBuild build_;
 };
 

@@ -66,6 +66,9 @@ class OB_MARSHALING {
   // Answers with the exception itself, where objects of that kind can travel. False: the caller gets its description.
   virtual bool sendException(ObThis*, OB_OBJECT_BASE&) { return false; }
 
+  // All that was lent for the call goes before the answer, so that the caller finds its objects free.
+  static void free_lent(ObThis*, std::vector<OBDATA>& arguments);
+
   const RemoteCall call;
   uint32_t sequence = 0;       // of the request that carries it
   const void* link = nullptr;  // over which the reply comes, if it comes from another process

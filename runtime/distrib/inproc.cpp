@@ -86,14 +86,8 @@ class ObInprocChannel final : public OB_MARSHALING {
     return result_.pack(s, result);
   }
 
-  // All that was lent for the call is given up first, so the caller finds its objects free.
   void sendReply(ObThis* s) override {
-    for (OBDATA& argument : arguments_) {
-      if (argument.is_reference() || argument.is_object()) continue;
-      argument.flags &= uint16_t(~mode_mask);
-      ot_free_out_node(s, argument);
-    }
-    arguments_.clear();
+    free_lent(s, arguments_);
     arrivals_.reset();
     if (target_) std::exchange(target_, nullptr)->home->lookAtObject();
     if (call.reply_wanted) caller_->addRequest(std::make_shared<ObDataRequest>(sequence));

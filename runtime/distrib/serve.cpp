@@ -10,6 +10,16 @@
 #include "runtime/values/values.h"
 
 namespace kx {
+
+void OB_MARSHALING::free_lent(ObThis* s, std::vector<OBDATA>& arguments) {
+  for (OBDATA& argument : arguments) {
+    if (argument.is_reference() || argument.is_object()) continue;
+    argument.flags &= uint16_t(~mode_mask);
+    ot_free_out_node(s, argument);
+  }
+  arguments.clear();
+}
+
 namespace {
 
 ErrorStruct failure(ObThis* s, RemoteCall::Kind kind) {

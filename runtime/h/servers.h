@@ -20,6 +20,9 @@ constexpr std::chrono::seconds time_to_finish{5};
 
 struct ObThis;
 
+// What runs in a session ends as by a halt, also when it waits for another one. From any thread.
+void ob_halt_call(ObThis*);
+
 struct ServerCounters {
   uint32_t connections = 0, connections_opened = 0, messages_received = 0, messages_sent = 0;
   uint64_t bytes_received = 0, bytes_sent = 0;

@@ -25,7 +25,7 @@ struct DebuggerState;     // runtime/engine
 struct TraceState;        // runtime/trace
 struct HostServices;      // runtime/sysfuncs
 struct MachineCodeState;  // runtime/typedef
-class RoutineFrame;       // include/kx/machine_code.h
+class RoutineFrame;       // runtime/typedef/machine_code.h
 class FeatureState;       // runtime/h/feature.h
 struct SessionLinks;      // runtime/objmgr: shared objects, connections to other sessions
 

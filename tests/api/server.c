@@ -1,9 +1,11 @@
 /* A program that is a server itself: it lets clients in, and hosts a component. */
 #include <kx/server.h>
 #include <kx/values.h>
+#include <pthread.h>
 #include <stdio.h>
 #include <string.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include "check.h"
 
@@ -11,12 +13,20 @@ static const OBSource sources[] = {
     {"app.kxl", "shop.sra", "global type shop from application\nend type\n"},
     {"app.kxl", "n_stock.sru",
      "global type n_stock from nonvisualobject\n long left = 10\nend type\n"
-     "function long take (long n)\n left -= n\n return left\nend function\n"},
+     "function long take (long n)\n left -= n\n return left\nend function\n"
+     "subroutine count ()\n while true\n  left++\n end while\nend subroutine\n"},
     {"app.kxl", "f_buy.srf",
      "global function string f_buy (string driver, string location, string name)\n connection c\n n_stock stock\n"
      " string answer\n c = create connection\n c.driver = driver\n c.location = location\n c.application = name\n"
      " c.userid = 'ann'\n c.password = 'word'\n if c.connecttoserver() <> 0 then return c.errtext\n"
-     " c.createinstance(stock)\n answer = string(stock.take(3))\n c.disconnectserver()\n return answer\nend function\n"}};
+     " c.createinstance(stock)\n answer = string(stock.take(3))\n c.disconnectserver()\n return answer\nend function\n"},
+    {"app.kxl", "f_count_there.srf",
+     "global function string f_count_there (string port)\n connection c\n n_stock stock\n c = create connection\n"
+     " c.driver = 'Winsock'\n c.application = port\n c.connecttoserver()\n c.createinstance(stock)\n"
+     " try\n  stock.count()\n catch (runtimeerror e)\n  return e.text\n end try\n return ''\nend function\n"},
+    {"app.kxl", "f_count_here.srf",
+     "global subroutine f_count_here ()\n n_stock stock\n sharedobjectregister('n_stock', 'stock')\n"
+     " sharedobjectget('stock', stock)\n stock.post count()\nend subroutine\n"}};
 
 static const char* const library = "app.kxl";
 
@@ -45,6 +55,28 @@ static void lets_clients_in(void) {
   CHECK(FN_RuntimeDestroy(rt));
 }
 
+static void* count_there(void* port) {
+  FNRuntime* rt = FN_RuntimeCreate(&(FNOptions){&library, 1, NULL, 0});
+  OBValue* word = rt_value_of_string(rt, port);
+  OBValue* answer = rtRoutineExecByName(rt, NULL, "f_count_there", &word, 1, 0);
+  CHECK(answer && *(const char*)kept(rt_value_text(rt, answer))); /* an error */
+  CHECK(FN_RuntimeDestroy(rt));
+  return NULL;
+}
+
+/* Neither the client's script nor one of a shared object keeps the server from ending. */
+static void ends_whatever_runs(void) {
+  FNRuntime* rt = FN_RuntimeCreate(&(FNOptions){&library, 1, "shop", 0});
+  KXServer* server = KX_Listen(rt, "0", "");
+  CHECK(rtRoutineExecByName(rt, NULL, "f_count_here", NULL, 0, 0));
+  pthread_t client;
+  pthread_create(&client, NULL, count_there, strrchr(kept(KX_GetServerAddress(server)), ':') + 1);
+  for (KXServerCounters all = {0}; all.messages_received < 3; usleep(1000)) KX_GetServerCounters(server, &all);
+  CHECK(KX_EndServer(server));
+  CHECK(FN_RuntimeDestroy(rt));
+  pthread_join(client, NULL);
+}
+
 static void write_file(const char* name, const char* text) {
   FILE* file = fopen(name, "w");
   fputs(text, file);
@@ -69,6 +101,7 @@ static void hosts_components(void) {
 int main(void) {
   begin(sources, COUNT(sources));
   lets_clients_in();
+  ends_whatever_runs();
   hosts_components();
   return end();
 }

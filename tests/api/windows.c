@@ -99,6 +99,9 @@ static void components(OBValue* user, uint32_t plan) {
   CHECK(KXROI_ControlInsertClass(plan, u"Sample.Note") == 0 && KXROI_ControlActivate(plan, 1) == 0);
   ask(user, "write", "Tea");
   CHECK(KXROI_ControlSaveAs(plan, u"plan.ole") == 0);
+  ask(user, "write", "Coffee");
+  CHECK(KXROI_ControlOpen(plan, u"plan.ole") == 0); /* the one that it is saved in: back to that */
+  SAME(text(ask(user, "plan", NULL)), "Tea");
   const int32_t size = KXROI_ControlGetBinary(plan, bytes, sizeof bytes);
   CHECK(size > 0 && KXROI_ControlClear(plan) == 0 && KXROI_ControlGetBinary(plan, NULL, 0) == 0);
   CHECK(KXROI_ControlSetBinary(plan, "damaged", 7) == -1 && KXROI_ControlSetBinary(plan, bytes, size) == 0);

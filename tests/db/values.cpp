@@ -218,6 +218,26 @@ TEST_P(Values, KeepTheirFractionsWhenDivided) {
   EXPECT_EQ(all(u"select ? || '/' /* / */ from v", {decimal("2")}), is("mariadb") ? "1" : "2/");
 }
 
+// Also where no column tells the server what they are: as texts, 9 would be more than 10.
+TEST_P(Values, AreComparedAsWhatTheyAre) {
+  const Value nine = int64_t(9), ten = decimal("10.50"), real = 100.0;
+  const std::pair<const char16_t*, std::vector<Value>> cases[] = {
+      {u"? < ?", {nine, int64_t(10)}},
+      {u"? < ? and ? > ?", {nine, ten, real, ten}},
+      {u"? between ? and ?", {ten, nine, real}},
+      {u"? not in (?, ?)", {decimal("9.00"), ten, real}},
+      {u"? in (?, ?)", {decimal("9.00"), nine, real}},
+      {u"? + ? * ? > ? - ?", {nine, nine, ten, real, nine}},
+      {u"(? is null or ? = 'a') and ? is not null", {u"a", u"a", ten}},
+      {u"? is null", {Value()}},
+      {u"(? = 0 or 11 > ?) and coalesce(?, 0) > 9", {ten, ten, ten}},
+  };
+  for (const auto& [condition, values] : cases) {
+    EXPECT_EQ(all(u"select case when " + std::u16string(condition) + u" then 'yes' else 'no' end", values), "yes")
+        << narrow(condition);
+  }
+}
+
 // The embedded database keeps 15 digits, a server all 28.
 TEST_P(ServerValues, DecimalsAreExact) {
   const Value exact = decimal("12345678901234567890.12345678");

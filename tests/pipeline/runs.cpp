@@ -283,6 +283,16 @@ TEST_P(Pipeline, PutsInitialValuesInPlaceOfNulls) {
   EXPECT_EQ(all(u"select id, length(name) from copy where price = 0.25 and made > '2020-01-01'"), "5,1");
 }
 
+// Left to a server, the first one would be in May, and the last one somewhere else.
+TEST_P(Pipeline, ReadsDatesOfTextsAlikeEverywhere) {
+  run(u"insert into item values (1, '5.4.2027'), (2, '4/5/2027'), (3, '5-Apr-27')");
+  const std::string definition = "PIPELINE(type=create) SOURCE(" + item_columns +
+                                 " RETRIEVE(statement=\"select id, name from item\") DESTINATION(name=copy,"
+                                 "COLUMN(type=long,name=id) COLUMN(type=date,name=made))";
+  EXPECT_EQ(start(definition), "0 3/3/0") << record_.message << cell(1, 0);
+  EXPECT_EQ(all(u"select distinct made from copy"), "2027-04-05");
+}
+
 TEST_P(Pipeline, CarriesExtendedAttributesOver) {
   Outcome outcome;
   const std::u16string file =

@@ -15,7 +15,7 @@
 #include <random>
 #include <thread>
 
-#include "platform/file/draft.h"
+#include "platform/file/safe_update.h"
 #include "tests/platform/temp_folder.h"
 
 namespace kx {
@@ -214,13 +214,14 @@ TEST_F(LibraryTest, SurvivesKilledWriters) {
 TEST_F(LibraryTest, DraftsAreTheirWritersOwnAndGoWithThem) {
   const auto left = [&] { return std::distance(std::filesystem::directory_iterator(folder), {}); };
   {
-    const Draft first(path), second(path);
+    const FileReplacement first(path);
+    const FileReplacement second = FileReplacement::made_by_others(path);
     EXPECT_NE(first.path(), second.path());
     for (int i = 0; i < 3; ++i) {
       const pid_t writer = fork();
       if (writer == 0) {
-        const Draft abandoned(path);
-        write_at(open_file(abandoned.path(), O_RDWR | O_CREAT).get(), bytes("half"), 0);
+        const FileReplacement abandoned(path);
+        write_at(abandoned.fd(), bytes("half"), 0);
         ::kill(getpid(), SIGKILL);
       }
       waitpid(writer, nullptr, 0);

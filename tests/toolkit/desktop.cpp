@@ -169,6 +169,30 @@ TEST_F(Toolkit, ScrollsAMessageThatIsHigherThanTheScreen) {
   EXPECT_NE(shown.find(u"|The end|"), shown.npos) << to_utf8(shown);
 }
 
+// A box that a timer opens comes in front of what the person is writing in another application.
+TEST_F(Toolkit, WhoTypesElsewhereDoesNotAnswerABox) {
+  const Ref<Window> window = add<Window>(nullptr, {0, 0, 300, 200});
+  desk.change_active(nullptr);
+  const auto box = std::make_shared<Dialog>(u"Orders");
+  box->add_text(u"Delete them all?");
+  const auto before = std::exchange(desktop().run_until, [&](const std::function<bool()>& done) {
+    const auto press_space_after = [&](int time) {
+      desk.queue->advance_clock(milliseconds(time));
+      for (const Input::Kind kind : {Input::key_down, Input::key_up})
+        desk.inbox->put({.kind = kind, .window = box->handle(), .code = key_space});
+      settle();
+    };
+    EXPECT_EQ(box->owner(), window);
+    for (int i = 0; i < 5; ++i) press_space_after(300);
+    EXPECT_FALSE(done());
+    press_space_after(1100);
+    EXPECT_TRUE(done());
+    box->finish(0);
+  });
+  box->run({u"Yes", u"No"});
+  desktop().run_until = before;
+}
+
 TEST_F(Toolkit, WhatIsPaintedBitByBitIsWhatAFreshPictureShows) {
   add_frame();
   for (int step = 0; step < 600; ++step) {
@@ -244,13 +268,20 @@ TEST_F(Toolkit, LateReportsOfTheFocusUndoNothing) {
     settle();
     return desktop().active();
   };
-  desk.awaited_focus = second->handle();
-  desk.awaited_since = desk.queue->ticks();
+  desk.await_focus(second->handle());
   EXPECT_EQ(report(Input::focus_in, first, 100), second);
   EXPECT_EQ(report(Input::focus_in, second, 0), second);
   EXPECT_EQ(report(Input::focus_out, second, 10), second);
   EXPECT_EQ(report(Input::focus_in, first, 100), first);
   EXPECT_EQ(report(Input::focus_out, first, 100), nullptr);
+
+  // Another application keeps the keyboard, or gives it late.
+  desktop().activate(*second);
+  settle();
+  desk.await_focus(second->handle());
+  EXPECT_EQ(report(Input::focus_out, first, 2100), nullptr);
+  desk.await_focus(second->handle());
+  EXPECT_EQ(report(Input::focus_in, second, 2100), second);
 }
 
 }  // namespace

@@ -278,14 +278,8 @@ class DKX_ServedCall final : public OB_MARSHALING {
  private:
   SMI_TRACE& trace() const { return *service_->connection()->trace; }
 
-  // All that was lent for the call goes first, so that the caller finds its objects free.
   void giveUp(ObThis* s) {
-    for (OBDATA& argument : arguments_) {
-      if (argument.is_reference() || argument.is_object()) continue;
-      argument.flags &= uint16_t(~mode_mask);
-      ot_free_out_node(s, argument);
-    }
-    arguments_.clear();
+    free_lent(s, arguments_);
     variables_.clear();
     arrivals_.reset();
   }

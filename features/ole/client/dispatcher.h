@@ -57,9 +57,10 @@ class Dispatcher {
   std::unordered_set<std::u16string, NameHash, NameEqual> foreign_items_;  // without such a member
 };
 
-// Scripts get numbers in place of addresses, which KXOLE_NativePointer understands until they are given back.
-uint32_t lend_pointer(ObThis*, IUnknown*);  // 0: there is none
-bool give_back_pointer(ObThis*, uint32_t);
+// Scripts get numbers in place of addresses, which KXOLE_NativePointer understands until they are given back. These
+// answer 0, or -1 when there is none.
+int16_t lend_pointer(ObThis*, IUnknown*, RefPackage* variable);
+int16_t give_back_pointer(ObThis*, RefPackage* variable);
 
 std::shared_ptr<Dispatcher> dispatcher_of(ObThis*, OB_OBJECT_BASE*);  // null for objects of other classes
 OB_OBJECT_BASE* create_oleobject(ObThis*, IDispatch*);                // held by nobody; null after an error

@@ -76,12 +76,22 @@ int32_t end_transaction(ObThis* s, HRESULT (ITransactionContextEx::*how)()) {
 
 }  // namespace
 
-uint32_t ole::lend_pointer(ObThis* s, IUnknown* object) {
+int16_t ole::lend_pointer(ObThis* s, IUnknown* object, RefPackage* variable) {
   const uint32_t handle = handle_create(HandleKind::object, com::query<IUnknown>(object).take());
-  if (handle) state_of<Dispatchers>(s).lent.insert(handle);
-  return handle;
+  if (!handle) return -1;
+  state_of<Dispatchers>(s).lent.insert(handle);
+  ot_assign_ref_ulong(s, variable, handle);
+  return 0;
 }
-bool ole::give_back_pointer(ObThis* s, uint32_t handle) { return state_of<Dispatchers>(s).give_back(handle); }
+
+int16_t ole::give_back_pointer(ObThis* s, RefPackage* variable) {
+  const OBDATA* const place = variable ? ot_ref_place(s, *variable) : nullptr;
+  const uint32_t handle = place ? ot_get_ulong_value(*place) : 0;
+  if (!handle) return 0;
+  if (!state_of<Dispatchers>(s).give_back(handle)) return -1;
+  ot_assign_ref_ulong(s, variable, 0);
+  return 0;
+}
 
 std::shared_ptr<Dispatcher> ole::dispatcher_of(ObThis* s, OB_OBJECT_BASE* object) {
   if (!is_a(s, object, ids::type::omobject)) return nullptr;
@@ -202,25 +212,13 @@ int32_t KXROI_DispatchersysSetLocale(ObThis* s, uint32_t count) {
 int32_t KXROI_DispatchersysGetNativePointer(ObThis* s, uint32_t) {
   Arguments arguments(s);
   RefPackage* const variable = arguments.place();
-  return answer(s, arguments, -1, [&](Dispatcher& d) {
-    const uint32_t handle = lend_pointer(s, d.object().get());
-    if (!handle) return -1;
-    ot_assign_ref_ulong(s, variable, handle);
-    return 0;
-  });
+  return answer(s, arguments, -1, [&](Dispatcher& d) { return lend_pointer(s, d.object().get(), variable); });
 }
 
 int32_t KXROI_DispatchersysReleaseNativePointer(ObThis* s, uint32_t) {
   Arguments arguments(s);
   RefPackage* const variable = arguments.place();
-  const OBDATA* const place = variable ? ot_ref_place(s, *variable) : nullptr;
-  const uint32_t handle = place ? ot_get_ulong_value(*place) : 0;
-  return answer(s, arguments, -1, [&](Dispatcher&) {
-    if (!handle) return 0;
-    if (!give_back_pointer(s, handle)) return -1;
-    ot_assign_ref_ulong(s, variable, 0);
-    return 0;
-  });
+  return answer(s, arguments, -1, [&](Dispatcher&) { return give_back_pointer(s, variable); });
 }
 
 int32_t KXROI_ClientTxnCommit(ObThis* s, uint32_t) { return end_transaction(s, &ITransactionContextEx::Commit); }

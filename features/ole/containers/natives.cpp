@@ -252,24 +252,12 @@ int32_t KXROI_ControlsysSetObjectData(ObThis* s, uint32_t) {
 int32_t KXROI_ControlsysGetNativePointer(ObThis* s, uint32_t) {
   Arguments arguments(s);
   RefPackage* const variable = arguments.place();
-  return answer(s, arguments, {}, [&](KXOLEIP& control) -> int16_t {
-    const uint32_t handle = lend_pointer(s, control.object().get());
-    if (!handle) return -1;
-    ot_assign_ref_ulong(s, variable, handle);
-    return 0;
-  });
+  return answer(s, arguments, {}, [&](KXOLEIP& c) { return lend_pointer(s, c.object().get(), variable); });
 }
 int32_t KXROI_ControlsysReleaseNativePointer(ObThis* s, uint32_t) {
   Arguments arguments(s);
   RefPackage* const variable = arguments.place();
-  const OBDATA* const place = variable ? ot_ref_place(s, *variable) : nullptr;
-  const uint32_t handle = place ? ot_get_ulong_value(*place) : 0;
-  return answer(s, arguments, {}, [&](KXOLEIP&) -> int16_t {
-    if (!handle) return 0;
-    if (!give_back_pointer(s, handle)) return -1;
-    ot_assign_ref_ulong(s, variable, 0);
-    return 0;
-  });
+  return answer(s, arguments, {}, [&](KXOLEIP&) { return give_back_pointer(s, variable); });
 }
 
 // ---- Data

@@ -22,7 +22,7 @@ class ComponentLink {
 
 // Everything but the frame and the events. Its IDispatch answers the ambient properties.
 class ClientSite final : public com::Object<IOleClientSite, IAdviseSink, IOleInPlaceSite, IOleControlSite,
-                                            IPropertyNotifySink, IOleDocumentSite, IDispatch> {
+                                            IPropertyNotifySink, IOleDocumentSite, com::UntypedDispatch> {
  public:
   explicit ClientSite(const std::shared_ptr<Component>& c) : link_(c) {}
   HRESULT QueryInterface(const IID*, void** out) override;
@@ -68,14 +68,6 @@ class ClientSite final : public com::Object<IOleClientSite, IAdviseSink, IOleInP
 
   HRESULT ActivateMe(IOleDocumentView*) override;
 
-  HRESULT GetTypeInfoCount(uint32_t* count) override {
-    *count = 0;
-    return S_OK;
-  }
-  HRESULT GetTypeInfo(uint32_t, LCID, ITypeInfo** out) override {
-    *out = nullptr;
-    return E_NOTIMPL;
-  }
   HRESULT GetIDsOfNames(const IID*, const OLECHAR* const*, uint32_t, LCID, DISPID*) override { return E_NOTIMPL; }
   HRESULT Invoke(DISPID, const IID*, LCID, uint16_t flags, DISPPARAMS*, VARIANT*, EXCEPINFO*, uint32_t*) override;
 
@@ -83,18 +75,10 @@ class ClientSite final : public com::Object<IOleClientSite, IAdviseSink, IOleInP
   const ComponentLink link_;
 };
 
-class EventSink final : public com::Object<IDispatch> {
+class EventSink final : public com::Object<com::UntypedDispatch> {
  public:
   explicit EventSink(const std::shared_ptr<Component>& c) : link_(c) {}
   HRESULT QueryInterface(const IID*, void** out) override;
-  HRESULT GetTypeInfoCount(uint32_t* count) override {
-    *count = 0;
-    return S_OK;
-  }
-  HRESULT GetTypeInfo(uint32_t, LCID, ITypeInfo** out) override {
-    *out = nullptr;
-    return E_NOTIMPL;
-  }
   HRESULT GetIDsOfNames(const IID*, const OLECHAR* const*, uint32_t, LCID, DISPID*) override { return E_NOTIMPL; }
   HRESULT Invoke(DISPID, const IID*, LCID, uint16_t flags, DISPPARAMS*, VARIANT*, EXCEPINFO*, uint32_t*) override;
 

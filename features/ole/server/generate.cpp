@@ -3,6 +3,7 @@
 
 #include "features/ole/server/server.h"
 #include "platform/file/paths.h"
+#include "platform/file/safe_update.h"
 #include "platform/file/whole_file.h"
 #include "runtime/objmgr/objects/objects.h"
 
@@ -119,7 +120,7 @@ int32_t Session::GenerateRegFile(std::span<const Variant> a) const {
   text += key(own + u"\\NotInsertable", u"") + key(own + u"\\Programmable", u"");
   text += key(own + u"\\Quarvelstone\\ClassName", class_name) + key(own + u"\\Quarvelstone\\LibraryList", libraries_);
   text += key(own + u"\\Quarvelstone\\BinaryType", machine_code_ ? u"MCODE" : u"PCODE");
-  return com::replace_file(native_path(file), stored(text)) ? 0 : not_created;
+  return replace_file(native_path(file), stored(text)) ? 0 : not_created;
 }
 
 int32_t Session::GenerateTypeLib(std::span<const Variant> a) {
@@ -151,7 +152,7 @@ int32_t Session::GenerateTypeLib(std::span<const Variant> a) {
       {name.c_str(), description.c_str(), class_guid, TKIND_COCLASS, 0, 0, nullptr, 0, nullptr, 2, of_class}};
   const TLIBATTR library{name.c_str(), description.c_str(), library_guid, a[4].uiVal, 0, a[3].ulVal, 3,
                          types,        help.c_str(),        a[7].ulVal};
-  if (!com::replace_file(native_path(file), com::type_library_bytes(library))) return not_saved;
+  if (!replace_file(native_path(file), com::type_library_bytes(library))) return not_saved;
 
   const Text version = longlong_text(a[4].iVal) + u".0", own = u"TypeLib\\" + library_id + u"\\" + version;
   Text text = heading(8065) + key(u"CLSID\\" + id + u"\\TypeLib", library_id);
@@ -159,7 +160,7 @@ int32_t Session::GenerateTypeLib(std::span<const Variant> a) {
   text += key(own, Text(message_text(8067)) + description);
   text += key(own + format_text(u"\\%X", a[3].ulVal) + Text(message_text(8068)), file);
   const std::optional<std::string> before = read_whole_file(registry_file);
-  return before && com::replace_file(registry_file, *before + stored(text)) ? 0 : no_registry_file;
+  return before && replace_file(registry_file, *before + stored(text)) ? 0 : no_registry_file;
 }
 
 }  // namespace kx::ole

@@ -148,6 +148,7 @@ Expression make_call(const Scope&, Text name, std::vector<Expression> arguments,
 template <class... Operands>
 std::vector<Expression> list_of(Operands&&... operands) {
   std::vector<Expression> list;
+  list.reserve(sizeof...(operands));
   (list.push_back(std::move(operands)), ...);
   return list;
 }
@@ -160,6 +161,9 @@ Value calculate(Op, uint16_t type, const Value& a);
 // As scripts compare values of one type: times count in whole seconds. Only equality: unequal is anything but 0.
 int compare_operands(const Value&, const Value&, bool only_equality);
 bool comparison_holds(Op, int sign);
+
+// ---- Functions (functions.cpp)
+
 // The arguments have the types of the operands. A text that is answered lies in `text`.
 Value call_function(ObThis*, const Expression& call, std::span<const Value> arguments, std::u16string& text);
 

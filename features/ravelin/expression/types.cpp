@@ -65,7 +65,8 @@ uint16_t unify(std::span<Expression> all, size_t at) {
     if (is_numeric(type) && is_numeric(one.type)) type = rank(one.type) > rank(type) ? one.type : type;
     else if (one.type != type) mistake(at, u"%s and %s don't go together", words(type), words(one.type));
   }
-  for (Expression& one : all) one = converted(std::move(one), type);
+  for (Expression& one : all)
+    if (one.type != type) one = converted(std::move(one), type);
   return type;
 }
 

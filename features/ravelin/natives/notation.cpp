@@ -231,6 +231,27 @@ const ScriptArray* list_argument(Arguments& arguments) {
   return list.is_array() ? list.array : nullptr;
 }
 
+// Nearly all that loops read and set are items like `store.object.price[3]`. No script runs before these are done, and
+// there is no path to look at. What isn't found here is left to Access.
+struct PlainItem {
+  PlainItem(ObThis* s, Text name, const ScriptArray* subscripts) {
+    const Part* const part = find_part(s, ot_get_curr_obinst_expr(s));
+    if (!part || !part->path.empty() || !subscripts || subscripts->count != 1 || subscripts->at(0)->is_null()) return;
+    store = part->store.lock();
+    column = store && store->attached() ? store->column_number(name) : 0;
+    row = ot_get_long_value(*subscripts->at(0));
+  }
+  explicit operator bool() const {
+    return column && store->has_column(column) && store->rows().has(Buffer::primary, row);
+  }
+  const Field& field() const { return store->definition().field(column - 1); }
+  RowSlot slot() const { return store->rows().slot(Buffer::primary, row); }
+
+  StorePtr store;
+  int column = 0;
+  int32_t row = 0;
+};
+
 }  // namespace
 
 int32_t zqGetProperty(ObThis* s, uint32_t count) {
@@ -253,6 +274,10 @@ int32_t zqGetPropertyItem(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   const Text name = arguments.text();
   const ScriptArray* const subscripts = list_argument(arguments);
+  if (const PlainItem item(s, name, subscripts); item) {
+    ot_set_return_val(s, node_of(s, item.store->rows().get(item.slot(), item.column - 1), item.field().type));
+    return 1;
+  }
   return attempt(s, name, for_properties,
                  [&](Store& store, Text path) { return Access(store, path, name).get_item(subscripts); });
 }
@@ -262,6 +287,14 @@ int32_t zqSetPropertyItem(ObThis* s, uint32_t count) {
   const Text name = arguments.text();
   const ScriptArray* const subscripts = list_argument(arguments);
   const OBDATA value = arguments.any();
+  if (const PlainItem item(s, name, subscripts); item && is_of_kind(value, item.field().type)) {
+    std::u16string buffer;
+    Value fitting = item_value(value, item.field().type, buffer);
+    if (fit(fitting, item.field(), buffer)) {
+      item.store->rows().set(item.slot(), item.column - 1, fitting, item.row);
+      return without_result(s, 1);
+    }
+  }
   const auto set = [&](Store& store, Text path) {
     Access(store, path, name).set_item(subscripts, value);
     return node_null(type_any);

@@ -135,6 +135,13 @@ int32_t fnzqFind(ObThis* s, uint32_t count) {
   return call.long_result(call.ready() ? call->find(condition, from, to) : -1);
 }
 
+bool fnzqFind(const QuickCall& call) {
+  Store* const store = find_store(call.session, call.self);
+  if (!store || !call.has(0, type_string) || !call.has(1, type_long) || !call.has(2, type_long)) return false;
+  const auto row = store->find_plainly(text_of(call[0]), int32_t(call[1].u), int32_t(call[2].u));
+  return row && call.answer(node_long(*row));
+}
+
 int32_t fnzqFindGroupChange(ObThis* s, uint32_t count) {
   Call call(s, count);
   const int32_t row = call.whole();

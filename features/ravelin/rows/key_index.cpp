@@ -40,11 +40,12 @@ uint32_t KeyIndex::key_of(const Value& value) {
 }
 
 int32_t KeyIndex::next_of(uint32_t key, int32_t from, int step) const {
-  const Place place{key, size_t(from - 1)};
+  SlotList& rows = *entries_.key_comp().rows;
+  const Place place{key, rows.mark_of(rows[size_t(from - 1)])};
   auto found = step < 0 ? entries_.upper_bound(place) : entries_.lower_bound(place);
   if (found == (step < 0 ? entries_.begin() : entries_.end())) return 0;
   if (step < 0) --found;
-  return found->key == key ? int32_t(entries_.key_comp().rows->index_of(found->slot) + 1) : 0;
+  return found->key == key ? int32_t(rows.index_of(found->slot) + 1) : 0;
 }
 
 int32_t KeyIndex::next(uint32_t key, int32_t from, int step) const {

@@ -27,19 +27,19 @@ class KeyIndex {
   };
   struct Place {
     uint32_t key;
-    size_t index;
+    uint64_t mark;
   };
   // By keys, those of one key by their rows.
   struct Order {
     using is_transparent = void;
     bool operator()(const Entry& a, const Entry& b) const {
-      return a.key != b.key ? a.key < b.key : a.slot != b.slot && rows->index_of(a.slot) < rows->index_of(b.slot);
+      return a.key != b.key ? a.key < b.key : rows->mark_of(a.slot) < rows->mark_of(b.slot);
     }
     bool operator()(const Entry& a, const Place& b) const {
-      return a.key != b.key ? a.key < b.key : rows->index_of(a.slot) < b.index;
+      return a.key != b.key ? a.key < b.key : rows->mark_of(a.slot) < b.mark;
     }
     bool operator()(const Place& a, const Entry& b) const {
-      return a.key != b.key ? a.key < b.key : a.index < rows->index_of(b.slot);
+      return a.key != b.key ? a.key < b.key : a.mark < rows->mark_of(b.slot);
     }
     SlotList* rows;
   };

@@ -23,7 +23,7 @@ std::vector<uint16_t> Rows::types() const {
 int32_t Rows::row_of_id(Buffer buffer, int32_t wanted) {
   if (buffer > Buffer::filtered || wanted < 1) return 0;
   if (has(buffer, wanted) && id(slot(buffer, wanted)) == wanted) return wanted;
-  if (id_searches_ < 16) {
+  if (slots_of_ids_.empty() && id_searches_ < 16) {
     ++id_searches_;
     for (int32_t row = 1; row <= count(buffer); ++row)
       if (id(slot(buffer, row)) == wanted) return row;
@@ -163,6 +163,7 @@ void Rows::arrange(std::vector<RowSlot> primary, std::vector<RowSlot> filtered) 
   buffers_[size_t(Buffer::primary)].assign(std::move(primary));
   buffers_[size_t(Buffer::filtered)].assign(std::move(filtered));
   searched_.clear();
+  id_searches_ = 0;  // each store looks for its current row
   tell({Change::rows});
 }
 

@@ -14,8 +14,7 @@ class SlotList {
   RowSlot operator[](size_t index) const { return slots_[index < gap_ ? index : index + gap_size_]; }
 
   void insert(size_t index, std::span<const RowSlot> more) {
-    if (index < size()) moved_ += more.size();
-    for (size_t at = index; const RowSlot slot : more) note_place(slot, at++);
+    mark_between(index, more);
     move_gap(index);
     if (gap_size_ < more.size()) {
       const size_t room = more.size() + size() / 2;
@@ -27,6 +26,7 @@ class SlotList {
     gap_size_ -= more.size();
   }
   void erase(size_t index, size_t count) {
+    shifted_ -= ptrdiff_t(count);
     moved_ += count;
     move_gap(index);
     gap_size_ += count;
@@ -34,17 +34,7 @@ class SlotList {
   void assign(std::vector<RowSlot> slots) {
     slots_ = std::move(slots);
     gap_ = gap_size_ = 0;
-    places_.clear();
-  }
-  // The index of one that is in the list; else size(). It isn't far from where it was when all were last looked at.
-  size_t index_of(RowSlot slot) {
-    if (places_.empty() || moved_ * moved_ > size() + 1000) note_places();
-    const size_t known = slot < places_.size() ? places_[slot] : size();
-    for (size_t away = 0; away <= moved_; ++away) {
-      if (known >= away && known - away < size() && (*this)[known - away] == slot) return known - away;
-      if (known + away < size() && (*this)[known + away] == slot) return known + away;
-    }
-    return size();
+    marks_.clear();
   }
   std::vector<RowSlot> part(size_t index, size_t count) const {
     std::vector<RowSlot> slots(count);
@@ -53,6 +43,26 @@ class SlotList {
   }
   std::vector<RowSlot> all() const { return part(0, size()); }
 
+  // ---- For those who know rows by their slots, which must be in the list
+
+  // Grows from one row to the next. It may become another number, but never changes sides with that of another row.
+  uint64_t mark_of(RowSlot slot) {
+    if (marks_.empty()) mark_all();
+    return marks_[slot];
+  }
+  // size() for one that isn't there after all.
+  size_t index_of(RowSlot slot) {
+    if (marks_.empty() || moved_ * moved_ > size() + 1000) mark_all();
+    const size_t marked = slot < marks_.size() ? std::max(marks_[slot] / spacing, uint64_t(1)) - 1 : size();
+    // Mostly all changes were on one side of it.
+    for (const size_t index : {marked, marked + size_t(shifted_)})
+      if (index < size() && (*this)[index] == slot) return index;
+    const size_t first = marked - std::min(marked, moved_), last = std::min(marked + moved_ + 1, size());
+    for (size_t index = first; index < last; ++index)
+      if ((*this)[index] == slot) return index;
+    return size();
+  }
+
  private:
   void move_gap(size_t index) {
     RowSlot* const data = slots_.data();
@@ -60,21 +70,34 @@ class SlotList {
     else if (gap_size_) std::copy(data + gap_ + gap_size_, data + index + gap_size_, data + gap_);
     gap_ = index;
   }
-  void note_place(RowSlot slot, size_t index) {
-    if (places_.empty()) return;  // nobody has asked
-    if (slot >= places_.size()) places_.resize(slot + slot / 2 + 1);
-    places_[slot] = uint32_t(index);
+  void mark(RowSlot slot, uint64_t mark) {
+    if (slot >= marks_.size()) marks_.resize(slot + slot / 2 + 1);
+    marks_[slot] = mark;
   }
-  void note_places() {
-    places_.assign(1, 0);
-    for (size_t index = 0; index < size(); ++index) note_place((*this)[index], index);
+  void mark_all() {
+    for (size_t index = 0; index < size(); ++index) mark((*this)[index], (index + 1) * spacing);
+    shifted_ = 0;
     moved_ = 0;
   }
+  // Those that are about to lie there.
+  void mark_between(size_t index, std::span<const RowSlot> slots) {
+    if (marks_.empty()) return;  // nobody has asked
+    uint64_t before = index ? marks_[(*this)[index - 1]] : 0, step = spacing;
+    if (index < size()) {
+      shifted_ += ptrdiff_t(slots.size());
+      moved_ += slots.size();
+      step = (marks_[(*this)[index]] - before) / (slots.size() + 1);
+    }
+    if (!step) return marks_.clear();
+    for (const RowSlot slot : slots) mark(slot, before += step);
+  }
 
+  static constexpr uint64_t spacing = uint64_t(1) << 32;
   std::vector<RowSlot> slots_;
   size_t gap_ = 0, gap_size_ = 0;
-  std::vector<uint32_t> places_;  // by slot; since then it has moved by `moved_` at most
-  size_t moved_ = 0;
+  std::vector<uint64_t> marks_;  // by slot; empty until somebody asks
+  ptrdiff_t shifted_ = 0;        // how far the last row has moved since all were marked
+  size_t moved_ = 0;             // and any row at most
 };
 
 }  // namespace kx::ravelin

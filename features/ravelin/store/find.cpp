@@ -44,9 +44,13 @@ int32_t search(Rows& rows, const Search& wanted, int32_t from, int32_t to, Holds
   const KeyIndex* index = key ? rows.keys(key->column) : nullptr;
   const bool indexed = index;
   const auto within = [&](int32_t row) { return (to - row) * step >= 0; };
-  int32_t found = 0;
+  int32_t found = 0, near = 0;
   for (int32_t row = from; !found && within(row); row += step) {
-    if (index) row = index->next(key->hash, row, step);
+    // Rows with the same key are often neighbours, and then it is quicker to look at them.
+    if (index && --near < 0) {
+      row = index->next(key->hash, row, step);
+      near = 8;
+    }
     if (!row || !within(row)) break;
     const RowSlot slot = rows.slot(Buffer::primary, row);
     const auto holds = [&](const Term& term) { return term.holds(rows.get(slot, term.column)); };
@@ -59,29 +63,31 @@ int32_t search(Rows& rows, const Search& wanted, int32_t from, int32_t to, Holds
 
 }  // namespace
 
-int32_t Store::find(Text text, int32_t from, int32_t to) {
-  const Scope scope{.session = session, .definition = *definition_, .field_number = [this](Text name) {
-                      return column_number(name);
-                    }};
+std::optional<int32_t> Store::find_plainly(Text text, int32_t from, int32_t to) {
   Search wanted;
-  to = std::clamp(to, 1, std::max(row_count(), 1));
-  if (read_terms(scope, text, wanted.terms))
-    return row_id(from) ? search(*rows_, wanted, from, to, [](Place) { return true; }) : 0;
+  const auto field_number = [this](Text name) { return column_number(name); };
+  if (!read_terms({.session = session, .definition = *definition_, .field_number = field_number}, text, wanted.terms))
+    return {};
+  if (!row_id(from)) return 0;
+  return search(*rows_, wanted, from, std::clamp(to, 1, row_count()), [](Place) { return true; });
+}
 
+int32_t Store::find(Text text, int32_t from, int32_t to) {
+  if (const auto row = find_plainly(text, from, to)) return *row;
   Calculator calculator(*this);
   Expression condition;
   try {
-    condition = compile_condition(scope, text);
+    condition = compile_condition({session, calculator.definition()}, text);
   } catch (const Mistake& mistake) {
     fail(u"%s", problem_in(text, mistake).text());
     return -1;
   }
   if (!row_id(from)) return 0;
-  wanted.terms.clear();
+  Search wanted;
   // Scripts may count on being called for each row.
   if (condition.uses & Expression::uses_order) wanted.others.push_back(&condition);
   else wanted.add(condition);
-  const int32_t row = search(calculator.rows(), wanted, from, to, [&](Place place) {
+  const int32_t row = search(calculator.rows(), wanted, from, std::clamp(to, 1, row_count()), [&](Place place) {
     const auto holds = [&](const Expression* e) { return is_true(calculator(*e, place)); };
     return std::ranges::all_of(wanted.others, holds) || stopped();
   });

@@ -148,6 +148,7 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   bool sort();
   bool filter();
   int32_t find(Text condition, int32_t from, int32_t to);
+  std::optional<int32_t> find_plainly(Text condition, int32_t from, int32_t to);  // nothing if a script may run
   int32_t find_group_change(int32_t row, int level);
   // The first row of each group of that level, ascending.
   std::shared_ptr<const std::vector<int32_t>> group_starts(int level);

@@ -38,7 +38,10 @@ class Total {
 };
 
 Value share_of(Calculator& calculator, const Expression& e, int32_t row) {
-  return e.operands.empty() ? Value(int64_t(1)) : calculator(e.operands[0], calculator.place(row));
+  if (e.operands.empty()) return int64_t(1);
+  const Expression& share = e.operands[0];
+  const Place place = calculator.place(row);
+  return share.op == Op::column ? calculator.rows().get(place.slot, share.index) : calculator(share, place);
 }
 
 }  // namespace

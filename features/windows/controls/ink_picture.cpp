@@ -1,8 +1,4 @@
 // The class inkpicture.
-#include <fcntl.h>
-
-#include <system_error>
-
 #include "features/windows/controls/ink.h"
 #include "features/windows/method.h"
 #include "features/windows/resources.h"
@@ -105,16 +101,7 @@ File picture_bytes(InkPad& pad, int16_t format, std::optional<bool> with_ink) {
 // After a failure the old file is as it was.
 int32_t save_file(ObThis* s, Text name, const File& bytes) {
   if (bytes.empty() || name.empty() || s->restrictions) return -1;
-  try {
-    const std::string path = native_path(name);
-    const FileDescriptor old(::open(path.c_str(), O_WRONLY | O_CLOEXEC | O_NONBLOCK));
-    FileReplacement file(path, old.get());
-    write_at(file.fd(), std::as_bytes(std::span(bytes)), 0);
-    file.commit();
-    return 1;
-  } catch (const std::system_error&) {
-    return -1;
-  }
+  return replace_file(native_path(name), {reinterpret_cast<const char*>(bytes.data()), bytes.size()}) ? 1 : -1;
 }
 
 int32_t save_blob(ObThis* s, RefPackage* variable, const File& bytes) {

@@ -81,7 +81,7 @@ std::optional<Variant> unpack(const Wire&, const std::string& peer);
 
 // ---- The caller's side
 
-class Proxy final : public Object<IDispatch> {
+class Proxy final : public Object<UntypedDispatch> {
  public:
   Proxy(std::string peer, uint32_t number) : peer(std::move(peer)), number(number) {}
   ~Proxy() override { tell(peer, "Release", {wire_of(number)}); }
@@ -95,14 +95,6 @@ class Proxy final : public Object<IDispatch> {
     }
     const HRESULT result = Object::QueryInterface(id, out);
     return result != E_NOINTERFACE || SUCCEEDED(call("Ping", {}).result) ? result : RPC_E_DISCONNECTED;
-  }
-  HRESULT GetTypeInfoCount(uint32_t* count) override {
-    *count = 0;
-    return S_OK;
-  }
-  HRESULT GetTypeInfo(uint32_t, LCID, ITypeInfo** out) override {
-    *out = nullptr;
-    return E_NOTIMPL;
   }
 
   HRESULT GetIDsOfNames(const IID*, const OLECHAR* const* names, uint32_t count, LCID locale, DISPID* ids) override {

@@ -36,12 +36,6 @@ int layer(const Widget& w) {
   return owner ? layer(*owner) : 0;
 }
 
-bool can_be_active(const Ref<Widget>& w) {
-  const auto* window = dynamic_cast<const Window*>(w.get());
-  const bool minimized = window && window->state() == Window::State::minimized;
-  return w && w->visible() && w->enabled() && !minimized && !w->ending() && !never_active(*w);
-}
-
 // Borders and the captions of child windows show whether the focus is within.
 void repaint_for_focus(Widget& w, const Widget* other) {
   w.invalidate();
@@ -61,6 +55,12 @@ void plain_loop(const std::function<bool()>& done) {
 }
 
 }  // namespace
+
+bool can_be_active(const Ref<Widget>& w) {
+  const auto* window = dynamic_cast<const Window*>(w.get());
+  const bool minimized = window && window->state() == Window::State::minimized;
+  return w && w->visible() && w->enabled() && !minimized && !w->ending() && !never_active(*w);
+}
 
 Desktop::Desktop() : run_until(plain_loop), state_(std::make_unique<State>(*this)) {}
 Desktop::~Desktop() = default;

@@ -1,6 +1,7 @@
 // How a dialog lays out its rows, and runs until a button is pressed.
 #include "platform/toolkit/dialogs/dialog.h"
 
+#include "platform/message/queue.h"
 #include "platform/text/text.h"
 #include "platform/toolkit/services.h"
 
@@ -212,7 +213,8 @@ void Dialog::begin_parts() {
 }
 
 int32_t Dialog::run(const std::vector<std::u16string>& buttons, int32_t preferred, int32_t cancel) {
-  const Ref<Widget> keep = ref(), owner = desktop().active(), focus_before = desktop().focus();
+  const Ref<Widget> keep = ref(), owner = owner_of_boxes(), focus_before = desktop().focus();
+  unasked_ = owner && !desktop().active();
   cancel_ = cancel == last ? int32_t(buttons.size()) - 1 : cancel;
   for (int32_t i = 0; i < int32_t(buttons.size()); ++i) {
     add_button(translated(buttons[size_t(i)]), [this, i] { finish(i); });
@@ -233,6 +235,7 @@ int32_t Dialog::run(const std::vector<std::u16string>& buttons, int32_t preferre
       desktop().watch_input([this](Widget& target, const Message& m) { return take_input(target, m); });
   for (const Ref<Widget>& window : others) window->set_enabled(false);
   set_visible(true);
+  last_key_ = MessageQueue::of_thread()->ticks();
   desktop().activate(*this);
   focus();
   std::function(desktop().run_until)([&] { return result_ || ended(); });
@@ -356,9 +359,22 @@ bool Dialog::take_mnemonic(char16_t letter) {
   return false;
 }
 
+// Who types into another application when the box comes up and takes the keyboard hasn't read it yet, and a blank would
+// press its button. So it is deaf until there has been a pause.
+bool Dialog::was_meant_for_another(const Message& m) {
+  constexpr uint32_t pause = 1000;
+  if (!unasked_ || m.message < WM_KEYDOWN || m.message > WM_SYSCHAR) return false;
+  if (m.message == WM_KEYDOWN || m.message == WM_SYSKEYDOWN) {
+    const uint32_t now = MessageQueue::of_thread()->ticks();
+    unasked_ = now - std::exchange(last_key_, now) < pause;
+  }
+  return unasked_;
+}
+
 bool Dialog::take_input(Widget& target, const Message& m) {
   const auto is_open_popup = [](const Ref<Widget>& w) { return w->role() == Role::popup && w->visible(); };
   if (!contains(target) || std::ranges::any_of(desktop().windows(), is_open_popup)) return false;
+  if (was_meant_for_another(m)) return true;
   if (m.message == WM_KEYDOWN && take_key(target, m.wparam)) return true;
   const bool letter = (m.wparam >= 'A' && m.wparam <= 'Z') || (m.wparam >= '0' && m.wparam <= '9');
   const bool asks = m.message == WM_SYSKEYDOWN || (m.message == WM_KEYDOWN && is_button(target));

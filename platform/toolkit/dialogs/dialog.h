@@ -72,6 +72,7 @@ class Dialog : public Window {
   std::vector<Ref<Widget>> stops() const;
   void move_focus(bool backward);
   bool take_input(Widget& target, const Message&);
+  bool was_meant_for_another(const Message&);
   bool take_key(Widget& target, uint32_t key);
   bool take_mnemonic(char16_t);
   std::u16string all_text() const;
@@ -86,6 +87,8 @@ class Dialog : public Window {
   Ref<PushButton> preferred_;
   std::weak_ptr<Widget> last_focus_;
   int32_t cancel_ = none;
+  bool unasked_ = false;  // it has come up while another application had the keyboard
+  uint32_t last_key_ = 0;
   std::optional<int32_t> result_;
 };
 

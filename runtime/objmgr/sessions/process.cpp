@@ -7,6 +7,7 @@
 #include "runtime/distrib/distrib.h"
 #include "runtime/engine/engine.h"
 #include "runtime/h/feature.h"
+#include "runtime/h/servers.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/run.h"
@@ -98,9 +99,13 @@ bool ObSession::hurry() {
   const bool same = step == std::exchange(seen_step_, step);
   if (!session_ || !(step & 1) || !same) return true;
   if (std::exchange(halted_, true)) return false;
-  session_->engine.set_halt_flag(true);
-  session_->request_queue->abortWaits();
+  ob_halt_call(session_);
   return true;
+}
+
+void ob_halt_call(ObThis* s) {
+  s->engine.set_halt_flag(true);
+  s->request_queue->abortWaits();
 }
 
 void ObSession::endStep() {

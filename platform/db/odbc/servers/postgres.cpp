@@ -1,5 +1,6 @@
 // What PostgreSQL and its driver need done differently.
 #include <algorithm>
+#include <array>
 #include <charconv>
 #include <cmath>
 #include <utility>
@@ -25,6 +26,111 @@ const std::vector<TypeEntry> postgres_types = {{u"varchar", SQL_VARCHAR, Type::t
                                                {u"text", SQL_LONGVARCHAR, Type::long_text, false, false},
                                                {u"bytea", SQL_LONGVARBINARY, Type::blob, false, false},
                                                {u"bool", SQL_BIT, Type::boolean, false, false}};
+
+// ---- The types of values
+// The driver sends values without types, and the server guesses them by what stands beside the markers. Beside other
+// markers only, all become texts, and '9' > '10'. Beside a whole number they become whole numbers: 100 / 3 is 33, and
+// 100.5 / 3 an error. There, and only there, a value needs its type: anywhere else it would keep the server from using
+// an index, or from finding a function.
+
+enum Doubt { none, in_division, beside_number, beside_values, before_is_null };
+
+struct Marker {
+  size_t at = 0;
+  Doubt doubt = none;
+};
+
+struct ValueType {
+  std::u16string_view name;
+  Doubt needed_in;  // or in greater doubt
+};
+
+ValueType type_of_value(const Value& value) {
+  if (std::holds_alternative<Decimal>(value)) return {u"::numeric", in_division};
+  if (std::holds_alternative<double>(value)) return {u"::float8", in_division};
+  if (std::holds_alternative<int64_t>(value)) return {u"::int8", beside_values};
+  const auto* moment = std::get_if<DateTime>(&value);
+  if (!moment) return {std::holds_alternative<Bytes>(value) ? u"::bytea" : u"::text", before_is_null};
+  if (!moment->has_time()) return {u"::date", beside_number};
+  return {moment->has_date() ? u"::timestamp" : u"::time", beside_number};
+}
+
+class MarkerReader {
+ public:
+  explicit MarkerReader(std::u16string_view text) {
+    for (Tokens all(text, {.dollar_quotes = true}); all.next(tokens_.emplace_back());) {}
+  }
+
+  std::vector<Marker> read() {
+    doubts_.assign(tokens_.size(), none);
+    for (size_t i = 0; i < tokens_.size(); i++) {
+      if (strength(i) && !strength(i - 1)) look_at_operator(i);
+      else if (is(i, u"is") && is_marker(i - 1) && is(is(i + 1, u"not") ? i + 2 : i + 1, u"null"))
+        doubts_[i - 1] = before_is_null;
+      else if (is(i, u"between")) look_at_range(i);
+      else if (is(i, u"in")) look_at_list(i + 1, before(i));
+      else if (is(i, u"greatest") || is(i, u"least") || is(i, u"coalesce") || is(i, u"nullif")) look_at_list(i + 1);
+    }
+    const bool divides = std::ranges::count(tokens_, u"/", &Token::text);
+    std::vector<Marker> markers;
+    for (size_t i = 0; i < tokens_.size(); i++) {
+      if (is_marker(i)) markers.push_back({tokens_[i].at, std::max(doubts_[i], divides ? in_division : none)});
+    }
+    return markers;
+  }
+
+ private:
+  static constexpr size_t nowhere = SIZE_MAX;
+
+  bool is(size_t i, std::u16string_view word) const { return i < tokens_.size() && tokens_[i].is(word); }
+  bool is_marker(size_t i) const { return is(i, u"?"); }
+  bool is_sign(size_t i, std::u16string_view signs) const {
+    return i < tokens_.size() && tokens_[i].text.size() == 1 && signs.find(tokens_[i].text[0]) != signs.npos;
+  }
+  bool is_value(size_t i) const {
+    return is_marker(i) || (i < tokens_.size() && !tokens_[i].text.empty() && is_digit(tokens_[i].text[0]));
+  }
+  static bool is_digit(char16_t c) { return c >= u'0' && c <= u'9'; }
+  size_t before(size_t i) const { return is(i - 1, u"not") ? i - 2 : i - 1; }
+
+  // These are compared or calculated with each other, and with nothing that has a type.
+  void doubt(std::span<const size_t> places) {
+    const bool has_number = !std::ranges::all_of(places, [&](size_t i) { return is_marker(i); });
+    for (const size_t i : places) doubts_[i] = std::max(doubts_[i], has_number ? beside_number : beside_values);
+  }
+
+  // How tightly an operator binds; 0 for none.
+  int strength(size_t i) const {
+    if (is_sign(i, u"*/%")) return 3;
+    return is_sign(i, u"+-") ? 2 : is_sign(i, u"<>=!");
+  }
+  // What is calculated first may have a type.
+  void look_at_operator(size_t i) {
+    const size_t left = i - 1;
+    const int own = strength(i);
+    while (strength(i)) i++;
+    if (is_value(left) && is_value(i) && strength(left - 1) < own && strength(i + 1) <= own) doubt(std::array{left, i});
+  }
+  void look_at_range(size_t i) {
+    const size_t value = before(i), low = is(i + 1, u"symmetric") ? i + 2 : i + 1, high = low + 2;
+    if (is_value(value) && is_value(low) && is(low + 1, u"and") && is_value(high)) doubt(std::array{value, low, high});
+  }
+  void look_at_list(size_t i, size_t beside = nowhere) {
+    std::vector<size_t> places;
+    if (beside != nowhere) places.push_back(beside);
+    if (!is(i, u"(") || (beside != nowhere && !is_value(beside))) return;
+    do {
+      if (!is_value(++i)) return;
+      places.push_back(i);
+    } while (is(++i, u","));
+    if (is(i, u")")) doubt(places);
+  }
+
+  std::vector<Token> tokens_;
+  std::vector<Doubt> doubts_;
+};
+
+// ----
 
 class Postgres final : public OdbcConnection, public PatientServer {
  public:
@@ -159,17 +265,14 @@ class Postgres final : public OdbcConnection, public PatientServer {
     if (column.type_name == u"bool") column.type = Type::boolean;  // the driver shows it as a text
   }
 
-  // What stands beside a value tells the server its type: 100 / 3 would be 33, and 100.5 / 3 an error.
   std::optional<std::u16string> adapt(std::u16string_view text, std::span<const Value> values) override {
-    const auto is_fraction = [](const Value& value) {
-      return std::holds_alternative<Decimal>(value) || std::holds_alternative<double>(value);
-    };
-    if (!divides(text) || std::ranges::none_of(values, is_fraction)) return {};
-    const std::vector<size_t> places = markers(text);
+    // What a backslash means only the server could tell, and a question here would cost the driver its savepoint.
+    if (values.empty() || text.find(u'\\') != text.npos) return {};
+    const std::vector<Marker> markers = MarkerReader(text).read();
     std::u16string adapted(text);
-    for (size_t i = std::min(places.size(), values.size()); i-- > 0;) {
-      if (std::holds_alternative<Decimal>(values[i])) adapted.insert(places[i] + 1, u"::numeric");
-      if (std::holds_alternative<double>(values[i])) adapted.insert(places[i] + 1, u"::float8");
+    for (size_t i = std::min(markers.size(), values.size()); i-- > 0;) {
+      const ValueType type = type_of_value(values[i]);
+      if (markers[i].doubt >= type.needed_in) adapted.insert(markers[i].at + 1, type.name);
     }
     return adapted;
   }

@@ -1,0 +1,89 @@
+// What rows know of each other survives whatever happens to them: each search must agree with a look at all rows.
+#include "features/ravelin/rows/rows.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+namespace kx::ravelin {
+namespace {
+
+class Shuffled {
+ public:
+  Shuffled() : rows_(std::vector<uint16_t>{type_long}) {}
+
+  void change() {
+    const int32_t count = rows_.count(Buffer::primary);
+    // Many changes happen at one place, as when somebody works there.
+    const int32_t row = count && pick(3) ? int32_t(pick(size_t(count))) + 1 : std::min(count, 5);
+    switch (count < 300 ? 0 : pick(20)) {
+      case 0: return insert(0, 1 + pick(40));
+      case 1:
+      case 2:
+      case 3:
+      case 4:
+      case 5: return insert(row, 1);
+      case 6: return insert(row, 1 + pick(9));
+      case 7:
+      case 8:
+      case 9: return rows_.drop(rows_.take(Buffer::primary, row, row));
+      case 10: return rows_.drop(rows_.take(Buffer::primary, row, std::min(count, row + int32_t(pick(20)))));
+      case 11: return rows_.put(Buffer::primary, int32_t(pick(300)), rows_.take(Buffer::primary, row, row));
+      case 12: return rows_.put(Buffer::filtered, 1, rows_.take(Buffer::primary, row, row));
+      case 13: return pick(20) ? void() : arrange();
+      default: rows_.set(rows_.slot(Buffer::primary, row), 0, value(), row);
+    }
+  }
+
+  void check() {
+    const uint32_t wanted = KeyIndex::key_of(value());
+    const int32_t count = rows_.count(Buffer::primary), from = int32_t(pick(size_t(count))) + 1;
+    const int step = pick(2) ? 1 : -1;
+    rows_.note_search(0, count);
+    if (const KeyIndex* index = rows_.keys(0)) {
+      ++searches;
+      int32_t row = from;
+      while (rows_.has(Buffer::primary, row) && KeyIndex::key_of(item(row)) != wanted) row += step;
+      if (!rows_.has(Buffer::primary, row)) row = 0;
+      ASSERT_EQ(index->next(wanted, from, step), row);
+    }
+    const int32_t id = rows_.id(rows_.slot(Buffer::primary, from));
+    ASSERT_EQ(rows_.row_of_id(Buffer::primary, id), from);
+    ASSERT_EQ(rows_.row_of_id(Buffer::filtered, id), 0);
+  }
+
+  int searches = 0;
+
+ private:
+  size_t pick(size_t count) { return random_() % count; }
+  Value value() { return pick(20) ? Value(int64_t(pick(200))) : Value(); }
+  Value item(int32_t row) const { return rows_.get(rows_.slot(Buffer::primary, row), 0); }
+  void insert(int32_t before, size_t count) {
+    std::vector<RowSlot> slots;
+    for (size_t i = 0; i < count; ++i) {
+      slots.push_back(rows_.make(Status::new_row));
+      rows_.fill(slots.back(), 0, value());
+    }
+    rows_.put(Buffer::primary, before, slots);
+  }
+  void arrange() {
+    std::vector<RowSlot> primary = rows_.list(Buffer::primary).all();
+    std::ranges::shuffle(primary, random_);
+    rows_.arrange(std::move(primary), rows_.list(Buffer::filtered).all());
+  }
+
+  Rows rows_;
+  std::mt19937 random_{5};
+};
+
+TEST(Rows, AreFoundByValuesAndIdsThroughAllChanges) {
+  Shuffled rows;
+  for (int i = 0; i < 30000 && !testing::Test::HasFatalFailure(); ++i) {
+    rows.change();
+    rows.check();
+  }
+  EXPECT_GT(rows.searches, 20000);
+}
+
+}  // namespace
+}  // namespace kx::ravelin
