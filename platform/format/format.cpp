@@ -98,10 +98,12 @@ void append_digits(std::u16string& text, const char* begin, const char* end) {
 }
 
 void append_number(std::u16string& text, uint64_t value, size_t fewest) {
-  char digits[24];
-  const char* end = std::to_chars(digits, digits + sizeof digits, value).ptr;
-  text.append(fewest > size_t(end - digits) ? fewest - size_t(end - digits) : 0, u'0');
-  append_digits(text, digits, end);
+  char16_t digits[20];
+  char16_t *const end = std::end(digits), *at = end;
+  do *--at = char16_t(u'0' + value % 10);
+  while (value /= 10);
+  if (fewest > size_t(end - at)) text.append(fewest - size_t(end - at), u'0');
+  text.append(at, end);
 }
 
 // [GENERAL] alone always has a point, so that scripts and databases read it back.
