@@ -164,7 +164,7 @@ with tempfile.TemporaryDirectory() as folder:
 with tempfile.TemporaryDirectory() as folder:
     os.chdir(folder)
     os.environ["LANG"] = "de_DE.UTF-8"
-    for page in "edits", "functions", "ink", "lists", "menus", "tabs-and-trees":
+    for page in "edits", "functions", "graphs", "ink", "lists", "menus", "tabs-and-trees":
         follow(f"{page}.md")
     for page in "windows", "fields", "data", "files", "values", "paper", "application":
         follow(f"recipes/{page}.md")
