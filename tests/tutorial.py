@@ -124,6 +124,7 @@ event open
    messagebox("", by)
    messagebox("", f_stock())
    messagebox("", f_months_between(date("2027-1-31"), date("2027-3-30")))
+   messagebox("", f_letters())
 end event
 """
 
@@ -180,4 +181,5 @@ Paint|Works|Paint|Bob|Ann
 19.5
 Oslo; Bergen 7.25, Oslo 12.50, total 19.75
 1
+true
 """)
