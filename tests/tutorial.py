@@ -125,6 +125,7 @@ event open
    messagebox("", f_stock())
    messagebox("", f_months_between(date("2027-1-31"), date("2027-3-30")))
    messagebox("", f_letters())
+   messagebox("", f_compute("(12 + 3) * 1.2"))
 end event
 """
 
@@ -182,4 +183,5 @@ Paint|Works|Paint|Bob|Ann
 Oslo; Bergen 7.25, Oslo 12.50, total 19.75
 1
 true
+18
 """)
