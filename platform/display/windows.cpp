@@ -340,6 +340,7 @@ void activate_window(Window& w) {
   keyboard_left_at = 0;
   const guint32 time = handed_on && !GDK_IS_WAYLAND_WINDOW(own) ? gdk_x11_get_server_time(own) : GDK_CURRENT_TIME;
   gtk_window_present_with_time(GTK_WINDOW(w.top), time);
+  if (gtk_window_is_active(GTK_WINDOW(w.top))) w.send({Event::focus_in});  // GTK would say nothing, and we are asked
 }
 
 void hide_windows_of(const ClientRef& client) {

@@ -137,16 +137,18 @@ uint32_t rounded(const OBDATA& x, const OBDATA&, int places, Slot& result) {
   return put(result);
 }
 
-// A quotient that is rounded at once. Rounding it to 28 digits before would make no difference, as long as the divisor
-// is so small that no quotient lies closer to an edge than that.
+// A quotient that is rounded at once. Rounding it to 28 digits before would make no difference, as long as the operands
+// are so small that no quotient lies closer to an edge than that.
 template <bool half_up>
 bool round_quotient(Decimal& result, const Decimal& a, const Decimal& b, int places) {
   constexpr uint64_t scales[] = {1, 10, 100, 1000, 10'000, 100'000, 1'000'000};
   const int scale = places + b.places() - a.places();
-  const uint64_t divisor = b.head >> 32, dividend = a.tail << 32 | a.head >> 32;
+  uint64_t divisor = b.head >> 32, dividend = a.tail << 32 | a.head >> 32;
   const bool small = ((a.head | b.head) & 0x7FFF) == 0 && a.tail < 1 << 8 && b.tail == 0;
-  if (!small || !divisor || size_t(scale) >= std::size(scales) || places > 10) return false;
-  const uint64_t quotient = dividend * scales[scale] / divisor, rest = dividend * scales[scale] - quotient * divisor;
+  if (!small || !divisor || size_t(std::abs(scale)) >= std::size(scales) || places > (scale < 0 ? 7 : 10)) return false;
+  if (scale < 0) divisor *= scales[-scale];
+  else dividend *= scales[scale];
+  const uint64_t quotient = dividend / divisor, rest = dividend - quotient * divisor;
   result = Decimal::make(a.negative() != b.negative(), places, quotient + (half_up && rest * 2 >= divisor));
   return true;
 }

@@ -372,6 +372,17 @@ subroutine run (string who, boolean yielding)
       if yielding then yield()
    end while
 end subroutine
+subroutine ask (string port)
+   connection line
+   n_work far
+   line = create connection
+   line.driver = "Winsock"
+   line.application = port
+   line.userid = "near"
+   line.connecttoserver()
+   line.createinstance(far)
+   far.run("far", false)
+end subroutine
 """
 
 
@@ -392,6 +403,20 @@ def endless_scripts():
     assert server.status == 0, server.status
     assert sorted(server.lines[4:7]) == ["ann has gone", "bob has gone", "eve has gone"], server.lines
     assert server.lines[7:] == ["closed"], server.lines
+
+
+def another_server_does_not_answer():
+    """Who waits for it ends in order all the same."""
+    with Server(kx, "endless.kxs") as far:
+        with Server(kx, "endless.kxs") as near:
+            client = Peer(near.port)
+            client.login("ann")
+            work = client.create("n_work")
+            client.send(INVOKE, text(QUEUE) + struct.pack(">I", work) + text("ask") + text("") + b"\0\1" + string(far.port))
+            while "far runs" not in far.lines:
+                time.sleep(0.01)
+        assert near.status == 0 and near.lines[-2:] == ["ann has gone", "closed"], (near.status, near.lines)
+    assert far.status == 0, far.status
 
 
 def error_at_the_end():
@@ -431,6 +456,7 @@ with tempfile.TemporaryDirectory() as folder:
     closed_output()
     leaving()
     endless_scripts()
+    another_server_does_not_answer()
     error_at_the_end()
     kept_connections()
     wrong_settings()

@@ -268,13 +268,20 @@ TEST_F(Toolkit, LateReportsOfTheFocusUndoNothing) {
     settle();
     return desktop().active();
   };
-  desk.awaited_focus = second->handle();
-  desk.awaited_since = desk.queue->ticks();
+  desk.await_focus(second->handle());
   EXPECT_EQ(report(Input::focus_in, first, 100), second);
   EXPECT_EQ(report(Input::focus_in, second, 0), second);
   EXPECT_EQ(report(Input::focus_out, second, 10), second);
   EXPECT_EQ(report(Input::focus_in, first, 100), first);
   EXPECT_EQ(report(Input::focus_out, first, 100), nullptr);
+
+  // Another application keeps the keyboard, or gives it late.
+  desktop().activate(*second);
+  settle();
+  desk.await_focus(second->handle());
+  EXPECT_EQ(report(Input::focus_out, first, 2100), nullptr);
+  desk.await_focus(second->handle());
+  EXPECT_EQ(report(Input::focus_in, second, 2100), second);
 }
 
 }  // namespace

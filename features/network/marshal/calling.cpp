@@ -149,6 +149,8 @@ int32_t DKX_MARSHALING::receiveReply(ObThis* s, int32_t status, const RequestPtr
   SmiError error;
   if (status == queue_aborted) {
     error = peer_->connection->unanswered();
+    // The other side is still at it, and would take leave only afterwards.
+    if (s->engine.halt_flag()) peer_->connection->disconnect();
   } else if (status < 0) {
     error = not_sent_.failed() ? not_sent_ : smi_error(smi_aborted);
   } else {

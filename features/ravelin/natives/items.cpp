@@ -148,24 +148,26 @@ bool fnGetItemNumber(const QuickCall& call) {
 
 bool fnGetItemDecimal(const QuickCall& call) {
   const QuickItem item(call);
-  if (call.count != 2 || !item || item.cells().type() != type_decimal) return false;
-  const Value value = item.cells().get(item.slot());
+  const uint16_t type = call.count == 2 && item ? item.cells().type() : uint16_t(type_void);
+  if (type != type_decimal && !is_whole(type)) return false;
+  Value value = item.cells().get(item.slot());
   if (is_null(value)) return call.answer(node_null(type_decimal));
+  std::u16string unused;
+  if (!fit(value, {type_decimal}, unused)) return false;
   call.slot->set_decimal(std::get<Decimal>(value));
   return true;
 }
 
-// Only values of the column's own type, for which there is nothing to convert.
 bool fnzqSetItem(const QuickCall& call) {
   const QuickItem item(call);
-  if (call.count != 3 || !item || !call.has(2, item.cells().type())) return false;
+  if (call.count != 3 || !item || call[2].is_reference() || call[2].is_class()) return false;
+  const uint16_t type = item.cells().type();
+  const bool own = call.has(2, type);  // as most are: there is nothing to convert
   Value value;
-  switch (call[2].type) {
-    case type_long: value = int64_t(int32_t(call[2].u)); break;
-    case type_double: value = call[2].d; break;
-    case type_string: value = text_of(call[2]); break;
-    default: return false;
-  }
+  if (own && type == type_long) value = int64_t(int32_t(call[2].u));
+  else if (own && type == type_double) value = call[2].d;
+  else if (own && type == type_string) value = text_of(call[2]);
+  else return call.answer(node_integer(set_item(*item.store, item.row, item.column, call[2]) ? 1 : -1));
   item.store->rows().set(item.slot(), item.column - 1, value, item.row);
   return call.answer(node_integer(1));
 }

@@ -33,8 +33,9 @@ void stop_focus_timer() { state().queue->kill_timer(0, std::exchange(state().foc
 bool is_echo(const Event& event) {
   Desktop::State& s = state();
   if (s.to_activate) return true;
-  if (!s.awaited_focus || s.queue->ticks() - s.awaited_since > focus_patience) return false;
-  if (event.kind != Event::focus_in || event.window != s.awaited_focus) return true;
+  if (!s.awaited_focus) return false;
+  const bool has_come = event.kind == Event::focus_in && event.window == s.awaited_focus;
+  if (!has_come && s.queue->ticks() - s.awaited_since <= focus_patience) return true;
   s.awaited_focus = 0;
   return false;
 }
@@ -93,6 +94,19 @@ void settings_changed() {
 }
 
 }  // namespace
+
+// The desktop may leave the keyboard to another application. Then no window of ours goes on looking as if it had it.
+void Desktop::State::await_focus(uint32_t window) {
+  constexpr uint32_t refusal = 2000;  // milliseconds, since a busy desktop takes its time
+  awaited_focus = window;
+  awaited_since = queue->ticks();
+  queue->kill_timer(0, refusal_timer);
+  refusal_timer = queue->set_timer(0, 0, refusal, [](uint32_t, uint32_t, uint32_t) {
+    State& s = of_thread();
+    s.queue->kill_timer(0, std::exchange(s.refusal_timer, 0));
+    if (std::exchange(s.awaited_focus, 0) && !s.to_activate) s.change_active(nullptr);
+  });
+}
 
 void Desktop::State::Inbox::put(Event event) {
   {

@@ -100,7 +100,8 @@ struct Desktop::State final : MessageSource {
   std::vector<std::weak_ptr<Watcher>> watchers;
   std::map<int32_t, std::optional<display::Event::Choice>> dialogs;  // the desktop's that are open, by request
   uint32_t awaited_focus = 0, awaited_since = 0;                     // the window that we have asked for
-  uint32_t focus_out_timer = 0;
+  uint32_t focus_out_timer = 0, refusal_timer = 0;
+  void await_focus(uint32_t window);
   bool next_input(Message&, bool remove) override;
   std::optional<Message> translate(const display::Event&);
   void handle(const display::Event&);

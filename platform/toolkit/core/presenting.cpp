@@ -115,10 +115,7 @@ void Desktop::State::present() {
   }
   if (const Ref<Widget> top = Widget::find(std::exchange(to_activate, 0)); top && top->visible_) {
     display->activate(top->handle());
-    if (!test_user) {
-      awaited_focus = top->handle();
-      awaited_since = queue->ticks();
-    }
+    if (!test_user) await_focus(top->handle());
   }
   if (const Ref<Widget> typist = focus.lock()) present_caret(*display, *typist);
   show_cursor();
