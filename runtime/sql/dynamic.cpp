@@ -1,4 +1,6 @@
 // Dynamic SQL: texts made at run time, prepared in a staging area and described in a description area.
+#include <algorithm>
+
 #include "platform/text/errors.h"
 #include "platform/text/text.h"
 #include "runtime/engine/code.h"
