@@ -1,8 +1,14 @@
 // Which installed family stands in for a face, and how fonts are measured.
 #include "platform/draw/fonts.h"
 
+#include <cairo-ft.h>
+#include <pango/pangofc-fontmap.h>
+
 #include <cmath>
+#include <csetjmp>
+#include <mutex>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "platform/draw/font_names.h"
 #include "platform/text/text.h"
@@ -54,8 +60,60 @@ std::string family_for(const Font& font) {
   return font.fixed_pitch ? mono : screen;
 }
 
+// ---- Fonts of many threads
+// Cairo shares them between all threads, and not safely. Nothing made here ever ends.
+
+cairo_scaled_font_t* scale(cairo_font_face_t* face) {
+  cairo_matrix_t same;
+  cairo_matrix_init_identity(&same);
+  cairo_font_options_t* const options = cairo_font_options_create();
+  cairo_scaled_font_t* const font = cairo_scaled_font_create(face, &same, &same, options);
+  cairo_font_options_destroy(options);
+  return font;
+}
+
+// Beyond 512 pages of glyphs Cairo drops some, which may leave two threads waiting for each other. It drops none while
+// a glyph is being drawn, so the drawing of this one is left and never finished. Glyphs still go with their fonts.
+void keep_glyphs() {
+  static std::jmp_buf outside;
+  [[maybe_unused]] static cairo_t* unfinished;  // kept, so that it is no leak
+  const auto leave = [](cairo_scaled_font_t*, unsigned long, cairo_t* cairo, cairo_text_extents_t*) -> cairo_status_t {
+    unfinished = cairo;
+    std::longjmp(outside, 1);
+  };
+  cairo_font_face_t* const face = cairo_user_font_face_create();
+  cairo_user_font_face_set_render_glyph_func(face, leave);
+  cairo_scaled_font_t* const font = scale(face);
+  const cairo_glyph_t glyph{};
+  cairo_text_extents_t extents;
+  if (!setjmp(outside)) cairo_scaled_font_glyph_extents(font, &glyph, 1, &extents);
+}
+
+// Of the font files it keeps ten open, and may close one that another thread draws with; and it makes and drops the
+// faces of a file without a lock. So each face is made here before its first use, and stays, with its file open.
+PangoFcDecoder* keep_face(FcPattern* pattern, void*) {
+  static std::mutex mutex;
+  static auto* const kept = new std::unordered_set<cairo_font_face_t*>;  // threads may draw while the process ends
+  const std::lock_guard lock(mutex);
+  if (kept->empty()) keep_glyphs();
+  cairo_font_face_t* const face = cairo_ft_font_face_create_for_pattern(pattern);
+  if (cairo_font_face_status(face) == CAIRO_STATUS_SUCCESS && kept->insert(face).second)
+    cairo_ft_scaled_font_lock_face(scale(face));
+  else cairo_font_face_destroy(face);
+  return nullptr;  // Pango reads the font as usual
+}
+
+PangoFontMap* font_map() {
+  thread_local PangoFontMap* const map = [] {
+    PangoFontMap* const own = pango_cairo_font_map_get_default();
+    pango_fc_font_map_add_decoder_find_func(PANGO_FC_FONT_MAP(own), keep_face, nullptr, nullptr);
+    return own;
+  }();
+  return map;
+}
+
 Owned<PangoContext> make_context(bool for_paper, bool right_to_left) {
-  Owned<PangoContext> context(pango_font_map_create_context(pango_cairo_font_map_get_default()));
+  Owned<PangoContext> context(pango_font_map_create_context(font_map()));
   cairo_font_options_t* options = cairo_font_options_create();
   cairo_font_options_set_antialias(options, CAIRO_ANTIALIAS_GRAY);
   cairo_font_options_set_hint_style(options, for_paper ? CAIRO_HINT_STYLE_NONE : CAIRO_HINT_STYLE_SLIGHT);
