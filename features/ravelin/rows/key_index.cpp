@@ -41,6 +41,24 @@ uint32_t KeyIndex::key_of(const Value& value) {
   return uint32_t(hash * spread >> 32) | 1;
 }
 
+bool KeyIndex::has_its_key_alone(Entries::const_iterator entry) const {
+  const auto next = std::next(entry);
+  if (next != entries_.end() && next->key == entry->key) return false;
+  return entry == entries_.begin() || std::prev(entry)->key != entry->key;
+}
+
+void KeyIndex::add(const Value& value, RowSlot slot) {
+  const auto [entry, is_new] = entries_.insert({key_of(value), slot});
+  different_keys_ += is_new && has_its_key_alone(entry);
+}
+
+void KeyIndex::remove(const Value& value, RowSlot slot) {
+  const auto entry = entries_.find(Entry{key_of(value), slot});
+  if (entry == entries_.end()) return;
+  different_keys_ -= has_its_key_alone(entry);
+  entries_.erase(entry);
+}
+
 int32_t KeyIndex::next_of(uint32_t key, int32_t from, int step) const {
   SlotList& rows = *entries_.key_comp().rows;
   const Place place{key, rows.mark_of(rows[size_t(from - 1)])};

@@ -15,8 +15,9 @@ class KeyIndex {
   static constexpr uint32_t any_key = 0;
 
   // Of a row that is in the list. Others may come and go.
-  void add(const Value& value, RowSlot slot) { entries_.insert({key_of(value), slot}); }
-  void remove(const Value& value, RowSlot slot) { entries_.erase({key_of(value), slot}); }
+  void add(const Value&, RowSlot);
+  void remove(const Value&, RowSlot);
+  size_t different_keys() const { return different_keys_; }
   // The first row from there on that may have a value with this key; 0: there is none. Backwards with a negative step.
   int32_t next(uint32_t key, int32_t from, int step) const;
 
@@ -43,9 +44,12 @@ class KeyIndex {
     }
     SlotList* rows;
   };
+  using Entries = std::set<Entry, Order>;
+  bool has_its_key_alone(Entries::const_iterator) const;
   int32_t next_of(uint32_t key, int32_t from, int step) const;
 
-  std::set<Entry, Order> entries_;
+  Entries entries_;
+  size_t different_keys_ = 0;
 };
 
 }  // namespace kx::ravelin

@@ -22,29 +22,38 @@ struct Search {
   }
 };
 
+// What an index can find.
 struct Key {
   int column;
   uint32_t hash;
+  const KeyIndex* index;  // null: there is none yet
 };
 
-// What an index can find.
-std::optional<Key> key_of(std::span<const Term> terms) {
+template <class Use>
+void for_each_key(Rows& rows, std::span<const Term> terms, const Use& use) {
   for (const Term& term : terms) {
     const uint32_t hash = term.op == Op::equal ? KeyIndex::key_of(term.value) : KeyIndex::any_key;
-    if (hash != KeyIndex::any_key) return Key{term.column, hash};
+    if (hash != KeyIndex::any_key) use(Key{term.column, hash, rows.keys(term.column)});
   }
-  return {};
+}
+
+// That of the column with the most different values, since the fewest rows have the wanted one.
+std::optional<Key> best_key(Rows& rows, std::span<const Term> terms) {
+  std::optional<Key> best;
+  for_each_key(rows, terms, [&](const Key& key) {
+    if (key.index && (!best || key.index->different_keys() > best->index->different_keys())) best = key;
+  });
+  return best;
 }
 
 // The first row where the terms hold and `others_hold`; 0: there is none.
 template <class Holds>
 int32_t search(Rows& rows, const Search& wanted, int32_t from, int32_t to, Holds&& others_hold) {
   const int step = to < from ? -1 : 1;
-  const std::optional<Key> key = key_of(wanted.terms);
-  const KeyIndex* index = key ? rows.keys(key->column) : nullptr;
-  const bool indexed = index;
+  const std::optional<Key> key = best_key(rows, wanted.terms);
+  const KeyIndex* index = key ? key->index : nullptr;
   const auto within = [&](int32_t row) { return (to - row) * step >= 0; };
-  int32_t found = 0, near = 0;
+  int32_t found = 0, near = 0, looked_at = 0;
   for (int32_t row = from; !found && within(row); row += step) {
     // Rows with the same key are often neighbours, and then it is quicker to look at them.
     if (index && --near < 0) {
@@ -52,12 +61,17 @@ int32_t search(Rows& rows, const Search& wanted, int32_t from, int32_t to, Holds
       near = 8;
     }
     if (!row || !within(row)) break;
+    ++looked_at;
     const RowSlot slot = rows.slot(Buffer::primary, row);
     const auto holds = [&](const Term& term) { return term.holds(rows.get(slot, term.column)); };
     if (std::ranges::all_of(wanted.terms, holds) && others_hold(Place{slot, row})) found = row;
-    if (indexed && !wanted.others.empty()) index = rows.keys(key->column);  // a script may have changed it
+    if (key && !wanted.others.empty()) index = rows.keys(key->column);  // a script may have changed it
   }
-  if (key && !indexed) rows.note_search(key->column, std::abs((found ? found : to) - from) + 1);
+  constexpr int few = 8;  // no index would be quicker
+  if (looked_at > few)
+    for_each_key(rows, wanted.terms, [&](const Key& one) {
+      if (!one.index) rows.note_search(one.column, looked_at);
+    });
   return found;
 }
 
