@@ -124,6 +124,8 @@ event open
    messagebox("", by)
    messagebox("", f_stock())
    messagebox("", f_months_between(date("2027-1-31"), date("2027-3-30")))
+   messagebox("", f_letters())
+   messagebox("", f_compute("(12 + 3) * 1.2"))
 end event
 """
 
@@ -164,7 +166,7 @@ with tempfile.TemporaryDirectory() as folder:
 with tempfile.TemporaryDirectory() as folder:
     os.chdir(folder)
     os.environ["LANG"] = "de_DE.UTF-8"
-    for page in "edits", "functions", "ink", "lists", "menus", "tabs-and-trees":
+    for page in "edits", "functions", "graphs", "ink", "lists", "menus", "tabs-and-trees":
         follow(f"{page}.md")
     for page in "windows", "fields", "data", "files", "values", "paper", "application":
         follow(f"recipes/{page}.md")
@@ -180,4 +182,6 @@ Paint|Works|Paint|Bob|Ann
 19.5
 Oslo; Bergen 7.25, Oslo 12.50, total 19.75
 1
+true
+18
 """)

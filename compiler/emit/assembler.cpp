@@ -1,5 +1,7 @@
 #include "compiler/emit/assembler.h"
 
+#include "runtime/classes/declare.h"
+
 namespace kx::compiler {
 
 namespace {
@@ -11,10 +13,11 @@ int slots(std::string_view letters, std::span<const uint16_t> words) {
   for (size_t i = 0; i < letters.size(); ++i) {
     char c = letters[i];
     if (c == '@' || c == '&') continue;
-    if (c < '0' || c > '9') ++count;
-    else {
+    if (c >= '0' && c <= '9') {
       count += words[size_t(c - '0')];
       ++i;
+    } else {
+      ++count;
     }
   }
   return count;
@@ -28,7 +31,9 @@ uint16_t node_flags(const Type& t) {
     if (t.enumerated) {
       style = style_word;
       flags = flag_enumerated;
-    } else if (t.structure) flags = flag_autoinstantiate;
+    } else if (t.structure) {
+      flags = flag_autoinstantiate;
+    }
   } else if (t.id == type_any) {
     style = style_word;
   } else if (t.id == type_cursor || t.id == type_dbproc) {
@@ -37,7 +42,7 @@ uint16_t node_flags(const Type& t) {
     style = (flags_of_type(t.id) & style_mask) >> style_shift;
   }
   if (t.id == type_decimal) flags = uint16_t(t.places << places_shift);
-  if (t.id == type_blob && t.size) {
+  if (t.id == type_blob && t.size) {  // its node holds the size: PCode::variable()
     style = style_long;
     flags = 1 << places_shift;
   }
@@ -68,8 +73,8 @@ void PCode::jump(Opcode op, Label to, Label second) {
 
 void PCode::line(uint32_t line) {
   auto& lines = routine_.code.lines;
-  uint16_t pc = uint16_t(std::min<size_t>(code_.size() * 2, 0xFFFF)),
-           number = uint16_t(std::min<uint32_t>(line, 0xFFFF));
+  const auto pc = uint16_t(std::min<size_t>(code_.size() * 2, UINT16_MAX));
+  const auto number = uint16_t(std::min<uint32_t>(line, UINT16_MAX));
   if (!lines.empty() && lines.back().pc == pc) lines.back().line = number;
   else lines.push_back({number, pc});
 }
@@ -83,13 +88,12 @@ uint32_t PCode::constant(const void* data, PoolKind kind, size_t size, uint16_t 
 }
 
 uint16_t PCode::variable(std::u16string_view name, const Type& type, uint16_t local_class, uint16_t mode) {
-  uint16_t flags = uint16_t(node_flags(type) | mode), index;
+  const auto flags = uint16_t(node_flags(type) | mode);
   if (type.is_array)
-    index = ob_array_declare(routine_.locals, name, flags, 0, local_class,
-                             {type.bounds.empty(), 0, {type.bounds.begin(), type.bounds.end()}});
-  else index = ob_var_declare(routine_.locals, name, flags, 0, local_class);
-  if (index != 0xFFFF && type.size && !type.is_array && type.id == type_blob)
-    routine_.locals.entries[index].node.u = type.size;
+    return ob_array_declare(routine_.locals, name, flags, 0, local_class,
+                            {type.bounds.empty(), 0, {type.bounds.begin(), type.bounds.end()}});
+  const uint16_t index = ob_var_declare(routine_.locals, name, flags, 0, local_class);
+  if (index != no_entry && type.id == type_blob && type.size) routine_.locals.entries[index].node.u = type.size;
   return index;
 }
 
@@ -97,7 +101,7 @@ uint16_t PCode::variable(std::u16string_view name, const Type& type, uint16_t lo
 uint16_t PCode::cursor(std::u16string_view name, bool procedure, uint32_t record) {
   Type type = procedure ? type_dbproc : type_cursor;
   uint16_t index = variable(name, type, type.id);
-  if (index != 0xFFFF) routine_.locals.entries[index].node.u = record;
+  if (index != no_entry) routine_.locals.entries[index].node.u = record;
   return index;
 }
 
@@ -108,8 +112,8 @@ uint16_t PCode::hidden(const Type& type, uint16_t local_class) {
 }
 
 bool PCode::finish() {
-  routine_.code.depth = uint16_t(std::min(deepest_, 0xFFFF));
-  if (code_.size() * 2 > 0xFFFF) return false;
+  routine_.code.depth = uint16_t(std::min<int>(deepest_, UINT16_MAX));
+  if (code_.size() * 2 > UINT16_MAX) return false;
   for (auto& [word, label] : jumps_) code_[word] = uint16_t(places_[label]);
   return true;
 }

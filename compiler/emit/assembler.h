@@ -51,7 +51,7 @@ class PCode {
     return constant(&r, kind, sizeof r);
   }
 
-  // The number of a new variable; 0xFFFF when there are too many. Names that begin with U+0001 can't clash.
+  // The number of a new variable; no_entry when there are too many. Names that begin with U+0001 can't clash.
   uint16_t variable(std::u16string_view name, const Type& type, uint16_t local_class, uint16_t mode = 0);
   uint16_t hidden(const Type& type, uint16_t local_class);
   uint16_t cursor(std::u16string_view name, bool procedure, uint32_t record);

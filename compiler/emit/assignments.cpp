@@ -62,7 +62,7 @@ Expr* CodeWriter::hold_objects(Expr& e) {
   return copy;
 }
 
-// Pushes where a value goes. Form 0 is a place, form 2 a package that the storing instruction frees.
+// Pushes where a value goes.
 CodeWriter::Place CodeWriter::push_place(Expr& e) {
   growing_ = true;
   Place p = push_own_place(e);
@@ -73,31 +73,32 @@ CodeWriter::Place CodeWriter::push_place(Expr& e) {
 CodeWriter::Place CodeWriter::push_own_place(Expr& e) {
   if (faulty(e)) {
     code_.add(SM_PUSH_NULL, 0);
-    return {0, e.type};
+    return {Place::direct, e.type};
   }
   if (e.kind == Expr::index) {
     Expr& a = *e.left;
     if (a.binding && a.binding->kind == Binding::member && a.binding->field->notifies) {
       push_field_item(e);
-      return {2, e.type};
+      return {Place::package, e.type};
     }
     push(a, a.type);
     subscripts(e, a.type);
     code_.add(SM_INDEX_LV);
-    return {0, e.type, a.kind == Expr::named && a.binding && a.binding->kind == Binding::reference};
+    return {Place::direct, e.type, a.kind == Expr::named && a.binding && a.binding->kind == Binding::reference};
   }
   const Binding& b = *e.binding;
   if (b.kind == Binding::member) {
     const Field& f = *b.field;
     receiver(e.kind == Expr::member ? e.left : nullptr, b.depth);
     push_field_reference(f);
-    code_.add(SM_DOT_LV, f.notifies ? 2 : 1);
-    return {2, e.type};
+    constexpr uint16_t silent = 1, notifying = 2;
+    code_.add(SM_DOT_LV, f.notifies ? notifying : silent);
+    return {Place::package, e.type};
   }
   static const Opcode ops[] = {SM_PUSH_LOCAL_VAR_LV, SM_PUSH_LOCAL_ARGREF_LV, SM_PUSH_SHARED_VAR_LV,
                                SM_PUSH_LOCAL_GLOBREF_LV};
   code_.add(ops[b.kind], b.index);
-  return {0, e.type, b.kind == Binding::reference};
+  return {Place::direct, e.type, b.kind == Binding::reference};
 }
 
 // An item of an object's array field as a package, which holds the object and tells it about changes.
@@ -208,11 +209,11 @@ void CodeWriter::combine(Expr& target, Expr& sum) {
   bool any = sum.type.is_any();
   Hold right = push(*value, any ? v : sum.type);
   code_.add(SM_DUP_STACKED_LVALUE, 0);
-  Hold left = convert(t, any ? t : sum.type, t.on_heap() ? Hold::variable : Hold::word, 2);
+  Hold left = convert(t, any ? t : sum.type, t.on_heap() ? Hold::variable : Hold::word, top + 1);
   if (sum.type.id == type_string || sum.type.id == type_blob) {
     join_top(sum.type, left, right);
   } else {
-    code_.add(opcode(Act(int(Act::add) + int(sum.op)), sum.type.id));
+    code_.add(opcode(act_of(sum.op), sum.type.id));
   }
   convert(sum.type, t, Hold::temporary);
   assign_top(p, sum.type);

@@ -4,10 +4,7 @@
 
 namespace kx::compiler {
 
-namespace {
-
-constexpr uint16_t class_of_object = no_class;
-}  // namespace
+static constexpr uint16_t class_of_object = no_class;  // in place of an ancestor whose own function is to run
 
 uint32_t CodeWriter::call_reference(const Target& t, uint16_t version) {
   const uint32_t signature = t.signature.empty() ? no_offset : code_.text(t.signature);
@@ -61,7 +58,7 @@ CodeWriter::Hold CodeWriter::call_routine(const Target& t, std::span<Expr*> argu
     code_.add32(call.of(result), call_reference(t, owner), n, flags);
   }
   for (const Lent& l : lent) code_.add(l.free, l.depth);
-  code_.add(SM_POP_N_TIMES, n + !on_class);
+  code_.add(SM_POP_N_TIMES, on_class ? n : n + 1);  // the arguments, and the object
   return t.result.on_heap() || t.result.structure || result.id == type_any ? Hold::temporary : Hold::word;
 }
 
@@ -80,7 +77,10 @@ bool CodeWriter::push_reference(Expr& e, bool grows) {
   }
   if (faulty(e)) return push(e, e.type) == Hold::temporary;
   const Binding& b = *e.binding;
-  if (b.kind == Binding::member) return (grows ? push_place(e) : push_own_place(e)).form == 2;
+  if (b.kind == Binding::member) {
+    const Place place = grows ? push_place(e) : push_own_place(e);
+    return place.form == Place::package;
+  }
   static const Opcode ops[] = {SM_PUSH_LOCAL_VAR_RP, SM_PUSH_LOCAL_ARGREF_RP, SM_PUSH_SHARED_VAR_RP,
                                SM_PUSH_LOCAL_GLOBREF_RP};
   code_.add(ops[b.kind], b.index);

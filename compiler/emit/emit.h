@@ -31,6 +31,8 @@ class CodeWriter {
   // Who has to free what lies on the stack: nobody, since it lies in the slot; a constant pool; a variable; whoever
   // looks at it.
   enum class Hold : uint8_t { word, constant, variable, temporary };
+  static Hold held_value(const Type& type);  // of a variable, field or item
+  static constexpr int top = 1;              // which slot an instruction means, counted from the top of the stack
 
   // What the instructions of a family are called: ADD_LONG, ADD_DOUBLE ...
   // clang-format off
@@ -40,6 +42,7 @@ class CodeWriter {
     copy_constant, copy_variable, count
   };
   // clang-format on
+  static Act act_of(Op op);
   static Opcode opcode(Act act, uint16_t type);
   static Opcode conversion(uint16_t from, uint16_t to);
 
@@ -59,7 +62,7 @@ class CodeWriter {
   void join_top(const Type& type, Hold left, Hold right);
   Hold in_line(Expr& e);
   Hold create(Expr& e);
-  Hold convert(const Type& from, const Type& to, Hold hold, int depth = 1);
+  Hold convert(const Type& from, const Type& to, Hold hold, int depth = top);
   Hold convert_array(const Type& from, const Type& to, Hold hold);
   void make_private(const Type& type, Hold hold);
   void receiver(Expr* left, uint16_t depth);
@@ -81,10 +84,11 @@ class CodeWriter {
 
   // assignments.cpp
   struct Place {
-    int form = 0;
+    enum Form : uint8_t { direct = 0, package = 2 };  // as storing instructions take it; they free a package
+    Form form = direct;
     Type type;
     bool may_be_narrower = false;  // the caller's variable behind a ref parameter can be of a class further down
-  };                               // 0 a place, 2 a reference package of its own
+  };
   static bool set_by_call(const Expr& e);
   void assign(Expr& target, Expr& value);
   void assign_top(const Place& place, const Type& from);
@@ -136,6 +140,8 @@ class CodeWriter {
     bool dynamic = false;
   };
   void sql(SqlStatement& s);
+  void sql_for_transaction(const SqlStatement& s, Opcode op);
+  void sql_of_cursor(SqlStatement& s);
   void sql_declare(const SqlStatement& s);
   void sql_select(SqlStatement& s);
   void sql_change(SqlStatement& s);

@@ -53,6 +53,12 @@ struct ClassRef {
 
 }  // namespace
 
+// Both enumerations have the operators in the same order, apart from where the comparisons begin.
+CodeWriter::Act CodeWriter::act_of(Op op) {
+  if (is_comparison(op)) return Act(int(Act::equal) + int(op) - int(Op::equal));
+  return Act(int(Act::add) + int(op) - int(Op::add));
+}
+
 Opcode CodeWriter::opcode(Act act, uint16_t type) {
   static const char* const names[] = {"ADD_",    "SUB_",  "MULT_", "DIV_",       "POWER_",      "NEGATE_",
                                       "EQ_",     "NE_",   "LT_",   "LE_",        "GT_",         "GE_",
@@ -108,7 +114,7 @@ CodeWriter::Hold CodeWriter::push(Expr& e, const Type& want) {
   // The conversion copies only a structure that a variable holds, and what is lent may be a result.
   if (e.type.is_any() && e.kind == Expr::named && want.structure && !want.is_array &&
       std::ranges::any_of(check_.locals, [&](const Local& local) { return local.readonly && local.name == e.name; }))
-    code_.add(SM_COPY_STRUCTURE_INSTANCE, 1);
+    code_.add(SM_COPY_STRUCTURE_INSTANCE, top);
   return convert(e.type, want, hold);
 }
 
@@ -120,9 +126,9 @@ void CodeWriter::keep(Expr& e, const Type& want) {
 // What is kept must be a block of its own, since its target takes it over.
 void CodeWriter::make_private(const Type& t, Hold hold) {
   if (hold != Hold::constant && hold != Hold::variable) return;
-  if (t.is_array) code_.add(SM_COPY_ARRAY_INSTANCE, 1);
-  else if (t.structure) code_.add(SM_COPY_STRUCTURE_INSTANCE, 1);
-  else if (t.on_heap()) code_.add(opcode(hold == Hold::constant ? Act::copy_constant : Act::copy_variable, t.id), 1);
+  if (t.is_array) code_.add(SM_COPY_ARRAY_INSTANCE, top);
+  else if (t.structure) code_.add(SM_COPY_STRUCTURE_INSTANCE, top);
+  else if (t.on_heap()) code_.add(opcode(hold == Hold::constant ? Act::copy_constant : Act::copy_variable, t.id), top);
 }
 
 CodeWriter::Hold CodeWriter::raw(Expr& e) {
@@ -176,12 +182,12 @@ CodeWriter::Hold CodeWriter::constant(const Constant& c) {
     case type_time: code_.add32(SM_PUSH_CONST_TIME, code_.record(c.date, pool_datetime)); return Hold::constant;
     case type_datetime:
       code_.add32(SM_PUSH_CONST_DATE, code_.record(c.date, pool_datetime));
-      code_.add(SM_COPY_CONST_DATETIME, 1);
+      code_.add(SM_COPY_CONST_DATETIME, top);
       return Hold::temporary;
     case type_character: {
       char16_t text = char16_t(c.whole);
       code_.add32(SM_PUSH_CONST_STRING, code_.text({&text, text ? 1u : 0u}));
-      code_.add(SM_CNV_STRING_TO_CHAR, 1, 0);
+      code_.add(SM_CNV_STRING_TO_CHAR, top, false);
       return Hold::word;
     }
     default: code_.add32(SM_PUSH_CONST_STRING, code_.text(c.text)); return Hold::constant;
@@ -224,10 +230,14 @@ const Pushes& pushes(Binding::Kind kind) {
 
 }  // namespace
 
-CodeWriter::Hold CodeWriter::variable(const Binding& b, const Type& type) {
-  code_.add(pushes(b.kind).value.of(type), b.index);
+CodeWriter::Hold CodeWriter::held_value(const Type& type) {
   if (type.is_any()) return Hold::temporary;
   return type.on_heap() || type.structure ? Hold::variable : Hold::word;
+}
+
+CodeWriter::Hold CodeWriter::variable(const Binding& b, const Type& type) {
+  code_.add(pushes(b.kind).value.of(type), b.index);
+  return held_value(type);
 }
 
 // The object a field or function belongs to: what stands before the dot, this object, or one around it.
@@ -250,8 +260,7 @@ CodeWriter::Hold CodeWriter::field(Expr& e) {
   push_field_reference(f);
   constexpr Forms dot{SM_DOT, SM_DOT_DOUBLE, SM_DOT_LONGLONG, SM_DOT_DEC, SM_DOT_ANY};
   code_.add(dot.of(f.type), 0);
-  if (f.type.is_any()) return Hold::temporary;
-  return f.type.on_heap() || f.type.structure ? Hold::variable : Hold::word;
+  return held_value(f.type);
 }
 
 // Subscripts as one index from 0, with the array below them.
@@ -290,15 +299,13 @@ CodeWriter::Hold CodeWriter::item(Expr& e) {
   Type array = e.left->type;
   push(*e.left, array);
   subscripts(e, array);
-  bool check = array.bounds.empty() && !(growing_ && e.type.structure);
-  Hold hold = e.type.on_heap() || e.type.structure ? Hold::variable : Hold::word;
-  switch (e.type.id) {
-    case type_double: code_.add(check ? SM_INDEX_ERR_CHK_DBL : SM_INDEX_DOUBLE); return hold;
-    case type_longlong: code_.add(check ? SM_INDEX_ERR_CHK_LONGLONG : SM_INDEX_LONGLONG); return hold;
-    case type_decimal: code_.add(check ? SM_INDEX_ERR_CHK_DEC : SM_INDEX_DEC); return hold;
-    case type_any: code_.add(check ? SM_INDEX_ERR_CHK_ANY : SM_INDEX_ANY); return Hold::temporary;
-    default: code_.add(check ? SM_INDEX_ERR_CHK : SM_INDEX); return hold;
-  }
+  constexpr Forms checked{SM_INDEX_ERR_CHK, SM_INDEX_ERR_CHK_DBL, SM_INDEX_ERR_CHK_LONGLONG, SM_INDEX_ERR_CHK_DEC,
+                          SM_INDEX_ERR_CHK_ANY};
+  constexpr Forms unchecked{SM_INDEX, SM_INDEX_DOUBLE, SM_INDEX_LONGLONG, SM_INDEX_DEC, SM_INDEX_ANY};
+  const bool grows = growing_ && e.type.structure;
+  const Forms& forms = array.bounds.empty() && !grows ? checked : unchecked;
+  code_.add(forms.of(e.type));
+  return held_value(e.type);
 }
 
 CodeWriter::Hold CodeWriter::list(Expr& e, const Type* want) {
@@ -311,7 +318,7 @@ CodeWriter::Hold CodeWriter::list(Expr& e, const Type* want) {
   else code_.add(SM_BUILD_UNBOUNDED_ARRAYLIST, local_id(item), node_flags(item), e.items.size());
   if (!want || bounded || want->is_any() || want->is_void()) return Hold::temporary;
   if (want->structure && !want->is_array) {
-    code_.add(SM_CNV_ANY_TO_OBJECT, 1, local_id(*want));
+    code_.add(SM_CNV_ANY_TO_OBJECT, top, local_id(*want));
     return Hold::temporary;
   }
   return convert(e.type, *want, Hold::temporary);
@@ -327,7 +334,7 @@ CodeWriter::Hold CodeWriter::create(Expr& e) {
   return Hold::word;
 }
 
-// ---- Conversions of what lies on the stack, `depth` slots down (1 is the top)
+// ---- Conversions of what lies on the stack, `depth` slots down
 
 CodeWriter::Hold CodeWriter::convert(const Type& from, const Type& to, Hold hold, int depth) {
   if (to.is_void()) return hold;
@@ -363,19 +370,20 @@ void CodeWriter::array_bounds(const Type& a) {
 CodeWriter::Hold CodeWriter::convert_array(const Type& from, const Type& to, Hold hold) {
   if (to.is_any()) return hold;
   if (from.is_character_array() && to.is_text()) {
-    code_.add(SM_CNV_CHARARRAY_TO_STRING, 1);
+    code_.add(SM_CNV_CHARARRAY_TO_STRING, top);
     return convert(type_string, to, Hold::temporary);
   }
   if (!from.is_any() && !from.is_array) {  // a text to an array of characters
     if (to.bounds.size() != 1) {
-      code_.add(SM_CNV_STRING_TO_CHARARRAY, 1, hold == Hold::temporary);
+      code_.add(SM_CNV_STRING_TO_CHARARRAY, top, hold == Hold::temporary);
       Type row = to;
       row.bounds = {};
       convert_array(row, to, Hold::temporary);
     } else {
       code_.add(SM_ARRAY_BOUND_INFO, to.bounds[0].lower, to.bounds[0].lower >> 16, to.bounds[0].upper,
                 to.bounds[0].upper >> 16);
-      code_.add(SM_CNV_STRING_TO_BOUNDED_CHARARRAY, 3, hold == Hold::temporary);  // below the two bounds
+      constexpr int below_the_bounds = top + 2;
+      code_.add(SM_CNV_STRING_TO_BOUNDED_CHARARRAY, below_the_bounds, hold == Hold::temporary);
     }
     return Hold::temporary;
   }
@@ -419,7 +427,7 @@ CodeWriter::Hold CodeWriter::binary(Expr& e) {
   const Type& own_b = e.type.is_any() ? b : e.type;
   push(*e.left, own_a);
   push(*e.right, own_b);
-  code_.add(opcode(Act(int(Act::add) + int(e.op)), e.type.id));
+  code_.add(opcode(act_of(e.op), e.type.id));
   return e.type.is_any() ? Hold::temporary : Hold::word;
 }
 
@@ -448,9 +456,7 @@ CodeWriter::Hold CodeWriter::compare(Expr& e) {
   bool left = push(*e.left, any ? a : common) == Hold::temporary;
   bool right = push(*e.right, any ? b : common) == Hold::temporary;
   bool equal = e.op == Op::equal;
-  const auto comparison = [&](uint16_t type) {
-    return opcode(Act(int(Act::equal) + int(e.op) - int(Op::equal)), type);
-  };
+  const auto comparison = [&](uint16_t type) { return opcode(act_of(e.op), type); };
   if (common.is_array) code_.add(equal ? SM_EQ_ARRAY : SM_NE_ARRAY);
   else if (common.enumerated && (equal || e.op == Op::not_equal)) code_.add(equal ? SM_EQ_ENUM : SM_NE_ENUM);
   else if (common.enumerated) code_.add(comparison(type_integer));
@@ -474,7 +480,7 @@ CodeWriter::Hold CodeWriter::in_line(Expr& e) {
     case InLine::text: {
       Hold hold = push(first, type_string);
       code_.add(f.op, hold == Hold::temporary);
-      if (f.op == SM_ASC) code_.add(SM_CNV_INT_TO_UINT, 1);  // the instruction's number has a sign, the function's none
+      if (f.op == SM_ASC) code_.add(SM_CNV_INT_TO_UINT, top);  // the instruction's number has a sign
       return f.result == type_string ? Hold::temporary : Hold::word;
     }
     case InLine::own_type:

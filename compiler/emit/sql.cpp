@@ -17,18 +17,18 @@ Opcode opcode_of_change(SqlStatement::Kind kind, bool at_cursor) {
 
 }  // namespace
 
+void CodeWriter::sql_for_transaction(const SqlStatement& s, Opcode op) {
+  push_transaction(s.transaction, s.place.line);
+  code_.add(op);
+}
+
 void CodeWriter::sql(SqlStatement& s) {
   using Kind = SqlStatement::Kind;
-  // clang-format off
-  static const struct { Kind kind; Opcode op; } simple[] = {
-      {Kind::connect, SM_DBSTART}, {Kind::disconnect, SM_DBSTOP}, {Kind::commit, SM_DBCOMMIT}, {Kind::rollback, SM_DBROLLBACK}};
-  // clang-format on
-  for (auto& x : simple)
-    if (x.kind == s.kind) {
-      push_transaction(s.transaction, s.place.line);
-      return code_.add(x.op);
-    }
   switch (s.kind) {
+    case Kind::connect: return sql_for_transaction(s, SM_DBSTART);
+    case Kind::disconnect: return sql_for_transaction(s, SM_DBSTOP);
+    case Kind::commit: return sql_for_transaction(s, SM_DBCOMMIT);
+    case Kind::rollback: return sql_for_transaction(s, SM_DBROLLBACK);
     case Kind::declare_cursor:
     case Kind::declare_procedure: return sql_declare(s);
     case Kind::select:
@@ -37,21 +37,22 @@ void CodeWriter::sql(SqlStatement& s) {
     case Kind::update:
     case Kind::remove:
     case Kind::update_blob: return sql_change(s);
-    case Kind::execute_immediate:
-      push_text(s.source);
-      push_transaction(s.transaction, s.place.line);
-      return code_.add(SM_DBEXECUTEIMMED);
+    case Kind::execute_immediate: push_text(s.source); return sql_for_transaction(s, SM_DBEXECUTEIMMED);
     case Kind::prepare:
       push_object(s.staging, "dynamicstagingarea", u"'prepare'");
       push_text(s.source);
-      push_transaction(s.transaction, s.place.line);
-      return code_.add(SM_DBPREPARE);
+      return sql_for_transaction(s, SM_DBPREPARE);
     case Kind::describe:
       push_object(s.staging, "dynamicstagingarea", u"'describe'");
       push_object(s.descriptor, "dynamicdescriptionarea", u"'describe ... into'");
       return code_.add(SM_DBDESCRIBE);
-    default: break;
+    default: return sql_of_cursor(s);
   }
+}
+
+// open, execute, fetch, close
+void CodeWriter::sql_of_cursor(SqlStatement& s) {
+  using Kind = SqlStatement::Kind;
   auto cursor = s.cursor ? find_cursor(s.cursor, s.place.line) : std::nullopt;
   if (!cursor) {
     if (s.kind == Kind::execute && !s.descriptor) return sql_execute_staged(s);
@@ -94,7 +95,7 @@ uint32_t declare_statement(ConstPool& group, const SqlStatement& s, bool dynamic
   r.declaration = add_text(group, s.declaration) | pool_of_group;
   r.identity = identity;
   if (!dynamic) return add_text_record(group, s, r);
-  r.staged = 0xFFFF;
+  r.staged = staged_text;
   return add_record(group, r);
 }
 
@@ -109,7 +110,7 @@ void CodeWriter::sql_declare(const SqlStatement& s) {
     errors_.add(s.place.line, u"a cursor is declared for a select statement or a dynamic staging area such as sqlsa");
     return;
   }
-  Local local{s.cursor, Type(procedure ? type_dbproc : type_cursor), 0, false, false, false, s.declaration};
+  Local local{.name = s.cursor, .type = procedure ? type_dbproc : type_cursor, .sql = s.declaration};
   local.index = code_.cursor(s.cursor->text, procedure, declare_statement(group_, s, dynamic, model_.next_identity()));
   check_.locals.push_back(local);
 }
@@ -121,11 +122,11 @@ void CodeWriter::sql_select(SqlStatement& s) {
     errors_.add(s.place.line, u"this select has no 'into' and variables for what it finds");
     return;
   }
-  SqlRecord outer;
+  SqlRecord outer;  // about the variables
   uint16_t out = push_outputs(s.outputs, outer);
   uint16_t in = push_inputs(s.inputs);
   push_transaction(s.transaction, s.place.line);
-  outer.inner = add_text_record(group_, s, {});
+  outer.inner = add_text_record(group_, s, {});  // the same as all statements have
   uint32_t record = add_record(group_, outer);
   code_.add32(s.kind == SqlStatement::select ? SM_DBSELECT : SM_DBSELECTBLOB, record, in, out);
   return_indicators();
@@ -150,11 +151,14 @@ void CodeWriter::sql_change(SqlStatement& s) {
     push_transaction(s.transaction, s.place.line);
   }
   uint32_t record = add_text_record(group_, s, {});
-  code_.add32(opcode_of_change(s.kind, cursor.has_value()), record, in - blob);
+  if (blob) --in;  // the instruction takes the blob besides
+  code_.add32(opcode_of_change(s.kind, cursor.has_value()), record, in);
 }
 
 // ---- Cursors and procedures
 
+// Only the text of a declaration is kept, since it may stand in another script or class. It is parsed for each use: the
+// statement that opens the cursor computes the inputs, and needs expressions of its own for that.
 std::optional<CodeWriter::Cursor> CodeWriter::find_cursor(Name name, uint32_t line) {
   Expr* e = arena_.make<Expr>();
   e->kind = Expr::named;
@@ -167,7 +171,7 @@ std::optional<CodeWriter::Cursor> CodeWriter::find_cursor(Name name, uint32_t li
     for (Type object = model_.self(); !object.is_void() && source.empty(); object = model_.enclosing(object))
       if (const Field* field = model_.find_field(object, name)) source = field->sql;
   if (source.empty()) return std::nullopt;
-  Errors ignored;
+  Errors ignored;  // they have been reported where it stands
   Cursor c;
   c.declaration = Parser(names_, ignored, arena_, source, line).sql_declaration();
   if (!c.declaration) return std::nullopt;

@@ -3,6 +3,9 @@
 
 namespace kx::compiler {
 
+// The first operand of SM_RETURN. The second one makes it an error.
+constexpr uint16_t without_value = 0, with_value = 1;
+
 CodeWriter::CodeWriter(Model& model, NameTable& names, Arena& arena, Errors& errors, Routine& routine, ConstPool& group)
     : model_(model), names_(names), arena_(arena), errors_(errors), group_(group), code_(routine),
       check_(model, names, arena, errors) {}
@@ -27,7 +30,9 @@ void CodeWriter::script(const Script& s, std::span<const Argument> parameters, c
     v.reference = a.mode == Parameter::by_reference;
     v.readonly = a.mode == Parameter::readonly;
     v.parameter = true;
-    uint16_t mode = v.reference ? mode_reference : v.readonly ? mode_readonly : 0;
+    uint16_t mode = 0;
+    if (v.reference) mode = mode_reference;
+    if (v.readonly) mode = mode_readonly;
     if (v.name && check_.find_local(v.name)) errors_.add(h.place.line, u"there are two parameters '%s'", v.name->text);
     v.index = code_.variable(v.name ? v.name->text : u"\1p" + std::u16string(1, char16_t(u'0' + i)), stored,
                              local_id(a.type), mode);
@@ -54,7 +59,10 @@ void CodeWriter::body(Statement* first, const Type& result) {
 }
 
 // The end of a function without a `return` is an error when it runs; an event then answers nothing.
-void CodeWriter::finish(bool event) { code_.add(SM_RETURN, 0, !event && !result_.is_void()); }
+void CodeWriter::finish(bool event) {
+  const bool lacks_return = !event && !result_.is_void();
+  code_.add(SM_RETURN, without_value, lacks_return);
+}
 
 bool CodeWriter::expression(Expr* e, const std::vector<Local>& variables) {
   check_.locals = variables;
@@ -163,7 +171,7 @@ uint16_t CodeWriter::new_variable(Name name, const Type& type) {
   for (const Local& old : named_)
     if (old.name == name) return old.type.same(type) ? old.index : code_.hidden(type, local_id(type));
   uint16_t index = code_.variable(name->text, type, local_id(type));
-  named_.push_back({name, type, index, false, false, false, {}});
+  named_.push_back({.name = name, .type = type, .index = index});
   return index;
 }
 
@@ -175,7 +183,7 @@ bool CodeWriter::add_local(const Variable& v, const Type& type) {
         v.name->text);
     return false;
   }
-  Local local{v.name, type, 0, false, false, false, {}};
+  Local local{.name = v.name, .type = type};
   if (type.known()) local.index = new_variable(v.name, type);
   check_.locals.push_back(local);
   return type.known();
@@ -366,7 +374,7 @@ void CodeWriter::give(Give& s) {
       return;
     }
     leave_tries(0);
-    code_.add(SM_RETURN, 0, 0);
+    code_.add(SM_RETURN, without_value, false);
     return;
   }
   if (result_.is_void()) {
@@ -375,10 +383,12 @@ void CodeWriter::give(Give& s) {
   }
   if (!check_.value_for(s.value, result_, u"the result")) return;
   Expr* value = s.value;
-  if (!tries_.empty()) value = value->constant ? value : hold_value(*value, result_);
-  if (!tries_.empty()) leave_tries(0);
+  if (!tries_.empty()) {  // the `finally` parts run when the value has been computed
+    if (!value->constant) value = hold_value(*value, result_);
+    leave_tries(0);
+  }
   keep(*value, result_);
-  code_.add(SM_RETURN, 1, 0);
+  code_.add(SM_RETURN, with_value, false);
 }
 
 bool CodeWriter::can_be_thrown(const Type& type) {
@@ -395,7 +405,7 @@ void CodeWriter::clause(Clause& c, PCode::Label last) {
     type = type_unknown;
   }
   size_t locals = check_.locals.size();
-  Local variable{c.name, type, 0, false, false, false, {}};
+  Local variable{.name = c.name, .type = type};
   if (type.known()) {
     variable.index = new_variable(c.name, type);
     code_.line(c.place.line - base_line_);

@@ -148,6 +148,7 @@ bool compile(MachineCodeBuild& build, const Words& cxx, const std::vector<std::s
   const size_t at_once = std::max(1u, std::thread::hardware_concurrency());
   // The last one is the table, which is nothing to speak of.
   const size_t parts = units.size() - 1;
+  // Until no more than `most` of those that were started are running. False when one has failed, or it is cancelled.
   const auto wait = [&](size_t started, size_t most) {
     while (jobs.running() > most) {
       if (build.progress && !build.progress(std::min(started - jobs.running(), parts), parts)) return false;
@@ -156,8 +157,9 @@ bool compile(MachineCodeBuild& build, const Words& cxx, const std::vector<std::s
     }
     return jobs.failure().empty();
   };
-  const auto failed = [&] {
-    if (!jobs.failure().empty())
+  const auto give_up = [&] {
+    const bool cancelled = jobs.failure().empty();
+    if (!cancelled)
       build.error = u"The C++ compiler " + to_utf16(cxx[0]) + u" has failed:\n" + first_lines(jobs.failure());
     return false;
   };
@@ -167,11 +169,12 @@ bool compile(MachineCodeBuild& build, const Words& cxx, const std::vector<std::s
     Words words = each;
     words.insert(words.end(), {"-c", "-o", object, path / (name + ".cpp")});
     link.push_back(object);
-    if (!wait(i, at_once - 1) || !jobs.start(words)) return failed();
+    if (!wait(i, at_once - 1) || !jobs.start(words)) return give_up();
   }
-  if (!wait(units.size(), 0)) return failed();
+  if (!wait(units.size(), 0)) return give_up();
   for (const char* library : {"libkxvm100.so", "libkxshr100.so"}) link.push_back(runtime_folder() + library);
-  return (jobs.start(link) && wait(units.size() + 1, 0)) || failed();
+  if (!jobs.start(link) || !wait(units.size() + 1, 0)) return give_up();
+  return true;
 }
 
 }  // namespace

@@ -1,4 +1,5 @@
-// Machine code for a program or a library that is being built: written as C++, compiled by the system's compiler.
+// Machine code for a program or a library that is being built (`kx build --machine-code`): written as C++, compiled by
+// the system's compiler. runtime/build/ calls these in turn: to begin, for each group, at the end.
 #pragma once
 #include "runtime/h/compile.h"
 

@@ -67,26 +67,38 @@ bool is_inline(InsCode code, bool runs_often) {
 
 bool returns(InsCode code) { return ins_name(code).starts_with("RETURN") && code != ins_RETURN_SUB; }
 
-std::string line_of(const MachineStep& step, bool runs_often) {
-  std::string line = "  ";
-  const auto add = [&](auto... words) { ((line += words), ...); };
-  const auto number = [](int64_t n) { return std::to_string(n); };
-  const std::string at = number(step.at), own = "code[" + at + "]", name(ins_name(step.code)), live = number(step.live);
-  const bool plain_return = step.code == ins_RETURN_NUMBER || (step.code == ins_RETURN && step.b == 1);
-  if (plain_return || (returns(step.code) && runs_often)) {
-    add("RETURN(", at, ", ", name, ", ", number(step.a), ", ", number(step.b), ", ", live);
-  } else if (returns(step.code)) {
-    add("LAST(", at, ", ", name, ", ", live);
-  } else if (!is_inline(step.code, runs_often)) {
-    add(step.jump ? "CALL_BRANCH(" : "CALL(", at, ", ", name, ", ", live);
-  } else {
-    std::string b = number(step.b), c = number(step.c);
-    if (step.open == MachineStep::in_b_and_c) b = own + ".b";
-    if (step.open == MachineStep::in_c0) c += " | " + own + ".c0";
-    else if (step.open != MachineStep::none) c = own + ".c";
-    add(step.jump ? "BRANCH(" : "DO(", at, ", ", name, ", ", number(step.a), ", ", b, ", ", c, ", ", live);
+// An operand that only the running process knows can't be written down: the code reads it out of the decoded
+// instruction (`own`). See MachineStep::open.
+std::string operand_b(const MachineStep& step, const std::string& own) {
+  return step.open == MachineStep::in_b_and_c ? own + ".b" : std::to_string(step.b);
+}
+std::string operand_c(const MachineStep& step, const std::string& own) {
+  switch (step.open) {
+    case MachineStep::none: return std::to_string(step.c);
+    case MachineStep::in_c0: return std::to_string(step.c) + " | " + own + ".c0";
+    default: return own + ".c";
   }
-  if (step.jump) add(", ", number(int64_t(step.at) + *step.jump));
+}
+
+// One call of a macro of runtime/engine/machine/generated.h, which explains them.
+std::string line_of(const MachineStep& step, bool runs_often) {
+  const std::string at = std::to_string(step.at), own = "code[" + at + "]";
+  const bool plain_return = step.code == ins_RETURN_NUMBER || (step.code == ins_RETURN && step.b == 1);
+  std::string macro, operands;
+  if (plain_return || (returns(step.code) && runs_often)) {
+    macro = "RETURN";
+    operands = std::to_string(step.a) + ", " + std::to_string(step.b) + ", ";
+  } else if (returns(step.code)) {
+    macro = "LAST";
+  } else if (!is_inline(step.code, runs_often)) {
+    macro = step.jump ? "CALL_BRANCH" : "CALL";
+  } else {
+    macro = step.jump ? "BRANCH" : "DO";
+    operands = std::to_string(step.a) + ", " + operand_b(step, own) + ", " + operand_c(step, own) + ", ";
+  }
+  std::string line = "  " + macro + "(" + at + ", " + std::string(ins_name(step.code)) + ", " + operands;
+  line += std::to_string(step.live);
+  if (step.jump) line += ", " + std::to_string(int64_t(step.at) + *step.jump);
   return line + ")\n";
 }
 
@@ -94,10 +106,13 @@ std::string line_of(const MachineStep& step, bool runs_often) {
 std::vector<bool> often_run(const std::vector<MachineStep>& steps) {
   constexpr size_t is_short = 34;
   std::vector<bool> often(steps.size(), steps.size() <= is_short);
-  for (size_t end = 0; end < steps.size(); ++end)
-    if (steps[end].jump && *steps[end].jump <= 0)
-      for (size_t i = end + 1; i-- > 0 && int64_t(steps[i].at) >= int64_t(steps[end].at) + *steps[end].jump;)
-        often[i] = true;
+  for (size_t end = 0; end < steps.size(); ++end) {
+    const bool ends_a_loop = steps[end].jump && *steps[end].jump <= 0;
+    if (!ends_a_loop) continue;
+    const int64_t begin = int64_t(steps[end].at) + *steps[end].jump;
+    for (size_t i = 0; i <= end; ++i)
+      if (steps[i].at >= begin) often[i] = true;
+  }
   return often;
 }
 
@@ -136,19 +151,30 @@ void ModuleWriter::add(const DecodedRoutine& routine) {
   for (const RoutineParts::Variable& variable : parts.variables) {
     const std::string at = std::to_string(++slot);
     if (variable.copied) out += "  COPIED(" + at + ", " + std::to_string(parts.parameters) + ")\n";
-    else out += "  VARIABLE(" + at + ", " + std::to_string(variable.word) + "u, " + std::to_string(variable.meta) + "u)\n";
+    else
+      out += "  VARIABLE(" + at + ", " + std::to_string(variable.word) + "u, " + std::to_string(variable.meta) + "u)\n";
   }
   const std::vector<bool> often = often_run(steps);
   for (size_t i = 0; i < steps.size(); ++i) out += line_of(steps[i], often[i]);
   out += "  __builtin_trap();\n}\n";
 }
 
+// A note in the module's file, by which the runtime sees for which machine it was made before it loads it
+// (read_module_note). All notes have this form: the sizes of two texts, a number, the texts.
+static std::string module_note() {
+  const std::string owner = machine_code_note, stamp = machine_code_stamp;
+  const std::string sizes = std::to_string(owner.size() + 1) + ", " + std::to_string(stamp.size());
+  std::string code = "asm(\n";
+  for (const std::string& line :
+       {std::string(R"(.pushsection .note.kx,\"a\",%note)"), std::string(".balign 4"), ".long " + sizes + ", 1",
+        R"(.asciz \")" + owner + R"(\")", std::string(".balign 4"), R"(.ascii \")" + stamp + R"(\")",
+        std::string(".balign 4"), std::string(".popsection")})
+    code += "  \"" + line + "\\n\"\n";
+  return code + ");\n";
+}
+
 std::vector<std::string> ModuleWriter::finish() {
-  const std::string stamp = machine_code_stamp, owner = machine_code_note;
-  std::string table = "asm(\".pushsection .note.kx,\\\"a\\\",%note\\n.balign 4\\n.long " +
-                      std::to_string(owner.size() + 1) + ", " + std::to_string(stamp.size()) + ", 1\\n.asciz \\\"" +
-                      owner + "\\\"\\n.balign 4\\n.ascii \\\"" + stamp + "\\\"\\n.balign 4\\n.popsection\\n\");\n" +
-                      "struct Row { unsigned long high, low; bool (*function)(); };\nextern \"C\" {\n";
+  std::string table = module_note() + "struct Row { unsigned long high, low; bool (*function)(); };\nextern \"C\" {\n";
   std::string rows;
   for (const Fingerprint& print : fingerprints_) {
     const std::string name = name_of(print);

@@ -163,7 +163,7 @@ struct SqlStatement {
     open, execute, fetch, close, execute_immediate, prepare, describe, declare_cursor, declare_procedure
   };
   // clang-format on
-  enum Direction : uint8_t { forward = 0, first = 2, last = 3, prior = 4 };
+  enum Direction : uint8_t { forward = 0, first = 2, last = 3, prior = 4 };  // as SqlDirection
   Kind kind;
   Place place;
   std::u16string_view text;     // for the database, with ? for each input

@@ -40,7 +40,7 @@ inline Failure failure_of(Side side, const db::Outcome& outcome) {
 
 // Lets "no row" pass.
 inline const db::Outcome& check(Side side, const db::Outcome& outcome) {
-  if (outcome.status == -1) throw failure_of(side, outcome);
+  if (outcome.has_failed()) throw failure_of(side, outcome);
   return outcome;
 }
 

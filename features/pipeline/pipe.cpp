@@ -72,7 +72,7 @@ Work::Work(Pipe& pipe, Host& host, const Definition& definition)
 
 db::Connection& Work::connection(Side side) {
   if (db::Connection* connection = host_.connection(side)) return *connection;
-  throw failure_of(side, {-1, db::code_closed, 0, std::u16string(message_text(err_no_transaction))});
+  throw failure_of(side, {db::Outcome::failed, db::code_closed, 0, std::u16string(message_text(err_no_transaction))});
 }
 
 void Work::report(Notice notice, Phase phase) {

@@ -90,10 +90,12 @@ draw::ImageRef picture_of_area(draw::Rect area, std::span<const Ref<ui::Widget>>
   draw::Surface surface(area.size(), 2);
   draw::Canvas canvas = surface.canvas();
   canvas.fill(canvas.clip(), draw::Color::hex(0xFFFFFF));
-  for (auto widget = from_the_top.rbegin(); widget != from_the_top.rend(); ++widget) {
-    const draw::Canvas::Within place(canvas, (*widget)->screen_bounds().moved(-area.x, -area.y));
-    (*widget)->render(canvas);
-  }
+  ui::paint_for_paper([&] {
+    for (auto widget = from_the_top.rbegin(); widget != from_the_top.rend(); ++widget) {
+      const draw::Canvas::Within place(canvas, (*widget)->screen_bounds().moved(-area.x, -area.y));
+      (*widget)->render(canvas);
+    }
+  });
   return surface.image();
 }
 

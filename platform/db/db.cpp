@@ -127,7 +127,7 @@ void Connection::set_dbparm(std::u16string_view dbparm) {
 }
 
 const Outcome& closed_outcome() {
-  static const Outcome closed{-1, code_closed, 0, u"The connection of this statement is closed", u""};
+  static const Outcome closed{Outcome::failed, code_closed, 0, u"The connection of this statement is closed", u""};
   return closed;
 }
 
@@ -141,13 +141,13 @@ const Outcome& Connection::succeed(int64_t rows) {
 
 const Outcome& Connection::no_row() {
   succeed();
-  outcome_.status = outcome_.code = 100;
+  outcome_.status = outcome_.code = Outcome::no_row;
   return outcome_;
 }
 
 const Outcome& Connection::fail(int32_t code, std::u16string message) {
   succeed();
-  outcome_.status = -1;
+  outcome_.status = Outcome::failed;
   outcome_.code = error_code(code);
   outcome_.message = std::move(message);
   return outcome_;
@@ -200,7 +200,7 @@ ConnectionPtr connect(const Settings& settings, Outcome& outcome) {
   std::u16string_view dbms = settings.dbms;
   const Driver driver = open_driver(to_utf8(to_lower(take_until(dbms, u" "))), message);
   if (driver) return driver(settings, outcome);
-  outcome.status = -1;
+  outcome.status = Outcome::failed;
   outcome.code = code_not_available;
   outcome.message = message;
   return nullptr;

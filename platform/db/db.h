@@ -49,12 +49,14 @@ inline bool is_null(const Value& value) { return value.index() == 0; }
 
 // How an operation went. Every operation sets all of it afresh.
 struct Outcome {
-  int32_t status = 0;          // 0 success, 100 no (more) rows, -1 error
+  enum Status : int32_t { done = 0, no_row = 100, failed = -1 };  // no_row: there is none, or no more
+  int32_t status = done;                                          // scripts see it as sqlcode
   int32_t code = 0;            // as `status`, for an error the server's own number: never 0, 1, 100 or 999
   int64_t rows = 0;            // changed or fetched
   std::u16string message;      // of an error
   std::u16string return_text;  // what the server had to say beside a success
-  bool ok() const { return status == 0; }
+  bool ok() const { return status == done; }
+  bool has_failed() const { return status == failed; }
 };
 
 // A text that is overwritten before its memory is given back.
@@ -144,7 +146,7 @@ class Statement {
   const std::vector<Column>& columns() const { return columns_; }
   // The kinds in which rows are to arrive from now on, by column. Unless told, each arrives in its column's own kind.
   void bind(std::span<const Type> types) { types_.assign(types.begin(), types.end()); }
-  // Status 100 before the first and after the last row. A value that doesn't fit its kind is an error.
+  // The status is no_row before the first and after the last row. A value that doesn't fit its kind is an error.
   virtual const Outcome& fetch(Direction direction = Direction::next) = 0;
   std::span<const Value> row() const { return row_; }
   // Moves on to the next result of a procedure; false when there is none.

@@ -37,10 +37,12 @@ size_t write_datetime(const DateTime& value, char16_t (&text)[32]);
 
 // Error codes of our own; a server's are its own affair.
 constexpr int32_t code_not_available = -20001, code_conversion = -20002, code_closed = -20003, code_refused = -20004;
+constexpr int32_t code_no_value = 1, code_pool_full = 999;
 // A server's own number, unless it is one of those that mean something else to callers.
 constexpr int32_t error_code(int32_t code) {
   if (code == 0) return -1;
-  return code == 1 || code == 100 || code == 999 ? -code : code;
+  const bool means_something = code == code_no_value || code == code_pool_full || code == Outcome::no_row;
+  return means_something ? -code : code;
 }
 constexpr const char16_t* lost_message = u"An earlier error ended the transaction: roll back first";
 constexpr const char16_t* not_committed_message =

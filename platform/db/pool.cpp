@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/db/driver.h"
 #include "platform/text/errors.h"
 #include "platform/text/text.h"
 
@@ -30,7 +31,7 @@ ConnectionPtr Pool::take(const Settings& settings, Outcome& outcome) {
   Entry* entry = nullptr;
   ConnectionPtr found;
   if (!freed_.wait_for(lock, wait_, [&] { return (entry = reserve(settings, found)) != nullptr; })) {
-    outcome = {-1, 999, 0, std::u16string(message_text(err_pool_full)), u""};
+    outcome = {Outcome::failed, code_pool_full, 0, std::u16string(message_text(err_pool_full)), u""};
     return nullptr;
   }
   const bool same = found && entry->settings == settings;

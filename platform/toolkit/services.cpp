@@ -4,6 +4,7 @@
 #include <libintl.h>
 #include <locale.h>
 
+#include "platform/draw/stock.h"
 #include "platform/message/clipboard.h"
 #include "platform/text/text.h"
 #include "platform/toolkit/core/inside.h"
@@ -95,6 +96,19 @@ std::optional<display::Event::Choice> ask_desktop(const DialogStart& start) {
   if (!choice && s.display) s.display->cancel(request);
   if (owner) desktop().activate(*owner);
   return choice;
+}
+
+void paint_for_paper(const std::function<void()>& paint) {
+  if (!draw::on_dark_ground()) return paint();
+  const auto renew_colors = [] {
+    for (const Ref<Widget>& window : desktop().windows()) Inside::repaint_with_palette(*window);
+  };
+  {
+    const look::OnPaper colors;
+    renew_colors();
+    paint();
+  }
+  renew_colors();
 }
 
 draw::ImageRef picture_of(Widget& widget, int32_t scale) {

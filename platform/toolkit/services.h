@@ -28,5 +28,7 @@ std::optional<display::Event::Choice> ask_desktop(const DialogStart& start);
 
 // What a widget shows, with its frame and children; covered parts too.
 draw::ImageRef picture_of(Widget&, int32_t scale = 1);
+// Meanwhile all widgets have the colours of a light desktop.
+void paint_for_paper(const std::function<void()>& paint);
 
 }  // namespace kx::ui

@@ -79,7 +79,7 @@ int32_t tell_host(ObThis* s, const ErrorStruct* e, int32_t& show, int32_t& actio
                       e->line};
   const int answer = host(s).on_error(handle_of(s), &error, host(s).error_context);
   show = answer & FN_ERROR_SHOW;
-  action = answer & FN_ERROR_HALT ? 2 : 1;
+  action = answer & FN_ERROR_HALT ? error_halt : error_go_on;
   return 0;
 }
 

@@ -13,6 +13,7 @@
 #include "platform/library/library.h"
 #include "platform/library/modules.h"
 #include "platform/text/text.h"
+#include "platform/trace/levels.h"
 #include "runtime/build/definitions.h"
 #include "runtime/build/generate.h"
 #include "runtime/classes/declare.h"
@@ -116,7 +117,7 @@ class Compilation {
 void Compilation::add(ObjectSource source, bool edited, bool changed) {
   std::u16string entry = ob_compiled_entry_name(source.source);
   std::vector<SourceBlock> blocks = compiler_.source_blocks(source.text);
-  s_->debug_trace.write(56, u"Found %d source blocks for %s.\n", int(blocks.size()), source.source);
+  s_->debug_trace.write(debug_sources, u"Found %d source blocks for %s.\n", int(blocks.size()), source.source);
   objects_.push_back({std::move(source), edited, changed, std::move(entry), std::move(blocks)});
 }
 

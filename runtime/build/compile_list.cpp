@@ -9,6 +9,7 @@
 #include "platform/file/paths.h"
 #include "platform/library/library.h"
 #include "platform/text/text.h"
+#include "platform/trace/levels.h"
 #include "runtime/build/compile.h"
 #include "runtime/classes/classes.h"
 #include "runtime/classes/faces.h"
@@ -110,7 +111,7 @@ void CompilePlanner::edited(const LibraryObject& object) {
 // What it descends from, and what the objects within it descend from.
 void CompilePlanner::look_at_ancestors(Node& node) {
   if (std::exchange(node.seen, true)) return;
-  s_->debug_trace.write(53, u"Processing: %s in %s\n", node.entry, node.library);
+  s_->debug_trace.write(debug_entries, u"Processing: %s in %s\n", node.entry, node.library);
   if (!node.group || node.group->version < group_version) {
     node.reason = CompileReason::version;
     return;
@@ -175,17 +176,19 @@ CompileList CompilePlanner::run() {
     const std::u16string source = ob_src_entry_name(node->entry);
     const std::u16string_view reason = reason_names[size_t(node->reason)];
     if (node->reason == CompileReason::up_to_date) {
-      s_->debug_trace.write(52, u"Don't Compile: %s in %s type %s\n", node->entry, node->library, reason);
+      s_->debug_trace.write(debug_what_to_compile, u"Don't Compile: %s in %s type %s\n", node->entry, node->library,
+                            reason);
       continue;
     }
-    s_->debug_trace.write(52, u"Compile: %s in %s type %s\n", source, node->library, reason);
+    s_->debug_trace.write(debug_what_to_compile, u"Compile: %s in %s type %s\n", source, node->library, reason);
     result.entries.push_back({{node->library, source}, node->reason});
     result.old_versions |= node->reason == CompileReason::version;
     result.partially_built |= node->reason == CompileReason::partially_built;
   }
-  if (result.partially_built) s_->debug_trace.write(52, u"Compile Inconsistencies.\n");
-  if (result.old_versions) s_->debug_trace.write(52, u"Version Inconsistencies.\n");
-  if (!result.partially_built && !result.old_versions) s_->debug_trace.write(52, u"No Inconsistencies.\n");
+  if (result.partially_built) s_->debug_trace.write(debug_what_to_compile, u"Compile Inconsistencies.\n");
+  if (result.old_versions) s_->debug_trace.write(debug_what_to_compile, u"Version Inconsistencies.\n");
+  if (!result.partially_built && !result.old_versions)
+    s_->debug_trace.write(debug_what_to_compile, u"No Inconsistencies.\n");
   return result;
 }
 

@@ -10,6 +10,7 @@
 #include "platform/library/library.h"
 #include "platform/text/errors.h"
 #include "platform/thread/thread.h"
+#include "platform/trace/levels.h"
 #include "runtime/build/build_session.h"
 #include "runtime/build/compile.h"
 #include "runtime/build/machine_code.h"
@@ -64,7 +65,7 @@ std::u16string delivered_name(const std::u16string& library) {
 }
 
 void trace_step(ObThis* s, const char16_t* step) {
-  s->debug_trace.write(91, u"%ld '%s'\n", int32_t(tick_count()), step);
+  s->debug_trace.write(debug_build_times, u"%ld '%s'\n", int32_t(tick_count()), step);
 }
 
 void tell(const OB_BUILD_REQUEST& request, std::u16string_view entry, std::u16string_view library) {

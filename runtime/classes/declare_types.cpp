@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/text/text.h"
+#include "runtime/classes/class_ids.h"
 #include "runtime/classes/internal.h"
 
 namespace kx {
@@ -15,7 +16,7 @@ OB_CLASS_ENTRY* ob_type_declare_class(ObThis* s, OB_GROUP_DATA& group, std::u16s
                                       OB_TYPE_DESCRIPT::Kind kind) {
   SymbolTable& types = group.types.types;
   const uint16_t index = ob_looksym_declare(types, to_lower(name));
-  if (index == 0xFFFF) return nullptr;
+  if (index == no_entry) return nullptr;
   LookupEntry& entry = types.entries[index];
   const bool known = entry.node.flags & style_mask && entry.reference_kind() != 1;
   if (!known) {
@@ -92,22 +93,22 @@ uint16_t ob_class_declare(ObThis* s, OB_GROUP_DATA& group, std::u16string_view n
   const std::u16string field = to_lower(name);
   const FieldPlace known = ob_type_field_search(s, around, field);
   if (known) return known.entry->node.type == id ? id : no_class;
-  return ob_type_field_decl(s, around, {.name = field, .type = id, .variable = false}) == 0xFFFF ? no_class : id;
+  return ob_type_field_decl(s, around, {.name = field, .type = id, .variable = false}) == no_entry ? no_class : id;
 }
 
 // ---- Enumerations. One table has the names of all values of a group.
 
 bool ob_enum_decl_process(OB_GROUP_DATA& group, uint16_t id, std::span<const EnumItem> items) {
   SymbolTable& names = group.types.enum_values;
-  OB_CLASS_ENTRY& type = *group.types.classes[group.types.types.entries[id & 0x3FFF].node.u];
+  OB_CLASS_ENTRY& type = *group.types.classes[group.types.types.entries[class_index(id)].node.u];
   for (size_t i = 0; i < names.entries.size(); ++i)
     if (names.entries[i].in_use() && names.entries[i].node.type == id) ob_looksym_delete(names, uint16_t(i));
   type.values.clear();
   for (size_t i = 0; i < items.size(); ++i) {
     const std::u16string name = to_lower(items[i].name);
-    if (ob_looksym_reference(names, name) != 0xFFFF) return false;
+    if (ob_looksym_reference(names, name) != no_entry) return false;
     const uint16_t index = ob_looksym_declare(names, name);
-    if (index == 0xFFFF) return false;
+    if (index == no_entry) return false;
     const uint16_t value = uint16_t(items[i].value.value_or(int16_t(i)));
     names.entries[index].node = make_node(value, flags_word, id);
     type.values.push_back({names.entries[index].name, value});
@@ -119,7 +120,7 @@ bool ob_enum_decl_process(OB_GROUP_DATA& group, uint16_t id, std::span<const Enu
 std::optional<EnumReference> ob_enum_reference(ObThis* s, const OB_GROUP_DATA& group, std::u16string_view name) {
   for (const OB_GROUP_DATA* where : {&group, static_cast<const OB_GROUP_DATA*>(s->typedef_group)}) {
     const uint16_t index = where ? ob_looksym_reference(where->types.enum_values, name) : 0xFFFF;
-    if (index == 0xFFFF) continue;
+    if (index == no_entry) continue;
     const OBDATA& value = where->types.enum_values.entries[index].node;
     return EnumReference{where->id, value.type, int16_t(value.u)};
   }

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "platform/text/text.h"
+#include "runtime/classes/class_ids.h"
 #include "runtime/classes/internal.h"
 #include "runtime/classes/stored/stored.h"
 #include "runtime/engine/outgrown.h"
@@ -40,8 +41,8 @@ class FaceHash {
 // Every group has its own number for a class, and names an inner one of another file with the outer one in front.
 void FaceHash::type(uint16_t id) {
   const SymbolTable& directory = group_.types.types;
-  if (class_kind(id) != ClassKind::group || (id & 0x3FFFu) >= directory.entries.size()) return number(id);
-  const std::u16string_view name = directory.name(id & 0x3FFF);
+  if (class_kind(id) != ClassKind::group || class_index(id) >= directory.entries.size()) return number(id);
+  const std::u16string_view name = directory.name(class_index(id));
   text(name.substr(name.find(u'`') + 1));
 }
 

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "platform/text/text.h"
+#include "runtime/classes/class_ids.h"
 #include "runtime/classes/faces.h"
 #include "runtime/classes/internal.h"
 #include "runtime/objmgr/groups/loader.h"
@@ -63,7 +64,7 @@ bool ob_class_indirect(ObThis* s, OB_GROUP_DATA*& group, uint16_t& id) {
     return group || nowhere(group, id);
   }
   const std::vector<LookupEntry>& entries = group->types.types.entries;
-  const size_t index = id & 0x3FFF;
+  const size_t index = class_index(id);
   if (index >= entries.size() || !entries[index].in_use()) return nowhere(group, id);
   const LookupEntry& entry = entries[index];
   if (entry.reference_kind() == 1) return follow_reference(s, group, id, uint32_t(entry.node.u));
@@ -100,7 +101,7 @@ ClassPlace ob_find_class(ObThis* s, OB_GROUP_DATA& group, std::u16string_view na
 
 OB_CLASS_HNDL ob_get_class_from_name(ObThis* s, std::u16string_view name) {
   const uint16_t simple = ot_type_srch(to_lower(name));
-  return simple == 0xFFFF ? ob_find_class_in_liblist(s, name) : class_handle(no_group, simple);
+  return simple == no_entry ? ob_find_class_in_liblist(s, name) : class_handle(no_group, simple);
 }
 
 std::u16string_view ob_class_name(ObThis* s, OB_CLASS_HNDL type) { return ob_find_class(s, type).name(); }
@@ -108,9 +109,9 @@ std::u16string_view ob_class_name(ObThis* s, OB_CLASS_HNDL type) { return ob_fin
 uint16_t ob_type_reference(const OB_GROUP_DATA& group, std::u16string_view name) {
   const SymbolTable& types = group.types.types;
   const uint16_t index = ob_looksym_reference(types, name);
-  if (index == 0xFFFF) return no_class;
+  if (index == no_entry) return no_class;
   const LookupEntry& entry = types.entries[index];
-  if (entry.reference_kind() == 1) return uint16_t(0x8000 | index);
+  if (entry.reference_kind() == 1) return group_class(index);
   return entry.node.u < group.types.classes.size() ? group.types.classes[entry.node.u]->descriptor.id : no_class;
 }
 
@@ -200,7 +201,7 @@ bool ob_is_class_inherited(ObThis* s, const ClassPlace& type) {
   if (!ancestor || ancestor.is_system()) return false;
   if (type.entry->header.enclosing == no_class) return true;
   // An inner object is inherited when its ancestor is the same object of its file's ancestor.
-  return type.group->types.types.entries[type.entry->header.ancestor & 0x3FFF].reference_kind() == 2;
+  return type.group->types.types.entries[class_index(type.entry->header.ancestor)].reference_kind() == 2;
 }
 
 bool ob_is_ancestor_group_newer(ObThis* s, const ClassPlace& type) {
@@ -264,26 +265,26 @@ constexpr uint16_t level_bits = 0x380;
 
 void ob_update_class_ref(OB_GROUP_DATA& group, uint16_t id, int level) {
   if (class_kind(id) != ClassKind::group || !ob_is_class_indirect(group, id)) return;
-  GlobalSymbol& symbol = group.globals[group.types.types.entries[id & 0x3FFF].node.u];
+  GlobalSymbol& symbol = group.globals[group.types.types.entries[class_index(id)].node.u];
   if (level < symbol.level()) symbol.flags = uint16_t((symbol.flags & ~level_bits) | level << 7);
 }
 
 // The directory entry for a reference. Another entry of that name can stand for something else.
 uint16_t ob_indirect_type_declare(OB_GROUP_DATA& group, std::u16string_view name, uint16_t symbol) {
   SymbolTable& types = group.types.types;
-  for (uint16_t i = ob_looksym_reference(types, name); i != 0xFFFF; i = ob_looksym_next_reference(types, name, i))
-    if (types.entries[i].reference_kind() == 1 && types.entries[i].node.u == symbol) return uint16_t(0x8000 | i);
+  for (uint16_t i = ob_looksym_reference(types, name); i != no_entry; i = ob_looksym_next_reference(types, name, i))
+    if (types.entries[i].reference_kind() == 1 && types.entries[i].node.u == symbol) return group_class(i);
   const uint16_t index = ob_looksym_dup_declare(types, name);
-  if (index == 0xFFFF) return no_class;
+  if (index == no_entry) return no_class;
   types.entries[index].node = make_node(symbol, 0x1540, 0);
-  return uint16_t(0x8000 | index);
+  return group_class(index);
 }
 
 // The number under which the group already knows the class, by that name.
 uint16_t known_reference(ObThis* s, OB_GROUP_DATA& group, std::u16string_view name, const ClassPlace& type) {
   const SymbolTable& types = group.types.types;
-  for (uint16_t i = ob_looksym_reference(types, name); i != 0xFFFF; i = ob_looksym_next_reference(types, name, i)) {
-    const uint16_t id = uint16_t(0x8000 | i);
+  for (uint16_t i = ob_looksym_reference(types, name); i != no_entry; i = ob_looksym_next_reference(types, name, i)) {
+    const uint16_t id = group_class(i);
     if (types.entries[i].reference_kind() && ob_find_class(s, &group, id) == type) return id;
   }
   return no_class;
@@ -293,11 +294,11 @@ uint16_t ob_inherited_type_declare(OB_GROUP_DATA& group, std::u16string_view qua
                                    uint16_t inner) {
   SymbolTable& types = group.types.types;
   const uint16_t index = ob_looksym_declare(types, qualified);
-  if (index == 0xFFFF) return no_class;
+  if (index == no_entry) return no_class;
   LookupEntry& entry = types.entries[index];
   if (entry.reference_kind() != 2) {
     entry.node = make_node(group.types.classes.size(), 0x1580, 0);
-    ob_type_descript_add_slot(group.types, OB_TYPE_DESCRIPT::inherited).descriptor.id = uint16_t(0x8000 | index);
+    ob_type_descript_add_slot(group.types, OB_TYPE_DESCRIPT::inherited).descriptor.id = group_class(index);
   }
   OB_TYPE_DESCRIPT& descriptor = group.types.classes[entry.node.u]->descriptor;
   descriptor.inherited_class = inner;
@@ -314,7 +315,7 @@ uint16_t ob_add_external_class_ref(ObThis* s, OB_GROUP_DATA& group, std::u16stri
   if (type.group == &group || type.is_system()) return type.id();
   const uint16_t system = ob_get_ancestor_system_class(s, type).id();
   const uint16_t index = ob_add_glbsym_class(group, name, false, level, no_group, type.id(), system);
-  GlobalSymbol* symbol = index == 0xFFFF ? nullptr : session_symbol(s, group, index);
+  GlobalSymbol* symbol = index == no_entry ? nullptr : session_symbol(s, group, index);
   if (!symbol) return no_class;
   if (group.id < s->group_table.size()) {  // what it stands for needs no search
     *symbol = group.globals[index];
@@ -349,7 +350,7 @@ uint16_t ob_get_local_class(ObThis* s, OB_GROUP_DATA& group, const ClassPlace& t
 
 uint16_t ob_resolve_type_name(ObThis* s, OB_GROUP_DATA& group, std::u16string_view name) {
   const uint16_t simple = ot_type_srch(to_lower(name));
-  return simple == 0xFFFF ? ob_get_local_class(s, group, name) : simple;
+  return simple == no_entry ? ob_get_local_class(s, group, name) : simple;
 }
 
 std::u16string ob_build_qual_sec_class_name(std::u16string_view outer, std::u16string_view inner) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/text/text.h"
+#include "runtime/classes/class_ids.h"
 #include "runtime/classes/internal.h"
 #include "runtime/engine/debug/debugger.h"
 #include "runtime/engine/engine.h"
@@ -45,7 +46,7 @@ bool is_internal(const VariableInfo& variable) { return variable.name.starts_wit
 std::u16string_view name_of_type(ObThis* s, OB_GROUP_DATA& group, uint16_t type) {
   if (class_kind(type) != ClassKind::group) return ot_get_class_name(s, type);
   const SymbolTable& types = group.types.types;
-  const std::u16string_view name = (type & 0x3FFFu) < types.entries.size() ? types.name(type & 0x3FFF) : u"";
+  const std::u16string_view name = class_index(type) < types.entries.size() ? types.name(class_index(type)) : u"";
   return name.substr(name.find(u'`') + 1);
 }
 
@@ -198,7 +199,7 @@ VariableList ob_get_obinst_all_field_info(ObThis* s, OB_OBJECT_BASE* object, boo
   for (const FieldInfo& field : ob_get_type_field_info(s, type, slots_only)) {
     VariableInfo& info = list.emplace_back(declared(s, type, field));
     info.object = object;
-    if (field.slot != 0xFFFF) set_node(s, info, object->getFieldRef(field.slot));
+    if (field.slot != no_entry) set_node(s, info, object->getFieldRef(field.slot));
   }
   return list;
 }

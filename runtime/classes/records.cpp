@@ -3,6 +3,7 @@
 #include <mutex>
 
 #include "platform/text/text.h"
+#include "runtime/classes/class_ids.h"
 #include "runtime/classes/internal.h"
 #include "runtime/classes/stored/stored.h"
 #include "runtime/h/object.h"
@@ -130,7 +131,7 @@ std::u16string ob_build_proto_signature(ObThis* session, const OB_GROUP_DATA& gr
 
 std::u16string_view type_name(const OB_GROUP_DATA& group, const OB_CLASS_ENTRY& type) {
   const SymbolTable& types = group.types.types;
-  const size_t index = type.descriptor.id & 0x3FFF;
+  const size_t index = class_index(type.descriptor.id);
   return index < types.entries.size() ? types.name(uint16_t(index)) : std::u16string_view();
 }
 
@@ -153,7 +154,7 @@ void complete_class(ObThis* session, OB_GROUP_DATA& group, OB_CLASS_ENTRY& type)
 OB_CLASS_ENTRY* ob_get_class_entry(ObThis* session, OB_GROUP_DATA*& group, uint16_t id) {
   if (!group || !ob_class_indirect(session, group, id) || !group) return nullptr;
   const SymbolTable& types = group->types.types;
-  const size_t index = id & 0x3FFF;
+  const size_t index = class_index(id);
   if (id == no_class || index >= types.entries.size() || !types.entries[index].in_use()) return nullptr;
   const size_t slot = types.entries[index].node.u;
   if (types.entries[index].reference_kind() || slot >= group->types.classes.size()) return nullptr;
@@ -165,7 +166,7 @@ OB_CLASS_ENTRY* ob_get_class_entry(ObThis* session, OB_GROUP_DATA*& group, uint1
 
 bool ob_is_class_indirect(const OB_GROUP_DATA& group, uint16_t id) {
   const std::vector<LookupEntry>& entries = group.types.types.entries;
-  const size_t index = id & 0x3FFF;
+  const size_t index = class_index(id);
   return index < entries.size() && entries[index].reference_kind() == 1;
 }
 

@@ -35,9 +35,7 @@ ErrorStruct ob_describe_exception(ObThis* s, OB_OBJECT_BASE* exception, RemoteCa
   namespace field = ids::runtimeerror;
   ErrorStruct e = failure(s, kind);
   if (!exception) return e;
-  const auto is_a = [&](uint16_t type) {
-    return ob_find_type_ancestor(s, class_handle(s->typedef_group_id, type), exception->getClassInfo()->handle()) == 1;
-  };
+  const auto is_a = [&](uint16_t type) { return object_is_a(s, exception, class_handle(s->typedef_group_id, type)); };
   if (is_a(ids::type::throwable) && !ob_get_string_field(exception, field::text).empty())
     e.text = ob_get_string_field(exception, field::text);
   if (is_a(ids::type::runtimeerror)) {

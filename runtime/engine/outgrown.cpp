@@ -4,9 +4,11 @@
 #include <cstring>
 #include <set>
 
+#include "platform/text/text.h"
 #include "runtime/classes/classes.h"
 #include "runtime/classes/faces.h"
 #include "runtime/classes/internal.h"
+#include "runtime/engine/first_numbers.h"
 #include "runtime/engine/opcodes.h"
 #include "runtime/engine/rebind.h"
 #include "runtime/typedef/ids/types.h"
@@ -79,9 +81,58 @@ class RecordPlace {
 
 // ---- What a group has to remember
 
+struct FunctionText {
+  std::u16string name, signature;
+};
+
+// The machine for which a group was compiled, as far as its built-in classes go.
+class Machine {
+ public:
+  virtual ~Machine() = default;
+  virtual BuiltInClass describe(uint16_t type) const = 0;                 // all 0: there is none
+  virtual std::optional<FunctionText> function(uint16_t slot) const = 0;  // a global one
+};
+
+class ThisMachine : public Machine {
+ public:
+  explicit ThisMachine(ObThis* s) : s_(s) {}
+  BuiltInClass describe(uint16_t type) const override { return ob_describe_built_in(*s_->typedef_group, type); }
+  std::optional<FunctionText> function(uint16_t slot) const override {
+    const ClassPlace all = ob_find_class(s_, s_->typedef_group, ids::type::systemfunctions);
+    const PrototypePlace one = ob_type_vtable_module_srch(s_, all, slot);
+    if (!one) return {};
+    const OB_TYPEDEF& types = s_->typedef_group->types;
+    return FunctionText{std::u16string(types.names.text(one.prototype->name)),
+                        std::u16string(types.arguments.text(one.prototype->signature))};
+  }
+
+ private:
+  ObThis* const s_;
+};
+
+// Applications of its time have no notes.
+class FirstMachine : public Machine {
+ public:
+  static bool differs_from(const Machine& other) {
+    return std::ranges::any_of(first_numbers::classes,
+                               [&](const auto& type) { return other.describe(type.id).face != type.face; });
+  }
+  BuiltInClass describe(uint16_t type) const override {
+    const auto found = std::ranges::find(first_numbers::classes, type, &first_numbers::Class::id);
+    if (found == std::end(first_numbers::classes)) return {};
+    return {found->fields, found->slots, found->face};
+  }
+  std::optional<FunctionText> function(uint16_t slot) const override {
+    if (slot >= std::size(first_numbers::functions)) return {};
+    const std::string_view text = first_numbers::functions[slot];
+    const size_t space = text.find(' ');
+    return FunctionText{to_utf16(text.substr(0, space)), to_utf16(text.substr(space + 1))};
+  }
+};
+
 class BuiltInNotes {
  public:
-  BuiltInNotes(ObThis* s, OB_GROUP_DATA& group) : s_(s), group_(group) {}
+  BuiltInNotes(ObThis* s, OB_GROUP_DATA& group, const Machine& machine) : s_(s), group_(group), machine_(machine) {}
 
   void make() {
     for (const ClassSlot& type : group_.types.classes)
@@ -101,23 +152,38 @@ class BuiltInNotes {
     classes_.insert(function_class(op));
     if (function_class(op) == ids::type::systemfunctions) functions_.insert(op[1]);
   }
+  // The built-in class from which one descends. Groups know that of the classes in others, so none is loaded.
+  uint16_t system_class(uint16_t type) const {
+    OB_GROUP_DATA* group = &group_;
+    for (int steps = 0; steps < most_ancestors && class_kind(type) == ClassKind::group; ++steps) {
+      if (ob_is_class_indirect(*group, type)) {
+        const GlobalSymbol* const symbol =
+            session_symbol(s_, *group, uint32_t(group->types.types.entries[type & 0x3FFF].node.u));
+        return symbol ? symbol->a : no_class;
+      }
+      const ClassPlace place = ob_find_class(s_, group, type);
+      if (!place.is_object()) return no_class;
+      group = place.group;
+      type = place.entry->header.ancestor;
+    }
+    return type;
+  }
   void note_class(uint16_t type) {
-    const uint16_t system = ob_get_ancestor_system_class(s_, ob_find_class(s_, &group_, type)).id();
-    const BuiltInClass today = ob_describe_built_in(*s_->typedef_group, system);
-    if (today.face) group_.built_in.classes.push_back({type, system, today.fields, today.slots, today.face});
+    const uint16_t system = system_class(type);
+    const BuiltInClass known = machine_.describe(system);
+    if (known.face) group_.built_in.classes.push_back({type, system, known.fields, known.slots, known.face});
   }
   void note_function(uint16_t slot) {
-    const ClassPlace all = ob_find_class(s_, s_->typedef_group, ids::type::systemfunctions);
-    const PrototypePlace one = ob_type_vtable_module_srch(s_, all, slot);
-    if (!one) return;
-    const OB_TYPEDEF& types = s_->typedef_group->types;
-    const uint32_t name = add_text(group_.constants, types.names.text(one.prototype->name));
-    const uint32_t signature = add_text(group_.constants, types.arguments.text(one.prototype->signature));
+    const std::optional<FunctionText> function = machine_.function(slot);
+    if (!function) return;
+    const uint32_t name = add_text(group_.constants, function->name);
+    const uint32_t signature = add_text(group_.constants, function->signature);
     group_.built_in.functions.push_back({name, signature, slot});
   }
 
   ObThis* const s_;
   OB_GROUP_DATA& group_;
+  const Machine& machine_;
   std::set<uint16_t> classes_, functions_;
 };
 
@@ -230,12 +296,15 @@ class Renumbering {
 
 }  // namespace
 
-void ob_note_built_in(ObThis* s, OB_GROUP_DATA& group) { BuiltInNotes(s, group).make(); }
+void ob_note_built_in(ObThis* s, OB_GROUP_DATA& group) { BuiltInNotes(s, group, ThisMachine(s)).make(); }
 
 void ob_follow_built_in(ObThis* s, OB_GROUP_DATA& group) {
   if (!s->typedef_group) return;
-  const auto is_current = [s](const BuiltInUse::Class& type) {
-    return ob_describe_built_in(*s->typedef_group, type.system_class).face == type.face;
+  const ThisMachine now(s);
+  const bool has_notes = !group.built_in.classes.empty();
+  if (group.face && !has_notes && FirstMachine::differs_from(now)) BuiltInNotes(s, group, FirstMachine()).make();
+  const auto is_current = [&](const BuiltInUse::Class& type) {
+    return now.describe(type.system_class).face == type.face;
   };
   if (!std::ranges::all_of(group.built_in.classes, is_current)) Renumbering(s, group).run();
 }

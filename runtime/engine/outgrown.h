@@ -6,6 +6,9 @@
 // When another machine reads it and a hash differs, the group gets the new numbers, before anybody sees it: what
 // belongs to a built-in class is found by name, and all else moves by as much as the built-in ancestor has grown. From
 // then on it costs no more than code that was compiled today.
+//
+// Groups from before there were such notes get them when they are read, from a table of the numbers that all machines
+// had then (first_numbers.h).
 #pragma once
 #include "runtime/h/group.h"
 

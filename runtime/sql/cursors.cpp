@@ -62,13 +62,13 @@ bool calls_procedure(std::u16string_view text) {
 
 OpenStatement* rtdb_find_statement(const SqlSource& source, const Compiled& cursor, bool cursor_expected) {
   OpenStatement* open = search(*source.transaction, cursor);
-  if (!open) rtdb_set_status(source.object, -1, cursor_expected ? err_cursor_not_open : err_procedure_not_run);
+  if (!open) rtdb_refuse(source.object, cursor_expected ? err_cursor_not_open : err_procedure_not_run);
   return open;
 }
 
 bool still_closed(const SqlSource& source, const Compiled& cursor, bool procedure) {
   const bool open = search(*source.transaction, cursor);
-  if (open) rtdb_set_status(source.object, -1, procedure ? err_procedure_run : err_cursor_open);
+  if (open) rtdb_refuse(source.object, procedure ? err_procedure_run : err_cursor_open);
   return !open;
 }
 
@@ -84,12 +84,16 @@ void rtdb_open_statement(const SqlSource& source, const Compiled& cursor, std::u
   if (!statement_done(source.object, connection.outcome())) return;
   const bool at_fetch = !procedure && connection.capabilities().describe_at_fetch;
   if (!at_fetch && !move_to_rows(open.result)) {
-    if (connection.outcome().status == -1) rtdb_take_status(source.object, connection.outcome());
-    else if (dynamic && changes_rows(text)) t.statements.push_back(std::move(open));
-    else rtdb_set_status(source.object, procedure ? 100 : 0, err_none);  // it ran, and there is nothing to fetch
+    if (connection.outcome().has_failed()) {
+      rtdb_take_status(source.object, connection.outcome());
+    } else if (dynamic && changes_rows(text)) {
+      t.statements.push_back(std::move(open));
+    } else {  // it ran, and there is nothing to fetch
+      rtdb_set_status(source.object, procedure ? db::Outcome::no_row : db::Outcome::done, err_none);
+    }
     return;
   }
-  if (!at_fetch) rtdb_set_status(source.object, 0, err_none);
+  if (!at_fetch) rtdb_set_status(source.object, db::Outcome::done, err_none);
   open.columns = open.result ? open.result->columns().size() : 0;
   t.statements.push_back(std::move(open));
 }
@@ -120,8 +124,12 @@ int32_t rtdb_execute(ObThis* s, HostVariables in, OB_OBJECT_BASE* transaction, c
 namespace {
 
 db::Direction direction_of(const SqlRecord& fetch) {
-  constexpr db::Direction known[] = {db::Direction::first, db::Direction::last, db::Direction::prior};
-  return fetch.direction >= 2 && fetch.direction <= 4 ? known[fetch.direction - 2] : db::Direction::next;
+  switch (fetch.direction) {
+    case sql_first: return db::Direction::first;
+    case sql_last: return db::Direction::last;
+    case sql_prior: return db::Direction::prior;
+    default: return db::Direction::next;
+  }
 }
 
 }  // namespace
@@ -135,32 +143,29 @@ bool rtdb_fetch_supported(const SqlSource& source, const SqlRecord& fetch) {
     case db::Direction::prior: supported = can.fetch_prior; break;
     default: break;
   }
-  if (!supported) rtdb_set_status(source.object, -1, err_no_fetch_direction);
+  if (!supported) rtdb_refuse(source.object, err_no_fetch_direction);
   return supported;
 }
 
 // The variables stand in open.outputs.
 int32_t rtdb_fetch_row(ObThis* s, const SqlSource& source, OpenStatement& open, const SqlRecord& fetch) {
   if (!open.columns && !open.procedure && open.result) open.columns = open.outputs.size();  // described only now
-  if (open.columns && open.columns != open.outputs.size()) {
-    rtdb_set_status(source.object, -1, err_column_mismatch);
-    return 1;
-  }
+  if (open.columns && open.columns != open.outputs.size()) return rtdb_refuse(source.object, err_column_mismatch);
   if (!open.result) {
-    rtdb_set_status(source.object, 100, err_none);
-    return 1;
+    rtdb_set_status(source.object, db::Outcome::no_row, err_none);
+    return script_goes_on;
   }
   rtdb_bind_types(*open.result, open.outputs, open.types);
   const db::Outcome& outcome = open.result->fetch(direction_of(fetch));
   if (rtdb_take_status(source.object, outcome)) return Outputs(s, open.outputs, open.result->row()).store(s);
-  if (open.procedure && outcome.status == 100) {
+  if (open.procedure && outcome.status == db::Outcome::no_row) {
     // The next FETCH reads from the procedure's next result.
     if (!open.result->next_result() || !move_to_rows(open.result)) open.result = nullptr;
     else open.columns = open.result->columns().size();
     const db::Outcome& next = source.transaction->connection->outcome();
-    if (next.status == -1) rtdb_take_status(source.object, next);  // it failed after the rows that it gave
+    if (next.has_failed()) rtdb_take_status(source.object, next);  // it failed after the rows that it gave
   }
-  return 1;
+  return script_goes_on;
 }
 
 int32_t rtdb_fetch(ObThis* s, uint32_t statement, HostVariables out, OB_OBJECT_BASE* object, const OBDATA& variable) {
@@ -169,7 +174,7 @@ int32_t rtdb_fetch(ObThis* s, uint32_t statement, HostVariables out, OB_OBJECT_B
   const SqlSource source = source_of(s, object, cursor);
   if (!source.transaction || !rtdb_fetch_supported(source, fetch.record)) return source.go_on;
   OpenStatement* open = rtdb_find_statement(source, cursor, true);
-  if (!open) return 1;
+  if (!open) return script_goes_on;
   return fetch.outputs(out, open->outputs) ? rtdb_fetch_row(s, source, *open, fetch.record) : damaged(s);
 }
 
@@ -180,9 +185,9 @@ int32_t rtdb_close(ObThis* s, OB_OBJECT_BASE* object, const OBDATA& variable) {
   if (!source.transaction) return source.go_on;
   if (const OpenStatement* open = rtdb_find_statement(source, cursor, false)) {
     drop(*source.transaction, open);
-    rtdb_set_status(source.object, 0, err_none);
+    rtdb_set_status(source.object, db::Outcome::done, err_none);
   }
-  return 1;
+  return script_goes_on;
 }
 
 // ---- UPDATE and DELETE ... WHERE CURRENT OF
@@ -194,20 +199,14 @@ int32_t rtdb_change_at(ObThis* s, uint32_t statement, HostVariables in, OB_OBJEC
   const SqlSource source = source_of(s, object, cursor);
   if (!source.transaction) return source.go_on;
   db::Connection& connection = *source.transaction->connection;
-  if (!connection.capabilities().positioned) {
-    rtdb_set_status(source.object, -1, err_no_positioned_change);
-    return 1;
-  }
+  if (!connection.capabilities().positioned) return rtdb_refuse(source.object, err_no_positioned_change);
   OpenStatement* open = rtdb_find_statement(source, cursor, true);
-  if (!open) return 1;
-  if (!open->result) {
-    rtdb_set_status(source.object, -1, err_cursor_not_open);
-    return 1;
-  }
+  if (!open) return script_goes_on;
+  if (!open->result) return rtdb_refuse(source.object, err_cursor_not_open);
   Inputs values(in);
   const std::u16string_view text = values.build_sql_text(connection, compiled.text());
   statement_done(source.object, connection.execute_at(*open->result, text, values));
-  return 1;
+  return script_goes_on;
 }
 
 }  // namespace kx

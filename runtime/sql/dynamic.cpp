@@ -1,4 +1,6 @@
 // Dynamic SQL: texts made at run time, prepared in a staging area and described in a description area.
+#include <algorithm>
+
 #include "platform/text/errors.h"
 #include "platform/text/text.h"
 #include "runtime/engine/code.h"
@@ -20,8 +22,9 @@ enum ParmType : uint16_t {
   typedate, typetime, typedatetime, parm_types
 };
 // clang-format on
-uint16_t input_array(uint16_t type) { return area_fields::inintparm - 1 + (type ? type : uint16_t(typestring)); }
-uint16_t output_array(uint16_t type) { return area_fields::outintparm - 1 + (type ? type : uint16_t(typestring)); }
+uint16_t place_of_array(uint16_t type) { return (type ? type : uint16_t(typestring)) - typeinteger; }
+uint16_t input_array(uint16_t type) { return area_fields::inintparm + place_of_array(type); }
+uint16_t output_array(uint16_t type) { return area_fields::outintparm + place_of_array(type); }
 
 ParmType parm_type(db::Type type) {
   switch (type) {
@@ -109,9 +112,9 @@ Inputs described_inputs(OB_OBJECT_BASE* area) {
 void open_dynamic(const SqlSource& source, const Compiled& cursor, OB_OBJECT_BASE* staging, Inputs in, bool procedure) {
   const std::u16string text = command_of(staging);
   if (!still_closed(source, cursor, procedure)) return;
-  if (in.size() != rtdb_count_parameter_markers(source, text))
-    return rtdb_set_status(source.object, -1, err_parameter_mismatch);
-  rtdb_open_statement(source, cursor, text, std::move(in), procedure, true);
+  if (in.size() == rtdb_count_parameter_markers(source, text))
+    rtdb_open_statement(source, cursor, text, std::move(in), procedure, true);
+  else rtdb_refuse(source.object, err_parameter_mismatch);
 }
 
 int32_t open_with_values(ObThis* s, HostVariables in, OB_OBJECT_BASE* staging, const OBDATA& variable, bool procedure) {
@@ -130,7 +133,7 @@ int32_t open_described(ObThis* s, OB_OBJECT_BASE* staging, OB_OBJECT_BASE* area,
   if (!source.transaction) return source.go_on;
   if (!area) return rt_error(s, err_null_object);
   open_dynamic(source, cursor, staging, described_inputs(area), procedure);
-  return 1;
+  return script_goes_on;
 }
 
 }  // namespace
@@ -150,8 +153,8 @@ int32_t rtdb_prepare(ObThis* s, OB_OBJECT_BASE* staging, std::u16string_view tex
   ob_set_int_field(staging, staging_fields::numparms, int16_t(rtdb_count_parameter_markers(source, text)));
   ob_set_string_field(staging, staging_fields::command, text.empty() ? u" " : text);
   ob_set_obinst_field(staging, staging_fields::currenttrans, transaction);
-  rtdb_set_status(transaction, 0, err_none);
-  return 1;
+  rtdb_set_status(transaction, db::Outcome::done, err_none);
+  return script_goes_on;
 }
 
 int32_t rtdb_describe(ObThis* s, OB_OBJECT_BASE* staging, OB_OBJECT_BASE* area) {
@@ -162,14 +165,14 @@ int32_t rtdb_describe(ObThis* s, OB_OBJECT_BASE* staging, OB_OBJECT_BASE* area) 
   db::Connection& connection = *source.transaction->connection;
   reset_inputs(s, area, rtdb_count_parameter_markers(source, text));
   std::vector<db::Column> columns;
-  rtdb_set_status(source.object, 0, err_none);
-  if (connection.capabilities().describe &&
-      !rtdb_take_status(source.object, connection.describe(text, columns), false)) {
-    columns.clear();
+  rtdb_set_status(source.object, db::Outcome::done, err_none);
+  if (connection.capabilities().describe) {
+    const db::Outcome& outcome = connection.describe(text, columns);
+    if (!rtdb_take_status(source.object, outcome, false)) columns.clear();
   }
   describe_outputs(s, area, columns);
   reset_outputs(s, area, columns.size());
-  return 1;
+  return script_goes_on;
 }
 
 int32_t rtdb_executedyn(ObThis* s, HostVariables in, OB_OBJECT_BASE* staging) {
@@ -177,9 +180,9 @@ int32_t rtdb_executedyn(ObThis* s, HostVariables in, OB_OBJECT_BASE* staging) {
   if (!source.transaction) return source.go_on;
   const std::u16string text = command_of(staging);
   if (!in.empty() && in.size() != rtdb_count_parameter_markers(source, text))
-    rtdb_set_status(source.object, -1, err_parameter_mismatch);
-  else rtdb_run_statement(source, text, Inputs(in));
-  return 1;
+    return rtdb_refuse(source.object, err_parameter_mismatch);
+  rtdb_run_statement(source, text, Inputs(in));
+  return script_goes_on;
 }
 
 int32_t rtdb_opendyn(ObThis* s, HostVariables in, OB_OBJECT_BASE* staging, const OBDATA& cursor) {
@@ -203,11 +206,8 @@ int32_t rtdb_fetchwithdesc(ObThis* s, uint32_t statement, OB_OBJECT_BASE* stagin
   const SqlSource source = staged_transaction(s, staging);
   if (!source.transaction || !rtdb_fetch_supported(source, fetch.record)) return source.go_on;
   OpenStatement* open = rtdb_find_statement(source, cursor, true);
-  if (!open) return 1;
-  if (!open->result && !open->columns) {
-    rtdb_set_status(source.object, -1, err_no_descriptor);
-    return 1;
-  }
+  if (!open) return script_goes_on;
+  if (!open->result && !open->columns) return rtdb_refuse(source.object, err_no_descriptor);
   const std::vector<db::Column> columns =
       open->result ? open->result->columns() : std::vector<db::Column>(open->columns);
   const ScriptArray* values = ob_get_array_field(area, area_fields::outintparm);
@@ -227,9 +227,8 @@ int32_t rtdb_fetchwithdesc(ObThis* s, uint32_t statement, OB_OBJECT_BASE* stagin
 
 namespace {
 
-// Both null when the function answers null.
 struct Asked {
-  OB_OBJECT_BASE* area;
+  OB_OBJECT_BASE* area;  // null: so is the function's answer
   int32_t index;
 };
 Asked asked(ObThis* s) {
@@ -262,8 +261,8 @@ int32_t fnGetDynamicNumber(ObThis* s, uint32_t) {
   const OBDATA* value = nullptr;
   if (type) {
     const uint64_t t = type->u;
-    const bool number = t >= typeinteger && t <= typeulong && t != typestring;
-    value = item(area, output_array(number ? uint16_t(t) : uint16_t(typedouble)), index);
+    const bool is_number = t >= typeinteger && t <= typeulong && t != typestring;
+    value = item(area, output_array(is_number ? uint16_t(t) : uint16_t(typedouble)), index);
   }
   if (value && value->is_null()) {
     ot_set_null_return_val(s, type_double);
@@ -301,20 +300,15 @@ int32_t fnSetDynamicParm(ObThis* s, uint32_t) {
       {type_boolean, typeboolean}, {type_uint, typeuint},       {type_ulong, typeulong},
       {type_date, typedate},       {type_time, typetime},       {type_datetime, typedatetime}};
   const OBDATA* value = ot_get_next_evaled_arg(s);
-  const bool possible = value && !value->is_array() && item(area, area_fields::inintparm, index);
   uint16_t type = typeunknown;
-  if (possible)
-    for (const auto& [of_value, parm] : known)
-      if (value->type == of_value) type = parm;
-  if (possible) {
-    const OBDATA* place =
-        ot_get_field_item_lv(s, area, area_fields::inparmtype, uint32_t(index - 1));  // the array grows
-    if (OBDATA* kept = place ? item(area, area_fields::inparmtype, index) : nullptr) kept->u = type;
-  }
-  if (type) {
-    if (OBDATA* place = ot_get_field_item_lv(s, area, input_array(type), uint32_t(index - 1))) {
-      ot_set_lvalue(s, *place, node_borrowed(*value));
-    }
+  if (value && !value->is_array() && item(area, area_fields::inintparm, index)) {
+    const auto found = std::ranges::find(known, value->type, &std::pair<uint16_t, ParmType>::first);
+    if (found != std::end(known)) type = found->second;
+    const uint32_t place = uint32_t(index - 1);
+    const bool has_grown = ot_get_field_item_lv(s, area, area_fields::inparmtype, place);
+    if (OBDATA* kept = has_grown ? item(area, area_fields::inparmtype, index) : nullptr) kept->u = type;
+    OBDATA* target = type ? ot_get_field_item_lv(s, area, input_array(type), place) : nullptr;
+    if (target) ot_set_lvalue(s, *target, node_borrowed(*value));
   }
   ot_set_return_val(s, node_integer(type ? 1 : -1));
   return 1;

@@ -98,17 +98,17 @@ namespace {
 // A bounded array of characters keeps its size, any other is made anew.
 int32_t store_characters(ObThis* s, RefPackage* variable, const OBDATA& value) {
   OBDATA* place = ot_ref_place(s, *variable);
-  if (!place) return s->engine.pending_exception != nullptr;
+  if (!place) return s->engine.pending_exception ? script_goes_on : 0;  // the script may catch it
   const std::u16string_view text = text_of(value);
   if (!place->array || place->array->unbounded) {
     ot_assign_lvalue_array(s, *place, ot_create_chararray_from_string(s, text));
-    return 1;
+    return script_goes_on;
   }
   for (uint32_t i = 0; i < place->array->count; ++i) {
     const OBDATA character = node_character(i < text.size() ? text[i] : u'\0');
     ot_set_lvalue(s, *place->array->at(i), value.is_null() ? node_null(type_character) : character);
   }
-  return 1;
+  return script_goes_on;
 }
 
 bool is_character_array(const RefPackage& r) { return r.type == type_character && r.flags & flag_array; }
@@ -122,7 +122,9 @@ int32_t store_one(ObThis* s, const OutputVariable& out, OBDATA value) {
   } else {
     go_on = null ? ot_assign_ref_null(s, out.variable) : ot_assign_ref_any(s, out.variable, value);
   }
-  return go_on && out.indicator ? ot_assign_ref_int(s, out.indicator, null ? -1 : 0) : go_on;
+  if (!go_on || !out.indicator) return go_on;
+  constexpr int16_t is_null = -1, is_there = 0;
+  return ot_assign_ref_int(s, out.indicator, null ? is_null : is_there);
 }
 
 }  // namespace
@@ -136,7 +138,7 @@ Outputs::Outputs(ObThis* s, std::span<const OutputVariable> outputs, std::span<c
 }
 
 int32_t Outputs::store(ObThis* s) {
-  int32_t go_on = 1;
+  int32_t go_on = script_goes_on;
   for (auto& [out, value] : values_) {
     if (go_on) go_on = store_one(s, out, value);
     else ot_free_out_node(s, value);
@@ -169,8 +171,8 @@ void Compiled::read(const ConstPool& constants, uint32_t reference) {
   pool = &constants;
 }
 
-std::u16string_view Compiled::text() const { return record.text == 0xFFFF ? u"" : pool->text(record.text); }
-std::u16string_view Compiled::name() const { return record.name == 0xFFFF ? u"" : pool->text(record.name); }
+std::u16string_view Compiled::text() const { return record.text == no_offset ? u"" : pool->text(record.text); }
+std::u16string_view Compiled::name() const { return record.name == no_offset ? u"" : pool->text(record.name); }
 
 bool Compiled::outputs(HostVariables variables, std::vector<OutputVariable>& list) const {
   list.clear();

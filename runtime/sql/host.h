@@ -49,7 +49,7 @@ class Outputs {
   Outputs() = default;
   Outputs(ObThis*, std::span<const OutputVariable>, std::span<const db::Value> row);
   void add(const OutputVariable& out, const OBDATA& value) { values_.emplace_back(out, value); }
-  // Gives the values away. An indicator gets -1 or 0.
+  // Gives the values away. An indicator gets -1 for a null, or 0.
   int32_t store(ObThis*);
 
  private:
@@ -69,7 +69,7 @@ struct Compiled {
   explicit operator bool() const { return pool; }
   std::u16string_view text() const;
   std::u16string_view name() const;
-  bool dynamic() const { return record.staged == 0xFFFF; }
+  bool dynamic() const { return record.staged == staged_text; }
   // The host variables with their indicators; false when they aren't what the record says.
   bool outputs(HostVariables, std::vector<OutputVariable>&) const;
 

@@ -1,10 +1,12 @@
 // Embedded SQL: what the statements of scripts do. Their outcome goes to the fields of the transaction object; runtime
-// errors are only raised for misuse. All answer 1 when the script goes on and 0 when the run is ending.
+// errors are only raised for misuse. All answer script_goes_on, or 0 when the run is ending.
 #pragma once
 #include "platform/db/db.h"
 #include "runtime/h/session.h"
 
 namespace kx {
+
+constexpr int32_t script_goes_on = 1;
 
 // Slots of the value stack: values going in, references coming out. They stay the caller's.
 using HostVariables = std::span<OT_EXPR_STACK_SLOT>;

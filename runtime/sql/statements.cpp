@@ -1,6 +1,7 @@
 // Statements that run once: SELECT ... INTO, INSERT, UPDATE, DELETE, and those for blobs.
 #include "runtime/sql/statements.h"
 
+#include "platform/db/driver.h"
 #include "platform/text/errors.h"
 #include "runtime/values/values.h"
 
@@ -28,18 +29,15 @@ int32_t rtdb_select(ObThis* s, uint32_t statement, HostVariables in, HostVariabl
   const SqlSource source = transaction_of(s, object);
   if (!source.transaction) return source.go_on;
   db::StatementPtr result;
-  if (!rtdb_run_statement(source, inner.text(), Inputs(in), &result) || !result) return 1;
-  if (result->columns().size() != outputs.size()) {
-    rtdb_set_status(object, -1, err_column_mismatch);
-    return 1;
-  }
+  if (!rtdb_run_statement(source, inner.text(), Inputs(in), &result) || !result) return script_goes_on;
+  if (result->columns().size() != outputs.size()) return rtdb_refuse(object, err_column_mismatch);
   std::vector<db::Type> types;
   rtdb_bind_types(*result, outputs, types);
-  if (!rtdb_take_status(object, result->fetch())) return 1;
+  if (!rtdb_take_status(object, result->fetch())) return script_goes_on;
   Outputs values(s, outputs, result->row());
   const db::Outcome& next = result->fetch();
-  if (next.ok()) rtdb_set_status(object, -1, err_several_rows);
-  else if (next.status != 100) rtdb_take_status(object, next);
+  if (next.ok()) rtdb_refuse(object, err_several_rows);
+  else if (next.has_failed()) rtdb_take_status(object, next);
   result = nullptr;
   return values.store(s);
 }
@@ -48,13 +46,15 @@ int32_t rtdb_change(ObThis* s, uint32_t statement, HostVariables in, OB_OBJECT_B
   const Compiled compiled(s, statement);
   if (!compiled) return damaged(s);
   const SqlSource source = transaction_of(s, object);
-  if (source.transaction) rtdb_run_statement(source, compiled.text(), Inputs(in));
-  return source.go_on;
+  if (!source.transaction) return source.go_on;
+  rtdb_run_statement(source, compiled.text(), Inputs(in));
+  return script_goes_on;
 }
 
-// "selectblob" and "updateblob" are words of scripts only.
+// "selectblob" and "updateblob" are words of scripts only: the database gets the verb without "blob".
 static std::u16string plain_text(std::u16string_view text, std::u16string_view verb) {
-  return std::u16string(verb).append(text.substr(std::min(text.size(), verb.size() + 4)));
+  constexpr size_t blob = std::u16string_view(u"blob").size();
+  return std::u16string(verb).append(text.substr(std::min(text.size(), verb.size() + blob)));
 }
 
 int32_t rtdb_selectblob(ObThis* s, uint32_t statement, HostVariables in, HostVariables out, OB_OBJECT_BASE* object) {
@@ -66,22 +66,20 @@ int32_t rtdb_selectblob(ObThis* s, uint32_t statement, HostVariables in, HostVar
   const SqlSource source = transaction_of(s, object);
   if (!source.transaction) return source.go_on;
   const RefPackage& variable = *outputs[0].variable;
-  if (variable.type != type_blob || variable.flags & flag_array) {
-    rtdb_set_status(object, -1, err_no_blob_variable);
-    return 1;
-  }
+  if (variable.type != type_blob || variable.flags & flag_array) return rtdb_refuse(object, err_no_blob_variable);
   if (outputs.size() == 2) outputs[0].indicator = outputs[1].variable;
   outputs.resize(1);
   db::StatementPtr result;
-  if (!rtdb_run_statement(source, plain_text(inner.text(), u"select"), Inputs(in), &result) || !result) return 1;
+  if (!rtdb_run_statement(source, plain_text(inner.text(), u"select"), Inputs(in), &result) || !result)
+    return script_goes_on;
   std::vector<db::Type> types;
   rtdb_bind_types(*result, outputs, types);
   const db::Outcome& outcome = result->fetch();
-  if (outcome.status == 100) {
-    rtdb_set_status(object, 100, 1, 0, u"");
-    return 1;
-  }  // "no value" has a code of its own
-  if (!rtdb_take_status(object, outcome)) return 1;
+  if (outcome.status == db::Outcome::no_row) {
+    rtdb_set_status(object, db::Outcome::no_row, db::code_no_value, 0, u"");
+    return script_goes_on;
+  }
+  if (!rtdb_take_status(object, outcome)) return script_goes_on;
   Outputs values(s, outputs, result->row());
   result = nullptr;
   return values.store(s);
@@ -93,16 +91,10 @@ int32_t rtdb_updateblob(ObThis* s, uint32_t statement, HostVariables in, OB_OBJE
   const SqlSource source = transaction_of(s, object);
   if (!source.transaction) return source.go_on;
   const OBDATA& blob = in[0].node;
-  if (blob.type != type_blob || blob.is_array()) {
-    rtdb_set_status(object, -1, err_no_blob_variable);
-    return 1;
-  }
-  if (blob.is_null() || bytes_of(blob).empty()) {
-    rtdb_set_status(object, -1, err_updateblob_empty);
-    return 1;
-  }
+  if (blob.type != type_blob || blob.is_array()) return rtdb_refuse(object, err_no_blob_variable);
+  if (blob.is_null() || bytes_of(blob).empty()) return rtdb_refuse(object, err_updateblob_empty);
   rtdb_run_statement(source, plain_text(compiled.text(), u"update"), Inputs(in));
-  return 1;
+  return script_goes_on;
 }
 
 }  // namespace kx

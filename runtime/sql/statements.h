@@ -11,7 +11,7 @@ void rtdb_bind_types(db::Statement&, std::span<const OutputVariable>, std::vecto
 struct SqlSource {
   OB_OBJECT_BASE* object = nullptr;    // the transaction object
   Transaction* transaction = nullptr;  // null: the statement ends here, with `go_on`
-  int32_t go_on = 1;
+  int32_t go_on = script_goes_on;
 };
 SqlSource transaction_of(ObThis*, OB_OBJECT_BASE* transaction);
 SqlSource staged_transaction(ObThis*, OB_OBJECT_BASE* staging);

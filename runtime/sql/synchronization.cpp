@@ -13,6 +13,7 @@
 
 #include "platform/file/paths.h"
 #include "platform/thread/thread.h"
+#include "runtime/classes/declare.h"
 #include "runtime/engine/engine.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/queue.h"
@@ -25,6 +26,7 @@ namespace {
 // ---- The client
 
 constexpr int report_socket = 3;  // as the client has it
+constexpr int32_t sync_failed = -1, sync_no_name = -100;
 
 // A process stays listed until its end has been collected, so that no other can have its number.
 struct Clients {
@@ -78,8 +80,8 @@ std::optional<int32_t> Client::exit_code() {
   const pid_t ended = ::waitpid(process_, &status, WNOHANG);
   if (ended == 0) return {};
   clients().names.erase(std::exchange(process_, 0));
-  if (ended < 0) return -1;
-  return WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
+  if (ended < 0) return sync_failed;
+  return WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);  // as shells have it
 }
 
 bool Client::receive(std::string& bytes, int milliseconds) {
@@ -133,6 +135,7 @@ std::vector<std::string> command_line(const std::u16string (&given)[7]) {
 
 // ---- Its reports: a code and the size of the data, of 32 bits each, then the data
 
+constexpr size_t report_header = 8;
 constexpr uint32_t end_of_sync = 112, largest_report = 1 << 20;
 enum class Data { nothing, text, two_texts, number, two_numbers };
 struct Report {
@@ -179,7 +182,7 @@ std::optional<int32_t> raise_event(ObThis* s, OB_OBJECT_BASE* object, uint32_t c
   for (size_t i = 0; i < numbers; i++) arguments.push_back(node_long(word_at(data, i)));
   if (report->data == Data::text) arguments = {text_at(s, data, 0, 4096)};
   if (report->data == Data::two_texts) arguments = {text_at(s, data, 0, 127), text_at(s, data, 128, 255)};
-  if (object && rtRoutineSearch(s, {object}, report->event, arguments, true) != 0xFFFF) {
+  if (object && rtRoutineSearch(s, {object}, report->event, arguments, true) != no_entry) {
     rtRoutineExecByName(s, {object}, report->event, arguments, {.is_event = true});
     rtReturnValFree(s);
   } else {
@@ -195,27 +198,27 @@ int32_t follow(ObThis* s, Client& client, const KeptValue& object) {
   std::optional<int32_t> exit_code;
   while (!is_ending(s)) {
     const bool more = client.receive(bytes, exit_code ? 0 : 20);
-    while (bytes.size() >= 8 && !is_ending(s)) {
-      const auto size = uint32_t(word_at(bytes, 1));
-      if (size > largest_report) {
+    while (bytes.size() >= report_header && !is_ending(s)) {
+      const auto code = uint32_t(word_at(bytes, 0)), size = uint32_t(word_at(bytes, 1));
+      if (size > largest_report) {  // nothing behind it can be understood
         client.stop_listening();
         bytes.clear();
-      }  // nothing behind it can be understood
-      if (bytes.size() < size_t(size) + 8) break;
-      const auto result = raise_event(s, object.value.object, uint32_t(word_at(bytes, 0)), bytes.substr(8, size));
+      }
+      if (bytes.size() < report_header + size) break;
+      const auto result = raise_event(s, object.value.object, code, bytes.substr(report_header, size));
       if (result) return *result;
-      bytes.erase(0, size + 8);
+      bytes.erase(0, report_header + size);
     }
     if (exit_code && !more) return *exit_code;
     if (!exit_code) exit_code = client.exit_code();
     ob_run_waiting_work(s);
   }
   if (!exit_code) client.cancel();
-  return -1;
+  return sync_failed;
 }
 
 int32_t kx_run_mirrand(ObThis* s, uint32_t count) {
-  if (count != 7) return -1;
+  if (count != 7) return 0;  // it was declared with other parameters: the call fails
   if (refused_when_secured(s, u"kx_run_mirrand")) return 0;
   Arguments arguments(s, count);
   std::u16string given[7];
@@ -223,14 +226,14 @@ int32_t kx_run_mirrand(ObThis* s, uint32_t count) {
   const KeptValue object(s, ot_get_curr_obinst_expr(s));
   Client client;
   const bool started = client.start(native_path(given[0]), command_line(given), given[6]);
-  ot_set_return_val(s, node_long(started ? follow(s, client, object) : -1));
+  ot_set_return_val(s, node_long(started ? follow(s, client, object) : sync_failed));
   return 1;
 }
 
 int32_t kx_cancel_mirrand_ex(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   const std::u16string name(arguments.text());
-  return arguments.answer(node_long(name.empty() ? -100 : kx_cancel_mirrand(name.c_str())));
+  return arguments.answer(node_long(name.empty() ? sync_no_name : kx_cancel_mirrand(name.c_str())));
 }
 
 }  // namespace

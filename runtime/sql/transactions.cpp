@@ -45,6 +45,11 @@ void rtdb_set_status(OB_OBJECT_BASE* t, int32_t code, int message) {
   rtdb_set_status(t, code, 0, 0, message_text(message));
 }
 
+int32_t rtdb_refuse(OB_OBJECT_BASE* t, int message) {
+  rtdb_set_status(t, db::Outcome::failed, message);
+  return script_goes_on;
+}
+
 bool rtdb_take_status(OB_OBJECT_BASE* t, const db::Outcome& outcome, bool with_rows) {
   const bool done = outcome.code == 0 && outcome.ok();
   rtdb_set_status(t, outcome.status, outcome.code, done && with_rows ? outcome.rows : 0,
@@ -126,11 +131,12 @@ db::Settings settings_of(OB_OBJECT_BASE* t) {
 int32_t end_transaction(ObThis* s, OB_OBJECT_BASE* object, const db::Outcome& (db::Connection::*operation)()) {
   if (!object) return rt_error(s, err_null_object);
   Transaction* t = rtdb_transaction_resolve(s, object);
-  if (!t) return 1;
+  if (!t) return script_goes_on;
   t->statements.clear();
   const bool done = rtdb_take_status(object, (t->connection->*operation)());
-  if (!t->autocommit && !t->connection->begin().ok() && done) rtdb_take_status(object, t->connection->outcome());
-  return 1;
+  const bool ready = t->autocommit || t->connection->begin().ok();
+  if (done && !ready) rtdb_take_status(object, t->connection->outcome());
+  return script_goes_on;
 }
 
 }  // namespace
@@ -138,7 +144,7 @@ int32_t end_transaction(ObThis* s, OB_OBJECT_BASE* object, const db::Outcome& (d
 Transaction* rtdb_transaction_resolve(ObThis* s, OB_OBJECT_BASE* object) {
   if (Transaction* t = find(s, object)) return t;
   const auto pool = s->parent ? pool_of(s) : nullptr;
-  rtdb_set_status(object, -1, pool && pool->full() ? err_pool_full : err_no_transaction);
+  rtdb_refuse(object, pool && pool->full() ? err_pool_full : err_no_transaction);
   state(s).missed = true;
   return nullptr;
 }
@@ -165,10 +171,7 @@ bool rtdb_autocommit(ObThis* s, OB_OBJECT_BASE* object) {
 
 int32_t rtdb_start(ObThis* s, OB_OBJECT_BASE* object) {
   if (!object) return rt_error(s, err_null_object);
-  if (find(s, object)) {
-    rtdb_set_status(object, -1, err_transaction_connected);
-    return 1;
-  }
+  if (find(s, object)) return rtdb_refuse(object, err_transaction_connected);
   const db::Settings settings = settings_of(object);
   const auto pool = pool_of(s);
   db::Outcome outcome;
@@ -176,7 +179,7 @@ int32_t rtdb_start(ObThis* s, OB_OBJECT_BASE* object) {
   rtdb_take_status(object, outcome, false);
   if (!connection) {
     state(s).missed = true;
-    return 1;
+    return script_goes_on;
   }
   const bool autocommit = ob_get_int_field(object, fields::autocommit) && connection->capabilities().autocommit;
   Transaction& t = add(s, object, connection.get(), autocommit);
@@ -185,18 +188,18 @@ int32_t rtdb_start(ObThis* s, OB_OBJECT_BASE* object) {
   state(s).missed = false;
   update(object, fields::sqlreturndata, outcome.return_text);
   if (!autocommit && !t.connection->begin().ok()) rtdb_take_status(object, t.connection->outcome());
-  return 1;
+  return script_goes_on;
 }
 
 int32_t rtdb_stop(ObThis* s, OB_OBJECT_BASE* object) {
   if (!object) return rt_error(s, err_null_object);
   Transaction* t = rtdb_transaction_resolve(s, object);
-  if (!t) return 1;
+  if (!t) return script_goes_on;
   const db::Outcome outcome = finish_work(*t);
   if (t->own) update(object, fields::sqlreturndata, outcome.return_text);
   let_go(s, t, outcome.ok());
   rtdb_take_status(object, outcome, false);  // work that couldn't be kept is no success
-  return 1;
+  return script_goes_on;
 }
 
 int32_t rtdb_commit(ObThis* s, OB_OBJECT_BASE* object) { return end_transaction(s, object, &db::Connection::commit); }

@@ -42,6 +42,8 @@ struct SqlState : FeatureState {
 void rtdb_set_status(OB_OBJECT_BASE* transaction, int32_t code, int32_t server_code, int64_t rows,
                      std::u16string_view text);
 void rtdb_set_status(OB_OBJECT_BASE* transaction, int32_t code, int message);
+// The statement isn't run, or has come to an end that scripts are told as an error. Answers script_goes_on.
+int32_t rtdb_refuse(OB_OBJECT_BASE* transaction, int message);
 // The outcome of an operation; false when it failed, or found no row.
 bool rtdb_take_status(OB_OBJECT_BASE* transaction, const db::Outcome&, bool with_rows = true);
 // The same for a statement that ran, with what the server had to say beside it.

@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "platform/library/modules.h"
+#include "runtime/classes/class_ids.h"
 #include "runtime/classes/classes.h"
 #include "runtime/engine/machine/machine.h"
 #include "runtime/objmgr/groups/entries.h"
@@ -169,7 +170,7 @@ const std::vector<NativeFunction>& table_of(ObThis* s, const OB_RUNTIME_CLASS& t
   std::vector<BoundGroup>& groups = state_of(s).groups;
   if (type.group->id >= groups.size()) return none;
   std::vector<std::vector<NativeFunction>>& tables = groups[type.group->id].tables;
-  const size_t index = type.id & 0x3FFF;
+  const size_t index = class_index(type.id);
   if (index >= tables.size()) tables.resize(index + 1);
   if (tables[index].empty()) {
     std::vector<NativeFunction> table = ob_build_runtime_class_methods(s, type);  // which can move the others

@@ -8,9 +8,11 @@
 #include "platform/library/library.h"
 #include "platform/text/text.h"
 #include "runtime/build/deliver.h"
+#include "runtime/classes/groups.h"
 #include "runtime/events/dialogs.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/objmgr/sessions/run.h"
+#include "tests/places.h"
 
 using namespace kx;
 using testing::HasSubstr;
@@ -142,6 +144,22 @@ TEST_F(Patches, BuildsRenewStaleObjectsOrRefuseThem) {
   EXPECT_THAT(to_utf8(refused.messages.back()), HasSubstr("another version of n_base, and has no source"));
   ASSERT_TRUE(build("app.kxl:base.kxl"));
   EXPECT_EQ(run_program(), "101.5b6");
+}
+
+// first_machine.kxd carries no notes on the built-in classes (runtime/engine/first_numbers.h). Built for a machine that
+// has all members in the opposite order, and then run by this one, it gets new numbers twice.
+TEST_F(Patches, ApplicationsOfTheFirstMachineRunOn) {
+  std::filesystem::copy_file(KX_SOURCE "/tests/updates/first_machine.kxd", "first.kxd");
+  constexpr const char* expected = "A window1200GO3xy775bn_kid155n_kidtrue914broken9broken2";
+  EXPECT_EQ(run("first.kxd"), expected);
+  {
+    const ApplicationSession other({u"first.kxd"}, u"" KX_BINARIES "/../generated/other_classes.kxl");
+    ob_set_default_appl(other.get(), {}, u"demo");
+    ASSERT_TRUE(ob_create_executable(other.get(), {u"./demo", {}, {}, {}, {}}));
+  }
+  const GroupResult renumbered = ob_read_group(Library("demo"), u"n_kid.udo", SessionMode::deployed);
+  ASSERT_TRUE(renumbered.group && !renumbered.group->built_in.classes.empty());
+  EXPECT_EQ(run_program(), expected);
 }
 
 TEST_F(Patches, FailuresOfLoadingSayWhatIsWrong) {

@@ -256,5 +256,25 @@ TEST(NetworkDrivers, ComeFromTheLibraryThatTheirNameTells) {
   EXPECT_EQ(connection->connect().code, smi_no_driver);
 }
 
+// Another thread may set a property while a driver looks at its text.
+TEST(NetworkDrivers, KeepTheTextsOfTheirSettingsDuringTheCall) {
+  static SmiProperties* changed = nullptr;
+  static std::u16string seen;
+  const SMI_CONNECTION_ENTRY entry = [](const SMI_SETTINGS& settings) -> SMI_DRIVER_CONNECTION* {
+    const char16_t* const channel = settings.getProperty(u"Channel");
+    changed->set(u"Channel", u"a much longer one than that");
+    seen = channel;
+    return new TestDriver;
+  };
+  smi_get_service_manager().registerTransport(u"lamp", entry, nullptr);
+  const auto properties = std::make_shared<SmiProperties>();
+  changed = properties.get();
+  properties->set(u"__DriverName", u"lamp");
+  properties->set(u"Channel", u"one");
+  const auto connection = smi_get_service_manager().createConnection(properties, std::make_shared<SMI_TRACE>());
+  EXPECT_TRUE(connection->connect().failed());
+  EXPECT_EQ(seen, u"one");
+}
+
 }  // namespace
 }  // namespace kx

@@ -40,14 +40,11 @@ std::vector<std::string> home_interfaces(std::u16string_view component, std::u16
       if (c == '.') c = '/';
     return {"IDL:" + path + ":1.0"};
   }
-  // Only the last package counts.
-  const size_t last = component.rfind(u'/');
-  const size_t before = last == component.npos || !last ? component.npos : component.rfind(u'/', last - 1);
-  if (before != component.npos) component.remove_prefix(before + 1);
+  component = vek_with_last_package(component);
   std::vector<std::string> ids{"IDL:" + to_utf8(component) + "Home:1.0"};
   if (ends_with(component, u"bean"))
     ids.push_back("IDL:" + to_utf8(component.substr(0, component.size() - 4)) + "Home:1.0");
-  // The class is named after the interface, in small letters.
+  // The class is named after the interface, in small letters: "accounthome" after "accountHome".
   if (ends_with(class_name, u"home")) {
     std::string name = to_utf8(class_name);
     name[name.size() - 4] = 'H';
@@ -86,6 +83,17 @@ constexpr std::u16string_view client_options[] = {u"-ORBInitRef",
                                                   u"-ORBtraceExceptions"};
 
 }  // namespace
+
+std::u16string_view vek_component_of_home(std::u16string_view class_name) {
+  return ends_with(class_name, u"home") ? class_name.substr(0, class_name.size() - 4) : class_name;
+}
+
+std::u16string_view vek_with_last_package(std::u16string_view component) {
+  const size_t last = component.rfind(u'/');
+  if (last == component.npos || last == 0) return component;
+  const size_t before = component.rfind(u'/', last - 1);
+  return before == component.npos ? component : component.substr(before + 1);
+}
 
 bool vek_start_orb(const std::vector<std::u16string>& given) {
   std::vector<std::string> options;

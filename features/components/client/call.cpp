@@ -69,13 +69,16 @@ const OBDATA* value_of(ObThis* s, const OBDATA& argument) {
 // ---- The request
 
 int32_t VEK_MARSHALING::finishRequest(ObThis* s, std::span<const OBDATA> arguments) {
-  const ClassPlace type = ob_find_class(s, call.type);
+  if (call.kind == RemoteCall::destroy) {  // only the reference ends, with its proxy
+    local_ = true;
+    return call_done;
+  }
   bool written = false;
-  if (call.kind == RemoteCall::destroy) written = local_ = true;  // only the reference ends, with its proxy
-  else if (!type) written = false;
-  else if (call.kind != RemoteCall::call) written = writePropertyRequest(s, type, arguments);
-  else if (!call.name.empty()) rt_error(s, err_dynamic_function);
-  else written = writeInvokeRequest(s, type, arguments);
+  if (const ClassPlace type = ob_find_class(s, call.type)) {
+    if (call.kind != RemoteCall::call) written = writePropertyRequest(s, type, arguments);
+    else if (!call.name.empty()) rt_error(s, err_dynamic_function);
+    else written = writeInvokeRequest(s, type, arguments);
+  }
   if (!written && !s->engine.pending_exception) rt_error(s, remote_failure(call.kind), to_utf16(operation_));
   return written ? call_done : call_failed;
 }
@@ -99,7 +102,8 @@ bool VEK_MARSHALING::writeInvokeRequest(ObThis* s, const ClassPlace& type, std::
   return true;
 }
 
-// Two functions of every component need no request, or one of the ORB's own. False: it is none of them.
+// Two functions of every component need no request, or one of the ORB's own. False: it is none of them. `local_` tells
+// whether there is an answer.
 bool VEK_MARSHALING::answer_here(ObThis* s, std::span<const OBDATA> arguments) {
   const bool narrow = operation_ == "_narrow__LRCfluxobject__CXS";
   if (!narrow && operation_ != "_is_a__BXS") return false;
@@ -108,14 +112,16 @@ bool VEK_MARSHALING::answer_here(ObThis* s, std::span<const OBDATA> arguments) {
   const orb::Ref& target = link_->target(call.target).reference;
   const bool is_one = orb::is_a(target, interface_id(text_of(*name)));
   local_ = true;
-  local_result_ = narrow ? node_long(!is_one) : node_boolean(is_one);
+  constexpr int32_t narrowed = 0, other_interface = 1;
+  if (narrow) local_result_ = node_long(is_one ? narrowed : other_interface);
+  else local_result_ = node_boolean(is_one);
   if (!narrow || !is_one) return true;
   RefPackage* const variable = arguments[0].ref;
   const ClassPlace wanted = ob_find_class(s, class_handle(variable->group, variable->type));
-  OB_OBJECT_REMOTE* const proxy = wanted.is_object()
-                                      ? link_->make_proxy(s, {target, std::u16string(wanted.name())},
-                                                          *ob_get_runtime_class(s, wanted.group, wanted.id()))
-                                      : nullptr;
+  OB_OBJECT_REMOTE* proxy = nullptr;
+  if (wanted.is_object())
+    proxy = link_->make_proxy(s, {target, std::u16string(wanted.name())},
+                              *ob_get_runtime_class(s, wanted.group, wanted.id()));
   if (!proxy) {
     local_ = false;
     return true;

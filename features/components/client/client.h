@@ -1,4 +1,5 @@
-// Calling components: the link that their proxies use, how they are found and made, and connections of scripts.
+// Calling components: the link that their proxies use, how they are found and made, and connections of scripts. What
+// begins with "vek" belongs to this way of calling; docs/inside/architecture.md has a list of such names.
 #pragma once
 #include "features/components/marshal/marshal.h"
 #include "features/network/transport/errors.h"
@@ -51,6 +52,11 @@ uint32_t vek_create_component(ObThis*, const std::shared_ptr<VekSession>&, std::
 // The component's home. The interface is "Package.Name"; without one it follows from the names.
 uint32_t vek_lookup_component(ObThis*, const std::shared_ptr<VekSession>&, std::u16string_view component,
                               std::u16string_view class_name, std::u16string_view interface, OB_OBJECT_BASE*& made);
+
+// A home, and its class, is named after its component: "accounthome" is that of "account". All else stays as it is.
+std::u16string_view vek_component_of_home(std::u16string_view class_name);
+// Interfaces are named after a component and the last of its packages: "b/name" of "a/b/name".
+std::u16string_view vek_with_last_package(std::u16string_view component);
 
 // "iiop://HOST:PORT", "iiops://..." with TLS, "iiop://0:0" for this process, or a reference as text.
 orb::Ref vek_session_manager(const std::string& address);

@@ -1,4 +1,5 @@
-// A script's connection to an application server: the driver "Tamrix" of the class connection.
+// A script's connection to an application server that speaks CORBA, as `kx host` does: the driver "Tamrix" of the class
+// connection.
 #include "features/components/client/client.h"
 #include "features/network/connection/connection.h"
 
@@ -41,6 +42,7 @@ class VekConnection final : public ObConnection, public CallOwner, public std::e
     return value && !value->empty() ? value : std::nullopt;
   }
   std::u16string complete(std::u16string_view name) const;
+  SmiError log_in(const std::u16string& location, const std::u16string& user, orb::Ref& server) const;
 
   const std::weak_ptr<ObConnectObject> object_;
   const std::shared_ptr<SmiProperties> properties_;
@@ -57,27 +59,32 @@ std::string address_of(std::u16string_view location) {
 
 SmiError VekConnection::connect(ObThis*) {
   if (session_) return {};
-  if (!properties_->find(u"__UserId")) return smi_error(smi_no_property, u"UserId");
-  const std::optional<std::u16string> location = properties_->find(u"__Location");
+  const std::optional<std::u16string> user = properties_->find(u"__UserId"),
+                                      location = properties_->find(u"__Location");
+  if (!user) return smi_error(smi_no_property, u"UserId");
   if (!location) return smi_error(smi_no_property, u"Location");
+  orb::Ref server;
+  if (const SmiError error = log_in(*location, *user, server); error.failed()) return error;
+  session_ = std::make_shared<VekSession>(std::move(server), weak_from_this());
+  session_->ownLogin();
+  return {};
+}
+
+SmiError VekConnection::log_in(const std::u16string& location, const std::u16string& user, orb::Ref& server) const {
+  if (!vek_start_orb(properties_->getOrbArguments())) return smi_error(smi_not_connected);
+  orb::take_opened_connections();  // those of earlier calls
+  const orb::Ref manager = vek_session_manager(address_of(location));
   uint32_t why = orb::fine;
-  orb::opened_connections();
-  orb::Ref server = vek_start_orb(properties_->getOrbArguments())
-                        ? vek_log_in(vek_session_manager(address_of(*location)), properties_->getString(u"__UserId"),
-                                     properties_->getString(u"__Password"), &why)
-                        : nullptr;
-  if (why == orb::no_permission) return smi_error(smi_refused, *properties_->find(u"__UserId"));
-  const orb::Opened opened = orb::opened_connections();
+  server = vek_log_in(manager, user, properties_->getString(u"__Password"), &why);
+  const orb::Opened opened = orb::take_opened_connections();
+  if (why == orb::no_permission) return smi_error(smi_refused, user);
   if (!opened.refused.empty())
     return smi_error(smi_communication, u"the server's certificate is refused: " + to_utf16(opened.refused));
   if (why == orb::comm_failure || (why == orb::transient && opened.any))
     return smi_error(smi_communication, u"the server has closed the connection");
-  if (why == orb::transient) return smi_error(smi_not_found, *location);
-  if (why == orb::no_resources || why == orb::no_response) return smi_error(smi_busy, *location);
-  if (!server) return smi_error(smi_not_connected);
-  session_ = std::make_shared<VekSession>(std::move(server), weak_from_this());
-  session_->ownLogin();
-  return {};
+  if (why == orb::transient) return smi_error(smi_not_found, location);
+  if (why == orb::no_resources || why == orb::no_response) return smi_error(smi_busy, location);
+  return server ? SmiError() : smi_error(smi_not_connected);
 }
 
 // Proxies that came over the connection end with it. Without this the last of them does it.
@@ -109,9 +116,7 @@ SmiError VekConnection::lookup(ObThis* s, std::optional<std::u16string_view> nam
                                OB_OBJECT_BASE*& made) {
   if (!session_) return smi_error(smi_not_connected);
   if (!name && !find(u"__ApplicationName")) return smi_error(smi_no_property, u"ApplicationName");
-  // The class of a home is named after its component.
-  const std::u16string_view own = to_lower(proxy).ends_with(u"home") ? proxy.substr(0, proxy.size() - 4) : proxy;
-  const std::u16string component = complete(name.value_or(own));
+  const std::u16string component = complete(name.value_or(vek_component_of_home(proxy)));
   const uint32_t code = vek_lookup_component(s, session_, component, proxy, properties_->getString(u"EJBHome"), made);
   if (code == smi_no_class) return smi_error(smi_no_class, proxy);
   return code ? smi_error(smi_no_object, component) : SmiError();

@@ -23,7 +23,7 @@ ErrorAction ask_error_event(ObThis* s, OB_OBJECT_BASE* script, const ErrorStruct
   std::vector<OBDATA> arguments{node_uint(uint16_t(error.number)), node_string(s, error.text)};
   arguments.resize(of_orb ? 5 : 4, node_null(type_string));  // names that only errors of this side have
   arguments.push_back(node_null(type_uint));
-  arguments.resize(arguments.size() + 2);
+  arguments.resize(arguments.size() + 2);  // the two that the event may change
   OBDATA *const action_argument = &arguments.end()[-2], *const result_argument = &arguments.back();
   rtReferenceArgCreate(s, *action_argument, action);
   rtReferenceArgCreate(s, *result_argument, result);

@@ -10,7 +10,8 @@
 namespace kx {
 namespace {
 
-constexpr int32_t no_orb = -1, no_proxy = -3, no_reference = -6;
+// What the functions answer.
+constexpr int32_t done = 0, no_orb = -1, no_proxy = -3, no_reference = -6;
 
 class TamrixOrbObject final : public CallOwner {
  public:
@@ -44,14 +45,14 @@ int32_t make_proxy(ObThis* s, const std::shared_ptr<TamrixOrbObject>& object, or
   OB_RUNTIME_CLASS* const known = type.is_object() ? ob_get_runtime_class(s, type.group, type.id()) : nullptr;
   OB_OBJECT_REMOTE* const proxy =
       known ? object->link->make_proxy(s, {std::move(reference), known->name}, *known) : nullptr;
-  return proxy && ot_assign_ref_obinst(s, variable, proxy) ? 0 : no_proxy;
+  return proxy && ot_assign_ref_obinst(s, variable, proxy) ? done : no_proxy;
 }
 
 // `find` makes a reference of the text.
 template <class Find>
 int32_t answer_with_proxy(ObThis* s, Find&& find) {
   const auto object = orb_object(s);
-  if (!object) return 0;
+  if (!object) return 0;  // an object that nobody has made: the call fails
   Arguments arguments(s);
   const std::string text = to_utf8(arguments.text());
   RefPackage* const variable = arguments.place();
@@ -82,10 +83,10 @@ int32_t DKXORB_Init(ObThis* s, uint32_t) {
   Arguments arguments(s);
   SmiProperties options;
   options.setList(u"__RawInitString", arguments.text());
-  arguments.null = false;
+  arguments.null = false;  // no options are as good as empty ones
   const bool started = vek_start_orb(options.getOrbArguments());
   if (started && !object->link) object->link = std::make_shared<VekSession>(nullptr, object);
-  return arguments.answer(node_long(started ? 0 : no_orb));
+  return arguments.answer(node_long(started ? done : no_orb));
 }
 
 int32_t DKXORB_StringToObject(ObThis* s, uint32_t) {

@@ -59,7 +59,7 @@ void Component::list_methods(ObThis* s, const OB_OBJECT_BASE& object, Methods& m
     const std::string name = lower_case(to_utf8(field.name));
     const auto add = [&](const char* operation, Method::Kind kind, FieldFunction::Kind function) {
       const uint16_t slot = field.indirect() ? ob_find_field_function(s, access, function).slot : field.slot;
-      if (slot != 0xFFFF) methods.emplace(operation + name, Method{kind, slot, field.indirect()});
+      if (slot != no_entry) methods.emplace(operation + name, Method{kind, slot, field.indirect()});
     };
     if (access && !access.read_access()) add("_get_", Method::get_field, FieldFunction::get);
     if (access && !access.write_access() && !field.constant()) add("_set_", Method::set_field, FieldFunction::set);
@@ -68,8 +68,8 @@ void Component::list_methods(ObThis* s, const OB_OBJECT_BASE& object, Methods& m
 
 std::optional<Method> Instance::find(std::string_view operation) const {
   std::string wanted = lower_case(operation);
-  if (wanted.size() > 5 && (wanted.starts_with("_ge") || wanted.starts_with("_se")))
-    wanted.replace(3, 2, "t_");  // clients have had other letters there
+  // There have been clients that wrote something else for the "t_" of "_get_NAME" and "_set_NAME".
+  if (wanted.size() > 5 && (wanted.starts_with("_ge") || wanted.starts_with("_se"))) wanted.replace(3, 2, "t_");
   const auto found = methods_->find(wanted);
   return found == methods_->end() ? std::nullopt : std::optional(found->second);
 }
@@ -244,15 +244,13 @@ bool Instance::write_returned(orb::Stream& stream, const ComponentRoutine& routi
 // Own exceptions of the application are answers like others; errors drop what the transaction has done. An object that
 // has met one serves nobody else, and ends at once if it keeps nothing for its client either: then others may have it.
 void Instance::answer_failure(orb::Stream& stream, bool done, std::u16string_view operation) {
-  bool error = stream.status > orb::user_exception;
+  bool error = stream.has_failed();
   std::u16string why;
   if (OB_OBJECT_BASE* const thrown = std::exchange(s_->engine.pending_exception, nullptr)) {
     const KeptValue kept(s_, thrown);
-    error = ob_find_type_ancestor(s_, class_handle(s_->typedef_group_id, ids::type::runtimeerror),
-                                  thrown->getClassInfo()->handle()) == 1;
+    error = object_is_a(s_, thrown, class_handle(s_->typedef_group_id, ids::type::runtimeerror));
     write_exception(s_, stream, *thrown, component->settings.package);
-    if (stream.status > orb::user_exception)
-      log_line(u"CORBA System Exception in KX Component: %s", thrown->getClassName());
+    if (stream.has_failed()) log_line(u"CORBA System Exception in KX Component: %s", thrown->getClassName());
     else if (error) why = ob_get_string_field(thrown, ids::runtimeerror::text);
     if (kept.value.object) ob_let_go(s_, thrown);
   } else if (signalled_ || (!done && !stream.status)) {

@@ -27,9 +27,15 @@
 namespace kx {
 namespace {
 
-// clang-format off
-enum Outcome : int32_t { done = 0, unknown_property = -1, refused = -2, wrong_value = -3, missing_argument = -11 };
-// clang-format on
+// What the functions of sslserviceprovider answer.
+enum Outcome : int32_t {
+  done = 0,
+  unknown_property = -1,
+  refused = -2,
+  wrong_value = -3,
+  missing_argument = -11,
+};
+// What a script answers about a certificate.
 constexpr int32_t trusted = 1, not_trusted = 2;
 
 struct Callback : FeatureState {
@@ -54,8 +60,10 @@ void set_property(std::u16string_view name, std::u16string_view value) {
   properties[std::u16string(name)] = value;
 }
 
-// The function of `sslcallback` itself has run. A script that calls it gets an error; whoever asks here gets no answer.
-thread_local bool unanswered = false;
+// A registered class declares only those functions of `sslcallback` that it cares for. Where it has none, ask() runs
+// the inherited one, which has nothing to say: it fails and sets this, so that ask() can tell it from an error in a
+// script.
+thread_local bool has_no_opinion = false;
 
 // What the function of a new object of the registered class answers; nothing without one, or after an exception.
 std::optional<OBDATA> ask(std::u16string_view function, std::span<const OBDATA> arguments) {
@@ -72,14 +80,14 @@ std::optional<OBDATA> ask(std::u16string_view function, std::span<const OBDATA> 
   const RtLevelGuard level(s);
   const KeptValue object(s, rt_create_obinst(s, class_name));
   std::optional<OBDATA> answer;
-  unanswered = false;
+  has_no_opinion = false;
   if (object.value.object && !s->engine.pending_exception) {
     const CallResult status =
         rtRoutineExecByName(s, {object.value.object, {}}, function, arguments, {.check_arguments = true});
     if (status == call_done && !s->engine.pending_exception)
       answer = ot_own_value(s, node_borrowed(*rtReturnValGet(s)));
     rtReturnValFree(s);
-    if (unanswered && s->engine.pending_exception) rt_take_exception(s);
+    if (has_no_opinion && s->engine.pending_exception) rt_take_exception(s);
   }
   if (object.value.object) ob_let_go(s, object.value.object);
   return answer;
@@ -105,10 +113,9 @@ bool decide(const std::string& subject, int reason) {
 }
 
 int32_t set_callback(ObThis* s, std::u16string_view name) {
-  const OB_CLASS_HNDL type = ob_get_class_from_name(s, name);
-  if (handle_class(type) == no_class ||
-      ob_find_type_ancestor(s, class_handle(s->typedef_group_id, ids::type::sslcallback), type) != 1)
-    return wrong_value;
+  const ClassPlace type = ob_find_class(s, ob_get_class_from_name(s, name));
+  const ClassPlace wanted = ob_find_class(s, class_handle(s->typedef_group_id, ids::type::sslcallback));
+  if (!ob_is_an_ancestor(s, type, wanted)) return wrong_value;
   Callback& own = state_of<Callback>(s);
   const std::lock_guard lock(mutex);
   own.class_name = name;
@@ -167,8 +174,9 @@ int32_t set_global_property(ObThis* s, std::u16string_view name, const std::u16s
 }
 
 int32_t answer(ObThis* s, const OBDATA& value) { return Arguments(s).answer(value); }
-int32_t no_answer(ObThis* s, const OBDATA& value) {
-  unanswered = true;
+// The call fails. `value` is what a script goes on with that calls the function itself and lives on after the error.
+int32_t no_opinion(ObThis* s, const OBDATA& value) {
+  has_no_opinion = true;
   answer(s, value);
   return 0;
 }
@@ -197,13 +205,12 @@ int32_t KXSSLSP_GetGlobalProperty(ObThis* s, uint32_t) {
     return arguments.answer(node_long(missing_argument));
   }
   std::vector<std::u16string> found;
-  bool known = false;
   {
     const std::lock_guard lock(mutex);
-    for (const auto* one : {u"authority", u"callbackimpl", u"key", u"subject"}) known |= name == one;
     if (const auto at = properties.find(name); at != properties.end()) found.push_back(at->second);
   }
   assign_texts(s, values, found);
+  const bool known = name == u"authority" || name == u"callbackimpl" || name == u"key" || name == u"subject";
   if (!known) return answer(s, node_long(unknown_property));
   return answer(s, node_long(found.empty() ? wrong_value : done));
 }
@@ -212,9 +219,9 @@ int32_t KXSSLSP_GetGlobalProperty(ObThis* s, uint32_t) {
 
 int32_t KXSSLCB_Create(ObThis* s, uint32_t) { return answer(s, node_integer(0)); }
 int32_t KXSSLCB_Destroy(ObThis* s, uint32_t) { return answer(s, node_integer(0)); }
-int32_t KXSSLCB_GetCertLabels(ObThis* s, uint32_t) { return no_answer(s, node_null(type_string)); }
-int32_t KXSSLCB_GetPin(ObThis* s, uint32_t) { return no_answer(s, node_null(type_string)); }
-int32_t KXSSLCB_TrustVerify(ObThis* s, uint32_t) { return no_answer(s, node_long(not_trusted)); }
-int32_t KXSSLCB_GetCredentialAttribute(ObThis* s, uint32_t) { return no_answer(s, node_null(type_string)); }
+int32_t KXSSLCB_GetCertLabels(ObThis* s, uint32_t) { return no_opinion(s, node_null(type_string)); }
+int32_t KXSSLCB_GetPin(ObThis* s, uint32_t) { return no_opinion(s, node_null(type_string)); }
+int32_t KXSSLCB_TrustVerify(ObThis* s, uint32_t) { return no_opinion(s, node_long(not_trusted)); }
+int32_t KXSSLCB_GetCredentialAttribute(ObThis* s, uint32_t) { return no_opinion(s, node_null(type_string)); }
 
 }  // namespace kx

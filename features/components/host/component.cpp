@@ -39,9 +39,10 @@ void fatal_error(const Component& c, std::u16string_view doing, std::string_view
   if (const auto& current = current_transaction()) current->mark_rollback();
   if (same_name(policy, u"continue")) return log_line(u"Fatal Error Occurs in KX Component, Transaction Rollbacked.");
   const bool restart = same_name(policy, u"restart");
+  constexpr int start_again = 2, stay_ended = 0;  // exit statuses, for whoever watches over the process
   log_line(restart ? u"Fatal Error Occurs in KX Component, Tamrix Restarted."
                    : u"Fatal Error Occurs in KX Component, Tamrix Terminated.");
-  std::_Exit(restart ? 2 : 0);
+  std::_Exit(restart ? start_again : stay_ended);
 }
 
 template <class Work>
@@ -199,7 +200,7 @@ class Instance::Visit {
 // Signalled errors come past the exceptions. Nobody is there to look at a message box, and the script goes on.
 int32_t Instance::on_error(ObThis* s, const ErrorStruct* error, int32_t& show, int32_t& action) {
   show = 0;
-  action = 1;
+  action = error_go_on;
   const std::shared_ptr<HostContext> context = ob_get_session_icontext(s);
   Instance* const self = dynamic_cast<Instance*>(context.get());
   if (self && error && !self->signalled_) self->signalled_ = *error;
@@ -288,7 +289,8 @@ std::optional<uint16_t> Instance::find_event(std::u16string_view event) const {
   const auto has_script = [&](const OB_RUNTIME_CLASS* c) {
     return c && ob_does_event_script_exist(s_, {c->group, c->entry}, slot, false);
   };
-  return slot != 0xFFFF && (has_script(&type) || has_script(type.parent)) ? std::optional(slot) : std::nullopt;
+  if (slot == no_entry || (!has_script(&type) && !has_script(type.parent))) return {};
+  return slot;
 }
 
 static int32_t answered(const OBDATA& result) {
@@ -460,8 +462,8 @@ Instance::Answer Instance::invoke(orb::Stream& stream, std::string_view operatio
   if (owner) end_transaction(stream);
   else if (!ours && !outer_client && done_ && !endWork(vote_ == set_complete) && vote_ == set_complete)
     stream.fail(may_have_kept() ? orb::comm_failure : orb::transaction_rolledback);
-  if (stream.status > orb::user_exception) log_refusal(name);
-  log_step(u"invoke", stream.status <= orb::user_exception);
+  if (stream.has_failed()) log_refusal(name);
+  log_step(u"invoke", !stream.has_failed());
   current = outer;
   client_ = outer_client;
   if (outer_client) return served;
@@ -533,7 +535,8 @@ OB_OBJECT_BASE* Instance::getService(ObThis* s, std::u16string_view name, OB_OBJ
 void Instance::log(ObThis*, std::u16string_view text) {
   const std::u16string line = format_text(u"%s for %s: %s", component->settings.full_name,
                                           client_ ? client_->user.name : std::u16string(u"nobody"), text);
-  log_everything() ? write_log(line) : write_log_sparingly(line, line);
+  if (log_everything()) write_log(line);
+  else write_log_sparingly(line, line);
 }
 
 bool Instance::vote(ObThis*, Vote vote) {
@@ -567,10 +570,9 @@ int32_t Instance::createInstance(ObThis* s, std::u16string_view name, std::u16st
 int32_t Instance::lookup(ObThis* s, std::u16string_view class_name, const std::u16string* name,
                          const std::u16string* interface, OB_OBJECT_BASE*& object) {
   const ComponentSettings& c = component->settings;
-  std::u16string wanted = name ? *name : std::u16string(class_name);
-  if (!name && !c.name.empty()) wanted.insert(0, c.package + u"/");
-  if (!name && wanted.size() > 4 && same_name(std::u16string_view(wanted).substr(wanted.size() - 4), u"home"))
-    wanted.resize(wanted.size() - 4);
+  std::u16string wanted;
+  if (name) wanted = *name;
+  else wanted = (c.name.empty() ? u"" : c.package + u"/") + std::u16string(vek_component_of_home(class_name));
   const auto way = std::make_shared<VekSession>(client_ ? client_->session : nullptr);
   return vek_lookup_component(s, way, wanted, class_name, interface ? *interface : u"", object) == smi_done ? 0 : -1;
 }

@@ -171,7 +171,8 @@ bool log_everything();
 template <class... Values>
 void log_line(const char16_t* format, const Values&... values) {
   const std::u16string line = format_text(format, values...);
-  log_everything() ? write_log(line) : write_log_sparingly(line);
+  if (log_everything()) write_log(line);
+  else write_log_sparingly(line);
 }
 
 bool errors_roll_back();  // whether a runtime error drops what the transaction has done

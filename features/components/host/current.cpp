@@ -13,9 +13,17 @@ namespace {
 
 using namespace components;
 
-// Negative answers of the functions.
-constexpr int16_t fine = 0, failed = -1, no_transaction = -2, all_rolled_back = -4, partly_rolled_back = -5,
-                  perhaps_rolled_back = -6, not_hosted = -2, not_connected = -2, no_service = -4, other_service = -5;
+// What the functions answer.
+constexpr int16_t fine = 0;
+constexpr int16_t failed = -1;
+constexpr int16_t no_transaction = -2;
+constexpr int16_t all_rolled_back = -4;
+constexpr int16_t partly_rolled_back = -5;
+constexpr int16_t perhaps_rolled_back = -6;
+// Those of `init` alone, where the same numbers mean something else.
+constexpr int16_t not_hosted_or_connected = -2;
+constexpr int16_t no_service = -4;
+constexpr int16_t other_service = -5;
 
 int16_t answer_of(int outcome) {
   switch (outcome) {
@@ -26,15 +34,15 @@ int16_t answer_of(int outcome) {
   }
 }
 
-// The answers are those of the functions; a status is one of Transaction.
+// Whoever has the transactions. The answers are those of the functions above.
 class Service {
  public:
   virtual ~Service() = default;
-  virtual bool begin() = 0;  // there are none within each other
+  virtual bool begin() = 0;  // false while one is in progress: transactions aren't nested
   virtual int16_t commit() = 0;
   virtual int16_t rollback() = 0;
   virtual int16_t rollback_only() = 0;
-  virtual int16_t status() = 0;  // or -1
+  virtual int16_t status() = 0;  // a Transaction::Status, or `failed`
   virtual std::string name() = 0;
   virtual uint32_t suspend() = 0;
   virtual int16_t resume(uint32_t handle) = 0;
@@ -60,11 +68,9 @@ class OwnTransactions final : public Service {
   }
   int16_t rollback() override {
     const std::shared_ptr<Transaction> ended = take();
-    if (ended) {
-      ended->rollback();
-      return fine;
-    }
-    return why_not();
+    if (!ended) return why_not();
+    ended->rollback();
+    return fine;
   }
   int16_t rollback_only() override {
     const std::shared_ptr<Transaction>& current = current_transaction();
@@ -97,8 +103,7 @@ class OwnTransactions final : public Service {
   Instance& self_;
 };
 
-// ---- Of a client. The host has the transactions, and each call over the connection carries the number of the current
-// one
+// ---- Of a client. The host has the transactions. Each call over the connection carries the number of the current one
 
 class ClientService final : public Service {
  public:
@@ -117,8 +122,8 @@ class ClientService final : public Service {
     const int16_t outcome = end("commit");
     return outcome < 0 ? outcome : answer_of(outcome);
   }
-  int16_t rollback() override { return std::min(end("rollback"), fine); }
-  int16_t rollback_only() override { return std::min(ask_for_number("rollback_only"), fine); }
+  int16_t rollback() override { return fine_or_failure(end("rollback")); }
+  int16_t rollback_only() override { return fine_or_failure(ask_for_number("rollback_only")); }
   int16_t status() override {
     const int16_t status = ask_for_number("get_status");
     return status == no_transaction ? int16_t(Transaction::none) : status;
@@ -135,12 +140,14 @@ class ClientService final : public Service {
     const std::shared_ptr<VekSession> link = link_.lock();
     if (!link || link->transaction) return failed;
     link->transaction = handle;
-    const int16_t known = std::min(ask_for_number("get_status"), fine);
+    const int16_t known = fine_or_failure(ask_for_number("get_status"));
     if (known != fine) link->transaction = 0;
     return known;
   }
 
  private:
+  // Numbers from 0 on are what the host says about the transaction, which these functions don't pass on.
+  static int16_t fine_or_failure(int16_t number) { return number < 0 ? number : fine; }
   uint32_t current() const {
     const std::shared_ptr<VekSession> link = link_.lock();
     return link ? link->transaction : 0;
@@ -202,7 +209,7 @@ int32_t answer(ObThis* s, int16_t code) { return Arguments(s).answer(node_intege
 // What the host of a connection has for the login; `why` is the answer of `init` when it has nothing.
 std::unique_ptr<Service> service_of_connection(ObThis* s, OB_OBJECT_BASE* connection, int16_t& why) {
   const std::shared_ptr<ObConnectObject> object = connect_object_of(s, connection);
-  why = not_connected;
+  why = not_hosted_or_connected;
   if (!object || !object->connection || !object->connection->isConnected()) return nullptr;
   const std::shared_ptr<VekSession> link = vek_session_of(*object->connection);
   orb::Stream stream;
@@ -236,14 +243,14 @@ int32_t fnCORBACurrentInit(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   const OBDATA given = count ? arguments.any() : OBDATA();
   if (arguments.null) {
-    arguments.null = false;
-    arguments.answer(node_integer(failed));
-    return 0;
+    answer(s, failed);  // for a script that goes on after the error
+    return 0;           // the call fails
   }
-  int16_t why = count ? no_service : not_hosted;
+  int16_t why = count ? no_service : not_hosted_or_connected;
   std::unique_ptr<Service> made;
-  if (given.is_object()) made = service_of_connection(s, given.object, why);
-  else if (Instance* const self = instance_of(s)) {
+  if (given.is_object()) {
+    made = service_of_connection(s, given.object, why);
+  } else if (Instance* const self = instance_of(s)) {
     made = std::make_unique<OwnTransactions>(*self);
     why = fine;
   }
@@ -276,7 +283,8 @@ int32_t fnCORBACurrentRollbackOnly(ObThis* s, uint32_t) {
 int32_t fnCORBACurrentGetStatus(ObThis* s, uint32_t) {
   Service* const self = service(s);
   const int16_t status = self ? self->status() : failed;
-  return answer(s, status < 0 ? failed : int16_t(status + 1));
+  constexpr int16_t first = 1;  // what scripts call Transaction::active
+  return answer(s, status < 0 ? failed : int16_t(status + first));
 }
 
 int32_t fnCORBACurrentGetTransactionName(ObThis* s, uint32_t) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <condition_variable>
 
+#include "features/components/client/client.h"
 #include "platform/thread/thread.h"
 #include "runtime/h/servers.h"
 
@@ -51,9 +52,7 @@ constexpr std::chrono::seconds soon{25}, time_to_reconnect{1};
 
 // The interface under which clients look for a component's factory: "IDL:demo/n_orderHome:1.0".
 std::string home_of(const std::string& component) {
-  const size_t slash = component.rfind('/'), before = slash ? component.rfind('/', slash - 1) : slash;
-  const size_t first = slash == component.npos || before == component.npos ? 0 : before + 1;
-  return "IDL:" + component.substr(first) + "Home:1.0";
+  return "IDL:" + to_utf8(vek_with_last_package(to_utf16(component))) + "Home:1.0";
 }
 
 constexpr char factory_id[] = "IDL:SessionManager/Factory:1.0";
@@ -98,7 +97,8 @@ struct Server::Seat {
       refusing = old;
       if (!old->has_served()) break;
     }
-    refusing ? refusing->answer_refusal(stream, operation) : stream.fail(orb::object_not_exist);
+    if (refusing) refusing->answer_refusal(stream, operation);
+    else stream.fail(orb::object_not_exist);
     return false;
   }
 
@@ -376,15 +376,16 @@ orb::Ref Server::factory(const std::shared_ptr<Login>& login, const std::string&
   if (served == wanted && reference) return reference;
   if (reference) orb::withdraw(reference);
   served = wanted;
-  return reference =
-             orb::serve({home_of(name), factory_id},
-                        [this, login, wanted](orb::Stream& s, std::string_view operation, const orb::Caller& by) {
-                          login->use(by);
-                          if (operation != "create" && !operation.starts_with("create__"))
-                            return s.fail(orb::bad_operation);
-                          const orb::Ref made = create(login, wanted);
-                          made ? s.put(made) : s.fail(orb::no_resources);
-                        });
+  reference = orb::serve({home_of(name), factory_id},
+                         [this, login, wanted](orb::Stream& s, std::string_view operation, const orb::Caller& by) {
+                           login->use(by);
+                           if (operation != "create" && !operation.starts_with("create__"))
+                             return s.fail(orb::bad_operation);
+                           const orb::Ref made = create(login, wanted);
+                           if (!made) return s.fail(orb::no_resources);
+                           s.put(made);
+                         });
+  return reference;
 }
 
 orb::Ref Server::create(const std::shared_ptr<Login>& login, const std::shared_ptr<Component>& component) {
@@ -452,8 +453,8 @@ void Server::end_unused(SteadyClock::duration unused_for) {
       if (!lock || seat->depth) continue;  // it is in use
       if (seat->has_done_ones()) seat->vacate();
       const bool unused = seat->last_use.ago() > unused_for && !seat->is_in_transaction();
-      if (unused) seat->vacate();
       if (!unused) continue;
+      seat->vacate();
       seat->ended = true;
       orb::withdraw(seat->reference);
       const std::lock_guard list(login->mutex);
@@ -478,9 +479,9 @@ void Server::end_left() {
   const Callers::Open open = orb::connected();
   for (const std::shared_ptr<Login>& login : logins()) {
     const auto left = login->callers.left(open);
-    if (left && SteadyClock::now() - *left >= time_to_reconnect && *left - login->last_use.when() < soon &&
-        !login->is_busy())
-      remove(login);
+    if (!left || SteadyClock::now() - *left < time_to_reconnect) continue;
+    const bool left_soon = *left - login->last_use.when() < soon;
+    if (left_soon && !login->is_busy()) remove(login);
   }
 }
 
@@ -488,10 +489,10 @@ void Server::end_left() {
 bool Server::make_room() {
   const Callers::Open open = orb::connected();
   std::shared_ptr<Login> longest;
-  for (const std::shared_ptr<Login>& login : logins())
-    if ((!longest || login->last_use.when() < longest->last_use.when()) && login->callers.left(open) &&
-        !login->is_busy())
-      longest = login;
+  for (const std::shared_ptr<Login>& login : logins()) {
+    const bool longer = !longest || login->last_use.when() < longest->last_use.when();
+    if (longer && login->callers.left(open) && !login->is_busy()) longest = login;
+  }
   if (longest) remove(longest);
   return longest != nullptr;
 }

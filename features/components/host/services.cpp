@@ -14,9 +14,12 @@ ComponentHost* host_of(ObThis* s) {
   return context ? context->componentHost() : nullptr;
 }
 
+// What the functions answer.
+constexpr int16_t voted = 1, done = 0, failed = -1, no_host = 0;
+
 int32_t vote(ObThis* s, ComponentHost::Vote vote) {
   ComponentHost* const host = host_of(s);
-  return Arguments(s).answer(node_integer(host && host->vote(s, vote) ? 1 : -1));
+  return Arguments(s).answer(node_integer(host && host->vote(s, vote) ? voted : failed));
 }
 
 int32_t ask(ObThis* s, bool (ComponentHost::*question)(ObThis*)) {
@@ -26,7 +29,7 @@ int32_t ask(ObThis* s, bool (ComponentHost::*question)(ObThis*)) {
 
 int32_t act(ObThis* s, int16_t (ComponentHost::*action)(ObThis*)) {
   ComponentHost* const host = host_of(s);
-  return Arguments(s).answer(node_integer(host ? (host->*action)(s) : int16_t(-1)));
+  return Arguments(s).answer(node_integer(host ? (host->*action)(s) : failed));
 }
 
 int32_t nothing(ObThis* s) {
@@ -38,23 +41,24 @@ std::u16string class_behind(ObThis* s, const RefPackage* place) {
   return std::u16string(place ? ob_class_name(s, class_handle(place->group, place->type)) : u"");
 }
 
-// 0 when the variable has got the object.
+// Puts the object that was made into the script's variable. The answer is that of the function.
 int32_t store(ObThis* s, RefPackage* place, int32_t status, OB_OBJECT_BASE* object) {
-  if (status < 0 || !object) return status < 0 ? status : -1;
+  if (status < 0) return status;
+  if (!object) return failed;
   const KeptValue kept(s, object);
-  return ot_assign_ref_obinst(s, place, object) ? 0 : -1;
+  return ot_assign_ref_obinst(s, place, object) ? done : failed;
 }
 
 int32_t connect_automation(ObThis* s, std::u16string_view name, OB_OBJECT_BASE*& object) {
   const KeptValue made(s, rt_create_obinst(s, u"oleobject"));
-  if (!made.value.object) return -1;
+  if (!made.value.object) return failed;
   const OBDATA argument = node_string(s, name);
   const CallResult status =
       rtRoutineExecByName(s, {made.value.object, {}}, u"connecttonewobject", {&argument, 1}, {.check_arguments = true});
   const bool connected = status == call_done && int32_t(rtReturnValGet(s)->u) == 0;
   rtReturnValFree(s);
   object = connected ? made.value.object : nullptr;
-  return connected ? 0 : -1;
+  return connected ? done : failed;
 }
 
 }  // namespace
@@ -66,7 +70,7 @@ int32_t fn_txnservice_srvobj_destroy(ObThis* s, uint32_t) { return nothing(s); }
 
 int32_t fn_txnservice_which_server(ObThis* s, uint32_t) {
   ComponentHost* const host = host_of(s);
-  return Arguments(s).answer(node_integer(host ? int16_t(host->kind()) : int16_t(0)));
+  return Arguments(s).answer(node_integer(host ? int16_t(host->kind()) : no_host));
 }
 
 int32_t fn_txnservice_set_complete(ObThis* s, uint32_t) { return vote(s, ComponentHost::set_complete); }
@@ -93,7 +97,7 @@ int32_t fn_txnservice_create_instance(ObThis* s, uint32_t) {
   const std::u16string component(arguments.text());
   ComponentHost* const host = host_of(s);
   if (!host || host->kind() == ComponentHost::activex || !place || arguments.null)
-    return arguments.answer(node_integer(-1));
+    return arguments.answer(node_integer(failed));
   OB_OBJECT_BASE* object = nullptr;
   const int32_t status = host->kind() == ComponentHost::mts
                              ? connect_automation(s, component, object)
@@ -111,7 +115,7 @@ int32_t fn_txnservice_lookup(ObThis* s, uint32_t count) {
   if (arguments.null && !null) interface.reset();  // one that is null is as good as none
   arguments.null = null;
   ComponentHost* const host = host_of(s);
-  if (!host || host->kind() == ComponentHost::mts || !place || null) return arguments.answer(node_integer(-1));
+  if (!host || host->kind() == ComponentHost::mts || !place || null) return arguments.answer(node_integer(failed));
   OB_OBJECT_BASE* object = nullptr;
   const int32_t status = host->lookup(s, class_behind(s, place), component ? &*component : nullptr,
                                       interface ? &*interface : nullptr, object);

@@ -18,44 +18,46 @@ namespace {
 constexpr char runtime_error_id[] = "IDL:NYX/KXUserException:1.0";
 
 struct SystemException {
+  orb::Status status;
   std::u16string_view name, class_name;
 };
-// By status, from 2 on.
-constexpr SystemException system_exceptions[] = {{u"BAD_CONTEXT", u"corbabadcontext"},
-                                                 {u"BAD_INV_ORDER", u"corbabadinvorder"},
-                                                 {u"BAD_PARAM", u"corbabadparam"},
-                                                 {u"BAD_OPERATION", u"corbabadoperation"},
-                                                 {u"BAD_TYPECODE", u"corbabadtypecode"},
-                                                 {u"COMM_FAILURE", u"corbacommfailure"},
-                                                 {u"DATA_CONVERSION", u"corbadataconversion"},
-                                                 {u"FREE_MEM", u"corbafreemem"},
-                                                 {u"IMP_LIMIT", u"corbaimplimit"},
-                                                 {u"INTERNAL", u"corbainternal"},
-                                                 {u"INTF_REPOS", u"corbaintfrepos"},
-                                                 {u"INV_FLAG", u"corbainvflag"},
-                                                 {u"INV_IDENT", u"corbainvident"},
-                                                 {u"INV_OBJREF", u"corbainvobjref"},
-                                                 {u"INVALID_TRANSACTION", u"corbainvalidtransaction"},
-                                                 {u"INITIALIZE", u"corbainitialize"},
-                                                 {u"MARSHAL", u"corbamarshal"},
-                                                 {u"NO_IMPLEMENT", u"corbanoimplement"},
-                                                 {u"NO_MEMORY", u"corbanomemory"},
-                                                 {u"NO_RESOURCES", u"corbanoresources"},
-                                                 {u"NO_RESPONSE", u"corbanoresponse"},
-                                                 {u"NO_PERMISSION", u"corbanopermission"},
-                                                 {u"OBJ_ADAPTER", u"corbaobjadapter"},
-                                                 {u"OBJECT_NOT_EXIST", u"corbaobjectnotexist"},
-                                                 {u"PERSIST_STORE", u"corbapersiststore"},
-                                                 {u"TRANSACTION_REQUIRED", u"corbatransactionrequired"},
-                                                 {u"TRANSACTION_ROLLEDBACK", u"corbatransactionrolledback"},
-                                                 {u"TRANSIENT", u"corbatransient"},
-                                                 {u"UNKNOWN", u"corbaunknown"}};
-static_assert(std::size(system_exceptions) == orb::unknown - 1);
+constexpr SystemException system_exceptions[] = {
+    {orb::bad_context, u"BAD_CONTEXT", u"corbabadcontext"},
+    {orb::bad_inv_order, u"BAD_INV_ORDER", u"corbabadinvorder"},
+    {orb::bad_param, u"BAD_PARAM", u"corbabadparam"},
+    {orb::bad_operation, u"BAD_OPERATION", u"corbabadoperation"},
+    {orb::bad_typecode, u"BAD_TYPECODE", u"corbabadtypecode"},
+    {orb::comm_failure, u"COMM_FAILURE", u"corbacommfailure"},
+    {orb::data_conversion, u"DATA_CONVERSION", u"corbadataconversion"},
+    {orb::free_mem, u"FREE_MEM", u"corbafreemem"},
+    {orb::imp_limit, u"IMP_LIMIT", u"corbaimplimit"},
+    {orb::internal, u"INTERNAL", u"corbainternal"},
+    {orb::intf_repos, u"INTF_REPOS", u"corbaintfrepos"},
+    {orb::inv_flag, u"INV_FLAG", u"corbainvflag"},
+    {orb::inv_ident, u"INV_IDENT", u"corbainvident"},
+    {orb::inv_objref, u"INV_OBJREF", u"corbainvobjref"},
+    {orb::invalid_transaction, u"INVALID_TRANSACTION", u"corbainvalidtransaction"},
+    {orb::initialize, u"INITIALIZE", u"corbainitialize"},
+    {orb::marshal, u"MARSHAL", u"corbamarshal"},
+    {orb::no_implement, u"NO_IMPLEMENT", u"corbanoimplement"},
+    {orb::no_memory, u"NO_MEMORY", u"corbanomemory"},
+    {orb::no_resources, u"NO_RESOURCES", u"corbanoresources"},
+    {orb::no_response, u"NO_RESPONSE", u"corbanoresponse"},
+    {orb::no_permission, u"NO_PERMISSION", u"corbanopermission"},
+    {orb::obj_adapter, u"OBJ_ADAPTER", u"corbaobjadapter"},
+    {orb::object_not_exist, u"OBJECT_NOT_EXIST", u"corbaobjectnotexist"},
+    {orb::persist_store, u"PERSIST_STORE", u"corbapersiststore"},
+    {orb::transaction_required, u"TRANSACTION_REQUIRED", u"corbatransactionrequired"},
+    {orb::transaction_rolledback, u"TRANSACTION_ROLLEDBACK", u"corbatransactionrolledback"},
+    {orb::transient, u"TRANSIENT", u"corbatransient"},
+    {orb::unknown, u"UNKNOWN", u"corbaunknown"},  // and all others
+};
 
-orb::Status status_of_class(std::u16string_view class_name) {
-  for (uint32_t i = 0; i < std::size(system_exceptions); ++i)
-    if (same_name(class_name, system_exceptions[i].class_name)) return orb::Status(i + 2);
-  return orb::unknown;
+// The last one when there is no such exception.
+template <class Wanted, class Field>
+const SystemException& find_system_exception(const Wanted& wanted, Field SystemException::*field) {
+  const auto found = std::ranges::find(system_exceptions, wanted, field);
+  return found == std::end(system_exceptions) ? *std::prev(found) : *found;
 }
 
 bool descends(ObThis* s, OB_OBJECT_BASE& object, uint16_t built_in) {
@@ -65,23 +67,23 @@ bool descends(ObThis* s, OB_OBJECT_BASE& object, uint16_t built_in) {
 // ---- A runtime error is one text: its own, which may hold any character, and five fields that can't hold a ";"
 
 ErrorStruct split_error(ObThis* s, std::u16string_view message) {
-  std::u16string_view fields[6];
   if (message.ends_with(u';')) message.remove_suffix(1);
-  for (size_t i = 6; --i;) {
+  const auto take_last_field = [&] {
     const size_t at = message.rfind(u';');
-    if (at == message.npos) break;
-    fields[i] = message.substr(at + 1);
+    if (at == message.npos) return std::u16string_view();
+    const std::u16string_view field = message.substr(at + 1);
     message = message.substr(0, at);
-  }
+    return field;
+  };
   const auto number = [](std::u16string_view text) { return std::atoi(to_utf8(text).c_str()); };
   ErrorStruct e;
   e.session = s;
+  e.routine_name = take_last_field();
+  e.class_name = take_last_field();
+  e.group_name = take_last_field();
+  e.line = uint16_t(number(take_last_field()));
+  e.number = int16_t(number(take_last_field()));
   e.text = message;
-  e.number = int16_t(number(fields[1]));
-  e.line = uint16_t(number(fields[2]));
-  e.group_name = fields[3];
-  e.class_name = fields[4];
-  e.routine_name = fields[5];
   return e;
 }
 
@@ -104,13 +106,15 @@ ClassPlace exception_class(ObThis* s, std::u16string_view name) {
 uint32_t first_member(ObThis* s, const ClassPlace& type, std::u16string_view path,
                       const std::function<bool()>& is_script) {
   constexpr uint32_t with_text = ids::throwable::text, without_text = with_text + 1;
+  // An application's class can settle it by declaring a field of one of these names.
   const auto has = [&](std::u16string_view field) { return bool(ob_type_field_search(s, type, field)); };
   if (has(u"has_text_field")) return with_text;
   if (has(u"has_no_text_field")) return without_text;
   const ClassPlace foreign = ob_find_class(s, class_handle(s->typedef_group_id, types::corbauserexception));
   if (!ob_is_an_ancestor(s, type, foreign)) return with_text;
-  if (std::ranges::count(path, u'/') > 1) return without_text;
-  return is_script() ? with_text : without_text;
+  // Components in scripts have a package and a name, and no packages within packages.
+  const bool is_nested = std::ranges::count(path, u'/') > 1;
+  return !is_nested && is_script() ? with_text : without_text;
 }
 
 }  // namespace
@@ -124,7 +128,10 @@ void write_runtime_error(orb::Stream& to, const ErrorStruct& e) {
 
 void write_exception(ObThis* s, orb::Stream& to, OB_OBJECT_BASE& exception, std::u16string_view package) {
   namespace field = ids::runtimeerror;
-  if (descends(s, exception, types::corbasystemexception)) return to.fail(status_of_class(exception.getClassName()));
+  if (descends(s, exception, types::corbasystemexception)) {
+    const std::u16string class_name = to_lower(exception.getClassName());
+    return to.fail(find_system_exception(class_name, &SystemException::class_name).status);
+  }
   if (descends(s, exception, types::runtimeerror)) {
     ErrorStruct e;
     e.text = ob_get_string_field(&exception, field::text);
@@ -143,8 +150,7 @@ void write_exception(ObThis* s, orb::Stream& to, OB_OBJECT_BASE& exception, std:
 ReceivedException read_exception(ObThis* s, orb::Stream& from, Arrivals& arrivals,
                                  const std::shared_ptr<ComponentLink>& link, const std::function<bool()>& is_script) {
   if (from.status != orb::user_exception) {
-    const uint32_t status = std::clamp<uint32_t>(from.status, 2, orb::unknown);
-    const SystemException& known = system_exceptions[status - 2];
+    const SystemException& known = find_system_exception(orb::Status(from.status), &SystemException::status);
     const std::u16string name = u"CORBA_" + std::u16string(known.name);
     return {_rt_build_error_struct(s, err_system_exception, name), std::u16string(known.class_name)};
   }

@@ -22,7 +22,10 @@ bool walk_items(const ScriptArray& array, Visit&& visit) {
     uint64_t place = 0;
     for (size_t i = bounds.size(); i--;) place = place * bounds[i].extent() + subscripts[i];
     if (!visit(uint32_t(place))) return false;
-    for (size_t i = bounds.size(); i-- && ++subscripts[i] == bounds[i].extent();) subscripts[i] = 0;
+    for (size_t i = bounds.size(); i-- > 0;) {  // a counter's last digit moves first
+      if (++subscripts[i] != bounds[i].extent()) break;
+      subscripts[i] = 0;
+    }
   }
   return true;
 }
@@ -44,13 +47,14 @@ class TracedValue {
 };
 void trace_simple(SMI_TRACE*, bool written, const OBDATA& value);
 
-// ----
+// ---- Classes
 
 // The built-in class that the declared or real class of an object is or descends from.
 uint16_t built_in_class(ObThis*, const OBDATA& declared);
 uint16_t built_in_class(ObThis*, const OB_OBJECT_BASE&);
 
-bool is_union_member(uint16_t type);  // whether a union can have members of that type
+bool is_union_member(uint16_t type);               // whether a union can have members of that type
+uint16_t union_member_type(const OBDATA& letter);  // the letter that a union answers is a type's number; else type_void
 // Calls a function of the application's own union class; its result is the caller's.
 bool call_union(ObThis*, OB_OBJECT_BASE&, std::u16string_view function, std::span<OBDATA> arguments, OBDATA& result);
 

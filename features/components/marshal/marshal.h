@@ -53,7 +53,7 @@ struct ComponentRoutine {
     Parameter::Mode mode = Parameter::by_value;
     bool out = false;  // by reference, and its old value isn't sent
   };
-  uint16_t slot = 0xFFFF;
+  uint16_t slot = no_entry;
   std::string operation;
   bool null_marks = false;  // behind the values follows which of them are null
   bool event = false;

@@ -15,10 +15,14 @@ constexpr uint32_t most_items_without_bytes = 65536;  // in a message: of enumer
 
 // The fewest bytes that a value of a place takes on a stream.
 uint64_t least_size(const OBDATA& n, int depth = 0) {
-  if (n.is_array()) return !n.array || n.array->unbounded ? 4 : n.array->count * least_size(n.array->empty, depth);
+  constexpr uint64_t of_count = 4, of_reference = 4, of_byte = 1, of_others = 2;
+  if (n.is_array()) {
+    const bool count_travels = !n.array || n.array->unbounded;
+    return count_travels ? of_count : n.array->count * least_size(n.array->empty, depth);
+  }
   if (n.is_enumerated() || n.type == type_void) return 0;
-  if (!n.is_class()) return n.type == type_boolean || n.type == type_character ? 1 : 2;
-  if (!(n.flags & flag_autoinstantiate) || !n.object || depth == deepest) return 4;
+  if (!n.is_class()) return n.type == type_boolean || n.type == type_character ? of_byte : of_others;
+  if (!(n.flags & flag_autoinstantiate) || !n.object || depth == deepest) return of_reference;
   uint64_t sum = 0;
   for (uint32_t i = 0; i < n.object->getNumFields(); ++i) sum += least_size(ob_get_field(n.object, i), depth + 1);
   return sum;
@@ -48,7 +52,7 @@ void make_null(ObThis* s, OBDATA& place) {
 }
 
 bool ComponentValueReader::fail(orb::Status why) {
-  if (stream_.status == orb::fine || stream_.status == orb::user_exception) stream_.status = why;
+  if (!stream_.has_failed()) stream_.status = why;
   return false;
 }
 
@@ -62,7 +66,6 @@ bool ComponentValueReader::read(const ValueType& type, OBDATA& value) {
 
 bool ComponentValueReader::simple(uint16_t type, OBDATA& value) {
   orb::Stream& in = stream_;
-  const auto good = [&] { return in.status == orb::fine || in.status == orb::user_exception; };
   switch (type) {
     case type_void: value = {}; break;
     case type_integer: value = node_integer(in.get<int16_t>()); break;
@@ -77,20 +80,21 @@ bool ComponentValueReader::simple(uint16_t type, OBDATA& value) {
     case type_character: value = node_character(uint8_t(in.get<char>())); break;
     case type_string: {
       const std::string text = in.get<std::string>();
-      if (good()) value = node_string(session_, to_utf16(text));
+      if (!in.has_failed()) value = node_string(session_, to_utf16(text));
       break;
     }
     case type_decimal: {
       const orb::Octets digits = in.get<orb::Octets>();
       Decimal number;
       const std::string_view text(reinterpret_cast<const char*>(digits.data()), digits.size());
-      if (good() && !dec_from_string(number, text)) return fail(orb::data_conversion);
-      if (good()) value = node_decimal(session_, number);
+      if (in.has_failed()) return false;
+      if (!dec_from_string(number, text)) return fail(orb::data_conversion);
+      value = node_decimal(session_, number);
       break;
     }
     case type_blob: {
       const orb::Octets bytes = in.get<orb::Octets>();
-      if (good()) value = node_blob(session_, bytes);
+      if (!in.has_failed()) value = node_blob(session_, bytes);
       break;
     }
     case type_date:
@@ -99,13 +103,14 @@ bool ComponentValueReader::simple(uint16_t type, OBDATA& value) {
       const double day = type == type_time ? 0 : in.get<double>();
       const double fraction = type == type_date ? 0 : in.get<double>();
       DateTime moment;
-      if (good() && !datetime_from_daynum(moment, day, fraction)) return fail(orb::data_conversion);
-      if (good()) value = node_date(session_, only(moment, type), type);
+      if (in.has_failed()) return false;
+      if (!datetime_from_daynum(moment, day, fraction)) return fail(orb::data_conversion);
+      value = node_date(session_, only(moment, type), type);
       break;
     }
     default: return fail(orb::bad_typecode);
   }
-  if (!good()) return false;
+  if (in.has_failed()) return false;
   trace_simple(trace_, false, value);
   return true;
 }
@@ -125,7 +130,7 @@ bool ComponentValueReader::object(const OBDATA& declared, OBDATA& value) {
 
 bool ComponentValueReader::reference(const OBDATA& declared, OBDATA& value) {
   orb::Ref given = stream_.get<orb::Ref>();
-  if (stream_.status != orb::fine && stream_.status != orb::user_exception) return false;
+  if (stream_.has_failed()) return false;
   const TracedValue traced(trace_, u"Read Object Reference: %s\r\n", given ? u"IOR" : u"NULL");
   value = node_object(nullptr, declared.type, declared.group);
   if (!given) return true;
@@ -178,8 +183,7 @@ bool ComponentValueReader::array(const ValueType& type, OBDATA& value) {
   else
     for (const ArrayBound& bound : type.array->bounds) count = std::min<uint64_t>(count * bound.extent(), UINT32_MAX);
   if (depth_ == deepest) return fail(orb::marshal);
-  if ((stream_.status != orb::fine && stream_.status != orb::user_exception) || !enough_bytes(count, type.node))
-    return false;
+  if (stream_.has_failed() || !enough_bytes(count, type.node)) return false;
   value.array = type.array->unbounded
                     ? ot_array_create_unbounded(session_, item, type.array->item_flags, uint32_t(count))
                     : ot_array_create_bounded(session_, item, type.array->item_flags, type.array->bounds);
@@ -187,6 +191,7 @@ bool ComponentValueReader::array(const ValueType& type, OBDATA& value) {
   value.flags &= uint16_t(~flag_null);
   ++depth_;
   const TracedValue traced(trace_, u"Read Array: NumItems(%u)\r\n", uint32_t(count));
+  // Structures in an array that can grow have no null marks.
   const bool unmarked = type.array->unbounded && type.node.is_object() && type.node.flags & flag_autoinstantiate;
   const bool done = walk_items(*value.array, [&](uint32_t i) {
     OBDATA& at = *value.array->at(i);
@@ -221,22 +226,27 @@ bool ComponentValueReader::result_sets(OB_OBJECT_BASE& object) {
   return true;
 }
 
+// The object's class tells the type of the tag, and then which member belongs to the tag that has come.
 bool ComponentValueReader::corba_union(OB_OBJECT_BASE& o) {
   const TracedValue traced(trace_, u"Read CORBAUnion:\r\n");
   OBDATA type, tag, kind, member = node_long(0), nothing;
-  bool done = call_union(session_, o, u"getdiscriminatortype", {}, type) && is_union_member(ot_get_uint_value(type)) &&
-              simple(ot_get_uint_value(type), tag) && call_union(session_, o, u"_d", {&tag, 1}, nothing) &&
-              call_union(session_, o, u"_v", {}, kind);
-  if (done && kind.is_null()) stream_.get<int32_t>();  // what stands for no member
-  else if (done)
-    done = text_of(kind).size() == 1 && is_union_member(text_of(kind)[0]) && simple(text_of(kind)[0], member);
+  if (!call_union(session_, o, u"getdiscriminatortype", {}, type)) return fail(orb::marshal);
+  const uint16_t tag_type = ot_get_uint_value(type);
+  if (!is_union_member(tag_type) || !simple(tag_type, tag)) return fail(orb::marshal);
+  bool done = call_union(session_, o, u"_d", {&tag, 1}, nothing) && call_union(session_, o, u"_v", {}, kind);
+  if (done && kind.is_null()) {
+    stream_.get<int32_t>();  // what stands for no member
+  } else if (done) {
+    const uint16_t member_type = union_member_type(kind);
+    done = member_type != type_void && simple(member_type, member);
+  }
   drop_value(session_, kind);
   return (done && call_union(session_, o, u"setvalue", {&member, 1}, nothing)) || fail(orb::marshal);
 }
 
 bool ComponentValueReader::read_null_marks(size_t arguments, std::vector<bool>& top) {
   top.assign(arguments + 1, false);
-  const uint32_t count = stream_.get<uint32_t>();
+  const uint32_t count = stream_.get<uint32_t>();  // of all marks, of those in `top`, or 0
   had_nested_marks_ = count == top.size() + nested_.size();
   if (count && count != top.size() && !had_nested_marks_) return fail(orb::marshal);
   if (count)
@@ -244,7 +254,7 @@ bool ComponentValueReader::read_null_marks(size_t arguments, std::vector<bool>& 
   if (had_nested_marks_)
     for (OBDATA* place : nested_)
       if (stream_.get<bool>()) make_null(session_, *place);
-  return stream_.status == orb::fine || stream_.status == orb::user_exception;
+  return !stream_.has_failed();
 }
 
 }  // namespace kx

@@ -331,7 +331,7 @@ std::shared_ptr<IKX_NativeResultSet> read_rows(orb::Stream& from) {
   auto set = std::make_shared<TabularResultSet>();
   set->rows = from.get<uint32_t>();
   const uint32_t columns = from.get<uint32_t>();
-  constexpr uint32_t least_column = 30;
+  constexpr uint32_t least_column = 30;  // bytes: one without names and values
   bool good = columns <= from.left() / least_column && (columns || !set->rows);
   for (uint32_t i = 0; i < columns && good; ++i) {
     Column& c = set->columns.emplace_back();
@@ -344,7 +344,7 @@ std::shared_ptr<IKX_NativeResultSet> read_rows(orb::Stream& from) {
     good = prepare(c.type, c.values) &&
            std::visit([&](auto& values) { return read_values(from, values, set->rows); }, c.values);
     if (good) c.nulls = from.get<Octets>();
-    good = good && c.nulls.size() == set->rows && (from.status == orb::fine || from.status == orb::user_exception);
+    good = good && c.nulls.size() == set->rows && !from.has_failed();
   }
   if (good) return set;
   if (from.status == orb::fine) from.status = orb::marshal;

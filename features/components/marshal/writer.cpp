@@ -29,6 +29,11 @@ bool is_union_member(uint16_t type) {
   return type != type_void && type != type_decimal && type != type_objhandle && type < type_code_count;
 }
 
+uint16_t union_member_type(const OBDATA& letter) {
+  const std::u16string_view text = text_of(letter);
+  return text.size() == 1 && is_union_member(text[0]) ? text[0] : uint16_t(type_void);
+}
+
 namespace {
 
 constexpr DateTime default_moment = {};
@@ -82,10 +87,7 @@ bool put_simple(orb::Stream& to, const OBDATA& value, uint16_t type) {
 }
 
 // What stands for null where there are no null marks.
-OBDATA null_default(uint16_t type) {
-  static const std::u16string blank = u" ";
-  return type == type_character ? node_character(u' ') : node_empty(type);
-}
+OBDATA null_default(uint16_t type) { return type == type_character ? node_character(u' ') : node_empty(type); }
 
 bool same_shape(const OBDATA& value, const ValueType& declared) {
   const ScriptArray& a = *value.array;
@@ -170,10 +172,14 @@ bool ComponentValueWriter::array(const OBDATA& value, const ValueType& declared)
     // Another shape, or an array that is null: the declared one travels.
     const OB_CLASS_HNDL item = class_handle(declared.node.group, declared.node.type);
     const bool convertible = value.is_array() ? value.array != nullptr : value.type == type_string && !value.is_null();
-    OBDATA shaped = convertible ? node_array(ot_convert_array(session_, ot_own_value(session_, node_borrowed(value)),
-                                                              item, declared.array->bounds),
-                                             declared.node.type, declared.node.group)
-                                : ob_init_array(session_, *declared.array, item);
+    OBDATA shaped;
+    if (convertible) {
+      const OBDATA copy = ot_own_value(session_, node_borrowed(value));
+      shaped = node_array(ot_convert_array(session_, copy, item, declared.array->bounds), declared.node.type,
+                          declared.node.group);
+    } else {
+      shaped = ob_init_array(session_, *declared.array, item);
+    }
     const bool done = shaped.array && array(shaped, {shaped.array->empty, declared.array});
     ot_free_out_node(session_, shaped);
     return done;
@@ -205,18 +211,18 @@ bool ComponentValueWriter::result_set(OB_OBJECT_BASE* object) {
   return true;
 }
 
-// The type of what it tells apart by, that value, and the member of the type that its class tells for it.
+// The tag, and the member that belongs to it. The object's class tells the types of both.
 bool ComponentValueWriter::corba_union(OB_OBJECT_BASE* o) {
   OBDATA type, tag, kind, member;
   if (!call_union(session_, *o, u"getdiscriminatortype", {}, type) || !call_union(session_, *o, u"_d", {}, tag))
     return false;
-  bool done = is_union_member(ot_get_uint_value(type)) && simple(tag, ot_get_uint_value(type)) &&
-              call_union(session_, *o, u"_v", {}, kind);
+  const uint16_t tag_type = ot_get_uint_value(type);
+  bool done = is_union_member(tag_type) && simple(tag, tag_type) && call_union(session_, *o, u"_v", {}, kind);
   if (done && kind.is_null()) {
-    stream_.put(0);
+    stream_.put(0);  // stands for no member
   } else if (done) {
-    done = text_of(kind).size() == 1 && is_union_member(text_of(kind)[0]) &&
-           call_union(session_, *o, u"getvalue", {}, member) && simple(member, text_of(kind)[0]);
+    const uint16_t member_type = union_member_type(kind);
+    done = member_type != type_void && call_union(session_, *o, u"getvalue", {}, member) && simple(member, member_type);
   }
   for (OBDATA* value : {&tag, &kind, &member}) drop_value(session_, *value);
   return done;

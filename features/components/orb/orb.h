@@ -26,7 +26,7 @@ using Octets = std::vector<uint8_t>;
 using Item =
     std::variant<int16_t, uint16_t, int32_t, uint32_t, int64_t, float, double, bool, char, std::string, Octets, Ref>;
 
-// How a call has ended; from 2 on system exceptions.
+// How a call has ended. All from bad_context on are system exceptions.
 // clang-format off
 enum Status : uint32_t {
   fine = 0, user_exception = 1, bad_context = 2, bad_inv_order = 3, bad_param = 4, bad_operation = 5,
@@ -56,6 +56,8 @@ class Stream {
     out.clear();
     status = why;
   }
+  // A system exception has come in place of all items. An answer has some, and so has a user exception.
+  bool has_failed() const { return status > user_exception; }
 
   std::vector<Item> out;
   uint32_t status = fine;
@@ -123,11 +125,11 @@ std::string read_certificates();
 // asked on the thread that calls. Without an answer such a peer is refused.
 using Trust = std::function<bool(const std::string& subject, int reason)>;  // X509_V_ERR_...
 void set_trust(Trust);
-// What has become of the connections that this thread's calls have opened since the last question.
+// What has become of the connections that this thread's calls have opened; each is told about once.
 struct Opened {
   bool any = false;     // a server was there, even if it hung up at once
   std::string refused;  // the certificate that was refused, and why; empty: none
 };
-Opened opened_connections();
+Opened take_opened_connections();
 
 }  // namespace kx::orb

@@ -13,8 +13,9 @@ std::mutex mutex;
 CORBA::ORB_var running;
 bool stopped = false;
 
-// As it comes, omniORB 4.2.5 spins for ever after one odd message. In its pool it doesn't, but there it crashes now and
-// then unless a connection has one thread at a time. A peer that stalls holds a thread, so the pool is large.
+// As it comes, omniORB 4.2.5 spins for ever after one odd message. With a pool of threads it doesn't, but then it
+// crashes now and then unless a connection has one thread at a time. A peer that stalls holds a thread, so the pool is
+// large.
 // clang-format off
 constexpr const char* settings[] = {
     "-ORBnativeCharCodeSet", "UTF-8", "-ORBgiopMaxMsgSize", "16777216", "-ORBthreadPerConnectionPolicy", "0",

@@ -48,7 +48,8 @@ struct Upcall : omniCallDescriptor {
     call.handler(s, call.op(), call.caller);
     if (s.status == fine) return;
     if (s.status != user_exception) throw_system(s.status);
-    may_raise = (raised_id = s.exception_id).c_str();
+    raised_id = s.exception_id;
+    may_raise = raised_id.c_str();
     throw Raised(std::move(s));
   }
   Stream stream;

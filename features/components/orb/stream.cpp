@@ -116,8 +116,10 @@ void StreamAccess::take(Stream& stream, cdrStream& from) {
       if (e.minor() != omni::MARSHAL_PassEndOfMessage) throw;
       break;  // the last fragment was empty
     }
-    if (first)
-      for (lead = (phase() + 7) % 8; in.bufSize() < lead;) in.marshalOctet(0);
+    if (first) {
+      lead = (phase() + 7) % 8;  // where this octet lay
+      while (in.bufSize() < lead) in.marshalOctet(0);
+    }
     in.marshalOctet(octet);
     if (in.bufSize() % 8 != phase()) throw CORBA::IMP_LIMIT();  // a fragment of GIOP 1.1, which pads each by itself
     const size_t size = Buffered::in(from);
@@ -131,7 +133,7 @@ void StreamAccess::take(Stream& stream, cdrStream& from) {
 template <class T>
 T Stream::get() {
   T value{};
-  if (status != fine && status != user_exception) return value;
+  if (has_failed()) return value;
   try {
     if (!in_) throw CORBA::MARSHAL();
     decode(*in_, value);
@@ -142,16 +144,20 @@ T Stream::get() {
   }
   return value;
 }
-// clang-format off
-#define GET(T) template T Stream::get();
-GET(int16_t) GET(uint16_t) GET(int32_t) GET(uint32_t) GET(int64_t) GET(float) GET(double) GET(bool) GET(char)
-GET(std::string) GET(Octets) GET(Ref)
-// clang-format on
-#undef GET
+template int16_t Stream::get();
+template uint16_t Stream::get();
+template int32_t Stream::get();
+template uint32_t Stream::get();
+template int64_t Stream::get();
+template float Stream::get();
+template double Stream::get();
+template bool Stream::get();
+template char Stream::get();
+template std::string Stream::get();
+template Octets Stream::get();
+template Ref Stream::get();
 
-        uint32_t Stream::left() const {
-  return in_ ? in_->bufSize() - in_->currentInputPtr() : 0;
-}
+uint32_t Stream::left() const { return in_ ? in_->bufSize() - in_->currentInputPtr() : 0; }
 
 void Stream::begin_user_exception(std::string id) {
   out.clear();

@@ -50,7 +50,8 @@ int verify_chain(int good, X509_STORE_CTX* chain) {
 struct Context : sslContext {
   Context() : sslContext(tls.authority.c_str(), tls.key.c_str(), tls.password.c_str()) {}
   void set_CA() override {
-    tls.authority.empty() ? void(SSL_CTX_set_default_verify_paths(get_SSL_CTX())) : sslContext::set_CA();
+    if (tls.authority.empty()) SSL_CTX_set_default_verify_paths(get_SSL_CTX());
+    else sslContext::set_CA();
   }
   void set_certificate() override {
     if (!tls.key.empty()) sslContext::set_certificate();
@@ -58,7 +59,8 @@ struct Context : sslContext {
   void set_privatekey() override {
     if (!tls.key.empty()) sslContext::set_privatekey();
   }
-  // A session that goes on with another connection would bring its old certificates.
+  // The ORB calls this once for each context. What its name says is of no use any more, so it does something else: a
+  // session that goes on with another connection would bring its old certificates.
   void set_ephemeralRSA() override {
     SSL_CTX_set_options(get_SSL_CTX(), SSL_OP_NO_TICKET);
     SSL_CTX_set_session_cache_mode(get_SSL_CTX(), SSL_SESS_CACHE_OFF);
@@ -140,7 +142,7 @@ std::string read_certificates() {
   return {};
 }
 
-Opened opened_connections() { return std::exchange(opened, {}); }
+Opened take_opened_connections() { return std::exchange(opened, {}); }
 
 void prepare_tls() {
   {

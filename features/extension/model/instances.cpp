@@ -5,6 +5,7 @@
 #include "runtime/engine/engine.h"
 #include "runtime/h/result_set.h"
 #include "runtime/objmgr/objects/objects.h"
+#include "runtime/objmgr/sessions/errors.h"
 #include "runtime/objmgr/sessions/sessions.h"
 #include "runtime/typedef/ids/runtimeerror.h"
 #include "runtime/typedef/ids/types.h"
@@ -270,7 +271,7 @@ KXRESULT Instance::run(std::u16string_view name, MemberAccess access, std::span<
 // What a script signals comes here. Nothing is shown, and the script goes on.
 int32_t component_error(ObThis*, const ErrorStruct* error, int32_t& show, int32_t& action) {
   show = 0;
-  action = 1;
+  action = error_go_on;
   if (error && Running::innermost) Running::innermost->note(error->text, error->number);
   return 0;
 }

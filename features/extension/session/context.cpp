@@ -6,6 +6,7 @@
 
 #include "features/extension/modules/module.h"
 #include "features/extension/session/places.h"
+#include "platform/trace/levels.h"
 #include "runtime/engine/calls/from_runtime.h"
 #include "runtime/engine/engine.h"
 #include "runtime/objmgr/objects/objects.h"
@@ -201,7 +202,7 @@ bool NativeCall::guarded(void (*foreign)(void*), void* argument) {
   } catch (...) {}
   s->engine.call_level = level;
   if (context_.frames_.size() > first_frame_) context_.frames_.resize(first_frame_);
-  if (!returned) s->debug_trace.write(0, u"An extension has faulted or thrown an exception\n");
+  if (!returned) s->debug_trace.write(debug_faults, u"An extension has faulted or thrown an exception\n");
   return returned;
 }
 

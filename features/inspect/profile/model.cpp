@@ -1,6 +1,7 @@
 #include "features/inspect/profile/model.h"
 
 #include "platform/file/paths.h"
+#include "platform/trace/levels.h"
 #include "runtime/engine/engine.h"
 #include "runtime/objmgr/objects/objects.h"
 
@@ -87,9 +88,9 @@ TraceResult TraceModel::build(ObThis* s, const std::function<bool(uint32_t)>& go
   for (TraceActivity a; file.next(a);) {
     if (s->debug_trace.on(activities_level)) s->debug_trace.write(activities_level, u"%s\n", activity_text(a));
     if (go_on && !go_on(++done)) break;
-    if (!add(a)) s->debug_trace.write(0, u"Consistency error in trace file\n");
+    if (!add(a)) s->debug_trace.write(debug_faults, u"Consistency error in trace file\n");
   }
-  if (!finish()) s->debug_trace.write(0, u"Fell off end of trace file\n");
+  if (!finish()) s->debug_trace.write(debug_faults, u"Fell off end of trace file\n");
   state = file.damaged() ? empty : built;
   file.close();
   return state == built ? TraceResult::success : TraceResult::invalid_format;

@@ -1,5 +1,6 @@
 #include "features/inspect/profile/names.h"
 
+#include "platform/trace/levels.h"
 #include "runtime/engine/opcodes.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/typedef/ids/types.h"
@@ -20,7 +21,7 @@ uint16_t TraceGroupMap::GetGroupId(Group& group) {
   const std::u16string library = ob_find_lib_of_group(s, group.entry);
   const OB_GROUP_DATA* data = library.empty() ? nullptr : ob_loader_open_group(s, library, group.entry);
   if (!data)
-    caller_->debug_trace.write(0, u"TraceGroupMapGroup::GetGroupId, Could not %s group '%s'\n",
+    caller_->debug_trace.write(debug_faults, u"TraceGroupMapGroup::GetGroupId, Could not %s group '%s'\n",
                                library.empty() ? u"find" : u"load", group.entry);
   return *(group.id = data ? data->id : no_group);
 }

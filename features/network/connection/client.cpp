@@ -20,10 +20,7 @@ enum TraceLine {
   line_stop_client = 25308, line_create = 25316
 };
 // clang-format on
-constexpr std::u16string_view begins = u"...";
 constexpr uint32_t no_session_id = 0xFFFFFFFF;
-
-std::u16string_view outcome(const SmiError& error) { return error.failed() ? u"FAILED" : u"SUCCEEDED"; }
 
 }  // namespace
 
@@ -47,12 +44,13 @@ uint32_t handle_connection_error(ObThis* s, OB_OBJECT_BASE* script, const SmiErr
                           node_null(type_uint),
                           {},
                           {}};
-    rtReferenceArgCreate(s, arguments[5], answer);
-    rtReferenceArgCreate(s, arguments[6], result);
+    OBDATA &action_argument = arguments[5], &result_argument = arguments[6];  // which the event may change
+    rtReferenceArgCreate(s, action_argument, answer);
+    rtReferenceArgCreate(s, result_argument, result);
     const bool ran = rtRoutineExec(s, {.instance = script}, slot, arguments, {.is_event = true}) == call_done;
     rtReturnValFree(s);
-    rtReferenceArgFree(s, arguments[5]);
-    rtReferenceArgFree(s, arguments[6]);
+    rtReferenceArgFree(s, action_argument);
+    rtReferenceArgFree(s, result_argument);
     action = ran ? int16_t(answer.u) : int16_t(exceptionfail);
     raise |= ran;
     if (action == exceptionsubstitutereturnvalue && substitute) *substitute = std::exchange(result, {});
@@ -150,7 +148,7 @@ SmiError DKX_ClientConnection::connect(ObThis* s) {
     transport_->user = weak_from_this();
     dkx_session_service(*transport_).attachSession(s);
   }
-  report(SMI_TRACE::object_calls, begins, 0);
+  report(SMI_TRACE::object_calls, smi_begins, 0);
   uint32_t session_id = no_session_id;
   SmiError error = attempt(s, [&]() -> SmiError {
     if (remote_ && transport_->isAccepting()) return transport_->failed(smi_error(smi_already_connected));
@@ -179,7 +177,7 @@ SmiError DKX_ClientConnection::connect(ObThis* s) {
     remote_ = std::make_shared<DKX_RemoteSession>(transport_, session_id);
     dkx_session_service(*transport_).setRemoteSession(remote_);
   }
-  report(SMI_TRACE::connection, outcome(error), error.code);
+  report(SMI_TRACE::connection, smi_outcome(error.code), error.code);
   disconnectAtLast(s);
   return error;
 }
@@ -216,7 +214,7 @@ SmiError DKX_ClientConnection::disconnect(ObThis* s) {
   if (!transport_) return smi_error(smi_not_connected);
   if (postpone()) return {};
   ob_send_changed_values(s);  // of the objects that end here
-  trace_->traceMessage(SMI_TRACE::object_calls, line_disconnect, transport_->id, begins, 0);
+  trace_->traceMessage(SMI_TRACE::object_calls, line_disconnect, transport_->id, smi_begins, 0);
   const bool connected = remote_ != nullptr;
   finish(s);
   SmiError error = attempt(s, [&]() -> SmiError {
@@ -229,7 +227,7 @@ SmiError DKX_ClientConnection::disconnect(ObThis* s) {
   });
   transport_->waitForDisconnect();
   leaving_ = nullptr;
-  trace_->traceMessage(SMI_TRACE::connection, line_disconnect, transport_->id, outcome(error), error.code);
+  trace_->traceMessage(SMI_TRACE::connection, line_disconnect, transport_->id, smi_outcome(error.code), error.code);
   return error;
 }
 
@@ -265,7 +263,7 @@ SmiError DKX_ClientConnection::createRemote(ObThis* s, std::u16string_view name,
                                             OB_OBJECT_BASE*& made) {
   uint32_t instance = no_session_id;
   const uint32_t session = remote_ ? remote_->session_id : no_session_id;
-  trace_->traceMessage(SMI_TRACE::object_calls, line_create, session, name, instance, begins, 0);
+  trace_->traceMessage(SMI_TRACE::object_calls, line_create, session, name, instance, smi_begins, 0);
   SmiError error;
   OB_RUNTIME_CLASS* const type = proxy_class(s, proxy, error);
   if (type)
@@ -273,7 +271,8 @@ SmiError DKX_ClientConnection::createRemote(ObThis* s, std::u16string_view name,
         s, a_connection, [&](SMIMSG& message) { dkx_write_create_instance(s, message, name); },
         [&](const MessagePtr& reply) { return dkx_read_instance_reply(reply, instance); });
   made = error.code == smi_done && remote_ ? OB_OBJECT_REMOTE::create(s, remote_, instance, *type) : nullptr;
-  trace_->traceMessage(SMI_TRACE::object_life, line_create, session, name, instance, outcome(error), error.code);
+  trace_->traceMessage(SMI_TRACE::object_life, line_create, session, name, instance, smi_outcome(error.code),
+                       error.code);
   return error;
 }
 
@@ -292,27 +291,29 @@ SmiError DKX_ClientConnection::createInstanceFromProxy(ObThis* s, OB_OBJECT_BASE
 // ---- For administrators
 
 SmiError DKX_ClientConnection::remoteStopConnection(ObThis* s, std::u16string_view client) {
-  trace_->traceMessage(SMI_TRACE::object_calls, line_stop_client, transport_->id, client, begins, 0);
+  trace_->traceMessage(SMI_TRACE::object_calls, line_stop_client, transport_->id, client, smi_begins, 0);
   SmiError error = request(
       s, an_administrator, [&](SMIMSG& message) { dkx_write_stop_connect(s, message, client); }, dkx_read_ok_reply);
-  trace_->traceMessage(SMI_TRACE::connection, line_stop_client, transport_->id, client, outcome(error), error.code);
+  trace_->traceMessage(SMI_TRACE::connection, line_stop_client, transport_->id, client, smi_outcome(error.code),
+                       error.code);
   return error;
 }
 
 SmiError DKX_ClientConnection::remoteStopListening(ObThis* s) {
-  trace_->traceMessage(SMI_TRACE::object_calls, line_stop_server, transport_->id, begins, 0);
+  trace_->traceMessage(SMI_TRACE::object_calls, line_stop_server, transport_->id, smi_begins, 0);
   SmiError error = request(
       s, an_administrator, [&](SMIMSG& message) { dkx_write_stop_server(s, message, false); }, dkx_read_ok_reply);
-  trace_->traceMessage(SMI_TRACE::connection, line_stop_server, transport_->id, outcome(error), error.code);
+  trace_->traceMessage(SMI_TRACE::connection, line_stop_server, transport_->id, smi_outcome(error.code), error.code);
   return error;
 }
 
 SmiError DKX_ClientConnection::getConnectionInfo(ObThis* s, std::vector<DKX_ConnectionInfo>& found) {
-  trace_->traceMessage(SMI_TRACE::object_calls, line_connection_info, transport_->id, begins, 0);
+  trace_->traceMessage(SMI_TRACE::object_calls, line_connection_info, transport_->id, smi_begins, 0);
   SmiError error = request(
       s, a_server, [](SMIMSG& message) { dkx_write_get_connection_info(message, true); },
       [&](const MessagePtr& reply) { return dkx_read_connection_info_reply(reply, found); });
-  trace_->traceMessage(SMI_TRACE::connection, line_connection_info, transport_->id, outcome(error), error.code);
+  trace_->traceMessage(SMI_TRACE::connection, line_connection_info, transport_->id, smi_outcome(error.code),
+                       error.code);
   return error;
 }
 

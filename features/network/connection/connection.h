@@ -27,12 +27,10 @@ class ObConnection {
   // For an object of a class that was made for clients: what holds it gets the real object.
   virtual SmiError createInstanceFromProxy(ObThis*, OB_OBJECT_BASE& proxy) = 0;
   // A component by its name (nothing: that of the class).
-  virtual SmiError lookup(ObThis*, std::optional<std::u16string_view> name, std::u16string_view proxy,
-                          OB_OBJECT_BASE*& made) {
-    (void)name;
-    (void)proxy;
+  virtual SmiError lookup(ObThis*, [[maybe_unused]] std::optional<std::u16string_view> name,
+                          [[maybe_unused]] std::u16string_view proxy, OB_OBJECT_BASE*& made) {
     made = nullptr;
-    return {.code = smi_failed, .number = 50};
+    return {.code = smi_failed, .number = smi_general_number};
   }
 };
 

@@ -19,7 +19,7 @@
 namespace kx {
 namespace {
 
-constexpr uint16_t general_failure = 50;
+constexpr uint16_t general_failure = smi_general_number;
 constexpr int line_error = 26308;  // of the trace
 
 // Each connection object has a number, which only counts in the very object that it was given to.
@@ -29,8 +29,10 @@ struct Connections : FeatureState {
 
   void run_ends(ObThis* s) override { leaves_others(s); }  // those that destructors have made
   void leaves_others(ObThis* s) override {
-    for (const auto& [number, object] : std::exchange(all, {}))
-      if (object->script = nullptr; object->connection) object->connection->close(s);
+    for (const auto& [number, object] : std::exchange(all, {})) {
+      object->script = nullptr;
+      if (object->connection) object->connection->close(s);
+    }
   }
 };
 
@@ -245,7 +247,8 @@ int32_t DKXLookup(ObThis* s, uint32_t count) {
   const std::shared_ptr<ObConnectObject> object = connect_object(s);
   if (!object || !variable) return answer_number(arguments, general_failure);
   const std::u16string before = object->properties->getString(u"EJBHome");
-  if (count == 3) object->properties->set(u"EJBHome", home);
+  const bool has_home = count == 3;
+  if (has_home) object->properties->set(u"EJBHome", home);
   OB_OBJECT_BASE* made = nullptr;
   uint16_t number = 0;
   if (!arguments.null)

@@ -69,7 +69,8 @@ SmiError DKX_MARSHALING::writeCall(ObThis* s, const ClassPlace& type, std::span<
   std::u16string_view signature;
   PrototypePlace found;
   if (call.name.empty()) {
-    if (!(found = ob_get_prototype(s, type, call.number))) return smi_error(smi_internal);
+    found = ob_get_prototype(s, type, call.number);
+    if (!found) return smi_error(smi_internal);
     const OB_GROUP_DATA& group = *found.owner.group;
     name = group.types.names.text(found.prototype->name);  // that of an event begins with "+"
     signature = group.types.arguments.text(found.prototype->signature);
@@ -123,8 +124,13 @@ int32_t DKX_MARSHALING::finishRequest(ObThis* s, std::span<const OBDATA> argumen
   if (call.kind == RemoteCall::destroy) {
     SmiTraceBlock(trace(), u"Write Destroy Request: %u\r\n", call.target);
     trace().traceMessage(SMI_TRACE::object_life, line_destroy, peer_->session_id, call.target);
-  } else if (!type) error = smi_error(smi_no_class, u"");
-  else error = call.kind == RemoteCall::call ? writeCall(s, type, arguments) : writeField(s, type, arguments);
+  } else if (!type) {
+    error = smi_error(smi_no_class, u"");
+  } else if (call.kind == RemoteCall::call) {
+    error = writeCall(s, type, arguments);
+  } else {
+    error = writeField(s, type, arguments);
+  }
   if (!error.failed()) return call_done;
   dkx_raise(s, error);
   return call_failed;
@@ -179,8 +185,9 @@ SmiError DKX_MARSHALING::readResult(ObThis* s, SMIMSG_READER& in, std::span<cons
   if (declared_.type == type_void) {
     drop_value(s, result);
     result = node_null(type_any);
-  } else if (!fits_place(s, declared_, result)) error = smi_error(smi_bad_format, uint32_t(smi_bad_value));
-  else if (result.is_null()) {
+  } else if (!fits_place(s, declared_, result)) {
+    error = smi_error(smi_bad_format, uint32_t(smi_bad_value));
+  } else if (result.is_null()) {
     drop_value(s, result);
     result = null_value(s, declared_);
   }
@@ -208,7 +215,9 @@ SmiError DKX_MARSHALING::readResult(ObThis* s, SMIMSG_READER& in, std::span<cons
   if (error.failed()) {
     drop_value(s, result);
     result = node_null(type_any);
-  } else arrivals.handOver(result);
+  } else {
+    arrivals.handOver(result);
+  }
   return error;
 }
 

@@ -35,8 +35,9 @@ class DKX_Exports {
     const std::vector<uint32_t> all = std::exchange(returned_, {});
     for (const uint32_t id : all) {
       const auto found = all_.find(id);
-      for (uint32_t times = found == all_.end() ? 0 : std::exchange(found->second.returned, 0); times; --times)
-        takeBack(id);
+      if (found == all_.end()) continue;
+      const uint32_t times = std::exchange(found->second.returned, 0);
+      for (uint32_t i = 0; i < times; ++i) takeBack(id);
     }
     return !all.empty();
   }

@@ -58,6 +58,11 @@ bool ValueReader::fail(SmiError why) {
   return false;
 }
 
+bool ValueReader::refuse() {
+  in_.fail();
+  return fail(smi_read_error(in_.error()));
+}
+
 bool ValueReader::failed() {
   if (in_.failed()) fail(smi_read_error(in_.error()));
   return in_.failed();
@@ -183,10 +188,7 @@ bool ValueReader::enumerated(OBDATA& out) {
   trace(u"Read Enum: name(%s), value(%d)\r\n", name, value);
   const ClassPlace type = ob_find_class(s_, name);
   if (!type.is_enum()) return fail(smi_error(smi_no_enumeration, name));
-  if (value && ob_get_enum_value_name(s_, type.handle(), value).empty()) {
-    in_.fail();
-    return !failed();
-  }
+  if (value && ob_get_enum_value_name(s_, type.handle(), value).empty()) return refuse();
   out = node_enumerated(uint16_t(value), type.id(), type.group->id);
   return true;
 }
@@ -219,10 +221,7 @@ bool ValueReader::array(OBDATA& out) {
   std::vector<ArrayBound> bounds;
   if (bounded) {
     const int dimensions = in_.readShort();
-    if (dimensions < 1 || dimensions > most_dimensions) {
-      in_.fail();
-      return !failed();
-    }
+    if (dimensions < 1 || dimensions > most_dimensions) return refuse();
     for (int i = 0; i < dimensions; ++i) {
       const int32_t lower = in_.readLong(), upper = in_.readLong();
       trace(u"Dimension[%d]: low(%d), high(%d)\r\n", i, lower, upper);
@@ -232,8 +231,8 @@ bool ValueReader::array(OBDATA& out) {
   const uint32_t count = in_.readCount(structures ? sizeof(uint32_t) : 1);
   uint64_t room = 1;
   for (const ArrayBound& bound : bounds) room = std::min<uint64_t>(room * bound.extent(), UINT32_MAX);
-  if (bounded && room != count) in_.fail();
   if (failed()) return false;
+  if (bounded && room != count) return refuse();
   trace(u"NumItems(%u)\r\n", count);
   ScriptArray* const made = bounded ? ot_array_create_bounded(s_, items_type, 0, bounds)
                                     : ot_array_create_unbounded(s_, items_type, 0, count);
@@ -247,10 +246,7 @@ bool ValueReader::items(ScriptArray& a, bool structures) {
   for (uint32_t i = 0; i < a.count; ++i) {
     OBDATA& item = *a.at(i);
     if (!structures) {
-      if (!readInto(item)) {
-        in_.fail();
-        return !failed();
-      }
+      if (!readInto(item)) return refuse();
       continue;
     }
     OBDATA value;
@@ -267,10 +263,7 @@ bool ValueReader::structure(const ClassPlace& type, OBDATA& out, OB_OBJECT_BASE*
     return fail(smi_error(smi_no_object, type.name()));
   const uint32_t fields = in_.readCount(1);
   if (failed()) return false;
-  if (depth_ == deepest_value) {
-    in_.fail();
-    return !failed();
-  }
+  if (depth_ == deepest_value) return refuse();
   const bool usable = ready && ready->getClassInfo()->handle() == type.handle();
   OB_OBJECT_BASE* const o = usable ? ready : arrivals_.keep(ob_create_object(s_, type.handle()));
   if (!o) return fail(smi_error(smi_no_object, type.name()));
@@ -298,7 +291,8 @@ bool ValueReader::object(OBDATA& out) {
     if (!type.is_object() || type.entry->descriptor.autoinstantiate() || !ob_may_be_shared(s_, type))
       return fail(smi_error(smi_no_class, name));
     OB_RUNTIME_CLASS* const runtime = ob_get_runtime_class(s_, type.group, type.id());
-    if ((o = OB_OBJECT_REMOTE::find(s_, peer_, id, *runtime))) giveBack(id);
+    o = OB_OBJECT_REMOTE::find(s_, peer_, id, *runtime);
+    if (o) giveBack(id);
     else o = OB_OBJECT_REMOTE::create(s_, peer_.shared_from_this(), id, *runtime);
   }
   out = node_object(arrivals_.keep(o), o->getClassInfo()->id, o->getClassInfo()->group->id);
@@ -351,7 +345,7 @@ bool ValueReader::readArgument(OBDATA& argument, const VariableType* wanted) {
   const SmiTraceScope indented(*peer_.connection->trace, SMI_TRACE::dump_args);
   const std::u16string declared = in_.readText();
   in_.readUShort();  // flags that only the writer's memory knows
-  if (tag != tag_variable) in_.fail();
+  if (tag != tag_variable) return refuse();
   if (failed()) return false;
   trace(u"asClassName(%s):\r\n", declared);
   if (wanted) {
@@ -360,9 +354,7 @@ bool ValueReader::readArgument(OBDATA& argument, const VariableType* wanted) {
                                             : ot_init_node_for_type(s_, type);
     OBDATA& place = arrivals_.makeVariable(first, argument);
     if (!wanted->type.array) ot_init_var_node(s_, place);
-    if (readInto(place)) return true;
-    in_.fail();
-    return !failed();
+    return readInto(place) || refuse();
   }
   OBDATA value;
   if (!read(value)) return false;

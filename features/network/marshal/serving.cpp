@@ -203,11 +203,13 @@ bool CallReader::field(bool to_write) {
                        call.target, name, type);
   const FieldPlace place = ob_type_field_ref(s_, {type_->group, type_->entry}, name);
   const PrototypePlace function = ob_find_field_function(s_, place, to_write ? FieldFunction::set : FieldFunction::get);
-  const bool served = place && !place.owner.is_system() && (function || place.slot < type_->field_count()) &&
-                      place.entry->node.flags >> access_shift == access_public &&
-                      (to_write ? place.write_access() : place.read_access()) == access_public &&
-                      same_name(ot_get_class_name(s_, handle_class(place.type), handle_group(place.type)), type);
-  if (!served) return fail(smi_error(smi_bad_format, uint32_t(call_failed)));
+  const auto is_served = [&] {
+    if (!place || place.owner.is_system() || (!function && place.slot >= type_->field_count())) return false;
+    const int access = to_write ? place.write_access() : place.read_access();
+    if (place.entry->node.flags >> access_shift != access_public || access != access_public) return false;
+    return same_name(ot_get_class_name(s_, handle_class(place.type), handle_group(place.type)), type);
+  };
+  if (!is_served()) return fail(smi_error(smi_bad_format, uint32_t(call_failed)));
   call.number = place.slot;
   const DeclaredType type_of_field(handle_class(place.type), handle_group(place.type), place.is_array());
   if (type_of_field.type >= first_class_type) declared = ob_class_name(s_, place.type);
@@ -216,8 +218,10 @@ bool CallReader::field(bool to_write) {
     if (!reader_.read(value)) return fail(reader_.error);
     if (!fits_place(s_, type_of_field, value)) return fail(smi_error(smi_bad_format, uint32_t(smi_bad_value)));
   }
-  if (function) call.kind = RemoteCall::call;
-  if (function && !prepare(function)) return false;
+  if (function) {  // the field's own, which does the work
+    call.kind = RemoteCall::call;
+    if (!prepare(function)) return false;
+  }
   traced.end();
   trace().traceMessage(SMI_TRACE::object_calls, to_write ? line_set : line_get, service_.connection()->id, call.target,
                        name, type);
@@ -256,8 +260,8 @@ class DKX_ServedCall final : public OB_MARSHALING {
     if (call.kind == RemoteCall::destroy) service_->exports.takeBack(call.target);
     if (!call.reply_wanted) return trace().traceMessage(SMI_TRACE::object_life, line_succeeded, 0);
     const SmiError error = service_->connection()->send(reply_);
-    trace().traceMessage(SMI_TRACE::object_life, line_result, service_->connection()->id,
-                         error.failed() ? u"FAILED" : u"SUCCEEDED", error.code);
+    trace().traceMessage(SMI_TRACE::object_life, line_result, service_->connection()->id, smi_outcome(error.code),
+                         error.code);
   }
 
   void sendErrorReply(ObThis* s, const ErrorStruct& e) override {

@@ -82,6 +82,7 @@ class ValueReader {
   bool structure(const ClassPlace&, OBDATA&, OB_OBJECT_BASE* ready);
   bool put(OBDATA& place, OBDATA& value);
   bool fail(SmiError);
+  bool refuse();  // the value that has come is none
   bool failed();  // the message is at its end, or wrong
   template <class... Values>
   void trace(std::u16string_view format, const Values&... values) {

@@ -10,17 +10,15 @@ enum TraceLine {
 };
 // clang-format on
 
-constexpr std::u16string_view begins = u"...";
-
-std::u16string_view outcome(const SmiError& error) { return error.failed() ? u"FAILED" : u"SUCCEEDED"; }
 std::u16string_view truth(bool value) { return value ? u"TRUE" : u"FALSE"; }
 
 // The calendar takes too long to be asked at every call.
 DateTime time_ago(uint32_t milliseconds) {
+  constexpr double milliseconds_of_day = 86'400'000;
   double day = 0, fraction = 0;
   datetime_to_daynum(datetime_now(), day, fraction);
   DateTime result;
-  datetime_from_daynum(result, day, fraction - milliseconds / 86'400'000.0);
+  datetime_from_daynum(result, day, fraction - milliseconds / milliseconds_of_day);
   return result;
 }
 
@@ -45,15 +43,15 @@ SmiError DKX_SESSION_SERVICE::sendConnections(uint32_t answer, SMIMSG_READER& in
   const bool all = in.readBoolean();
   SmiError error;
   if (in.failed()) error = smi_read_error(in.error());
-  connection_.trace->traceMessage(SMI_TRACE::smi_calls, line_connections, connection_.id, truth(all), begins, 0);
+  connection_.trace->traceMessage(SMI_TRACE::smi_calls, line_connections, connection_.id, truth(all), smi_begins, 0);
   std::vector<DKX_ConnectionInfo> found;
   addInfo(found);
   if (all && privilege_ == connectwithadminprivilege)
     for (const auto& other : connection_.listener->connections())
       if (const auto service = std::static_pointer_cast<DKX_SESSION_SERVICE>(other->getService()))
         if (service.get() != this) service->addInfo(found);
-  connection_.trace->traceMessage(SMI_TRACE::object_life, line_connections, connection_.id, truth(all), outcome(error),
-                                  error.code);
+  connection_.trace->traceMessage(SMI_TRACE::object_life, line_connections, connection_.id, truth(all),
+                                  smi_outcome(error.code), error.code);
   if (error.failed()) return error;
   SMIMSG reply;
   dkx_write_reply_header(reply, reply_connections, answer);
@@ -66,8 +64,8 @@ SmiError DKX_SESSION_SERVICE::sendConnections(uint32_t answer, SMIMSG_READER& in
 SmiError DKX_SESSION_SERVICE::sendSessions(uint32_t answer, SMIMSG_READER& in) {
   const bool all = in.readBoolean();
   const SmiError error = in.failed() ? smi_read_error(in.error()) : SmiError();
-  connection_.trace->traceMessage(SMI_TRACE::object_life, line_sessions, connection_.id, truth(all), outcome(error),
-                                  error.code);
+  connection_.trace->traceMessage(SMI_TRACE::object_life, line_sessions, connection_.id, truth(all),
+                                  smi_outcome(error.code), error.code);
   if (!error.failed()) sendDone(answer);
   return error;
 }
@@ -75,7 +73,7 @@ SmiError DKX_SESSION_SERVICE::sendSessions(uint32_t answer, SMIMSG_READER& in) {
 // "Connection:12", as the information says.
 SmiError DKX_SESSION_SERVICE::stopConnection(uint32_t answer, SMIMSG_READER& in) {
   const std::u16string requester = in.readText(), client = in.readText();
-  connection_.trace->traceMessage(SMI_TRACE::smi_calls, line_stop_client, connection_.id, client, begins, 0);
+  connection_.trace->traceMessage(SMI_TRACE::smi_calls, line_stop_client, connection_.id, client, smi_begins, 0);
   SmiError error;
   if (privilege_ != connectwithadminprivilege) {
     error = smi_error(smi_administrators_only);
@@ -86,8 +84,8 @@ SmiError DKX_SESSION_SERVICE::stopConnection(uint32_t answer, SMIMSG_READER& in)
     if (other) other->forceDisconnect(requester);
     else error = smi_error(smi_no_such_connection, client);
   }
-  connection_.trace->traceMessage(SMI_TRACE::object_life, line_stop_client, connection_.id, client, outcome(error),
-                                  error.code);
+  connection_.trace->traceMessage(SMI_TRACE::object_life, line_stop_client, connection_.id, client,
+                                  smi_outcome(error.code), error.code);
   if (!error.failed()) sendDone(answer);
   return error;
 }
@@ -95,12 +93,12 @@ SmiError DKX_SESSION_SERVICE::stopConnection(uint32_t answer, SMIMSG_READER& in)
 SmiError DKX_SESSION_SERVICE::stopServer(uint32_t answer, SMIMSG_READER& in) {
   in.readText();
   const bool force = in.readBoolean();
-  connection_.trace->traceMessage(SMI_TRACE::smi_calls, line_stop_server, connection_.id, truth(force), begins, 0);
+  connection_.trace->traceMessage(SMI_TRACE::smi_calls, line_stop_server, connection_.id, truth(force), smi_begins, 0);
   SmiError error;
   if (in.failed()) error = smi_read_error(in.error());
   else if (privilege_ != connectwithadminprivilege) error = smi_error(smi_administrators_only);
   connection_.trace->traceMessage(SMI_TRACE::object_life, line_stop_server, connection_.id, truth(force),
-                                  outcome(error), error.code);
+                                  smi_outcome(error.code), error.code);
   if (error.failed()) return error;
   sendDone(answer);
   if (connection_.listener->stopServer) connection_.listener->stopServer();

@@ -24,9 +24,6 @@ enum TraceLine {
   line_disconnect = 25310, line_create = 25316, line_release = 25318, line_memory = 25338, line_process_memory = 25339
 };
 // clang-format on
-constexpr std::u16string_view begins = u"...";
-
-std::u16string_view outcome(const SmiError& error) { return error.failed() ? u"FAILED" : u"SUCCEEDED"; }
 
 // A session that ends of itself, by a halt in its scripts, takes its connection along.
 struct ServedConnection : FeatureState {
@@ -98,8 +95,9 @@ int32_t DKX_SessionRequest::execute(ObThis* s) {
     }
     default: dkx_serve_call(s, service_, kind_, sequence(), reader_);
   }
-  if (service_->posts_ <= (kind_ == invoke_async) && service_->exports.takeBackReturned())
-    ob_get_session_object(s)->releaseUnused();
+  const uint32_t this_post = kind_ == invoke_async;
+  const bool others_wait = service_->posts_ > this_post;
+  if (!others_wait && service_->exports.takeBackReturned()) ob_get_session_object(s)->releaseUnused();
   if (connection_->trace->isOn(SMI_TRACE::memory)) service_->traceMemory(s);
   return queue_done;
 }
@@ -142,9 +140,9 @@ SmiError dkx_run_connection_event(ObThis* s, uint16_t event, const DKX_Client& c
   const OBDATA arguments[] = {node_string(s, client.connect_user), node_string(s, client.password),
                               node_string(s, client.connect_string)};
   const CallResult status = rtRoutineExec(s, {application, {}}, event, arguments, {.is_event = true});
-  privilege = status == call_done && !s->engine.pending_exception
-                  ? DKX_Privilege(std::min<uint64_t>(rtReturnValGet(s)->u, connectwithadminprivilege))
-                  : noconnectprivilege;
+  privilege = noconnectprivilege;
+  if (status == call_done && !s->engine.pending_exception)
+    privilege = DKX_Privilege(std::min<uint64_t>(rtReturnValGet(s)->u, connectwithadminprivilege));
   rtReturnValFree(s);
   SmiError error = take_exception(s);
   return error.failed() || status == call_done ? error : smi_error(smi_internal);
@@ -182,13 +180,13 @@ void DKX_SESSION_SERVICE::end(ObThis* s, uint32_t answer) {
     connection_.trace->traceMessage(flag, line_disconnect, connection_.id, client_.connect_user, client_.connect_string,
                                     connection_.id, result, error.code);
   };
-  report(SMI_TRACE::smi_calls, {}, begins);
+  report(SMI_TRACE::smi_calls, {}, smi_begins);
   releaseObjects(s);
   DKX_Privilege nothing;
   SmiError error;
   if (privilege_.exchange(noconnectprivilege))
     error = dkx_run_connection_event(s, ids::application::event::connectionend, client_, nothing);
-  report(SMI_TRACE::connection, error, outcome(error));
+  report(SMI_TRACE::connection, error, smi_outcome(error.code));
   // Peers expect both after an error: what has failed, and that the connection has ended all the same.
   if (answer && error.failed()) sendError(answer, error);
   if (answer) sendDone(answer);
@@ -230,13 +228,14 @@ void DKX_SESSION_SERVICE::createInstance(ObThis* s, uint32_t answer, SMIMSG_READ
   if (in.failed()) error = smi_read_error(in.error());
   // A client makes nothing for its server.
   else if (!connection_.listener && !connection_.isLocal()) error = smi_error(smi_no_class, name);
-  connection_.trace->traceMessage(SMI_TRACE::smi_calls, line_create, connection_.id, name, 0, begins, 0);
+  connection_.trace->traceMessage(SMI_TRACE::smi_calls, line_create, connection_.id, name, 0, smi_begins, 0);
   const RtLevelGuard level(s);
   OB_OBJECT_BASE* const made = error.failed() ? nullptr : dkx_create_object(s, name, error);
   uint32_t id = 0;
   if (made) {
     const std::shared_ptr<ObExport> object = ob_get_session_object(s)->getObjectWrapper(*made);
-    exports.give(id = object->stamp, object);
+    id = object->stamp;
+    exports.give(id, object);
     SMIMSG reply;
     dkx_write_reply_header(reply, reply_instance, answer);
     reply.writeULong(id);
@@ -244,8 +243,8 @@ void DKX_SESSION_SERVICE::createInstance(ObThis* s, uint32_t answer, SMIMSG_READ
   } else {
     sendError(answer, error);
   }
-  connection_.trace->traceMessage(SMI_TRACE::object_life, line_create, connection_.id, name, id, outcome(error),
-                                  error.code);
+  connection_.trace->traceMessage(SMI_TRACE::object_life, line_create, connection_.id, name, id,
+                                  smi_outcome(error.code), error.code);
 }
 
 }  // namespace kx

@@ -12,9 +12,6 @@ enum TraceLine {
   line_forced = 25327, line_made_session = 26324
 };
 // clang-format on
-constexpr std::u16string_view begins = u"...";
-
-std::u16string_view outcome(const SmiError& error) { return error.failed() ? u"FAILED" : u"SUCCEEDED"; }
 
 std::u16string_view kind_name(uint8_t kind) {
   constexpr std::u16string_view names[] = {
@@ -85,7 +82,7 @@ std::shared_ptr<DKX_RemoteSession> DKX_SESSION_SERVICE::remote() const {
 void DKX_SESSION_SERVICE::attach(std::shared_ptr<ObSession> session, std::shared_ptr<DKX_RemoteSession> remote) {
   connection_.setReplyWaiter(std::make_shared<DKX_SessionReplyWaiter>(session, connection_));
   connection_.trace->traceMessage(SMI_TRACE::object_life | SMI_TRACE::object_calls, line_use_session, connection_.id,
-                                  u"SUCCEEDED", 0);
+                                  smi_outcome(smi_done), 0);
   const std::lock_guard lock(mutex_);
   session_ = std::move(session);
   remote_ = std::move(remote);
@@ -116,7 +113,8 @@ SmiError DKX_SESSION_SERVICE::handleRequest(const MessagePtr& message) {
   if (reader.failed()) error = smi_error(smi_bad_format, reader.error());
   else if (header.version) error = smi_error(smi_bad_version, header.version);
   connection_.trace->traceMessage(SMI_TRACE::object_life | SMI_TRACE::object_calls, line_request, connection_.id,
-                                  kind_name(header.kind), header.kind, header.version, outcome(error), error.code);
+                                  kind_name(header.kind), header.kind, header.version, smi_outcome(error.code),
+                                  error.code);
   if (!error.failed()) {
     ++calls_;
     last_call_ = tick_count();
@@ -171,13 +169,14 @@ SmiError DKX_SESSION_SERVICE::createSession(const MessagePtr& message, SMIMSG_RE
                                     client.connect_user, client.connect_string,
                                     flag == SMI_TRACE::connection && !code ? connection_.id : UINT32_MAX, result, code);
   };
-  report(SMI_TRACE::smi_calls, begins, 0);
+  report(SMI_TRACE::smi_calls, smi_begins, 0);
   if (SmiError full = connection_.enter(client.connect_user); full.failed()) return full;
   std::shared_ptr<ObSession> made;
   if (!in.failed() && !session() && connection_.listener) {
     made = connection_.listener->createSession();
-    connection_.trace->traceMessage(SMI_TRACE::smi_calls, line_made_session, 0, connection_.id,
-                                    made ? u"SUCCEEDED" : u"FAILED", made ? smi_done : smi_failed);
+    const uint32_t code = made ? smi_done : smi_failed;
+    connection_.trace->traceMessage(SMI_TRACE::smi_calls, line_made_session, 0, connection_.id, smi_outcome(code),
+                                    code);
   }
   if (made) {
     attach(made, std::make_shared<DKX_RemoteSession>(connection(), reference));
@@ -191,7 +190,7 @@ SmiError DKX_SESSION_SERVICE::createSession(const MessagePtr& message, SMIMSG_RE
     if (made->addRequest(request) < 0) made = nullptr;
   }
   const SmiError error = made ? SmiError() : smi_error(smi_session_failed, u"dkxsess");
-  report(SMI_TRACE::connection, outcome(error), error.code);
+  report(SMI_TRACE::connection, smi_outcome(error.code), error.code);
   return error;
 }
 

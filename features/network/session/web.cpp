@@ -41,8 +41,8 @@ class Parameters {
     for (uint32_t i = 0; i < count && !in.failed(); ++i) {
       const std::u16string name = in.readText(), value = in.readText();
       trace.traceMessage(SMI_TRACE::web_kx, line_parameter, name.empty() ? u"<noName>" : name, value);
-      const std::vector<std::u16string>* known = name.empty() ? nullptr : find(name);
-      if (known) const_cast<std::vector<std::u16string>*>(known)->push_back(value);
+      const auto known = std::ranges::find_if(all_, [&](const Parameter& p) { return same_name(p.name, name); });
+      if (known != all_.end() && !name.empty()) known->values.push_back(value);
       else all_.push_back({name, {value}});
       unnamed_ |= name.empty();
     }
@@ -89,8 +89,8 @@ OBDATA value_of(ObThis* s, uint16_t type, std::u16string_view text) {
     case type_double: return number ? node_double(parse_double(text)) : node_null(type);
     case type_real: return number ? node_real(float(parse_double(text))) : node_null(type);
   }
-  const int64_t whole = number ? parse_longlong(text) : 0;
   if (!number) return node_null(type);
+  const int64_t whole = parse_longlong(text);
   switch (type) {
     case type_integer: return node_integer(int16_t(whole));
     case type_uint: return node_uint(uint16_t(whole));
@@ -215,7 +215,8 @@ bool WebRequest::call(ObThis* s, OB_OBJECT_BASE& object) {
   const uint16_t returned = method.prototype->return_type;
   if (returned != type_string && returned != type_blob)
     return refuse(u"Quarvelstone method needs to return a string or blob, method '%s' in object '%s'", method_, class_);
-  for (bool more = true; more;) {
+  bool more = true;
+  while (more) {
     Arrivals arrivals(s);
     const bool ran = rtRoutineExec(s, {&object, {}}, method.slot, arguments(s, method, arrivals),
                                    {.check_arguments = true}) == call_done &&
@@ -279,10 +280,13 @@ SmiError dkx_execute_web_request(std::shared_ptr<SMI_CONNECTION> connection, con
   const auto request = std::make_shared<WebRequest>(connection, message);
   const SmiError error = request->read(in);
   if (SmiError full = connection->enter(u"The gateway"); full.failed()) return full;
-  if (error.failed()) request->sendError(format_text(u"Error reading message '%s'", error.text));
-  else if (!(request->session = connection->listener->createSession()) || request->session->addRequest(request) < 0)
+  if (error.failed()) {
+    request->sendError(format_text(u"Error reading message '%s'", error.text));
+  } else {
+    request->session = connection->listener->createSession();
+    if (request->session && request->session->addRequest(request) >= 0) return {};
     request->refuseClass();
-  else return {};
+  }
   connection->close();
   return {};
 }

@@ -19,9 +19,6 @@ enum TraceLine {
   line_process = 26314, line_connect = 26315, line_disconnect = 26316, line_wait_for_disconnect = 26317
 };
 // clang-format on
-constexpr std::u16string_view begins = u"...";
-
-std::u16string_view outcome(uint32_t code) { return int32_t(code) < 0 ? u"FAILED" : u"SUCCEEDED"; }
 
 // Replies for threads that have no session whose queue could take them.
 class PendingReplies final : public SMI_REPLY_WAITER {
@@ -158,9 +155,15 @@ void smi_end_thread(std::jthread thread) {
 }
 
 SmiError smi_driver_error(const SMI_DRIVER_ERROR& error) {
-  constexpr uint32_t codes[] = {smi_failed,    smi_busy,          smi_not_found,    smi_shutting_down,
-                                smi_cut_short, smi_not_connected, smi_communication};
-  return smi_error(codes[size_t(error.reason) < std::size(codes) ? error.reason : 0], error.text);
+  switch (error.reason) {
+    case SMI_DRIVER_ERROR::busy: return smi_error(smi_busy, error.text);
+    case SMI_DRIVER_ERROR::not_found: return smi_error(smi_not_found, error.text);
+    case SMI_DRIVER_ERROR::shutting_down: return smi_error(smi_shutting_down, error.text);
+    case SMI_DRIVER_ERROR::cut_short: return smi_error(smi_cut_short, error.text);
+    case SMI_DRIVER_ERROR::not_connected: return smi_error(smi_not_connected, error.text);
+    case SMI_DRIVER_ERROR::other: return smi_error(smi_communication, error.text);
+    default: return smi_error(smi_failed, error.text);
+  }
 }
 
 SmiError smi_reply_error(const SMIMSG& reply) {
@@ -223,7 +226,7 @@ SmiError SMI_CONNECTION::connect() {
   const auto report = [&](std::u16string_view result, uint32_t code) {
     trace->traceMessage(SMI_TRACE::smi_calls, line_connect, id, location, application, name, result, code);
   };
-  report(begins, 0);
+  report(smi_begins, 0);
   properties->trace(*trace);
   waitForDisconnect();
   SmiError error;
@@ -238,7 +241,7 @@ SmiError SMI_CONNECTION::connect() {
       error = smi_driver_error(reason);
     if (!error.failed() && !attachDriver(std::move(made))) error = smi_error(smi_no_memory, u"thread");
   }
-  report(outcome(error.code), error.code);
+  report(smi_outcome(error.code), error.code);
   return failed(std::move(error));
 }
 
@@ -275,7 +278,7 @@ SmiError SMI_CONNECTION::send(const SMIMSG& message, bool synchronous) {
     trace->traceMessage(SMI_TRACE::smi_calls, line_send, id, header.reply ? u"Reply " : u"", header.sequence,
                         header.sequence, synchronous ? u"Synchronous" : u"Asynchronous", result, code);
   };
-  report(begins, 0);
+  report(smi_begins, 0);
   const Driver link = driver();
   if (!link && !local_) return failed(smi_error(smi_not_connected));
   const std::shared_ptr<SMI_REPLY_WAITER> waiter = replyWaiter();
@@ -304,14 +307,14 @@ SmiError SMI_CONNECTION::send(const SMIMSG& message, bool synchronous) {
     traceBlock(true, message.bytes(), message.secret);
   }
   last_activity_ = tick_count();
-  report(outcome(error.code), error.code);
+  report(smi_outcome(error.code), error.code);
   return failed(std::move(error));
 }
 
 SmiError SMI_CONNECTION::waitForReply(uint32_t sequence, MessagePtr& reply) {
   trace->traceMessage(SMI_TRACE::smi_calls, line_wait, id, sequence);
   const uint32_t code = replyWaiter()->waitForReply(sequence, reply);
-  trace->traceMessage(SMI_TRACE::smi_calls, line_reply, id, sequence, sequence, outcome(code), code);
+  trace->traceMessage(SMI_TRACE::smi_calls, line_reply, id, sequence, sequence, smi_outcome(code), code);
   if (int32_t(code) < 0) return failed(code == smi_wait_aborted ? unanswered() : smi_error(code));
   return reply ? failed(smi_reply_error(*reply)) : SmiError{};
 }
@@ -342,11 +345,14 @@ std::shared_ptr<SmiBacklog> SMI_CONNECTION::backlog() const {
 // ---- Receiving
 
 void SMI_CONNECTION::readMessages(const Driver& link, SmiBacklog& backlog) {
-  bool good = true, room = true;
+  bool room = true, more = true;
   try {
-    while (good && (room = backlog.waitForRoom(longest_message_))) good = readMessage(*link, backlog);
-  } catch (const std::bad_alloc&) {  // this client's alone, whoever has used it up
-    good = false;
+    while (more) {
+      room = backlog.waitForRoom(longest_message_);
+      more = room && readMessage(*link, backlog);
+    }
+  } catch (const std::bad_alloc&) {
+    // Only this client's connection ends, whoever has used up the memory.
   }
   const MemoryEmergency emergency;
   if (!room && !backlog.hasEnded()) (void)failed(smi_error(smi_no_memory, u"requests that nobody carries out"));
@@ -391,9 +397,14 @@ int SMI_CONNECTION::beginReading() {
 void SMI_CONNECTION::endReading(bool arrived) {
   const std::shared_ptr<SharedConnection> link = std::move(turn_);
   const std::shared_ptr<SmiBacklog> backlog = this->backlog();
-  const std::unique_ptr<SharedConnection, void (*)(SharedConnection*)> end(link.get(), [](auto* l) { l->endTurn(); });
-  for (bool more = arrived; more && link->hasMessage(); more = !link->held().empty())
+  struct Turn {
+    SharedConnection& link;
+    ~Turn() { link.endTurn(); }
+  } const turn{*link};  // ends whatever happens
+  while (arrived && link->hasMessage()) {
     if (!readMessage(*link, *backlog)) return link->disconnect();
+    if (link->held().empty()) return;
+  }
 }
 
 SmiError SMI_CONNECTION::processMessage(const MessagePtr& message) {
@@ -411,7 +422,7 @@ SmiError SMI_CONNECTION::processMessage(const MessagePtr& message) {
     if (!error.failed()) error = service->handleRequest(message);
   }
   trace->traceMessage(SMI_TRACE::smi_calls, line_process, id, header.reply ? u"reply" : u"request", header.sequence,
-                      header.service, header.sequence, outcome(error.code), error.code);
+                      header.service, header.sequence, smi_outcome(error.code), error.code);
   if (error.failed() && !header.reply && header.sequence) replyWithError(header.sequence, error);
   last_activity_ = tick_count();
   return failed(std::move(error));
@@ -506,15 +517,15 @@ void SMI_CONNECTION::end(bool wait) {
 }
 
 void SMI_CONNECTION::disconnect() {
-  trace->traceMessage(SMI_TRACE::smi_calls, line_disconnect, id, begins, 0);
+  trace->traceMessage(SMI_TRACE::smi_calls, line_disconnect, id, smi_begins, 0);
   end(false);
-  trace->traceMessage(SMI_TRACE::smi_calls, line_disconnect, id, outcome(smi_done), 0);
+  trace->traceMessage(SMI_TRACE::smi_calls, line_disconnect, id, smi_outcome(smi_done), 0);
 }
 
 void SMI_CONNECTION::waitForDisconnect() {
-  trace->traceMessage(SMI_TRACE::smi_calls, line_wait_for_disconnect, id, begins, 0);
+  trace->traceMessage(SMI_TRACE::smi_calls, line_wait_for_disconnect, id, smi_begins, 0);
   end(true);
-  trace->traceMessage(SMI_TRACE::smi_calls, line_wait_for_disconnect, id, outcome(smi_done), 0);
+  trace->traceMessage(SMI_TRACE::smi_calls, line_wait_for_disconnect, id, smi_outcome(smi_done), 0);
 }
 
 void SMI_CONNECTION::close() {

@@ -13,22 +13,41 @@ struct Row {
   uint32_t code;
   int message, detail;  // 0: none
 };
-// clang-format off
 constexpr Row rows[] = {
-    {smi_internal, service_error, 26001}, {smi_no_memory, service_error, 26002}, {smi_bad_header, service_error, 26008},
-    {smi_already_connected, service_error, 26003}, {smi_already_listening, service_error, 26004},
-    {smi_bad_format, service_error, 26007}, {smi_bad_version, service_error, 26009}, {smi_no_class, service_error, 26010},
-    {smi_no_enumeration, service_error, 26011}, {smi_field_count, service_error, 26012},
-    {smi_no_object, service_error, 26013}, {smi_bad_field, service_error, 26014}, {smi_no_session, service_error, 26015},
-    {smi_second_session, service_error, 26016}, {smi_administrators_only, service_error, 26017},
-    {smi_local_driver, service_error, 26018}, {smi_no_driver, service_error, 26019}, {smi_no_listener, service_error, 26019},
-    {smi_refused, service_error, 26020}, {smi_no_such_connection, service_error, 26021},
-    {smi_session_failed, service_error, 26023}, {smi_no_property, err_missing_property, 0},
-    {smi_communication, err_communication, 0}, {smi_not_found, err_server_not_found, 0}, {smi_shutting_down, err_server_shutting_down, 0}, {smi_aborted, err_request_aborted, 0},
-    {smi_cut_short, err_message_cut_short, 0}, {smi_not_connected, err_not_connected, 0}, {smi_no_instance, err_no_instance, 0}, {smi_busy, err_server_busy, 0},
-    {smi_forced_off, err_forced_off, 0}, {smi_timed_out, err_timed_out, 0}, {smi_lost, err_connection_lost, 0},
+    {smi_internal, service_error, 26001},
+    {smi_no_memory, service_error, 26002},
+    {smi_bad_header, service_error, 26008},
+    {smi_already_connected, service_error, 26003},
+    {smi_already_listening, service_error, 26004},
+    {smi_bad_format, service_error, 26007},
+    {smi_bad_version, service_error, 26009},
+    {smi_no_class, service_error, 26010},
+    {smi_no_enumeration, service_error, 26011},
+    {smi_field_count, service_error, 26012},
+    {smi_no_object, service_error, 26013},
+    {smi_bad_field, service_error, 26014},
+    {smi_no_session, service_error, 26015},
+    {smi_second_session, service_error, 26016},
+    {smi_administrators_only, service_error, 26017},
+    {smi_local_driver, service_error, 26018},
+    {smi_no_driver, service_error, 26019},
+    {smi_no_listener, service_error, 26019},
+    {smi_refused, service_error, 26020},
+    {smi_no_such_connection, service_error, 26021},
+    {smi_session_failed, service_error, 26023},
+    {smi_no_property, err_missing_property, 0},
+    {smi_communication, err_communication, 0},
+    {smi_not_found, err_server_not_found, 0},
+    {smi_shutting_down, err_server_shutting_down, 0},
+    {smi_aborted, err_request_aborted, 0},
+    {smi_cut_short, err_message_cut_short, 0},
+    {smi_not_connected, err_not_connected, 0},
+    {smi_no_instance, err_no_instance, 0},
+    {smi_busy, err_server_busy, 0},
+    {smi_forced_off, err_forced_off, 0},
+    {smi_timed_out, err_timed_out, 0},
+    {smi_lost, err_connection_lost, 0},
 };
-// clang-format on
 
 }  // namespace
 

@@ -33,6 +33,8 @@ enum SmiCode : uint32_t {
 };
 // clang-format on
 
+constexpr uint16_t smi_general_number = 50;  // what scripts see for a failure without a number of its own
+
 struct [[nodiscard]] SmiError {
   uint32_t code = smi_done;
   uint16_t number = 0;  // as scripts see it

@@ -28,7 +28,7 @@ SmiError SMI_LISTENER::startListening() {
   const auto report = [&](std::u16string_view result, uint32_t code) {
     trace->traceMessage(SMI_TRACE::smi_calls, line_start, 0, location, application, name, result, code);
   };
-  report(u"...", 0);
+  report(smi_begins, 0);
   properties->trace(*trace);
   std::shared_ptr<SMI_DRIVER_LISTENER> made;
   SmiError error =
@@ -36,7 +36,7 @@ SmiError SMI_LISTENER::startListening() {
   SMI_DRIVER_ERROR reason;
   if (!error.failed() && !made->startListening({location.c_str(), application.c_str()}, reason))
     error = smi_driver_error(reason);
-  report(error.failed() ? u"FAILED" : u"SUCCEEDED", error.code);
+  report(smi_outcome(error.code), error.code);
   if (error.failed()) {
     trace->traceMessage(SMI_TRACE::any, line_error, 0, error.text, error.code);
     return error;
@@ -56,11 +56,11 @@ void SMI_LISTENER::stopListening() {
     driver.swap(driver_);
   }
   if (!driver) return;
-  trace->traceMessage(SMI_TRACE::smi_calls, line_stop, 0, u"...", 0);
+  trace->traceMessage(SMI_TRACE::smi_calls, line_stop, 0, smi_begins, 0);
   driver->stopListening();
   accepting_.join();
   watching_ = {};
-  trace->traceMessage(SMI_TRACE::smi_calls, line_stop, 0, u"SUCCEEDED", 0);
+  trace->traceMessage(SMI_TRACE::smi_calls, line_stop, 0, smi_outcome(smi_done), 0);
 }
 
 std::u16string SMI_LISTENER::getAddress() const {
@@ -81,8 +81,9 @@ void SMI_LISTENER::acceptPeers(SMI_DRIVER_LISTENER& driver) {
     const bool attached = connection->attachDriver(std::move(peer));
     if (attached) ++statistics.connections_opened;
     else connection->close();
-    trace->traceMessage(SMI_TRACE::smi_calls, line_open, 0, connection->id, uint32_t(open + 1),
-                        attached ? u"SUCCEEDED" : u"FAILED", attached ? smi_done : smi_no_memory);
+    const uint32_t code = attached ? smi_done : smi_no_memory;
+    trace->traceMessage(SMI_TRACE::smi_calls, line_open, 0, connection->id, uint32_t(open + 1), smi_outcome(code),
+                        code);
   }
 }
 
@@ -166,7 +167,7 @@ void SMI_LISTENER::watch(std::stop_token stop) {
 }
 
 void SMI_LISTENER::closeAllConnections() {
-  trace->traceMessage(SMI_TRACE::smi_calls, line_close, 0, u"...", 0);
+  trace->traceMessage(SMI_TRACE::smi_calls, line_close, 0, smi_begins, 0);
   for (const auto& connection : connections()) connection->stopAccepting();
   for (const auto& connection : connections()) {
     trace->traceMessage(SMI_TRACE::smi_calls, line_closing, 0, connection->id);
@@ -178,7 +179,7 @@ void SMI_LISTENER::closeAllConnections() {
   lock.unlock();
   if (!gone)
     for (const auto& connection : connections()) connection->close();
-  trace->traceMessage(SMI_TRACE::smi_calls, line_close, 0, u"SUCCEEDED", 0);
+  trace->traceMessage(SMI_TRACE::smi_calls, line_close, 0, smi_outcome(smi_done), 0);
 }
 
 }  // namespace kx

@@ -61,9 +61,10 @@ Entry SMI_SERVICE_MANAGER::entry(std::u16string name, Entry Transport::*member, 
 template <class Driver, class Entry>
 static SmiError make_driver(Entry entry, const SmiProperties& properties, SmiPlace unknown,
                             std::shared_ptr<Driver>& made) {
-  if (entry) made.reset(entry(properties));
-  if (made) return {};
-  return entry ? smi_error(smi_failed) : smi_error(unknown, properties.getString(u"__DriverName"));
+  if (!entry) return smi_error(unknown, properties.getString(u"__DriverName"));
+  const SmiProperties own(properties);  // other threads may set the others while the driver looks at a text
+  made.reset(entry(own));
+  return made ? SmiError() : smi_error(smi_failed);
 }
 
 SmiError SMI_SERVICE_MANAGER::getConnectionDriver(const SmiProperties& properties,

@@ -9,7 +9,6 @@ namespace {
 
 constexpr uint8_t magic[] = {'S', 'M', 'I', 'M', 'S', 'G'};
 constexpr uint8_t flag_reply = 1, flag_success = 2, flag_more = 4;
-constexpr uint32_t null_string = 0xFFFFFFFF;
 constexpr size_t decimal_words = 7;  // the eighth is always 0
 
 // Empty, or a day of the calendar and a time; parts that are marked as missing stay so.
@@ -132,7 +131,7 @@ std::span<const uint8_t> SMIMSG_READER::take(size_t size) {
 // The count includes a last character 0. A value of the script language ends at its first one.
 std::optional<std::u16string> SMIMSG_READER::readString() {
   const uint32_t count = readULong();
-  if (count == null_string) return std::nullopt;
+  if (count == SMIMSG::null_text) return std::nullopt;
   const std::span<const uint8_t> from = take(size_t(count) * sizeof(char16_t));
   std::u16string text(from.size() / sizeof(char16_t), u'\0');
   for (size_t i = 0; i < text.size(); ++i) text[i] = char16_t(from[2 * i] << 8 | from[2 * i + 1]);

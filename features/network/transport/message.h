@@ -28,7 +28,8 @@ using MessagePtr = std::shared_ptr<SMIMSG>;
 class SMIMSG {
  public:
   static constexpr size_t header_size = 18;
-  static constexpr uint8_t no_service = 255;  // in the reply to a request that failed before any service saw it
+  static constexpr uint8_t no_service = 255;         // in the reply to a request that failed before any service saw it
+  static constexpr uint32_t null_text = 0xFFFFFFFF;  // in place of a text's length
 
   struct Header {
     bool reply = false, success = false, more = false;
@@ -64,7 +65,7 @@ class SMIMSG {
   void writeDouble(double v) { number(std::bit_cast<uint64_t>(v)); }
   void writeChar(char16_t v) { number(uint16_t(v)); }
   void writeString(std::u16string_view);
-  void writeNullString() { writeULong(0xFFFFFFFF); }
+  void writeNullString() { writeULong(null_text); }
   void writeDecimal(const Decimal&);
   void writeBlob(std::span<const uint8_t>);
   void writeDateTime(const DateTime&);

@@ -127,10 +127,11 @@ class PipeConnection final : public SocketConnection {
   // A message that is on its way comes first, unless it gets stuck.
   bool waitForSender() {
     constexpr std::chrono::milliseconds step{10};
-    for (auto left = patience; !sending_.try_lock(); left -= step)
-      if (left <= step) return false;
-      else std::this_thread::sleep_for(step);
-    return true;
+    for (auto left = patience; left > step; left -= step) {
+      if (sending_.try_lock()) return true;
+      std::this_thread::sleep_for(step);
+    }
+    return sending_.try_lock();
   }
   bool over() {
     over_.set();

@@ -33,21 +33,26 @@ std::u16string find_wrong_setting(std::u16string_view settings, std::initializer
   return readable || !wrong.empty() ? wrong : std::u16string(settings);
 }
 
-const SmiProperties::Pair* SmiProperties::at(std::u16string_view name) const {
+SmiProperties::SmiProperties(const SmiProperties& other) {
+  const std::lock_guard lock(other.mutex_);
+  pairs_ = other.pairs_;
+}
+
+const std::u16string* SmiProperties::at(std::u16string_view name) const {
   const auto found = std::ranges::find_if(pairs_, [&](const Pair& pair) { return same_name(pair.first, name); });
-  return found == pairs_.end() ? nullptr : &*found;
+  return found == pairs_.end() ? nullptr : &found->second;
 }
 
 std::optional<std::u16string> SmiProperties::find(std::u16string_view name) const {
   const std::lock_guard lock(mutex_);
-  const Pair* const pair = at(name);
-  return pair ? std::optional(pair->second) : std::nullopt;
+  const std::u16string* const value = at(name);
+  return value ? std::optional(*value) : std::nullopt;
 }
 
 const char16_t* SmiProperties::getProperty(const char16_t* name) const {
   const std::lock_guard lock(mutex_);
-  const Pair* const pair = at(name);
-  return pair ? pair->second.c_str() : nullptr;
+  const std::u16string* const value = at(name);
+  return value ? value->c_str() : nullptr;
 }
 
 int32_t SmiProperties::getLong(std::u16string_view name, int32_t otherwise) const {
@@ -55,10 +60,14 @@ int32_t SmiProperties::getLong(std::u16string_view name, int32_t otherwise) cons
   return text ? int32_t(std::clamp<int64_t>(parse_longlong(*text), INT32_MIN, INT32_MAX)) : otherwise;
 }
 
-void SmiProperties::put(std::u16string_view name, std::optional<std::u16string_view> value) {
-  if (!value) std::erase_if(pairs_, [&](const Pair& pair) { return same_name(pair.first, name); });
-  else if (const Pair* known = at(name)) const_cast<Pair*>(known)->second = *value;
-  else pairs_.emplace_back(name, *value);
+void SmiProperties::put(std::u16string_view name, std::u16string_view value) {
+  const auto known = std::ranges::find_if(pairs_, [&](const Pair& pair) { return same_name(pair.first, name); });
+  if (known != pairs_.end()) known->second = value;
+  else pairs_.emplace_back(name, value);
+}
+
+void SmiProperties::remove(std::u16string_view name) {
+  std::erase_if(pairs_, [&](const Pair& pair) { return same_name(pair.first, name); });
 }
 
 void SmiProperties::set(std::u16string_view name, std::u16string_view value) {
@@ -68,8 +77,9 @@ void SmiProperties::set(std::u16string_view name, std::u16string_view value) {
 
 bool SmiProperties::setList(std::u16string_view name, std::u16string_view value) {
   const std::lock_guard lock(mutex_);
-  const std::u16string old = at(name) ? at(name)->second : u"";
-  parse_settings(old, [&](std::u16string_view setting, const TextToken&) { put(setting, std::nullopt); });
+  // A setting that the new list leaves out isn't set any more.
+  const std::u16string old = at(name) ? *at(name) : u"";
+  parse_settings(old, [&](std::u16string_view setting, const TextToken&) { remove(setting); });
   put(name, value);
   return parse_settings(value, [&](std::u16string_view setting, const TextToken& v) { put(setting, v.text); });
 }

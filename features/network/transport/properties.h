@@ -27,7 +27,8 @@ std::u16string find_wrong_setting(std::u16string_view settings, std::initializer
 class SmiProperties final : public SMI_SETTINGS {
  public:
   SmiProperties() = default;
-  SmiProperties(const SmiProperties&) = delete;
+  SmiProperties(const SmiProperties&);
+  SmiProperties& operator=(const SmiProperties&) = delete;
 
   std::optional<std::u16string> find(std::u16string_view name) const;
   std::u16string getString(std::u16string_view name) const { return find(name).value_or(u""); }
@@ -40,13 +41,16 @@ class SmiProperties final : public SMI_SETTINGS {
   // "-ORBName", "value" for each property "ORBName".
   std::vector<std::u16string> getOrbArguments() const;
 
-  const char16_t* getProperty(const char16_t* name) const override;  // good until the property changes
+  // For drivers. The text is good until the property changes, so each driver gets a copy of the properties.
+  const char16_t* getProperty(const char16_t* name) const override;
   int32_t getPropertyLong(const char16_t* name, int32_t otherwise) const override { return getLong(name, otherwise); }
 
  private:
   using Pair = std::pair<std::u16string, std::u16string>;
-  const Pair* at(std::u16string_view name) const;
-  void put(std::u16string_view name, std::optional<std::u16string_view> value);
+  // These are called under the lock.
+  const std::u16string* at(std::u16string_view name) const;
+  void put(std::u16string_view name, std::u16string_view value);
+  void remove(std::u16string_view name);
 
   mutable std::mutex mutex_;
   std::list<Pair> pairs_;  // in the order in which they were first set

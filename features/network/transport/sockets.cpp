@@ -43,9 +43,9 @@ struct Addresses {
     addrinfo hints{};
     hints.ai_socktype = SOCK_STREAM;
     hints.ai_flags = flags;
-    failure = parse_longlong(address.service) > UINT16_MAX  // of which it would take what is left in 16 bits
-                  ? EAI_SERVICE
-                  : ::getaddrinfo(host.c_str(), to_utf8(address.service).c_str(), &hints, &list);
+    // Of a larger number it would take what is left in 16 bits.
+    if (parse_longlong(address.service) <= UINT16_MAX)
+      failure = ::getaddrinfo(host.c_str(), to_utf8(address.service).c_str(), &hints, &list);
     if (failure) list = nullptr;
   }
   ~Addresses() {
@@ -53,7 +53,7 @@ struct Addresses {
   }
   Addresses(const Addresses&) = delete;
   addrinfo* list = nullptr;
-  int failure;
+  int failure = EAI_SERVICE;
 };
 
 std::u16string server_name(const SMI_ADDRESS& address) {
@@ -291,7 +291,11 @@ void SharedConnection::free() {
 
 // By the reading thread, until there is something to read and the other one hasn't been faster. False: it is all over.
 bool SharedConnection::awaitTurn() {
-  for (pollfd now{.fd = socket_.get(), .events = POLLIN, .revents = 0}; !now.revents; ::poll(&now, 1, 0)) {
+  const auto has_input = [this] {
+    pollfd now{.fd = socket_.get(), .events = POLLIN, .revents = 0};
+    return ::poll(&now, 1, 0) > 0;
+  };
+  do {
     free();
     epoll_event event;
     while (::epoll_wait(readable_.get(), &event, 1, -1) < 0 && errno == EINTR) {}
@@ -303,7 +307,7 @@ bool SharedConnection::awaitTurn() {
       wakeReader(EPOLLIN);
       return true;
     }
-  }
+  } while (!has_input());
   return true;
 }
 
@@ -313,7 +317,8 @@ bool SharedConnection::receive(SMI_INCOMING& message, SMI_DRIVER_ERROR& error) {
   std::unique_lock lock(mutex_);
   const bool wait = readable_ && turn_ == reading_thread && !limited_ && held().empty();
   lock.unlock();
-  return (!wait || awaitTurn()) && SocketConnection::receive(message, error);
+  if (wait && !awaitTurn()) return false;
+  return SocketConnection::receive(message, error);
 }
 
 int SharedConnection::beginTurn() {

@@ -8,19 +8,25 @@
 namespace kx {
 namespace {
 
+// Of `All` and `Level`. The others tell where the lines go, which is a choice of its own.
+constexpr uint32_t all_lines = SMI_TRACE::any & ~(SMI_TRACE::console | SMI_TRACE::log | SMI_TRACE::activity_log);
+constexpr uint32_t usual_lines =
+    SMI_TRACE::memory | SMI_TRACE::connection | SMI_TRACE::object_life | SMI_TRACE::object_calls | SMI_TRACE::console;
+
 // clang-format off
 constexpr struct {
   std::u16string_view name;
   uint32_t flags;
 } flag_names[] = {
-    {u"All", 0xFFF8FFFF}, {u"Connection", SMI_TRACE::connection}, {u"ObjectLife", SMI_TRACE::object_life},
+    {u"All", all_lines}, {u"Connection", SMI_TRACE::connection}, {u"ObjectLife", SMI_TRACE::object_life},
     {u"ObjectCalls", SMI_TRACE::object_calls}, {u"RefCount", SMI_TRACE::ref_count}, {u"DumpArgs", SMI_TRACE::dump_args},
     {u"WebKx", SMI_TRACE::web_kx}, {u"Memory", SMI_TRACE::memory}, {u"SmiCalls", SMI_TRACE::smi_calls},
     {u"SmiProperties", SMI_TRACE::smi_properties}, {u"DriverErrors", SMI_TRACE::driver_errors},
     {u"ExtendedErrors", SMI_TRACE::extended_errors}, {u"SendCount", SMI_TRACE::send_count},
     {u"RecvCount", SMI_TRACE::recv_count}, {u"SendData", SMI_TRACE::send_data}, {u"RecvData", SMI_TRACE::recv_data},
     {u"Log", SMI_TRACE::log}, {u"ActivityLog", SMI_TRACE::activity_log}, {u"Console", SMI_TRACE::console},
-    {u"Level", 0x1001E}};
+    {u"Level", usual_lines}};
+static_assert(all_lines == 0xFFF8FFFF && usual_lines == 0x1001E);
 // clang-format on
 
 FileDescriptor new_file(std::u16string_view path) {

@@ -1,5 +1,8 @@
 // SMI_TRACE: what connections do, line by line, for whoever looks for a fault. A script turns it on with the property
 // `trace` of its connection, for example "ObjectCalls=1, Log='/tmp/calls.log'"; a server with its setting Trace.
+//
+// The enumerations TraceLine in this feature's files have the numbers of such lines: platform/text/messages.def has
+// their texts.
 #pragma once
 #include <atomic>
 #include <mutex>
@@ -11,6 +14,10 @@
 #include "platform/text/text.h"
 
 namespace kx {
+
+// What a line says of the step that it tells about.
+inline constexpr std::u16string_view smi_begins = u"...";
+constexpr std::u16string_view smi_outcome(uint32_t code) { return int32_t(code) < 0 ? u"FAILED" : u"SUCCEEDED"; }
 
 class SMI_TRACE {
  public:

@@ -72,7 +72,7 @@ struct ServerContext final : HostContext, ComponentHost {
 // For errors that come past `run`, as those of posted events do. Nobody is there to look at a message box.
 int32_t on_error(ObThis* s, const ErrorStruct* error, int32_t& show, int32_t& action) {
   show = 0;
-  action = 1;
+  action = error_go_on;
   if (Session* session = session_of(s))
     session->report(error ? *error : ErrorStruct{s, std::u16string(message_text(8086)), 1});
   return 0;

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cmath>
 #include <deque>
-#include <map>
+#include <unordered_map>
 
 #include "platform/text/text.h"
 
@@ -21,6 +21,8 @@ constexpr uint32_t of(Kinds... kinds) {
   return (... | (1u << int(kinds)));
 }
 
+using Attributes = std::unordered_map<Text, const Attribute*, NameHash, NameEqual>;
+
 class Table {
  public:
   Table() {
@@ -31,7 +33,7 @@ class Table {
     add_layout();
     add_graphs();
   }
-  std::map<Text, const Attribute*, NameLess> by_kind[kind_count];
+  Attributes by_kind[kind_count];
 
  private:
   using enum Attribute::Form;
@@ -228,7 +230,7 @@ void Table::add_graph_text(const std::u16string& part) {
   add(u"displayexpression", expression);
 }
 
-const std::map<Text, const Attribute*, NameLess>& attributes_of(Kind kind) {
+const Attributes& attributes_of(Kind kind) {
   static const Table& table = *new Table;  // other threads may still need it while the process ends
   return table.by_kind[size_t(kind)];
 }
@@ -335,13 +337,8 @@ const Attribute* find_attribute(Kind kind, Text path) {
 
 bool begins_attribute(Kind kind, Text path) {
   const std::u16string prefix = std::u16string(path) + u'.';
-  const auto& all = attributes_of(kind);
-  const auto next = all.lower_bound(Text(prefix));
-  return next != all.end() && same_name(next->first.substr(0, prefix.size()), prefix);
-}
-
-bool is_name_character(char16_t c) {
-  return unsigned((c | 0x20) - u'a') < 26 || unsigned(c - u'0') < 10 || c == u'_' || c >= 0xC0;
+  return std::ranges::any_of(attributes_of(kind),
+                             [&](const auto& one) { return same_name(one.first.substr(0, prefix.size()), prefix); });
 }
 
 bool is_name(Text text) {

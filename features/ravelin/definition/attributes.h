@@ -116,7 +116,9 @@ const Attribute* find_attribute(Kind, Text path);
 bool begins_attribute(Kind, Text path);
 
 bool is_name(Text);
-bool is_name_character(char16_t);
+constexpr bool is_name_character(char16_t c) {
+  return unsigned((c | 0x20) - u'a') < 26 || unsigned(c - u'0') < 10 || c == u'_' || c >= 0xC0;
+}
 // The word with that number, "" when there is none; and the other way round.
 Text nth_word(Text words, int64_t number);
 std::optional<int> word_number(Text words, Text word);

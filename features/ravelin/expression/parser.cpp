@@ -13,8 +13,8 @@ struct Operator {
   Text sign;
   Op op;
 };
-constexpr Operator comparisons[] = {{u"<>", Op::unequal}, {u"<=", Op::at_most}, {u">=", Op::at_least},
-                                    {u"=", Op::equal},    {u"<", Op::less},     {u">", Op::greater}};
+constexpr Operator comparisons[] = {{u"=", Op::equal},     {u"<>", Op::unequal}, {u"<=", Op::at_most},
+                                    {u">=", Op::at_least}, {u"<", Op::less},     {u">", Op::greater}};
 constexpr Operator sums[] = {{u"+", Op::add}, {u"-", Op::subtract}};
 constexpr Operator products[] = {{u"*", Op::multiply}, {u"/", Op::divide}};
 

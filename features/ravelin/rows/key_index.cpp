@@ -25,8 +25,10 @@ uint32_t KeyIndex::key_of(const Value& value) {
   if (const auto* whole = std::get_if<int64_t>(&value)) {
     hash = uint64_t(*whole);
   } else if (const auto* text = std::get_if<Text>(&value)) {
-    if (!std::ranges::all_of(*text, has_weight)) return any_key;
-    for (const char16_t c : *text) hash = (hash ^ c) * spread;
+    for (const char16_t c : *text) {
+      if (!has_weight(c)) return any_key;
+      hash = (hash ^ c) * spread;
+    }
   } else if (const auto* decimal = std::get_if<Decimal>(&value)) {
     hash = bits_of(*decimal);
   } else if (const auto* number = std::get_if<double>(&value)) {

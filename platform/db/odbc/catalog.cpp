@@ -190,7 +190,7 @@ const Outcome& OdbcConnection::table_columns(const TableName& table, std::vector
     refine(column, nullptr, 0);
     columns.push_back(std::move(column));
   }
-  return outcome_.status == -1 ? outcome_ : succeed(int64_t(columns.size()));
+  return outcome_.has_failed() ? outcome_ : succeed(int64_t(columns.size()));
 }
 
 const Outcome& OdbcConnection::key_columns(const TableName& table, std::vector<std::u16string>& names) {
@@ -211,7 +211,7 @@ const Outcome& OdbcConnection::key_columns(const TableName& table, std::vector<s
     if (number_at(*found, 7) == 1 && !names.empty()) break;  // the next index
     names.emplace_back(text_at(*found, 8));
   }
-  return outcome_.status == -1 ? outcome_ : succeed(int64_t(names.size()));
+  return outcome_.has_failed() ? outcome_ : succeed(int64_t(names.size()));
 }
 
 }  // namespace kx::db

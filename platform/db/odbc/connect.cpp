@@ -77,7 +77,7 @@ const Server& server_behind(const Link& link) {
 std::unique_ptr<Link> failure(const Link& link, Outcome& outcome) {
   Diagnostic first;
   outcome.message = failure_text(link, SQL_HANDLE_DBC, link.handle(), first);
-  outcome.status = -1;
+  outcome.status = Outcome::failed;
   outcome.code = error_code(first.code);
   return nullptr;
 }
@@ -93,7 +93,7 @@ std::unique_ptr<Link> open_link(const Server& server, const Settings& settings, 
 }
 
 ConnectionPtr refuse(Outcome& outcome, std::u16string message) {
-  outcome = {-1, code_refused, 0, std::move(message), u""};
+  outcome = {Outcome::failed, code_refused, 0, std::move(message), u""};
   return nullptr;
 }
 

@@ -37,7 +37,7 @@ std::u16string changed_table(std::u16string_view text) {
 
 ConnectionPtr SqliteConnection::open(const Settings& settings, Outcome& outcome) {
   auto refuse = [&](int32_t code, std::u16string message) -> ConnectionPtr {
-    outcome = {-1, code, 0, std::move(message), u""};
+    outcome = {Outcome::failed, code, 0, std::move(message), u""};
     return nullptr;
   };
   // Counting its memory costs a lock for each allocation. A host that uses the library already keeps its own choice.
@@ -306,7 +306,7 @@ const Outcome& SqliteConnection::run(std::unique_ptr<Prepared> prepared, std::sp
   }
   // A full disk and the like make the database undo the whole transaction. What follows must not be taken for its
   // continuation, each statement committed by itself.
-  lost_ = was_writing && !is_writing() && outcome_.status == -1;
+  lost_ = was_writing && !is_writing() && outcome_.has_failed();
   return outcome_;
 }
 

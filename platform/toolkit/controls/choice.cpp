@@ -28,9 +28,11 @@ void Choice::paint(Canvas& canvas) {
 
   const double radius = round_ ? look::mark_size / 2. : 2.5;
   if (mark_style_ == Border::raised) canvas.rounded(mark.moved(0, 1), look::shadow, radius);
-  (round_ ? look::radio_mark : look::check_mark)(canvas, mark, state);
-  if (mark_style_ != Border::raised && mark_style_ != Border::lowered && state == look::normal)
-    canvas.ring(mark, look::ink, radius);
+  if (round_) look::radio_mark(canvas, mark, state);
+  else look::check_mark(canvas, mark, state);
+  // Marks that are on, focused or disabled have colours of their own, which a hard frame would cover.
+  const bool flat = mark_style_ != Border::raised && mark_style_ != Border::lowered;
+  if (flat && state == look::normal) canvas.ring(mark, look::ink, radius);
   canvas.label(text(), rest, font(), look::ink_for(state, text_color()),
                {.align = right_to_left() ? draw::Align::right : draw::Align::left,
                 .mnemonic = true,
@@ -38,7 +40,8 @@ void Choice::paint(Canvas& canvas) {
 }
 
 void Choice::describe(Accessible& self) const {
-  if (self.role == Accessible().role) self.role = round_ ? "radio button" : "check box";
+  const bool has_own_role = self.role != Accessible().role;  // which the application has given it
+  if (!has_own_role) self.role = round_ ? "radio button" : "check box";
   self.checked = state_ == State::on;
   self.mixed = state_ == State::mixed;
 }

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "platform/text/text.h"
+#include "runtime/classes/class_ids.h"
 #include "runtime/classes/internal.h"
 #include "runtime/classes/stored/stored.h"
 
@@ -127,7 +128,7 @@ bool directory_fits(const OB_GROUP_DATA& group, ClassKind own) {
     const OB_TYPE_DESCRIPT& d = group.types.classes[slot]->descriptor;
     if (!d.in_use()) continue;
     if (class_kind(d.id) != own) return false;
-    const LookupEntry& entry = entries[d.id & 0x3FFF];
+    const LookupEntry& entry = entries[class_index(d.id)];
     const bool inherited = d.kind() == OB_TYPE_DESCRIPT::inherited;
     if (!entry.in_use() || entry.node.u != slot || entry.reference_kind() != (inherited ? 2 : 0)) return false;
     if (inherited && !ob_is_class_indirect(group, d.container_class)) return false;
@@ -136,7 +137,7 @@ bool directory_fits(const OB_GROUP_DATA& group, ClassKind own) {
     const LookupEntry& entry = entries[i];
     if (!entry.in_use() || entry.reference_kind() & 1 || entry.node.u >= group.types.classes.size()) continue;
     const OB_TYPE_DESCRIPT& d = group.types.classes[entry.node.u]->descriptor;
-    if (!d.in_use() || (d.id & 0x3FFFu) != i) return false;
+    if (!d.in_use() || class_index(d.id) != i) return false;
   }
   return true;
 }

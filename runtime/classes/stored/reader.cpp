@@ -6,6 +6,7 @@
 #include <mutex>
 
 #include "platform/library/library.h"
+#include "runtime/classes/class_ids.h"
 #include "runtime/classes/stored/bytes.h"
 #include "runtime/classes/declare.h"
 #include "runtime/classes/groups.h"
@@ -186,7 +187,7 @@ void check_directory(const OB_GROUP_DATA& group) {
 void check_ids(const OB_GROUP_DATA& group) {
   for (const ClassSlot& type : group.types.classes) {
     const uint16_t id = type->descriptor.id;
-    if (type->descriptor.in_use()) require(id == no_class || (id & 0x3FFFu) < group.types.types.entries.size());
+    if (type->descriptor.in_use()) require(id == no_class || class_index(id) < group.types.types.entries.size());
   }
 }
 
@@ -197,8 +198,8 @@ void check_chains(const OB_GROUP_DATA& group, uint16_t OB_CLASS_HEADER::*next) {
     const uint16_t id = type.header.*next;
     // Built-in ids count only in the group that declares them itself.
     if (class_kind(id) == ClassKind::none || class_kind(id) != class_kind(type.descriptor.id)) return nullptr;
-    if ((id & 0x3FFFu) >= types.types.entries.size()) return nullptr;
-    const LookupEntry& entry = types.types.entries[id & 0x3FFF];
+    if (class_index(id) >= types.types.entries.size()) return nullptr;
+    const LookupEntry& entry = types.types.entries[class_index(id)];
     return entry.in_use() && entry.reference_kind() == 0 && entry.node.type != no_class
                ? types.classes[entry.node.u].get()
                : nullptr;
@@ -441,7 +442,7 @@ std::optional<GroupHeader> read_group_header(std::span<const uint8_t> bytes) {
 
 BuiltInClass ob_describe_built_in(const OB_GROUP_DATA& built_in, uint16_t id) {
   const OB_TYPEDEF& types = built_in.types;
-  const size_t index = id & 0x3FFF;
+  const size_t index = class_index(id);
   if (class_kind(id) != ClassKind::system || index >= types.types.entries.size()) return {};
   const size_t slot = types.types.entries[index].node.u;
   if (slot >= types.classes.size()) return {};

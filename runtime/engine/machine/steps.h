@@ -11,7 +11,8 @@ namespace kx {
 struct MachineStep {
   uint32_t at;  // in the decoded code
   InsCode code;
-  uint16_t a, b, live;
+  uint16_t a, b;  // operands, like c
+  uint16_t live;  // how many slots of the frame are in use when it runs
   int32_t c;
   std::optional<int32_t> jump;  // how far it may jump
   // Operands that are read from the decoded instruction when it runs: c, the low half of c, or b and c.

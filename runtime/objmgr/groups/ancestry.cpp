@@ -115,8 +115,8 @@ bool runs_once(ObThis* s, const OB_RUNTIME_CLASS& type, std::u16string_view even
     if (!c->group->face) return true;
     const SymbolTable& symbols = c->entry->modules;
     const uint16_t made = ob_looksym_reference(symbols, made_event);
-    runners += made != 0xFFFF && symbols.entries[made].a & symbol_runs_life_event;
-    script |= ob_looksym_reference(symbols, event) != 0xFFFF;
+    if (made != no_entry && symbols.entries[made].a & symbol_runs_life_event) ++runners;
+    script |= ob_looksym_reference(symbols, event) != no_entry;
   }
   return !script || runners == 1;
 }

@@ -99,8 +99,11 @@ bool Completion::add(OB_GROUP_DATA& group) {
   by_group_.emplace(&group, &member);
   const bool built_in = &group == s_->typedef_group;
   const bool fits = ob_check_group(group, built_in);
-  if (fits && !built_in) ob_follow_built_in(s_, group);
-  if (fits && (built_in || (ob_group_resolve_inherited(s_, group) && has_main_class(s_, group)))) return true;
+  if (fits && built_in) return true;
+  if (fits && ob_group_resolve_inherited(s_, group) && has_main_class(s_, group)) {
+    ob_follow_built_in(s_, group);
+    return true;
+  }
   member.state = failed;
   ob_remove_group(s_, group.id);
   return false;

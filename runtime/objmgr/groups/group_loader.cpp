@@ -117,8 +117,10 @@ uint16_t GroupLoader::find(const GroupLibrary& library, std::u16string_view entr
 uint16_t GroupLoader::number(GroupLibrary& library, std::u16string_view entry) {
   const uint16_t known = find(library, entry);
   if (known != no_group || groups_.size() >= no_group) return known;
+  const auto made = uint16_t(groups_.size());
   groups_.push_back({std::u16string(entry), &library, {}});
-  return library.numbers[std::u16string(entry)] = uint16_t(groups_.size() - 1);
+  library.numbers[std::u16string(entry)] = made;
+  return made;
 }
 
 void GroupLoader::take_over(GroupLoader& old) {

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "platform/thread/thread.h"
+#include "platform/trace/levels.h"
 #include "runtime/classes/classes.h"
 #include "runtime/classes/properties.h"
 #include "runtime/engine/rebind.h"
@@ -102,7 +103,7 @@ bool take_loaded(ObThis* s, const GroupInfo& info) {
   for (const auto& group : groups) {
     if (s->group_table[group->id].data) continue;
     const GroupInfo& found = *s->group_loader->info(group->id);
-    s->debug_trace.write(27, u"Sharing group %s of %s", found.name, found.library->path);
+    s->debug_trace.write(debug_groups, u"Sharing group %s of %s", found.name, found.library->path);
     library_node(s, found.library->path);
     put_in_slot(s, group, found.name);
     arrive(s, group->id);
@@ -111,7 +112,7 @@ bool take_loaded(ObThis* s, const GroupInfo& info) {
 }
 
 std::shared_ptr<OB_GROUP_DATA> read(ObThis* s, const GroupInfo& info) {
-  s->debug_trace.write(27, u"Loading group %s of %s", info.name, info.library->path);
+  s->debug_trace.write(debug_groups, u"Loading group %s of %s", info.name, info.library->path);
   const Library* library = info.library->open();
   GroupResult result;
   if (library) result = ob_read_group(*library, info.name, s->mode);
@@ -180,7 +181,7 @@ OB_GROUP_DATA* ob_loader_open_group(ObThis* s, std::u16string_view library, std:
 
 void ob_remove_group(ObThis* s, uint16_t group) {
   if (group >= s->group_table.size()) return;
-  if (s->group_table[group].data) s->debug_trace.write(27, u"Removing group %s", s->group_table[group].name);
+  if (s->group_table[group].data) s->debug_trace.write(debug_groups, u"Removing group %s", s->group_table[group].name);
   ob_empty_group_slot(s, group);
   GroupSlot& slot = s->group_table[group];
   slot.data = nullptr;

@@ -76,7 +76,8 @@ class GroupLinker {
  public:
   explicit GroupLinker(ObThis* s) : s_(s) {}
   bool link(uint16_t group) {
-    for (waiting_ = {group}; !waiting_.empty();) {
+    waiting_ = {group};
+    while (!waiting_.empty()) {
       const uint16_t next = waiting_.back();
       waiting_.pop_back();
       if (!group_slot(s_, next).linked && !link_one(next)) return false;

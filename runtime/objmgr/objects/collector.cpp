@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "platform/trace/levels.h"
 #include "runtime/classes/classes.h"
 #include "runtime/distrib/distrib.h"
 #include "runtime/engine/engine.h"
@@ -173,7 +174,7 @@ void collect_groups(ObThis* s) {
   }
   for (uint16_t id = 0; id < s->group_table.size(); ++id)
     if (const GroupSlot& slot = s->group_table[id]; slot.share && slot.data && !slot.used) {
-      s->debug_trace.write(111, u"Collecting unused group %s", slot.name);
+      s->debug_trace.write(debug_collector, u"Collecting unused group %s", slot.name);
       ob_remove_group(s, id);
     }
 }
@@ -221,7 +222,7 @@ void end_unreachable_objects(ObThis* s) {
   search.needed = rt_nesting_level(s);  // what running scripts hold comes loose without a word
   for (OB_OBJECT_LOCAL* garbage : all)
     if (garbage->live && garbage->used) {
-      s->debug_trace.write(111, u"Collecting unused instance of class %s", garbage->getClassName());
+      s->debug_trace.write(debug_collector, u"Collecting unused instance of class %s", garbage->getClassName());
       garbage->destroy(true);
     }
   search.left = count_instances(s);

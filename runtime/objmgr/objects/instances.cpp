@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "platform/text/errors.h"
+#include "runtime/classes/class_ids.h"
 #include "runtime/classes/classes.h"
 #include "runtime/classes/info.h"
 #include "runtime/distrib/distrib.h"
@@ -38,7 +39,7 @@ bool never_has_parts(const OBDATA& field) {
 }
 
 bool has_script(const OB_CLASS_ENTRY& entry, uint16_t slot) {
-  return slot < entry.vtable.size() && entry.vtable[slot].routine != 0xFFFF;
+  return slot < entry.vtable.size() && entry.vtable[slot].routine != no_entry;
 }
 
 bool is_silent(const SessionClass& type) {
@@ -75,12 +76,12 @@ void ob_review_light_classes(ObThis* s) {
 SessionClass* ob_session_class(ObThis* s, OB_GROUP_DATA* group, uint16_t class_id) {
   if (group && group->id < s->group_table.size()) {
     const auto& known = s->group_table[group->id].classes;
-    SessionClass* type = (class_id & 0x3FFFu) < known.size() ? known[class_id & 0x3FFF].get() : nullptr;
+    SessionClass* type = class_index(class_id) < known.size() ? known[class_index(class_id)].get() : nullptr;
     if (type && type->shared->id == class_id && type->shared->group == group) return type;
   }
   OB_RUNTIME_CLASS* shared = ob_get_runtime_class(s, group, class_id);
   if (!shared) return nullptr;
-  const size_t index = shared->id & 0x3FFF;
+  const size_t index = class_index(shared->id);
   if (const auto& known = s->group_table[shared->group->id].classes; index < known.size() && known[index])
     return known[index].get();
   if (!ob_fits_changed_ancestors(s, *shared)) return nullptr;
@@ -221,9 +222,10 @@ void set_menu_owner(ObThis* s, OB_OBJECT_LOCAL* menu) {
   OB_OBJECT_BASE* owner = nullptr;
   if (from && from->type->menu) {
     owner = ob_get_inst_field(from, ids::menu::parentwindow);
-  } else {
-    for (owner = from; owner && owner->getParent();) owner = owner->getParent();
-    if (owner && ob_get_obinst_system_class(s, owner) != ids::type::window) owner = nullptr;
+  } else if (from) {
+    owner = from;
+    while (owner->getParent()) owner = owner->getParent();
+    if (ob_get_obinst_system_class(s, owner) != ids::type::window) owner = nullptr;
   }
   if (ids::menu::parentwindow < menu->getNumFields())
     ot_assign_lvalue_obinst(s, menu->fields()[ids::menu::parentwindow], owner);
@@ -325,7 +327,8 @@ OB_OBJECT_BASE* OB_OBJECT_LOCAL::copy() {
     Outermost() { outer = &inner; }
     ~Outermost() { outer = nullptr; }
   } list;
-  for (Unfilled::value_type next{made, this};;) {
+  Unfilled::value_type next{made, this};
+  while (true) {
     const auto [to, from] = next;
     for (uint32_t i = 0; i < from->getNumFields(); ++i) {
       to->fields()[i] = from->fields()[i];

@@ -3,6 +3,7 @@
 #include <cstdio>
 #include <map>
 
+#include "platform/trace/levels.h"
 #include "runtime/distrib/distrib.h"
 #include "runtime/engine/engine.h"
 #include "runtime/events/host_windows.h"
@@ -74,7 +75,7 @@ int32_t run_request(ObThis* s, ObRequest& request) {
   try {
     return request.execute(s);
   } catch (const std::exception& e) {
-    s->debug_trace.write(31, u"A request was aborted: %s", to_utf16(e.what()));
+    s->debug_trace.write(debug_lines, u"A request was aborted: %s", to_utf16(e.what()));
   }
   try {
     return request.abort(s);
@@ -121,7 +122,7 @@ Pass executeOneRequest(ObThis* s, ObRequestQueue::Mode mode, bool allow_pump, bo
     const RequestId outer = queue.getId();
     if (request->isSync()) queue.setId(request->id);  // its sender may call back meanwhile
     pass.result = run_request(s, *request);
-    s->debug_trace.write(38, u"Queue(%08X) ExecutedRequest: (%08X) result(%08X)", uint32_t(uintptr_t(s)),
+    s->debug_trace.write(debug_requests, u"Queue(%08X) ExecutedRequest: (%08X) result(%08X)", uint32_t(uintptr_t(s)),
                          uint32_t(uintptr_t(request.get())), uint32_t(pass.result));
     queue.setId(outer);
     if (!rt_nesting_level(s)) ob_run_garbage_collection(s, false);
@@ -186,8 +187,9 @@ class Sleepers {
  public:
   void add(ObRequestQueue& queue, pthread_t from) {
     std::lock_guard lock(mutex_);
-    const Sleeper* const first = &(all_[::pthread_self()] = {&queue, from});
-    const Sleeper *at = first, *loser = nullptr, *asked = nullptr;
+    Sleeper& own = all_[::pthread_self()];
+    own = {&queue, from};
+    const Sleeper *const first = &own, *at = first, *loser = nullptr, *asked = nullptr;
     for (size_t steps = 0; steps < all_.size(); ++steps) {
       const auto next = all_.find(at->from);
       if (next == all_.end() || !at->queue->isStuck()) return;

@@ -4,6 +4,7 @@
 
 #include "runtime/objmgr/sessions/errors.h"
 
+#include "platform/trace/levels.h"
 #include "runtime/classes/classes.h"
 #include "runtime/engine/debug/debugger.h"
 #include "runtime/engine/engine.h"
@@ -25,6 +26,10 @@ namespace kx {
 namespace {
 
 constexpr int most_being_made = 20;
+
+// Numbers of texts.
+constexpr int caption_of_error = 20100, caption_of_fatal_error = 20101;
+constexpr int text_in_event = 20104, text_in_function = 20105, text_of_inner_object = 20106, text_of_object = 20107;
 
 // ---- The error
 
@@ -86,9 +91,9 @@ std::atomic<HostLog> host_log = nullptr;
 bool is_fatal(const ErrorStruct& e) { return e.number >= int32_t(first_internal_error); }
 
 void rt_show_error_message(ObThis* s, const ErrorStruct& e) {
-  s->debug_trace.write(0, u"%s", e.text);
+  s->debug_trace.write(debug_faults, u"%s", e.text);
   if (s->suppress_messages) return;
-  const std::u16string caption = format_message(is_fatal(e) ? 20101 : 20100, int(e.number));
+  const std::u16string caption = format_message(is_fatal(e) ? caption_of_fatal_error : caption_of_error, int(e.number));
   if (const HostLog log = host_log) log(caption, e.text);
   else if (!s->server_component)
     rt_error_message_box(s, e.details.empty() ? e.text : e.text + u"\n" + e.details, caption);
@@ -106,11 +111,10 @@ void rt_set_host_log(HostLog log) { host_log = log; }
 
 bool rt_call_error_handler(ObThis* s, const ErrorStruct& e, bool may_halt) {
   if (!s->host_error_callback) return true;
-  enum Action : int32_t { go_on = 1, halt = 2 };  // all others: halt, and run the close event
   int32_t show = 0, action = 0;
   s->host_error_callback(s, &e, show, action);
-  if (may_halt && action != go_on) ot_halt(s, action != halt);
-  return show == 1;
+  if (may_halt && action != error_go_on) ot_halt(s, action != error_halt);
+  return show == 1;  // hosts answer other numbers, too, which all mean no
 }
 
 void rt_error_message_box(ObThis* s, std::u16string_view text, std::u16string_view caption) {
@@ -126,9 +130,9 @@ static std::u16string with_place(std::u16string_view text, const std::optional<C
   std::u16string result(text);
   if (!place || !place->group || !place->type) return result;
   const std::u16string_view group = place->group->group_name(), type = place->class_name();
-  result += place->is_event ? format_message(20104, int(line), place->routine_name())
-                            : format_message(20105, int(line), place->routine_name());
-  result += same_name(type, group) ? format_message(20107, type) : format_message(20106, type, group);
+  result += format_message(place->is_event ? text_in_event : text_in_function, int(line), place->routine_name());
+  result +=
+      same_name(type, group) ? format_message(text_of_object, type) : format_message(text_of_inner_object, type, group);
   return result;
 }
 
@@ -192,10 +196,8 @@ int32_t rt_error_using_struct(ObThis* s, const ErrorStruct& e, std::u16string_vi
 
 namespace {
 
-bool is_runtime_error(ObThis* s, const OB_OBJECT_BASE& exception) {
-  const OB_RUNTIME_CLASS* type = exception.getClassInfo();
-  return type &&
-         ob_find_type_ancestor(s, class_handle(s->typedef_group_id, ids::type::runtimeerror), type->handle()) == 1;
+bool is_runtime_error(ObThis* s, OB_OBJECT_BASE& exception) {
+  return object_is_a(s, &exception, class_handle(s->typedef_group_id, ids::type::runtimeerror));
 }
 
 std::optional<CodePlace> place_of_throw(ObThis* s, const OB_OBJECT_BASE* exception) {
@@ -203,8 +205,8 @@ std::optional<CodePlace> place_of_throw(ObThis* s, const OB_OBJECT_BASE* excepti
   const ClassPlace type = thrown.exception == exception ? ob_find_class(s, thrown.type) : ClassPlace();
   if (!type || thrown.prototype >= type.entry->prototypes.size()) return {};
   const OB_PROTOTYPE& p = type.entry->prototypes[thrown.prototype];
-  return CodePlace{type.group,       type.entry,   type.id(),  uint16_t(p.routine & 0x7FFF),
-                   thrown.prototype, p.is_event(), thrown.line};
+  const auto routine = uint16_t(p.routine & 0x7FFF);  // without the bit that says: event
+  return CodePlace{type.group, type.entry, type.id(), routine, thrown.prototype, p.is_event(), thrown.line};
 }
 
 // The text is the same for all exceptions of the application's own; people get the class, message and place with it.
@@ -245,7 +247,7 @@ bool has_systemerror_script(ObThis* s) {
   if (!has_application(s)) return false;
   const std::vector<VtableSlot>& table = s->appl_object.object->getClassInfo()->entry->vtable;
   return ids::application::event::systemerror < table.size() &&
-         table[ids::application::event::systemerror].routine != 0xFFFF;
+         table[ids::application::event::systemerror].routine != no_entry;
 }
 
 bool run_systemerror(ObThis* s) {
@@ -279,10 +281,10 @@ void end_run(ObThis* s, const ErrorStruct& e) {
   if (rt_call_error_handler(s, e, !s->engine.outside_call)) rt_show_error_message(s, e);
   s->ended_by_error = true;
   state_of<EndingError>(s).error = e;
-  s->debug_trace.write(32, u"Initiating shutdown code");
+  s->debug_trace.write(debug_end, u"Initiating shutdown code");
   if (debugged) return s->engine.set_halt_flag(true);
   FN_RtTerminate(s, true);
-  s->debug_trace.write(32, u"Terminating shutdown code");
+  s->debug_trace.write(debug_end, u"Terminating shutdown code");
 }
 
 }  // namespace
@@ -329,7 +331,7 @@ void rt_report_failed_post(ObThis* s) {
   const ErrorStruct e = rt_take_exception(s);
   if (ob_get_process_mgr(s).isEnding()) return;  // it may have missed what the end has taken away
   const std::u16string text = e.details.empty() ? e.text : e.text + u"\n" + e.details;
-  if (const HostLog log = host_log) log(format_message(20100, int(e.number)), text);
+  if (const HostLog log = host_log) log(format_message(caption_of_error, int(e.number)), text);
   else if (!s->suppress_messages) print_unheard(e, text);
 }
 

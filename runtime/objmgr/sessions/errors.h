@@ -27,7 +27,9 @@ std::optional<ErrorStruct> _rt_get_current_error_struct(ObThis*);
 ErrorStruct rt_take_exception(ObThis*);
 ErrorStruct rt_ending_error(ObThis*);  // that has last set the session's ended_by_error
 
-// Asks the session's host_error_callback whether the message is to be shown. The host may also end the application.
+// What a session's host_error_callback wants. All other numbers: halt, after the application's event close.
+enum HostErrorAction : int32_t { error_go_on = 1, error_halt = 2 };
+// Asks that callback whether the message is to be shown. The host may also end the application.
 bool rt_call_error_handler(ObThis*, const ErrorStruct&, bool may_halt);
 // A host without people takes the messages of all its sessions for its log; null gives the message box back.
 using HostLog = void (*)(std::u16string_view caption, std::u16string_view text);

@@ -86,7 +86,7 @@ class FN_EventRequest final : public ObRequest {
   }
 
   std::u16string known_as;  // the name of an event that find_known_event has found
-  uint16_t slot = 0xFFFF, system_event = no_system_event;
+  uint16_t slot = no_slot, system_event = no_system_event;
   bool has_arguments = false, has_text = false;
   int32_t word_argument = 0, long_argument = 0;
 
@@ -124,11 +124,14 @@ bool fnResolveEventId(ObThis* s, FN_EventRequest& request, OB_OBJECT_BASE* objec
   const PrototypePlace found = event.type == type_string
                                    ? event_named(s, object, text_of(event))
                                    : ob_get_prototype(s, place, posted_event_slot(built_in, uint16_t(event.u)));
-  if (!found || found.slot == 0xFFFF) return false;
+  if (!found || found.slot == no_slot) return false;
   request.slot = found.slot;
   request.system_event = found.prototype->event_id;
   return true;
 }
+
+// What triggerevent answers.
+OBDATA event_outcome(bool ran) { return node_integer(ran ? 1 : -1); }
 
 enum class Built { request, null, unknown };
 
@@ -186,7 +189,7 @@ int32_t fnTCTabTriggerEvent(ObThis* s, uint32_t count) {
   }
   bool ran = false;
   for (const auto& request : *requests) ran |= !s->engine.pending_exception && request->FN_RunEventNow() == call_done;
-  ot_set_return_val(s, node_integer(ran ? 1 : -1));
+  ot_set_return_val(s, event_outcome(ran));
   return 1;
 }
 
@@ -201,7 +204,8 @@ static const KnownEvent* named_event(ObThis* s, uint32_t count, std::u16string_v
   const OBDATA* event = count == 1 ? ot_get_next_evaled_arg(s) : nullptr;
   s->call.arguments.next = 0;
   if (!object || !event || event->is_null() || event->type != type_string || FN_RtSuspended(s)) return nullptr;
-  return find_known_event(s, *object, name = text_of(*event));
+  name = text_of(*event);
+  return find_known_event(s, *object, name);
 }
 
 int32_t fnPostEvent(ObThis* s, uint32_t count) {
@@ -235,13 +239,13 @@ int32_t fnTriggerEvent(ObThis* s, uint32_t count) {
   if (!runs_events(s)) return 1;
   if (std::u16string_view name; const KnownEvent* known = named_event(s, count, name)) {
     const CallResult status = run_known_event(s, ot_get_curr_obinst_expr(s), *known);
-    ot_set_return_val(s, node_integer(status == call_done ? 1 : -1));
+    ot_set_return_val(s, event_outcome(status == call_done));
     return 1;
   }
   std::shared_ptr<FN_EventRequest> request;
   const Built built = fnBuildEventRequest(s, count, request);
   if (built == Built::null) ot_set_null_return_val(s, type_integer);
-  else ot_set_return_val(s, node_integer(built == Built::request && request->FN_RunEventNow() == call_done ? 1 : -1));
+  else ot_set_return_val(s, event_outcome(built == Built::request && request->FN_RunEventNow() == call_done));
   return 1;
 }
 

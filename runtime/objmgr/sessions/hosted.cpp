@@ -13,7 +13,8 @@ namespace kx {
 namespace {
 
 constexpr size_t most_helpers = 10;
-constexpr uint32_t plugin_restrictions = 0xFFFFFFBF;
+// Everything that a session can be forbidden. Bit 6 forbids nothing: extensions read it as an option of their own.
+constexpr uint32_t plugin_restrictions = ~(1u << 6);
 constexpr CallOptions as_event{.is_event = true};
 
 struct Helper {
@@ -29,9 +30,12 @@ std::vector<Helper>& helpers() {
 
 ObThis* raise_running_helper(std::u16string_view name) {
   const std::lock_guard lock(helpers_guard);
-  for (const Helper& helper : helpers())
-    if (const uint32_t window = helper.name == name ? main_window(helper.runtime) : 0)
-      if (Endpoint::post({.window = window, .message = set_focus_message, .wparam = window})) return helper.runtime;
+  for (const Helper& helper : helpers()) {
+    if (helper.name != name) continue;
+    const uint32_t window = main_window(helper.runtime);
+    const Message raise{.window = window, .message = set_focus_message, .wparam = window};
+    if (window && Endpoint::post(raise)) return helper.runtime;
+  }
   return nullptr;
 }
 
@@ -40,7 +44,8 @@ bool open_plugin_window(const PluginOptions& options, Plugin& plugin) {
   const RtLevelGuard level(s);
   DesktopServices* const desktop = desktop_services(s);
   if (!desktop || desktop->open_window(s, plugin.object.object, options.parent) != 1) return false;
-  s->app_info->mainWindow = plugin.window = window_of(plugin.object.object);
+  plugin.window = window_of(plugin.object.object);
+  s->app_info->mainWindow = plugin.window;
   desktop->fill_area(plugin.window, options.width, options.height);
   return true;
 }
@@ -82,7 +87,8 @@ void FN_TerminateHelperApps() {
 PluginStatus FN_PluginStart(const PluginOptions& options, Plugin& plugin) {
   RuntimeOptions secured = options.runtime;
   secured.restrictions = plugin_restrictions;
-  ObThis* const s = plugin.runtime = FN_RuntimeCreate(secured);
+  ObThis* const s = FN_RuntimeCreate(secured);
+  plugin.runtime = s;
   if (!s) return plugin_no_runtime;
   s->plugin = true;
   s->owner_thread = ::pthread_self();

@@ -96,8 +96,8 @@ bool ObSession::hurry() {
   const std::lock_guard lock(mutex_);
   hurried_ = true;
   const uint32_t step = steps_;
-  const bool same = step == std::exchange(seen_step_, step);
-  if (!session_ || !(step & 1) || !same) return true;
+  const bool same = step == std::exchange(seen_step_, step), runs = step % 2 != 0;
+  if (!session_ || !runs || !same) return true;
   if (std::exchange(halted_, true)) return false;
   ob_halt_call(session_);
   return true;
@@ -128,7 +128,8 @@ const std::shared_ptr<ObSession>& ob_get_session_object(ObThis* s) {
   if (object) return object;
   pthread_t nobody = 0;
   s->owner_thread.compare_exchange_strong(nobody, ::pthread_self());
-  return object = std::make_shared<ObSession>(s);
+  object = std::make_shared<ObSession>(s);
+  return object;
 }
 
 SessionLinks::~SessionLinks() {
@@ -146,7 +147,10 @@ std::shared_ptr<ObExport> ObSession::getObjectWrapper(OB_OBJECT_BASE& object) {
     ob_insert_outside_ref(own_, &wrappers_[stamp].holder, &object);
   }
   std::shared_ptr<ObExport> shared = wrappers_[stamp].shared.lock();
-  if (!shared) wrappers_[stamp].shared = shared = std::make_shared<ObExport>(shared_from_this(), stamp, object);
+  if (!shared) {
+    shared = std::make_shared<ObExport>(shared_from_this(), stamp, object);
+    wrappers_[stamp].shared = shared;
+  }
   return shared;
 }
 
@@ -202,13 +206,16 @@ void ObSession::startedFor(const ObExport* object) {
 }
 
 void ObSession::lookAtObject() {
-  if (purpose_ != own_run) live_ = (purpose_ == outside || findObject(started_for_)) && !own_->engine.halt_flag();
+  if (purpose_ == own_run) return;
+  const bool wanted = purpose_ == outside || findObject(started_for_);
+  live_ = wanted && !own_->engine.halt_flag();
 }
 
 bool ObSession::isDone() const {
   if (purpose_ == own_run || awaited_ || rt_nesting_level(own_)) return false;
-  return own_->engine.halt_flag() || (purpose_ == its_objects && wrappers_.empty() &&
-                                      !own_->request_queue->hasRequests(ObRequestQueue::everything));
+  if (own_->engine.halt_flag()) return true;
+  const bool has_work = own_->request_queue->hasRequests(ObRequestQueue::everything);
+  return purpose_ == its_objects && wrappers_.empty() && !has_work;
 }
 
 // ---- The sessions of an application
@@ -263,8 +270,9 @@ std::shared_ptr<ObSession> ObProcessMgr::createSession(ObThis* asker, ObSession:
     early->releaseAll();
     s->owner_thread = 0;
   }
-  Running started{s->links->session_object = std::make_shared<ObSession>(s, purpose), {}};
-  const std::shared_ptr<ObSession> session = started.session;
+  const auto session = std::make_shared<ObSession>(s, purpose);
+  s->links->session_object = session;
+  Running started{session, {}};
   {
     const SessionLock first_in_rank(asker);
     lock.lock();
@@ -336,7 +344,8 @@ void ObProcessMgr::shutdown() {
   std::vector<ObSession*> sessions;
   for (const Running& r : running) sessions.push_back(r.session.get());
   for (ObSession* session : sessions) session->refuseLocalPosts();
-  for (int round = 1; !catch_up(sessions) && round < most_rounds;) ++round;
+  for (int round = 0; round < most_rounds; ++round)
+    if (catch_up(sessions)) break;
   for (ObSession* session : sessions) session->shutdown();
   running.clear();
   std::lock_guard lock(mutex_);

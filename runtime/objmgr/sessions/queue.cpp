@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "platform/trace/levels.h"
 #include "runtime/objmgr/sessions/sessions.h"
 #include "platform/message/queue.h"
 
@@ -18,7 +19,8 @@ static const void* link_of(const ObRequest& request) {
 }
 
 static void trace(ObThis* s, const ObRequest& request, std::u16string_view what) {
-  s->debug_trace.write(38, u"Queue(%08X) %s: (%08X)", uint32_t(uintptr_t(s)), what, uint32_t(uintptr_t(&request)));
+  s->debug_trace.write(debug_requests, u"Queue(%08X) %s: (%08X)", uint32_t(uintptr_t(s)), what,
+                       uint32_t(uintptr_t(&request)));
 }
 
 ObRequestQueue::ObRequestQueue(ObThis* s) : session_(s), id_(new_guid()) {}

@@ -7,6 +7,7 @@
 #include "platform/file/whole_file.h"
 #include "platform/memory/reserve.h"
 #include "platform/settings/settings.h"
+#include "platform/trace/levels.h"
 #include "runtime/classes/classes.h"
 #include "runtime/classes/info.h"
 #include "runtime/engine/debug/debugger.h"
@@ -29,6 +30,7 @@ namespace kx {
 namespace {
 
 constexpr std::u16string_view default_application = u"__kx_default_application";
+constexpr uint32_t built_program_run = 2;  // among the flags of a run, which fnGetEnvironment reads
 
 }  // namespace
 
@@ -305,10 +307,10 @@ bool begin_hosted_run(ObThis* s, const ApplicationRun& run, OB_CLASS_HNDL& type)
     tell_why_not_loaded(s, run.application);
     return false;
   }
-  if (s->engine.pending_exception) {
+  if (s->engine.pending_exception) {  // such as missing machine code
     rt_handle_uncaught_exception(s);
     return false;
-  }  // such as missing machine code
+  }
   ob_register_main_session(s, type);
   AppInfo& app = *s->app_info;
   app.hostClass = s->appl_class;
@@ -388,23 +390,33 @@ namespace {
 
 // Switches among the application's own arguments start the debug trace: /DEBUG=12, and /KXDEBUG, which is the last.
 void start_debug_trace(ObThis* s, const ExecutableRecord& record) {
+  constexpr std::u16string_view all = u"KXDEBUG", one = u"DEBUG=";
+  constexpr int highest = 127;
   const std::u16string line = to_upper(record.command_line);
   bool on = false;
   int level = 0;
   for (size_t i = line.find_first_of(u"/-"); i != line.npos; i = line.find_first_of(u"/-", i + 1)) {
     const std::u16string_view rest = std::u16string_view(line).substr(i + 1);
-    const bool last = rest.starts_with(u"KXDEBUG"), with_level = rest.starts_with(u"DEBUG=");
+    const bool last = rest.starts_with(all), with_level = rest.starts_with(one);
     on |= last || with_level;
     if (last) break;
-    for (size_t k = 6; with_level && k < rest.size() && rest[k] >= '0' && rest[k] <= '9'; ++k)
-      level = std::min(level * 10 + rest[k] - '0', 127);
+    if (!with_level) continue;
+    for (const char16_t digit : rest.substr(one.size())) {
+      if (digit < u'0' || digit > u'9') break;
+      level = std::min(level * 10 + digit - u'0', highest);
+    }
   }
   if (!on) return;
   std::string path = to_utf8(record.path);
   const size_t dot = path.rfind('.'), slash = path.rfind('/');
   if (dot != path.npos && (slash == path.npos || dot > slash)) path.resize(dot);
   s->debug_trace.open(path + ".dbg");
-  for (int l : level ? std::vector<int>{level} : std::vector<int>{30, 31}) s->debug_trace.set_level(l, true);
+  if (level) {
+    s->debug_trace.set_level(level, true);
+  } else {
+    s->debug_trace.set_level(debug_calls, true);
+    s->debug_trace.set_level(debug_lines, true);
+  }
   s->debug_trace.switch_on(true);
 }
 
@@ -425,7 +437,7 @@ int32_t FN_RunExecutableEx(const ExecutableRecord& record) {
   } else if (handle_class(type) != no_class) {
     ob_register_main_session(s, type);
     rt_start_run(s);
-    s->app_info->runFlags |= 2;
+    s->app_info->runFlags |= built_program_run;
     s->app_info->commandLine = record.command_line;
     s->app_info->firstShowCommand = record.show_command;
     do {

@@ -240,7 +240,7 @@ const Outcome& MariaDb::table_columns(const TableName& table, std::vector<Column
     if (text_at(*found, 1) != u"NULL") column->default_text = text_at(*found, 1);
     column->nullable = text_at(*found, 2) == u"YES";
   }
-  return outcome_.status == -1 ? outcome_ : succeed(int64_t(columns.size()));
+  return outcome_.has_failed() ? outcome_ : succeed(int64_t(columns.size()));
 }
 
 const Outcome& MariaDb::key_columns(const TableName& table, std::vector<std::u16string>& names) {
@@ -254,7 +254,7 @@ const Outcome& MariaDb::key_columns(const TableName& table, std::vector<std::u16
   while (found && found->fetch().ok() && (names.empty() || number_at(*found, 1) > 1)) {
     names.emplace_back(text_at(*found, 0));
   }
-  return outcome_.status == -1 ? outcome_ : succeed(int64_t(names.size()));
+  return outcome_.has_failed() ? outcome_ : succeed(int64_t(names.size()));
 }
 
 }  // namespace
