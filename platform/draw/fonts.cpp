@@ -76,7 +76,7 @@ cairo_scaled_font_t* scale(cairo_font_face_t* face) {
 // a glyph is being drawn, so the drawing of this one is left and never finished. Glyphs still go with their fonts.
 void keep_glyphs() {
   static std::jmp_buf outside;
-  [[maybe_unused]] static cairo_t* unfinished;  // kept, so that it is no leak
+  [[maybe_unused]] static cairo_t* volatile unfinished;  // kept, so that it counts as no leak
   const auto leave = [](cairo_scaled_font_t*, unsigned long, cairo_t* cairo, cairo_text_extents_t*) -> cairo_status_t {
     unfinished = cairo;
     std::longjmp(outside, 1);

@@ -209,11 +209,11 @@ TEST_P(Postgres, KeepsPasswordsToItself) {
 TEST_P(Postgres, ReadsNothingThatIsntThere) {
   run(u"create table odd (d date, t timestamp, rate numeric, price numeric(28, 6), name varchar, code varchar(255), more jsonb)");
   run(u"insert into odd values ('infinity', '12027-04-05', 0.000012345678, 1, 'n', 'c')");
-  for (const auto* column : {u"d", u"t"}) {
+  for (const auto* value : {u"d", u"t", u"timestamp '0044-03-15 12:30 BC'"}) {
     for (const Type type : {Type::datetime, Type::text}) {
-      const auto found = query(u"select " + std::u16string(column) + u" from odd");
+      const auto found = query(u"select " + std::u16string(value) + u" from odd");
       found->bind(std::vector{type});
-      EXPECT_EQ(found->fetch().status, -1) << narrow(column);
+      EXPECT_EQ(found->fetch().status, -1) << narrow(value);
     }
   }
   std::vector<Column> columns;
