@@ -95,7 +95,8 @@ PangoFcDecoder* keep_face(FcPattern* pattern, void*) {
   static std::mutex mutex;
   static auto* const kept = new std::unordered_set<cairo_font_face_t*>;  // threads may draw while the process ends
   const std::lock_guard lock(mutex);
-  if (kept->empty()) keep_glyphs();
+  const bool is_known = cairo_version() < CAIRO_VERSION_ENCODE(1, 17, 0);  // a later one might hold a lock there
+  if (kept->empty() && is_known) keep_glyphs();
   cairo_font_face_t* const face = cairo_ft_font_face_create_for_pattern(pattern);
   if (cairo_font_face_status(face) == CAIRO_STATUS_SUCCESS && kept->insert(face).second)
     cairo_ft_scaled_font_lock_face(scale(face));
