@@ -161,6 +161,7 @@ bool Parser::terms(std::vector<Term>& terms) {
     at_ += name.size();
     const auto op = take_one_of(comparisons);
     if (!column || column > scope_.definition.column_count() || !op) return false;
+    if (word_number(u"if not true false", name)) return false;  // words of the language come first
     const Value value = plain_value(scope_.definition.field(column - 1).type);
     if (is_null(value)) return false;
     terms.push_back({column - 1, *op, value});
@@ -300,7 +301,8 @@ std::optional<Text> Parser::plain_string() {
   size_t end = at_ + 1;
   while (end < text_.size() && text_[end] != text_[at_] && text_[end] != u'~') ++end;
   if (end >= text_.size() || text_[end] == u'~') return {};
-  return text_.substr(std::exchange(at_, end + 1) + 1, end - at_ - 1);
+  const size_t begin = std::exchange(at_, end + 1) + 1;
+  return text_.substr(begin, end - begin);
 }
 
 // The number or text that stands here, for comparison with a column of the type; null when it is something else.

@@ -1,4 +1,6 @@
 // What all strips share, the ruler and the strip of tab stops.
+#include <cmath>
+
 #include "features/richtext/view/strips.h"
 #include "platform/format/country.h"
 

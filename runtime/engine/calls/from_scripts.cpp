@@ -471,7 +471,9 @@ const Ins* call_known_native(ObThis* s, const Ins* next, const CallTarget& targe
   if (!done) return call_usual_form(s, next, target, object, slot0);
   for (const uint16_t slot : target.routine->frame.release)
     if (owns_something(slot0[slot].node)) drop_temporary(s, slot0[slot], true);
-  return is_word(slot0->node.type) ? next : after_entering(s, next, slot0, target.parameters, call_done);
+  const EngineState& e = s->engine;  // an argument's destructor may have run
+  const bool plain = is_word(slot0->node.type) && !e.pending_exception && !e.attention.load(std::memory_order_relaxed);
+  return plain ? next : after_entering(s, next, slot0, target.parameters, call_done);
 }
 
 const Ins* enter_call(ObThis* s, const Ins* call) {
