@@ -22,6 +22,7 @@ class ProgressWindow final : public ui::Window {
 
   void open() {
     const ui::Ref<Widget> owner = ui::owner_of_boxes();
+    const bool unasked = !ui::desktop().active();  // what is typed is meant for another application
     for (const ui::Ref<Widget>& other : ui::desktop().windows())
       if (other->enabled()) disabled_.push_back(other);
     set_text(u"Printing");
@@ -36,7 +37,8 @@ class ProgressWindow final : public ui::Window {
     button->set_bounds({209, 74, 75, 23});
     button->begin(this);
     button->set_visible(true);
-    watcher_ = ui::desktop().watch_input([this](Widget&, const Message& m) {
+    watcher_ = ui::desktop().watch_input([this, unasked](Widget& target, const Message& m) {
+      if (unasked && m.message >= WM_KEYDOWN && m.message <= WM_SYSCHAR && contains(target)) return true;
       if (m.message == WM_KEYDOWN && (m.wparam == u'\x1B' || m.wparam == u'\r')) job_->cancel();
       return false;
     });
@@ -47,9 +49,10 @@ class ProgressWindow final : public ui::Window {
 
   void close() {
     const ui::Ref<Widget> before = owner();
+    const bool has_keyboard = ui::desktop().active().get() == this;
     for (const ui::Ref<Widget>& other : disabled_) other->set_enabled(true);
     end();
-    if (before && !before->ended()) ui::desktop().activate(*before);
+    if (has_keyboard && before && !before->ended()) ui::desktop().activate(*before);
   }
 
   void show_page(int32_t number, int32_t pages) {

@@ -16,7 +16,8 @@ std::u16string text_on(MessageBoxButton button) {
 
 }  // namespace
 
-std::optional<MessageBoxButton> show_message_box(std::u16string_view title, std::u16string_view text, uint32_t style) {
+std::optional<MessageBoxButton> show_message_box(std::u16string_view title, std::u16string_view text, uint32_t style,
+                                                 bool unasked) {
   if (!ui::desktop().has_user()) return {};
   const auto box = std::make_shared<ui::Dialog>(title);
   using enum draw::Sign;
@@ -25,6 +26,7 @@ std::optional<MessageBoxButton> show_message_box(std::u16string_view title, std:
   box->set_right_to_left(style & box_right_to_left);
   box->set_topmost(style & box_system_modal);
   box->add_text(text);
+  if (unasked) box->set_unasked();
   const std::span<const MessageBoxButton> buttons = buttons_of_box(style);
   std::vector<std::u16string> texts;
   for (const MessageBoxButton button : buttons) texts.push_back(text_on(button));
@@ -37,7 +39,8 @@ std::optional<MessageBoxButton> show_message_box(std::u16string_view title, std:
 
 // On a thread of its own: the application has failed, and none of its timers and posted events may run any more.
 void show_error_box(std::u16string_view title, std::u16string_view text) {
-  std::thread([&] { show_message_box(title, text, box_ok | box_stop | box_system_modal); }).join();
+  const bool unasked = ui::desktop().has_user() && ui::Dialog::comes_unasked();
+  std::thread([&] { show_message_box(title, text, box_ok | box_stop | box_system_modal, unasked); }).join();
 }
 
 }  // namespace kx

@@ -7,7 +7,8 @@
 namespace kx {
 
 // Nothing when there is nobody to see it.
-std::optional<MessageBoxButton> show_message_box(std::u16string_view title, std::u16string_view text, uint32_t style);
+std::optional<MessageBoxButton> show_message_box(std::u16string_view title, std::u16string_view text, uint32_t style,
+                                                 bool unasked = false);
 void show_error_box(std::u16string_view title, std::u16string_view text);
 
 }  // namespace kx

@@ -34,7 +34,9 @@ try:
     assert text.getText(0, -1) == "Müller AG"
     assert tuple(text.getAttributeRun(0, True))[1:] == (0, 9)
     assert text.getNSelections() == 1 and tuple(text.getSelection(0)) == (0, 4)
-    places = [text.getCharacterExtents(i, pyatspi.WINDOW_COORDS) for i in range(9)]
+    places = None
+    while places != (now := [text.getCharacterExtents(i, pyatspi.WINDOW_COORDS) for i in range(9)]):
+        places = now  # the desktop may still be placing the window
     assert all(before[0] + before[2] <= after[0] + 1 and before[2] > 0 for before, after in zip(places, places[1:])), places
     cells = []
     for name, value in ("town", "Bern"), ("people", "134000"):

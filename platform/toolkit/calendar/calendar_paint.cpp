@@ -135,7 +135,7 @@ void Calendar::paint_day(Canvas& canvas, Day day, Rect cell, bool trailing) cons
   const unsigned state = look::when(selection().contains(day), look::on) | look::when(!enabled(), look::disabled) |
                          look::when(day == caret_ && focused(), look::focused) |
                          look::when(hot_ == Spot{Spot::day, day}, look::hot);
-  Color usual = trailing ? colors_.trailing : text_color();
+  Color usual = trailing ? colors_.trailing : look::readable(text_color(), colors_.month_back);
   if (!possible) usual = colors_.trailing.faded(.45);
   const Color ink = look::row(canvas, plate, state, colors_.month_back, usual, 3);
   if (style_.today_ring && day == today()) canvas.ring(plate, enabled() ? look::accent : look::grey_text, 3);
@@ -146,7 +146,8 @@ void Calendar::paint_day(Canvas& canvas, Day day, Rect cell, bool trailing) cons
 void Calendar::paint_sheet(Canvas& canvas, int32_t index) const {
   const Sheet s = sheet(index);
   const unsigned state = look::when(!enabled(), look::disabled);
-  const Color faint = look::ink_for(state, mix(text_color(), colors_.month_back, .4));
+  const Color faint =
+      look::ink_for(state, mix(look::readable(text_color(), colors_.month_back), colors_.month_back, .4));
   canvas.fill(s.whole.inset(1), colors_.month_back);
   canvas.fill(s.title.inset(1), colors_.title_back);
   canvas.label(title_of(s.month), s.title, heavier(font(), 500), look::ink_for(state, colors_.title), centered);

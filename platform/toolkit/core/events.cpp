@@ -5,19 +5,19 @@
 #include "platform/toolkit/frames/window.h"
 
 namespace kx::ui {
-namespace {
 
-using display::Event;
-constexpr uint32_t focus_patience = 500;  // milliseconds for which we wait for the window that we have activated
-constexpr uint32_t focus_gap = 60;        // between leaving one of our windows and entering the next
-
-// A window that waits for another passes its activation on to that.
 Ref<Widget> usable_window(const Ref<Widget>& wanted) {
   if (wanted->enabled()) return wanted;
   for (const Ref<Widget>& window : state().windows)
     if (window->enabled() && window->visible() && !never_active(*window)) return window;
   return nullptr;
 }
+
+namespace {
+
+using display::Event;
+constexpr uint32_t focus_patience = 500;  // milliseconds for which we wait for the window that we have activated
+constexpr uint32_t focus_gap = 60;        // between leaving one of our windows and entering the next
 
 // A script may object to a new state, which then is taken back.
 void configure(Window& window, Window::State wanted, Rect content) {

@@ -236,6 +236,8 @@ constexpr Rect shrunk(Rect r, Insets by) {
 constexpr Rect grown(Rect r, Insets by) { return shrunk(r, {-by.left, -by.top, -by.right, -by.bottom}); }
 constexpr Point unpack_point(int32_t lparam) { return {low_half(lparam), high_half(lparam)}; }
 bool can_be_active(const Ref<Widget>&);
+// A window that waits for another passes its activation on to that. Null when none takes it.
+Ref<Widget> usable_window(const Ref<Widget>& wanted);
 inline bool never_active(const Widget& w) { return w.role() == Role::popup || w.role() == Role::tip; }
 
 }  // namespace kx::ui

@@ -44,8 +44,9 @@ std::optional<Message> Desktop::State::key_message(const display::Event& event) 
     if (!down || code != key_escape) return {};
     return call_message([this] { end_tracking(Mouse::cancel); });
   }
-  if (const Ref<Widget> window = Widget::find(event.window);
-      window && down && !active.lock() && window->enabled() && !never_active(*window) && dialogs.empty())
+  const Ref<Widget> typed_in = Widget::find(event.window);
+  if (const Ref<Widget> window = typed_in ? usable_window(typed_in) : nullptr;
+      window && down && !active.lock() && !never_active(*window) && dialogs.empty())
     return call_message([this, window, event] {  // the desktop hasn't told us of the focus
       change_active(window.get());
       queue->set_key(uint8_t(event.code), false);

@@ -214,7 +214,7 @@ void Dialog::begin_parts() {
 
 int32_t Dialog::run(const std::vector<std::u16string>& buttons, int32_t preferred, int32_t cancel) {
   const Ref<Widget> keep = ref(), owner = owner_of_boxes(), focus_before = desktop().focus();
-  unasked_ = owner && !desktop().active();
+  unasked_ = unasked_ || comes_unasked();
   cancel_ = cancel == last ? int32_t(buttons.size()) - 1 : cancel;
   for (int32_t i = 0; i < int32_t(buttons.size()); ++i) {
     add_button(translated(buttons[size_t(i)]), [this, i] { finish(i); });
@@ -360,13 +360,21 @@ bool Dialog::take_mnemonic(char16_t letter) {
 }
 
 // Who types into another application when the box comes up and takes the keyboard hasn't read it yet, and a blank would
-// press its button. So it is deaf until there has been a pause.
+// press its button. So it is deaf until there has been a pause or a click.
+static constexpr uint32_t pause_of_typing = 1000;
+
+bool Dialog::comes_unasked() {
+  const Ref<Widget> active = desktop().active();
+  if (const auto* under = dynamic_cast<const Dialog*>(active.get()))
+    return under->unasked_ && MessageQueue::of_thread()->ticks() - under->last_key_ < pause_of_typing;
+  return !active && std::ranges::any_of(desktop().windows(), &Widget::visible);
+}
+
 bool Dialog::was_meant_for_another(const Message& m) {
-  constexpr uint32_t pause = 1000;
   if (!unasked_ || m.message < WM_KEYDOWN || m.message > WM_SYSCHAR) return false;
   if (m.message == WM_KEYDOWN || m.message == WM_SYSKEYDOWN) {
     const uint32_t now = MessageQueue::of_thread()->ticks();
-    unasked_ = now - std::exchange(last_key_, now) < pause;
+    unasked_ = now - std::exchange(last_key_, now) < pause_of_typing;
   }
   return unasked_;
 }
@@ -374,6 +382,7 @@ bool Dialog::was_meant_for_another(const Message& m) {
 bool Dialog::take_input(Widget& target, const Message& m) {
   const auto is_open_popup = [](const Ref<Widget>& w) { return w->role() == Role::popup && w->visible(); };
   if (!contains(target) || std::ranges::any_of(desktop().windows(), is_open_popup)) return false;
+  if (m.message == WM_LBUTTONDOWN) unasked_ = false;
   if (was_meant_for_another(m)) return true;
   if (m.message == WM_KEYDOWN && take_key(target, m.wparam)) return true;
   const bool letter = (m.wparam >= 'A' && m.wparam <= 'Z') || (m.wparam >= '0' && m.wparam <= '9');

@@ -42,6 +42,9 @@ class Dialog : public Window {
   int32_t run(const std::vector<std::u16string>& buttons, int32_t preferred = 0, int32_t cancel = last);
   void finish(int32_t button);
 
+  static bool comes_unasked();             // a box that came up now, while somebody may be typing elsewhere
+  void set_unasked() { unasked_ = true; }  // for a thread that can't tell by its own windows
+
   void describe(Accessible&) const override;
 
  protected:

@@ -44,7 +44,9 @@ void ListView::paint_item(Canvas& canvas, int32_t index) const {
   const bool has_pictures = !parts.picture.empty() || !parts.state.empty();
   const bool edited = editor_ && edited_.lock().get() == &it;
   if (text_back_.alpha && enabled()) canvas.fill(seen(parts.text), text_back_);
-  const Color ink = look::row(canvas, mark, edited && !whole ? 0 : state, ground(), text_color(), whole ? 0 : 2);
+  const bool on_own_ground = text_back_.alpha && enabled();
+  const Color usual = on_own_ground ? look::readable(text_color(), text_back_) : text_color();
+  const Color ink = look::row(canvas, mark, edited && !whole ? 0 : state, ground(), usual, whole ? 0 : 2);
   const bool dark = whole && state & look::on && state & look::focused;
   if (dark && has_pictures) lighten(canvas, parts.picture.united(parts.state), parts.cell);
   if (index == focus_ && focused() && !(state & look::on)) look::focus_ring(canvas, mark);
