@@ -131,6 +131,7 @@ event open
    messagebox("", f_months_between(date("2027-1-31"), date("2027-3-30")))
    messagebox("", f_letters())
    messagebox("", string(f_iban("DE89 3704 0044 0532 0130 00")) + " " + string(f_iban("DE88 3704 0044 0532 0130 00")))
+   messagebox("", f_words(2001219))
    messagebox("", f_compute("(12 + 3) * 1.2"))
 end event
 """
@@ -191,5 +192,6 @@ Oslo; Bergen 7.25, Oslo 12.50, total 19.75
 1
 true
 true false
+two million one thousand two hundred nineteen
 18
 """)
