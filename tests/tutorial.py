@@ -96,6 +96,11 @@ event open
    select changed_by into :by from customer where city = 'Voss';
    messagebox("", by)
    close(w_customers)
+   open(w_both)
+   by = string(w_both.orders.rowcount())
+   user.press("down")
+   messagebox("", by + " " + string(w_both.orders.rowcount()))
+   close(w_both)
    open(w_filter)
    user.press("down f5 escape")
    statement = "create table department (id integer primary key, name text, part_of integer)"
@@ -125,6 +130,8 @@ event open
    messagebox("", f_stock())
    messagebox("", f_months_between(date("2027-1-31"), date("2027-3-30")))
    messagebox("", f_letters())
+   messagebox("", string(f_iban("DE89 3704 0044 0532 0130 00")) + " " + string(f_iban("DE88 3704 0044 0532 0130 00")))
+   messagebox("", f_words(2001219))
    messagebox("", f_compute("(12 + 3) * 1.2"))
 end event
 """
@@ -166,7 +173,7 @@ with tempfile.TemporaryDirectory() as folder:
 with tempfile.TemporaryDirectory() as folder:
     os.chdir(folder)
     os.environ["LANG"] = "de_DE.UTF-8"
-    for page in "edits", "functions", "graphs", "ink", "lists", "menus", "tabs-and-trees":
+    for page in "edits", "functions", "graphs", "grids", "ink", "lists", "menus", "tabs-and-trees":
         follow(f"{page}.md")
     for page in "windows", "fields", "data", "files", "values", "paper", "application":
         follow(f"recipes/{page}.md")
@@ -175,6 +182,7 @@ with tempfile.TemporaryDirectory() as folder:
 [Kunden] Somebody else has just changed this customer. Please look, and change it again.
 Kunden|Name|Ort|Berg|Molde|Lund|Voss|Speichern
 ann
+0 1
 [Orders of a customer] 0 orders
 Paint|Works|Paint|Bob|Ann
 1
@@ -183,5 +191,7 @@ Paint|Works|Paint|Bob|Ann
 Oslo; Bergen 7.25, Oslo 12.50, total 19.75
 1
 true
+true false
+two million one thousand two hundred nineteen
 18
 """)
