@@ -253,7 +253,7 @@ TEST_P(Values, CountAsWhatTheyAre) {
       {everywhere, everywhere, u"select name from t where ? + ? * ? > ? - ?", {nine, nine, ten, real, nine}},
       {everywhere, lite | mariadb, u"select coalesce(?, ?) from t", {two, u"none"}, "2"},
       {everywhere, nowhere, u"select name from t where ? <> ?", {two, u""}},
-      {everywhere, lite | mariadb, u"select name from t where code = coalesce(?, ?)", {two, nine}},
+      {everywhere, lite | mariadb, u"select name from t where code = coalesce(?, ?) and code = nullif(?, ?)", {two, nine, two, nine}},
       // With nothing, or a type of its own
       {everywhere, everywhere, u"select name from t where (? is null or ? = 'a') and ? is not null", {u"a", u"a", ten}},
       {everywhere, everywhere, u"select name from t where ? is null", {Value()}},

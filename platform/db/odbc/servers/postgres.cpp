@@ -3,7 +3,6 @@
 #include <array>
 #include <charconv>
 #include <cmath>
-#include <set>
 #include <utility>
 
 #include "platform/db/odbc/odbc.h"
@@ -62,6 +61,15 @@ bool fits_integer(const Value& value) {
   return number && number->places() == 0 && number->digits() <= INT32_MAX;
 }
 
+// Different ones can only be compared as texts.
+enum class Kind { any, text, number, moment, mixed };
+
+Kind kind_of(const Value& value) {
+  if (is_fraction(value) || std::holds_alternative<int64_t>(value)) return Kind::number;
+  if (std::holds_alternative<DateTime>(value)) return Kind::moment;
+  return std::holds_alternative<std::u16string_view>(value) ? Kind::text : Kind::any;
+}
+
 ValueType type_of_value(const Value& value) {
   const Doubt needed_in = fits_integer(value) ? beside_values : beside_number;
   const auto* real = std::get_if<double>(&value);
@@ -89,8 +97,8 @@ class MarkerReader {
         found_[i - 1].doubt = before_is_null;
       else if (is(i, u"between")) look_at_range(i);
       else if (is(i, u"in")) look_at_list(i + 1, before(i));
-      else if (is(i, u"greatest") || is(i, u"least") || is(i, u"nullif")) look_at_list(i + 1);
-      else if (is(i, u"coalesce")) look_at_list(i + 1, nowhere, false);
+      else if (is(i, u"greatest") || is(i, u"least")) look_at_list(i + 1);
+      else if (is(i, u"coalesce") || is(i, u"nullif")) look_at_list(i + 1, nowhere, false);
     }
     std::vector<Marker> markers;
     for (size_t i = 0; i < tokens_.size(); i++) {
@@ -306,15 +314,19 @@ class Postgres final : public OdbcConnection, public PatientServer {
     if (values.empty() || text.find(u'\\') != text.npos) return {};
     const std::vector<Marker> markers = MarkerReader(text).read();
     const size_t count = std::min(markers.size(), values.size());
-    std::set<size_t> texts;  // the groups that have one: there, all are compared as texts
+    std::map<size_t, Kind> kinds;  // by group
     for (size_t i = 0; i < count; i++) {
-      if (markers[i].group && std::holds_alternative<std::u16string_view>(values[i])) texts.insert(markers[i].group);
+      const Kind kind = kind_of(values[i]);
+      if (kind == Kind::any) continue;
+      Kind& known = kinds.try_emplace(markers[i].group, kind).first->second;
+      if (known != kind) known = Kind::mixed;
     }
     std::u16string adapted;
     size_t copied = 0;
     for (size_t i = 0; i < count; i++) {
       const ValueType type = type_of_value(values[i]);
-      const bool doubtful = markers[i].doubt >= type.needed_in && !texts.contains(markers[i].group);
+      const bool as_texts = markers[i].group && kinds[markers[i].group] == Kind::mixed;
+      const bool doubtful = markers[i].doubt >= type.needed_in && !as_texts;
       if (!doubtful && !(markers[i].divided && is_fraction(values[i]))) continue;
       adapted.append(text.substr(copied, markers[i].at + 1 - copied)).append(type.name);
       copied = markers[i].at + 1;
