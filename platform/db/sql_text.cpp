@@ -105,10 +105,20 @@ class Divisions {
   // Whether the division gets what this marker holds, and not only a function or a condition within it.
   bool counts(size_t marker, int depth) const {
     if (is(marker + 1, u":")) return false;  // ?::integer
+    for (size_t open = marker; open > 0 && tokens_[open].depth > depth;) {
+      open = opening(open);
+      if (open > 0 && !gives_on(open - 1)) return false;
+    }
     if (tokens_[marker].depth == depth || is(marker - 1, u"+-*/%") || is(marker + 1, u"+-*/%")) return true;
-    const size_t open = opening(marker), before = open - 1;
-    if (open == marker - 1 && is(marker + 1, u")") && !is_name(before)) return true;
-    return open > 0 && (tokens_[before].is(u"coalesce") || tokens_[before].is(u"nullif"));
+    const Token& last = tokens_[marker - 1];
+    const Token& function = tokens_[std::max<size_t>(opening(marker), 1) - 1];
+    return last.is(u"(") || last.is(u"then") || last.is(u"else") || function.is(u"coalesce") || function.is(u"nullif");
+  }
+  // Whether what stands before parentheses leaves a number what it is. Other functions may want a whole one.
+  bool gives_on(size_t before) const {
+    constexpr std::u16string_view functions[] = {u"coalesce", u"nullif", u"abs", u"round", u"sum", u"min", u"max"};
+    const auto is_it = [&](std::u16string_view name) { return tokens_[before].is(name); };
+    return std::ranges::any_of(functions, is_it) || (!is_name(before) && !is_it(u"in"));
   }
 
   std::vector<Token> tokens_;
