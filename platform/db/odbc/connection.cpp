@@ -275,7 +275,7 @@ const Outcome& OdbcConnection::run(std::u16string_view text, std::span<const Val
     std::vector<Value> left(values.begin(), values.end());
     std::deque<std::u16string> texts;
     std::optional<std::u16string> typed;
-    if (manners_.types_texts) {
+    if (manners_.types_texts) {  // then '5' is to the server what a marker is, where 5 would fit no column of texts
       typed = adapt(text, values);
       for (Value& value : left) {
         if (!is_null(value) && !std::holds_alternative<Bytes>(value)) convert(value, Type::text, texts.emplace_back());
