@@ -81,8 +81,9 @@ class Tokens {
 // Whether the first word of a statement is one of these.
 bool begins_with(std::u16string_view text, std::initializer_list<std::u16string_view> words);
 
-// Whether a statement may divide. Then a decimal must not look like a whole number, or the fraction would be dropped.
-bool divides(std::u16string_view text);
+// By marker, whether a division calculates with it. A decimal must not look like a whole number there, or the fraction
+// would be dropped; anywhere else it must, or it would be another text, or fit no function.
+std::vector<bool> divided_markers(std::u16string_view text, Syntax syntax = {.bracketed_names = true});
 
 // An UPDATE or DELETE with `condition` in place of "where current of NAME"; empty when it has a condition of its own.
 std::u16string positioned_text(std::u16string_view text, std::u16string_view condition);

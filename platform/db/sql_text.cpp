@@ -44,6 +44,86 @@ bool is_plain(std::u16string_view name) {
          std::ranges::all_of(name, [](char16_t c) { return is_word(c) && c != u'$' && c < 0x80; });
 }
 
+// The tokens of a statement that divides, and which of them belong to a division.
+class Divisions {
+ public:
+  Divisions(std::u16string_view text, Syntax syntax) {
+    for (Tokens all(text, syntax); all.next(tokens_.emplace_back());) {}
+  }
+
+  std::vector<bool> markers() const {
+    std::vector<bool> divided(tokens_.size()), found;
+    for (size_t i = 1; i < tokens_.size(); i++) {
+      if (!is(i, u"/")) continue;
+      for (size_t at = first_factor(i), end = divisor_end(i); at < end; at++) {
+        if (is(at, u"?") && counts(at, tokens_[i].depth)) divided[at] = true;
+      }
+    }
+    for (size_t i = 0; i < tokens_.size(); i++) {
+      if (is(i, u"?")) found.push_back(divided[i]);
+    }
+    return found;
+  }
+
+ private:
+  bool is(size_t i, std::u16string_view signs) const {
+    return i < tokens_.size() && tokens_[i].text.size() == 1 && signs.find(tokens_[i].text[0]) != signs.npos;
+  }
+  bool is_name(size_t i) const {
+    return i < tokens_.size() && !tokens_[i].text.empty() && is_word(tokens_[i].text[0]) &&
+           !std::ranges::binary_search(reserved, to_lower(tokens_[i].text));
+  }
+
+  // Products and quotients are calculated from the left.
+  size_t first_factor(size_t division) const {
+    size_t at = division - 1;
+    while (true) {
+      if (is(at, u")")) {
+        at = opening(at);
+        if (is_name(at - 1)) at--;
+      }
+      if (at < 2 || !is(at - 1, u"*/%.")) return at;
+      at -= 2;
+    }
+  }
+  size_t divisor_end(size_t division) const {
+    size_t at = division + 1;
+    while (is(at, u"+-")) at++;
+    while (is(at + 1, u".")) at += 2;
+    if (is(at + 1, u"(")) at++;
+    if (!is(at, u"(")) return std::min(at + 1, tokens_.size());
+    for (at++; at < tokens_.size() && tokens_[at].depth > tokens_[division].depth;) at++;
+    return at;
+  }
+  // Of the parentheses around a token, or that it closes.
+  size_t opening(size_t i) const {
+    const int depth = is(i, u")") ? tokens_[i].depth : tokens_[i].depth - 1;
+    while (i > 0 && (tokens_[i].depth > depth || !is(i, u"("))) i--;
+    return i;
+  }
+
+  // Whether the division gets what this marker holds, and not only a function or a condition within it.
+  bool counts(size_t marker, int depth) const {
+    if (is(marker + 1, u":")) return false;  // ?::integer
+    for (size_t open = marker; open > 0 && tokens_[open].depth > depth;) {
+      open = opening(open);
+      if (open > 0 && !gives_on(open - 1)) return false;
+    }
+    if (tokens_[marker].depth == depth || is(marker - 1, u"+-*/%") || is(marker + 1, u"+-*/%")) return true;
+    const Token& last = tokens_[marker - 1];
+    const Token& function = tokens_[std::max<size_t>(opening(marker), 1) - 1];
+    return last.is(u"(") || last.is(u"then") || last.is(u"else") || function.is(u"coalesce") || function.is(u"nullif");
+  }
+  // Whether what stands before parentheses leaves a number what it is. Other functions may want a whole one.
+  bool gives_on(size_t before) const {
+    constexpr std::u16string_view functions[] = {u"coalesce", u"nullif", u"abs", u"round", u"sum", u"min", u"max"};
+    const auto is_it = [&](std::u16string_view name) { return tokens_[before].is(name); };
+    return std::ranges::any_of(functions, is_it) || (!is_name(before) && !is_it(u"in"));
+  }
+
+  std::vector<Token> tokens_;
+};
+
 }  // namespace
 
 bool Token::is(std::u16string_view word) const { return same_name(text, word); }
@@ -120,13 +200,9 @@ bool begins_with(std::u16string_view text, std::initializer_list<std::u16string_
   return std::ranges::any_of(words, [&](std::u16string_view word) { return first.is(word); });
 }
 
-bool divides(std::u16string_view text) {
-  if (text.find(u'/') == text.npos) return false;
-  Tokens tokens(text);
-  for (Token token; tokens.next(token);) {
-    if (token.text == u"/") return true;
-  }
-  return false;
+std::vector<bool> divided_markers(std::u16string_view text, Syntax syntax) {
+  if (text.find(u'/') == text.npos) return std::vector<bool>(size_t(std::ranges::count(text, u'?')));
+  return Divisions(text, syntax).markers();
 }
 
 std::vector<size_t> Connection::markers(std::u16string_view text) {
@@ -142,6 +218,7 @@ std::vector<size_t> Connection::markers(std::u16string_view text) {
 std::u16string Connection::with_literals(std::u16string_view text, std::vector<Value>& values) {
   const std::vector<size_t> places = markers(text);
   if (places.size() != values.size()) return std::u16string(text);  // the database will say what is wrong
+  const std::vector<bool> divided = divided_markers(text, syntax(text));
   std::u16string built;
   std::vector<Value> left;
   size_t copied = 0;
@@ -156,11 +233,10 @@ std::u16string Connection::with_literals(std::u16string_view text, std::vector<V
     // Blanks keep it apart from the words around it: "limit?".
     built.append(text.substr(copied, places[i] - copied));
     if (!built.empty() && is_word(built.back())) built += u' ';
-    const std::u16string written = literal(values[i]);
-    const bool looks_whole =
-        written.size() <= 16 && written.find(u'.') == written.npos;  // a longer one keeps its digits
-    built += written;
-    if (std::holds_alternative<Decimal>(values[i]) && looks_whole && divides(text)) built += u".0";
+    const auto* decimal = std::get_if<Decimal>(&values[i]);
+    const bool looks_whole = decimal && decimal->places() == 0 && decimal->digits() <= max_decimal_digits / 10;
+    built +=
+        literal(looks_whole && divided[i] ? Decimal::make(decimal->negative(), 1, decimal->digits() * 10) : values[i]);
     copied = places[i] + 1;
     if (copied < text.size() && is_word(text[copied])) built += u' ';
   }

@@ -202,40 +202,87 @@ TEST_P(Values, DecimalsAreNumbers) {
             server() ? "12345678901234567890.26" : "1234.26");
 }
 
-// Beside a whole number, neither may a decimal pass for one nor a double.
-TEST_P(Values, KeepTheirFractionsWhenDivided) {
-  run(u"create table v (n integer)");
-  run(u"insert into v values (4)");
-  std::vector<Value> values = {decimal("2"), decimal("2.50"), 2.0};
-  const std::u16string text = u"select ? / n * 100, ? / n * 100, ? / 4 * 100 from v";
-  const std::u16string written = connection_->with_literals(text, values);
-  for (const auto& found : {query(text, {decimal("2"), decimal("2.50"), 2.0}), query(written)}) {
-    found->bind(std::vector(3, Type::int32));
-    ASSERT_TRUE(found->fetch().ok());
-    EXPECT_EQ(row(*found), "50,62,50");
-  }
-  // Where nothing is divided, a whole number stays one.
-  EXPECT_EQ(all(u"select ? || '/' /* / */ from v", {decimal("2")}), is("mariadb") ? "1" : "2/");
-}
-
-// Also where no column tells the server what they are: as texts, 9 would be more than 10.
-TEST_P(Values, AreComparedAsWhatTheyAre) {
-  const Value nine = int64_t(9), ten = decimal("10.50"), real = 100.0;
-  const std::pair<const char16_t*, std::vector<Value>> cases[] = {
-      {u"? < ?", {nine, int64_t(10)}},
-      {u"? < ? and ? > ?", {nine, ten, real, ten}},
-      {u"? between ? and ?", {ten, nine, real}},
-      {u"? not in (?, ?)", {decimal("9.00"), ten, real}},
-      {u"? in (?, ?)", {decimal("9.00"), nine, real}},
-      {u"? + ? * ? > ? - ?", {nine, nine, ten, real, nine}},
-      {u"(? is null or ? = 'a') and ? is not null", {u"a", u"a", ten}},
-      {u"? is null", {Value()}},
-      {u"(? = 0 or 11 > ?) and coalesce(?, 0) > 9", {ten, ten, ten}},
+// A value is calculated with and compared as what it is, also where no column tells the server its type: 100 / 3 isn't
+// 33, nor is 9 more than 10. Anywhere else, a statement goes on as if it knew nothing of types: it finds its functions,
+// and a whole decimal is the text "2".
+TEST_P(Values, CountAsWhatTheyAre) {
+  enum { nowhere = 0, lite = 1, postgres = 2, mariadb = 4, everywhere = 7 };
+  struct Case {
+    int bound;    // where the statement is valid
+    int written;  // and where also with the values in its text
+    const char16_t* text;
+    std::vector<Value> values;
+    const char* expected = "Hello";
   };
-  for (const auto& [condition, values] : cases) {
-    EXPECT_EQ(all(u"select case when " + std::u16string(condition) + u" then 'yes' else 'no' end", values), "yes")
-        << narrow(condition);
+  const Value two = decimal("2"), nine = int64_t(9), ten = decimal("10.50"), real = 100.0,
+              large = int64_t(5'000'000'000);
+  const Value amount = decimal("12345678901234567"), huge = decimal("100000000000000000000");
+  // clang-format off
+  const Case cases[] = {
+      // In divisions
+      {everywhere, everywhere, u"select name from t where ? / 3 > 33", {decimal("100")}},
+      {everywhere, everywhere, u"select name from t where ? / qty * 100 = 50 and ? / 4 * 100 = 50", {two, 2.0}},
+      {everywhere, everywhere, u"select name from t where ? / qty * 100 > 62", {decimal("2.50")}},
+      {everywhere, everywhere, u"select name from t where qty * (100 - ?) / 1000 > 0.3", {two}},
+      {everywhere, everywhere, u"select name from t where (?) / 4 = 0.5 and coalesce(?, 0) / 4 = 0.5", {two, two}},
+      {everywhere, everywhere, u"select name from t where abs(?) / 4 = 0.5 and length(substr(name, ? + 1)) / 3 = 1", {two, two}},
+      {everywhere, everywhere, u"select name from t group by name having sum(case when qty in (?) then ? else 0 end) / 4 = 0.5", {int64_t(4), two}},
+      {everywhere, everywhere, u"select name from t where 1 / ? = 0.5 and 5 / (1 + ?) > 1", {two, two}},
+      {postgres, postgres | mariadb, u"select name from t where ? / 10 = 1234567890123456.7", {amount}},
+      // Beside one, or with none
+      {everywhere, lite | mariadb, u"select name from t where qty / 2 = 2 and code = ?", {two}},
+      {everywhere, lite | mariadb, u"select name from t where qty / 2 = 2 and code <> ?", {two}, ""},
+      {everywhere, everywhere, u"select name from t where qty / 2 = 2 limit ?", {two}},
+      {everywhere, everywhere, u"select substr(name, ?) from t where qty / 2 = 2", {two}, "ello"},
+      {lite | postgres, lite | postgres, u"select 'No. ' || ? from t where qty / 2 = 2", {two}, "No. 2"},
+      {lite | postgres, lite | postgres, u"select ? || '/' /* / */ from t", {two}, "2/"},
+      {lite, lite, u"select name from t where 1 / 1 = 1 and qty + ? > 1", {huge}},
+      {postgres | mariadb, postgres | mariadb, u"select round(price / qty, ?) from t", {two}, "2.63"},
+      {postgres, nowhere, u"select name from t where qty / 2 = 2 and (ts > now() - ?::interval or id = 5)", {two}},
+      {postgres, postgres, u"select d + ? * 7 from t where qty / 2 = 2", {two}, "2024-03-14"},
+      // With a number
+      {postgres | mariadb, postgres | mariadb, u"select left(name, ? * 2) from t", {two}, "Hell"},
+      {postgres, nowhere, u"select left(name, ? * 2) from t", {2.0}, "Hell"},
+      {postgres | mariadb, postgres | mariadb, u"select lpad(name, ? - 1, '*') from t", {two}, "H"},
+      {everywhere, everywhere, u"select name from t where (? = 0 or big = ?)", {large, large}},
+      {everywhere, everywhere, u"select name from t where (? = 0 or 11 > ?) and coalesce(?, 0) > 9", {ten, ten, ten}},
+      // With each other
+      {everywhere, everywhere, u"select name from t where ? < ?", {nine, int64_t(10)}},
+      {everywhere, everywhere, u"select name from t where ? < ? and ? > ?", {nine, ten, real, ten}},
+      {everywhere, everywhere, u"select name from t where ? between ? and ?", {ten, nine, real}},
+      {everywhere, everywhere, u"select name from t where ? not in (?, ?)", {decimal("9.00"), ten, real}},
+      {everywhere, everywhere, u"select name from t where ? in (?, ?)", {decimal("9.00"), nine, real}},
+      {everywhere, everywhere, u"select name from t where ? + ? * ? > ? - ?", {nine, nine, ten, real, nine}},
+      {everywhere, lite | mariadb, u"select coalesce(?, ?) from t", {two, u"none"}, "2"},
+      {everywhere, nowhere, u"select name from t where ? <> ?", {two, u""}},
+      {everywhere, lite | mariadb, u"select name from t where code = coalesce(?, ?) and code = nullif(?, ?)", {two, nine, two, nine}},
+      // With nothing, or a type of its own
+      {everywhere, everywhere, u"select name from t where (? is null or ? = 'a') and ? is not null", {u"a", u"a", ten}},
+      {everywhere, everywhere, u"select name from t where ? is null", {Value()}},
+      {everywhere, everywhere, u"select name from t where (id = ? is null) or id = 5", {two}},
+      {postgres, nowhere, u"select name from t where ? = ?::text and ? = ?::boolean", {two, two, int64_t(1), int64_t(1)}},
+  };
+  // clang-format on
+  run(u"create table t (id integer, qty integer, price decimal(10, 2), code varchar(9), name varchar(9), big bigint, "
+      u"d date, ts timestamp)");
+  run(u"insert into t values (5, 8, 10.50, 'x', 'Hello', 5000000000, '2024-02-29', '2024-02-29 10:00:00')");
+  run(u"update t set qty = qty / 2, code = ? where id = ?", {two, decimal("5")});
+  int here = lite;
+  if (server()) here = is("postgres") ? postgres : mariadb;
+  for (const Case& test : cases) {
+    if (test.bound & here) {
+      EXPECT_EQ(all(test.text, test.values), test.expected) << narrow(test.text);
+    }
+    std::vector<Value> values = test.values;
+    const std::u16string written = connection_->with_literals(test.text, values);
+    if (test.written & here) {
+      EXPECT_EQ(all(written, values), test.expected) << narrow(written);
+    }
   }
+  // More than PostgreSQL takes are written into the text, and still find a column of texts.
+  std::u16string list = u"select name from t where code in (?";
+  for (int i = 1; i < 7010; i++) list += u", ?";
+  EXPECT_EQ(all(list + u")", std::vector<Value>(7010, two)), "Hello");
 }
 
 // The embedded database keeps 15 digits, a server all 28.

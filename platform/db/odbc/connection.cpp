@@ -273,7 +273,15 @@ const Outcome& OdbcConnection::run(std::u16string_view text, std::span<const Val
                                    bool scrolls, std::u16string_view cursor) {
   if (values.size() > manners_.most_values) {
     std::vector<Value> left(values.begin(), values.end());
-    const std::u16string written = with_literals(text, left);
+    std::deque<std::u16string> texts;
+    std::optional<std::u16string> typed;
+    if (manners_.types_texts) {  // then '5' is to the server what a marker is, where 5 would fit no column of texts
+      typed = adapt(text, values);
+      for (Value& value : left) {
+        if (!is_null(value) && !std::holds_alternative<Bytes>(value)) convert(value, Type::text, texts.emplace_back());
+      }
+    }
+    const std::u16string written = with_literals(typed ? *typed : text, left);
     if (left.size() < values.size()) return run(written, left, result, scrolls, cursor);
   }
   if (!admit(text, values)) return outcome_;

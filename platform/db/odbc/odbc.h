@@ -137,6 +137,7 @@ class OdbcConnection : public Connection {
     bool hides_begin = false;     // a procedure or a setting can leave a transaction open
     bool takes_zeros = false;     // the character 0, in texts
     size_t most_values = 65'535;  // of one statement; more are written into its text
+    bool types_texts = false;     // by what stands beside them, as it does with markers
     bool invents_dates = false;   // in place of infinity and of years beyond 9999, unless it is asked for a text
   } manners_;
   // Readies the link for a statement; false after a failure.

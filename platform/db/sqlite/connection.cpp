@@ -181,6 +181,8 @@ std::unique_ptr<Prepared> SqliteConnection::prepare(std::u16string_view text) {
     prepared->places.push_back(place_of(sqlite3_bind_parameter_name(handle, i + 1), i));
   }
   prepared->texts.resize(prepared->places.size());
+  prepared->divided = divided_markers(text);
+  prepared->divided.resize(prepared->places.size());  // one with a name can stand in several places
   Tokens(prepared->text).next(token);
   // A savepoint that began the database's transaction would commit it when it is released.
   prepared->reads = sqlite3_stmt_readonly(handle) && !token.is(u"savepoint");
@@ -241,7 +243,7 @@ bool SqliteConnection::bind(Prepared& prepared, std::span<const Value> values, b
       fail(code_conversion, std::move(reason));
       return false;
     }
-    if (auto* number = std::get_if<Decimal>(&value)) value = *sqlite::as_number(*number, divides(prepared.text));
+    if (auto* number = std::get_if<Decimal>(&value)) value = *sqlite::as_number(*number, prepared.divided[i]);
     std::string& text = prepared.texts[i];
     auto bind_text = [&] {
       return sqlite3_bind_text64(handle, i + 1, text.c_str(), text.size(), SQLITE_STATIC, SQLITE_UTF8);

@@ -5,7 +5,7 @@
 namespace kx::db::sqlite {
 
 // It has no decimals: the whole or floating number that gives this one back, if there is one.
-// In a statement that divides, a whole number would drop the fraction.
+// In a division, a whole number would drop the fraction.
 std::optional<Value> as_number(const Decimal& value, bool is_divided = false);
 std::u16string too_many_digits(std::u16string_view number);
 std::u16string literal(Connection& connection, const Value& value);

@@ -19,6 +19,7 @@ struct Prepared {
   std::u16string text;
   std::unique_ptr<sqlite3_stmt, Finalize> handle;
   std::vector<int> places;         // which value each marker takes, from 0
+  std::vector<bool> divided;       // by marker
   std::vector<std::string> texts;  // that the markers hold
   bool large = false;              // they hold more than should be kept
   bool reads = false;              // changes nothing

@@ -30,14 +30,16 @@ const std::vector<TypeEntry> postgres_types = {{u"varchar", SQL_VARCHAR, Type::t
 // ---- The types of values
 // The driver sends values without types, and the server guesses them by what stands beside the markers. Beside other
 // markers only, all become texts, and '9' > '10'. Beside a whole number they become whole numbers: 100 / 3 is 33, and
-// 100.5 / 3 an error. There, and only there, a value needs its type: anywhere else it would keep the server from using
+// 100.5 + 3 an error. There, and only there, a value needs its type: anywhere else it would keep the server from using
 // an index, or from finding a function.
 
-enum Doubt { none, in_division, beside_number, beside_values, before_is_null };
+enum Doubt { none, beside_number, beside_values, before_is_null };
 
 struct Marker {
   size_t at = 0;
   Doubt doubt = none;
+  size_t group = 0;  // of those that are compared or calculated with each other; 0 for none
+  bool divided = false;
 };
 
 struct ValueType {
@@ -45,10 +47,35 @@ struct ValueType {
   Doubt needed_in;  // or in greater doubt
 };
 
+bool is_fraction(const Value& value) {
+  return std::holds_alternative<Decimal>(value) || std::holds_alternative<double>(value);
+}
+
+// What the server can take for a whole number of 32 bits, as it is sent. It sends 100000.0 as 1e+05.
+bool fits_integer(const Value& value) {
+  if (const auto* number = std::get_if<int64_t>(&value)) return *number == int32_t(*number);
+  if (const auto* number = std::get_if<double>(&value)) {
+    return std::abs(*number) < 100'000 && *number == std::trunc(*number);
+  }
+  const auto* number = std::get_if<Decimal>(&value);
+  return number && number->places() == 0 && number->digits() <= INT32_MAX;
+}
+
+// Different ones can only be compared as texts.
+enum class Kind { any, text, number, moment, mixed };
+
+Kind kind_of(const Value& value) {
+  if (is_fraction(value) || std::holds_alternative<int64_t>(value)) return Kind::number;
+  if (std::holds_alternative<DateTime>(value)) return Kind::moment;
+  return std::holds_alternative<std::u16string_view>(value) ? Kind::text : Kind::any;
+}
+
 ValueType type_of_value(const Value& value) {
-  if (std::holds_alternative<Decimal>(value)) return {u"::numeric", in_division};
-  if (std::holds_alternative<double>(value)) return {u"::float8", in_division};
-  if (std::holds_alternative<int64_t>(value)) return {u"::int8", beside_values};
+  const Doubt needed_in = fits_integer(value) ? beside_values : beside_number;
+  const auto* real = std::get_if<double>(&value);
+  if (real && !std::isfinite(*real)) return {u"::float8", needed_in};
+  if (is_fraction(value)) return {u"::numeric", needed_in};  // fits more functions than a double, such as round
+  if (std::holds_alternative<int64_t>(value)) return {u"::int8", needed_in};
   const auto* moment = std::get_if<DateTime>(&value);
   if (!moment) return {std::holds_alternative<Bytes>(value) ? u"::bytea" : u"::text", before_is_null};
   if (!moment->has_time()) return {u"::date", beside_number};
@@ -57,46 +84,60 @@ ValueType type_of_value(const Value& value) {
 
 class MarkerReader {
  public:
-  explicit MarkerReader(std::u16string_view text) {
-    for (Tokens all(text, {.dollar_quotes = true}); all.next(tokens_.emplace_back());) {}
+  explicit MarkerReader(std::u16string_view text) : divided_(divided_markers(text, syntax)) {
+    for (Tokens all(text, syntax); all.next(tokens_.emplace_back());) {}
   }
 
   std::vector<Marker> read() {
-    doubts_.assign(tokens_.size(), none);
+    found_.resize(tokens_.size());
     for (size_t i = 0; i < tokens_.size(); i++) {
       if (strength(i) && !strength(i - 1)) look_at_operator(i);
-      else if (is(i, u"is") && is_marker(i - 1) && is(is(i + 1, u"not") ? i + 2 : i + 1, u"null"))
-        doubts_[i - 1] = before_is_null;
+      else if (is(i, u"is") && is_marker(i - 1) && begins_value(i - 1) &&
+               is(is(i + 1, u"not") ? i + 2 : i + 1, u"null"))
+        found_[i - 1].doubt = before_is_null;
       else if (is(i, u"between")) look_at_range(i);
       else if (is(i, u"in")) look_at_list(i + 1, before(i));
-      else if (is(i, u"greatest") || is(i, u"least") || is(i, u"coalesce") || is(i, u"nullif")) look_at_list(i + 1);
+      else if (is(i, u"greatest") || is(i, u"least")) look_at_list(i + 1);
+      else if (is(i, u"coalesce") || is(i, u"nullif")) look_at_list(i + 1, nowhere, false);
     }
-    const bool divides = std::ranges::count(tokens_, u"/", &Token::text);
     std::vector<Marker> markers;
     for (size_t i = 0; i < tokens_.size(); i++) {
-      if (is_marker(i)) markers.push_back({tokens_[i].at, std::max(doubts_[i], divides ? in_division : none)});
+      if (!is_marker(i)) continue;
+      found_[i].at = tokens_[i].at;
+      found_[i].divided = divided_[markers.size()];
+      markers.push_back(found_[i]);
     }
     return markers;
   }
 
  private:
   static constexpr size_t nowhere = SIZE_MAX;
+  static constexpr Syntax syntax = {.dollar_quotes = true};
 
   bool is(size_t i, std::u16string_view word) const { return i < tokens_.size() && tokens_[i].is(word); }
   bool is_marker(size_t i) const { return is(i, u"?"); }
   bool is_sign(size_t i, std::u16string_view signs) const {
     return i < tokens_.size() && tokens_[i].text.size() == 1 && signs.find(tokens_[i].text[0]) != signs.npos;
   }
+  // One with a cast of its own tells the type of the others.
   bool is_value(size_t i) const {
+    if (is(i + 1, u":")) return false;
     return is_marker(i) || (i < tokens_.size() && !tokens_[i].text.empty() && is_digit(tokens_[i].text[0]));
   }
   static bool is_digit(char16_t c) { return c >= u'0' && c <= u'9'; }
+  // "x = ? is null" asks about the comparison.
+  bool begins_value(size_t i) const {
+    constexpr std::u16string_view words[] = {u"(",   u",",  u"select", u"where", u"on",   u"having",
+                                             u"and", u"or", u"not",    u"when",  u"then", u"else"};
+    return std::ranges::any_of(words, [&](std::u16string_view word) { return is(i - 1, word); });
+  }
   size_t before(size_t i) const { return is(i - 1, u"not") ? i - 2 : i - 1; }
 
   // These are compared or calculated with each other, and with nothing that has a type.
   void doubt(std::span<const size_t> places) {
     const bool has_number = !std::ranges::all_of(places, [&](size_t i) { return is_marker(i); });
-    for (const size_t i : places) doubts_[i] = std::max(doubts_[i], has_number ? beside_number : beside_values);
+    groups_++;
+    for (const size_t i : places) found_[i] = {.doubt = has_number ? beside_number : beside_values, .group = groups_};
   }
 
   // How tightly an operator binds; 0 for none.
@@ -115,7 +156,7 @@ class MarkerReader {
     const size_t value = before(i), low = is(i + 1, u"symmetric") ? i + 2 : i + 1, high = low + 2;
     if (is_value(value) && is_value(low) && is(low + 1, u"and") && is_value(high)) doubt(std::array{value, low, high});
   }
-  void look_at_list(size_t i, size_t beside = nowhere) {
+  void look_at_list(size_t i, size_t beside = nowhere, bool compares = true) {
     std::vector<size_t> places;
     if (beside != nowhere) places.push_back(beside);
     if (!is(i, u"(") || (beside != nowhere && !is_value(beside))) return;
@@ -123,11 +164,14 @@ class MarkerReader {
       if (!is_value(++i)) return;
       places.push_back(i);
     } while (is(++i, u","));
-    if (is(i, u")")) doubt(places);
+    const bool has_number = !std::ranges::all_of(places, [&](size_t place) { return is_marker(place); });
+    if (is(i, u")") && (compares || has_number)) doubt(places);
   }
 
   std::vector<Token> tokens_;
-  std::vector<Doubt> doubts_;
+  std::vector<bool> divided_;
+  std::vector<Marker> found_;  // by token
+  size_t groups_ = 0;
 };
 
 // ----
@@ -135,7 +179,7 @@ class MarkerReader {
 class Postgres final : public OdbcConnection, public PatientServer {
  public:
   Postgres(const Settings& settings, std::unique_ptr<Link> link) : OdbcConnection(settings, std::move(link)) {
-    manners_.rereads = manners_.keeps_columns = manners_.invents_dates = true;
+    manners_.rereads = manners_.keeps_columns = manners_.invents_dates = manners_.types_texts = true;
     manners_.most_values = 7'000;  // the client library loses the connection over the description of 7,499
     constexpr SQLINTEGER use_declare_fetch = 65539;  // the driver's own attribute
     SQLGetConnectAttr(link_->handle(), use_declare_fetch, &server_cursors_, sizeof server_cursors_, nullptr);
@@ -269,12 +313,25 @@ class Postgres final : public OdbcConnection, public PatientServer {
     // What a backslash means only the server could tell, and a question here would cost the driver its savepoint.
     if (values.empty() || text.find(u'\\') != text.npos) return {};
     const std::vector<Marker> markers = MarkerReader(text).read();
-    std::u16string adapted(text);
-    for (size_t i = std::min(markers.size(), values.size()); i-- > 0;) {
-      const ValueType type = type_of_value(values[i]);
-      if (markers[i].doubt >= type.needed_in) adapted.insert(markers[i].at + 1, type.name);
+    const size_t count = std::min(markers.size(), values.size());
+    std::map<size_t, Kind> kinds;  // by group
+    for (size_t i = 0; i < count; i++) {
+      const Kind kind = kind_of(values[i]);
+      if (kind == Kind::any) continue;
+      Kind& known = kinds.try_emplace(markers[i].group, kind).first->second;
+      if (known != kind) known = Kind::mixed;
     }
-    return adapted;
+    std::u16string adapted;
+    size_t copied = 0;
+    for (size_t i = 0; i < count; i++) {
+      const ValueType type = type_of_value(values[i]);
+      const bool as_texts = markers[i].group && kinds[markers[i].group] == Kind::mixed;
+      const bool doubtful = markers[i].doubt >= type.needed_in && !as_texts;
+      if (!doubtful && !(markers[i].divided && is_fraction(values[i]))) continue;
+      adapted.append(text.substr(copied, markers[i].at + 1 - copied)).append(type.name);
+      copied = markers[i].at + 1;
+    }
+    return adapted.append(text.substr(copied));
   }
 
   // The driver's form only calls functions.

@@ -93,7 +93,8 @@ class SqliteOdbc final : public OdbcConnection {
 
   // The driver would look for markers and quotes in comments.
   std::optional<std::u16string> adapt(std::u16string_view text, std::span<const Value>) override {
-    divides_ = divides(text);
+    divided_ = divided_markers(text);
+    next_ = 0;
     if (text.find(u"--") == text.npos && text.find(u"/*") == text.npos) return {};
     std::u16string bare;
     Tokens tokens(text);
@@ -106,7 +107,9 @@ class SqliteOdbc final : public OdbcConnection {
 
   Slot::Parameter set_parameter(Slot& slot, const Value& value) override {
     Value sent = value;
-    if (const auto* number = std::get_if<Decimal>(&value)) sent = *sqlite::as_number(*number, divides_);
+    const bool is_divided = next_ < divided_.size() && divided_[next_];
+    next_++;
+    if (const auto* number = std::get_if<Decimal>(&value)) sent = *sqlite::as_number(*number, is_divided);
     if (std::holds_alternative<DateTime>(value)) convert(sent, Type::text, slot.text);
     return slot.set(sent, true);
   }
@@ -144,7 +147,8 @@ class SqliteOdbc final : public OdbcConnection {
   SQLSMALLINT c_type_of(const Column& column) override { return column.type == Type::blob ? SQL_C_BINARY : SQL_C_CHAR; }
 
   std::map<std::u16string, std::vector<Column>> tables_;
-  bool divides_ = false;  // the statement at hand
+  std::vector<bool> divided_;  // the markers of the statement at hand
+  size_t next_ = 0;            // of these
 };
 
 }  // namespace
