@@ -48,7 +48,9 @@ TEST_P(AnyServer, ConnectsAgainAfterALostLink) {
   fill(1);
   EXPECT_TRUE(connection_->alive());
   open()->execute(is("postgres") ? u"select pg_terminate_backend(" + id + u", 200000)" : u"kill " + id);
-  EXPECT_EQ(connection_->execute(u"select 1").status, -1);
+  const Outcome& outcome = connection_->execute(u"select 1");
+  EXPECT_EQ(outcome.status, -1);
+  EXPECT_THAT(narrow(outcome.message), testing::StartsWith("The connection to the server is lost"));
   EXPECT_FALSE(connection_->alive());
   EXPECT_EQ(connection_->commit().status, -1);
   connection_ = open();
