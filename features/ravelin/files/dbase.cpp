@@ -5,6 +5,7 @@
 
 #include "features/ravelin/files/tables.h"
 #include "platform/text/code_page.h"
+#include "platform/text/code_pages.h"
 
 namespace kx::ravelin {
 namespace {
@@ -24,6 +25,22 @@ struct DbaseField {
   char kind = 'C';
   size_t width = 1, places = 0;
 };
+
+// The marks by which dBASE III and its successors know them.
+struct CodePage {
+  std::string_view label;
+  int number;
+  uint8_t mark;
+};
+constexpr CodePage code_pages[] = {
+    {"IBM437", 437, 0x01},        {"IBM850", 850, 0x02},        {"windows-1252", 1252, 0x03},
+    {"IBM852", 852, 0x64},        {"IBM866", 866, 0x65},        {"IBM865", 865, 0x66},
+    {"IBM861", 861, 0x67},        {"IBM737", 737, 0x6A},        {"IBM857", 857, 0x6B},
+    {"Big5", 950, 0x78},          {"EUC-KR", 949, 0x79},        {"KS_C_5601-1987", 949, 0x79},
+    {"GBK", 936, 0x7A},           {"GB2312", 936, 0x7A},        {"Shift_JIS", 932, 0x7B},
+    {"TIS-620", 874, 0x7C},       {"windows-874", 874, 0x7C},   {"windows-1255", 1255, 0x7D},
+    {"windows-1256", 1256, 0x7E}, {"windows-1250", 1250, 0xC8}, {"windows-1251", 1251, 0xC9},
+    {"windows-1254", 1254, 0xCA}, {"windows-1253", 1253, 0xCB}, {"windows-1257", 1257, 0xCC}};
 
 void put_number(std::string& bytes, size_t at, uint64_t number, size_t count) {
   for (size_t i = 0; i < count; ++i) bytes[at + i] = char(number >> 8 * i);
@@ -101,19 +118,12 @@ void Writer::measure(size_t column, DbaseField& field) {
   if (field.width > 254) file_problem(u"%s is too wide for a field of dBASE", heading.name);
 }
 
-// The number that dBASE III and its successors know a code page by; 0: none of them.
+// 0 when files have no mark for it.
 uint8_t mark_of_code_page(Encoding encoding) {
-  constexpr std::pair<std::string_view, uint8_t> marks[] = {
-      {"IBM437", 0x01},       {"IBM850", 0x02},       {"windows-1252", 0x03}, {"IBM852", 0x64},
-      {"IBM866", 0x65},       {"IBM865", 0x66},       {"IBM861", 0x67},       {"IBM737", 0x6A},
-      {"IBM857", 0x6B},       {"Big5", 0x78},         {"EUC-KR", 0x79},       {"KS_C_5601-1987", 0x79},
-      {"GBK", 0x7A},          {"GB2312", 0x7A},       {"Shift_JIS", 0x7B},    {"TIS-620", 0x7C},
-      {"windows-874", 0x7C},  {"windows-1255", 0x7D}, {"windows-1256", 0x7E}, {"windows-1250", 0xC8},
-      {"windows-1251", 0xC9}, {"windows-1254", 0xCA}, {"windows-1253", 0xCB}, {"windows-1257", 0xCC}};
   if (encoding != Encoding::ansi) return 0;
   const std::string label = ansi_code_page_label();
-  const auto found = std::ranges::find(marks, label, &std::pair<std::string_view, uint8_t>::first);
-  return found == std::end(marks) ? 0 : found->second;
+  const auto found = std::ranges::find(code_pages, label, &CodePage::label);
+  return found == std::end(code_pages) ? 0 : found->mark;
 }
 
 std::string Writer::head(size_t record_length) const {
@@ -179,15 +189,24 @@ void Writer::write(const ByteSink& sink) {
 
 [[noreturn]] void no_dbase() { file_problem(u"this is no file of dBASE II or III, or a damaged one"); }
 
-std::u16string field_text(std::string_view bytes, char kind, size_t record) {
+// By the code page that the file names, if it names one.
+std::u16string field_text(std::string_view bytes, char kind, int page, size_t record) {
   bytes = bytes.substr(0, bytes.find('\0'));
   bytes = bytes.substr(0, bytes.find_last_not_of(' ') + 1);
   if (kind != 'C') bytes.remove_prefix(std::min(bytes.find_first_not_of(' '), bytes.size()));
   if (bytes.empty() || (kind == 'L' && bytes == "?") || (kind == 'D' && bytes == "00000000")) return {};
   if (kind == 'L') return std::string_view("TtYy").find(bytes[0]) == bytes.npos ? u"0" : u"1";
+  std::u16string text;
   size_t used = bytes.size();
-  std::u16string text = is_utf8(bytes) ? to_utf16(bytes) : from_ansi(bytes, &used);
-  if (used != bytes.size()) file_problem(u"line %d: a text isn't in the code page %s", record + 1, ansi_code_page());
+  if (page && kind == 'C') {
+    text = from_code_page(bytes, page);
+    if (text.find(u'\uFFFD') != text.npos) used = 0;
+  } else {
+    text = is_utf8(bytes) ? to_utf16(bytes) : from_ansi(bytes, &used);
+  }
+  if (used != bytes.size())
+    file_problem(u"line %d: a text isn't in the code page %s", record + 1,
+                 page ? std::to_string(page) : ansi_code_page());
   if (kind == 'D' && text.size() == 8) text.insert(6, u"-").insert(4, u"-");
   return text;
 }
@@ -213,13 +232,15 @@ void read_dbase(std::string_view bytes, const RecordSink& sink) {
   if (fields.empty() || used > length) no_dbase();
   if (std::ranges::count(fields, 'M', &DbaseField::kind)) file_problem(u"memo fields can't be imported");
 
+  const auto* const page = std::ranges::find(code_pages, version_2 ? 0 : uint8_t(bytes[29]), &CodePage::mark);
+  const int page_number = page == std::end(code_pages) ? 0 : page->number;
   std::vector<std::u16string> texts(fields.size());
   std::vector<Cell> cells(fields.size());
   for (size_t record = 0; record < records; ++record) {
     const std::string_view line = bytes.substr(head + record * length, length);
     if (line[0] == '*') continue;  // deleted
     for (size_t i = 0, at = 1; i < fields.size(); ++i) {
-      texts[i] = field_text(line.substr(at, fields[i].width), fields[i].kind, record);
+      texts[i] = field_text(line.substr(at, fields[i].width), fields[i].kind, page_number, record);
       cells[i] = texts[i].empty() ? Cell() : Cell(texts[i]);
       at += fields[i].width;
     }
