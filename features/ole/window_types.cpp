@@ -82,7 +82,7 @@ constexpr TYPEATTR window_types[] = {
     {u"Windows", u"The windows of an application", CLSID_RuntimeWindows, TKIND_COCLASS, 0, 0, nullptr, 0, nullptr, 1, of_windows},
     {u"Grid", u"A data grid", CLSID_RuntimeGrid, TKIND_COCLASS, 0, 0, nullptr, 0, nullptr, 1, of_grid},
     {u"RichText", u"A text with formats", CLSID_RuntimeRichText, TKIND_COCLASS, 0, 0, nullptr, 0, nullptr, 1, of_rich_text}};
-constexpr TLIBATTR window_tables{u"QuarvelstoneWindows", u"Quarvelstone Windows Type Library", windows_library_id, 1, 0, 0, std::size(window_types), types};
+constexpr TLIBATTR window_tables{u"QuarvelstoneWindows", u"Quarvelstone Windows Type Library", windows_library_id, 1, 0, 0, std::size(window_types), window_types};
 // clang-format on
 
 }  // namespace
