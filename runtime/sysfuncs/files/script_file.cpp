@@ -129,7 +129,14 @@ bool ScriptFile::open(const std::string& path, const Choices& how) {
     throw;
   }
   position = written_ = size();
+  if (!how.replace && !alone_) follow_end(true);
   return true;
+}
+
+// The system then puts whatever is written behind all that others have written, wherever the position is.
+void ScriptFile::follow_end(bool on) {
+  const int flags = ::fcntl(file_.get(), F_GETFL) & ~O_APPEND;
+  follows_end_ = ::fcntl(file_.get(), F_SETFL, on ? flags | O_APPEND : flags) == 0 && on;
 }
 
 // Disks of other machines tell what went wrong only when a descriptor is closed.
@@ -151,6 +158,7 @@ int64_t ScriptFile::seek(int64_t distance, uint16_t origin) {
   if (origin == from_end) start = size();
   int64_t target = 0;
   if (origin > from_end || __builtin_add_overflow(start, distance, &target) || target < 0) return -1;
+  if (follows_end_ && target != position && target != size()) follow_end(false);
   position = target;
   return target - mark;
 }
@@ -237,6 +245,7 @@ std::optional<std::string_view> ScriptFile::next_line(size_t enough) {
 
 // Mark, data and line end go out together; of what doesn't fit on the disk no part stays at the end of the file.
 void ScriptFile::write(std::string_view data, bool marked) {
+  if (follows_end_) position = size();
   std::string bytes(position == 0 && marked ? mark_of(encoding) : "");
   if (!bytes.empty() || mode == line_mode) {
     bytes += data;

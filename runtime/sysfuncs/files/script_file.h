@@ -60,9 +60,11 @@ class ScriptFile {
  private:
   int64_t size() const { return int64_t(file_size(file_.get())); }
   std::string_view ahead();
+  void follow_end(bool on);
 
   FileDescriptor file_;
-  bool alone_ = false;   // nobody else changes it
+  bool alone_ = false;  // nobody else changes it
+  bool follows_end_ = false;
   int64_t written_ = 0;  // its length, as far as this writer knows
   std::string buffer_;   // what was read ahead, for reading lines
   int64_t buffer_at_ = 0, buffer_end_ = 0;
