@@ -244,16 +244,19 @@ def administrators():
 
 
 def strangers():
-    """Sockets that say nothing keep nobody out."""
+    """Those who say nothing, or nothing that makes sense, keep nobody out."""
     with Server(kx, "values.kxl", "server", "MaxConnections=2") as server:
         silent = [socket.create_connection(("127.0.0.1", server.port)) for _ in range(250)]
+        confused = [Peer(server.port) for _ in range(3)]
+        for peer in confused:
+            refused(lambda: peer.ask(CREATE_SESSION), "E23")
         clients = [Peer(server.port), Peer(server.port)]
         for client in clients:
             client.login(password="secret")
         refused(lambda: Peer(server.port).login(password="secret"), "busy")
         clients[0].disconnect()
         log_in_when_there_is_room(server)
-        del silent
+        del silent, confused
 
 
 def log_in_when_there_is_room(server):
