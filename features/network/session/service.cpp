@@ -234,7 +234,8 @@ bool DKX_SESSION_SERVICE::onDisconnected() {
 void DKX_SESSION_SERVICE::forceDisconnect(std::u16string_view requester) {
   forced_ = true;
   connection_.trace->traceMessage(SMI_TRACE::object_life | SMI_TRACE::object_calls, line_forced, connection_.id);
-  if (!queueEnd(requester)) connection_.close();
+  // The request of a web server is answered, and then ends the connection itself.
+  if (!queueEnd(requester) && (isIdle() || !requester.empty())) connection_.close();
 }
 
 bool DKX_SESSION_SERVICE::queueEnd(std::u16string_view requester) {
