@@ -6,13 +6,6 @@
 namespace kx {
 namespace {
 
-// clang-format off
-enum TraceLine {
-  line_connect = 25309, line_request = 25313, line_use_session = 25314, line_lost = 25315,
-  line_forced = 25327, line_made_session = 26324
-};
-// clang-format on
-
 std::u16string_view kind_name(uint8_t kind) {
   constexpr std::u16string_view names[] = {
       u"CONNECT_SESSION",      u"CREATE_SESSION",   u"DISCONNECT",      u"CREATE_INSTANCE",
@@ -165,7 +158,7 @@ SmiError DKX_SESSION_SERVICE::createSession(const MessagePtr& message, SMIMSG_RE
     *text = in.readText();
   const uint32_t reference = in.readULong();
   const auto report = [&](uint32_t flag, std::u16string_view result, uint32_t code) {
-    connection_.trace->traceMessage(flag, line_connect, connection_.id, client.user, client.location,
+    connection_.trace->traceMessage(flag, line_client_connects, connection_.id, client.user, client.location,
                                     client.connect_user, client.connect_string,
                                     flag == SMI_TRACE::connection && !code ? connection_.id : UINT32_MAX, result, code);
   };

@@ -24,13 +24,7 @@
 namespace kx {
 namespace {
 
-// clang-format off
 enum Answer : uint8_t { answer_text = 0xF0, answer_part = 0xF1, answer_error = 0xF2 };
-enum TraceLine {
-  line_execute = 25328, line_user = 25329, line_gateway = 25330, line_parameter = 25331, line_sent_text = 25332,
-  line_sent_part = 25333, line_sent_error = 25334
-};
-// clang-format on
 constexpr size_t longest_error = 511;
 
 class Parameters {
