@@ -247,6 +247,25 @@ TEST_P(Postgres, ReadsNothingThatIsntThere) {
   EXPECT_EQ(columns[3].length, 255);
 }
 
+// Many types have no "=" there, and others give a text back in another spelling than they took.
+TEST_P(Postgres, FindsRowsByTextsOfAnyType) {
+  run(u"create type pair as (a integer, b text)");
+  run(u"create table kinds (a json, b xml, c point, d pair, e json[], f box, g uuid, h char(3), i varchar, j interval)");
+  const std::vector<Value> row = {
+      u"{\"a\": 1}", u"<a/>", u"(1, 2)", u"(1, x)", u"{1, 2}", u"(0,0),(2,1)", u"A0EEBC99-9C0B-4EF8-BB6D-6BB9BD380A11",
+      u"a",          u"b",    u"1 day"};
+  run(u"insert into kinds values (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)", row);
+  std::vector<Column> columns;
+  connection_->table_columns({u"kinds", place_}, columns);
+  ASSERT_EQ(columns.size(), row.size());
+  for (size_t i = 0; i < row.size(); i++) {
+    const std::u16string condition = connection_->text_condition(columns[i].name, columns[i]);
+    EXPECT_EQ(all(u"select count(*) from kinds where " + condition, {row[i]}), "1") << narrow(condition);
+  }
+  const std::u16string condition = connection_->text_condition(u"f", columns[5]);
+  EXPECT_EQ(all(u"select count(*) from kinds where " + condition, {u"(0,0),(1,2)"}), "0");  // "=" compares areas
+}
+
 // A driver that doesn't protect a transaction from a failed statement: the server then says yes to a commit, but undoes
 // it all.
 TEST_P(Postgres, SeesWhenACommitIsNone) {

@@ -40,14 +40,12 @@ class RowOperation : protected Operation {
   const std::span<const Field> columns_ = definition_->columns();
   const int count_ = definition_->column_count();
   SqlNames names_;
-  Text exact_text_;
 };
 
 bool RowOperation::prepare() {
   db::Connection* const connection = connect();
   if (!connection) return false;
   names_ = link_->names(*connection, *definition_);
-  exact_text_ = connection->capabilities().exact_text;
   return true;
 }
 
@@ -64,15 +62,16 @@ std::vector<Condition> RowOperation::key_of(RowSlot slot) const {
 
 void RowOperation::write_where(std::span<const Condition> conditions) {
   for (const Condition& condition : conditions) {
-    text_.append(&condition == conditions.data() ? u" where " : u" and ")
-        .append(names_.columns[size_t(condition.column)]);
+    text_.append(&condition == conditions.data() ? u" where " : u" and ");
+    const std::u16string& name = names_.columns[size_t(condition.column)];
     if (is_null(condition.value)) {
-      text_ += u" is null";
+      text_.append(name).append(u" is null");
       continue;
     }
     // A key is compared as its index does.
     const Field& field = column(condition.column);
-    text_.append(u" = ").append(field.type == type_string && !field.key ? exact_text_ : u"?");
+    if (field.type == type_string && !field.key) text_ += names_.text_conditions[size_t(condition.column)];
+    else text_.append(name).append(u" = ?");
     values_.push_back(condition.value);
   }
 }
