@@ -1,5 +1,8 @@
 // What only servers have: deadlocks, links that break, passwords, procedures.
 #include <gmock/gmock.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
 
 #include <algorithm>
 #include <fstream>
@@ -45,11 +48,31 @@ TEST_P(AnyServer, ConnectsAgainAfterALostLink) {
   fill(1);
   EXPECT_TRUE(connection_->alive());
   open()->execute(is("postgres") ? u"select pg_terminate_backend(" + id + u", 200000)" : u"kill " + id);
-  EXPECT_EQ(connection_->execute(u"select 1").status, -1);
+  const Outcome& outcome = connection_->execute(u"select 1");
+  EXPECT_EQ(outcome.status, -1);
+  EXPECT_THAT(narrow(outcome.message), testing::StartsWith("The connection to the server is lost"));
   EXPECT_FALSE(connection_->alive());
   EXPECT_EQ(connection_->commit().status, -1);
   connection_ = open();
   EXPECT_EQ(all(u"select count(*) from item"), "0");
+}
+
+// Else a script would wait for a quarter of an hour, or for two.
+TEST_P(AnyServer, NoticesWithinMinutesThatNothingArrives) {
+  auto option = [](int socket, int level, int name) {
+    int value = -1;
+    socklen_t size = sizeof value;
+    return ::getsockopt(socket, level, name, &value, &size) ? -1 : value;
+  };
+  int links = 0;
+  for (int file = 3; file < 1000; file++) {
+    if (option(file, SOL_SOCKET, SO_PROTOCOL) != IPPROTO_TCP) continue;
+    links++;
+    EXPECT_EQ(option(file, SOL_SOCKET, SO_KEEPALIVE), 1);
+    EXPECT_LE(option(file, IPPROTO_TCP, TCP_KEEPIDLE), 60);
+    EXPECT_EQ(option(file, IPPROTO_TCP, TCP_USER_TIMEOUT), 120'000);
+  }
+  EXPECT_GE(links, 1);
 }
 
 TEST_P(AnyServer, NoticesThatATableHasChanged) {

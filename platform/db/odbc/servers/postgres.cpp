@@ -84,12 +84,9 @@ ValueType type_of_value(const Value& value) {
 
 class MarkerReader {
  public:
-  explicit MarkerReader(std::u16string_view text) : divided_(divided_markers(text, syntax)) {
-    for (Tokens all(text, syntax); all.next(tokens_.emplace_back());) {}
-  }
+  explicit MarkerReader(std::u16string_view text) : tokens_(text, {.dollar_quotes = true}), found_(tokens_.size()) {}
 
   std::vector<Marker> read() {
-    found_.resize(tokens_.size());
     for (size_t i = 0; i < tokens_.size(); i++) {
       if (strength(i) && !strength(i - 1)) look_at_operator(i);
       else if (is(i, u"is") && is_marker(i - 1) && begins_value(i - 1) &&
@@ -100,11 +97,12 @@ class MarkerReader {
       else if (is(i, u"greatest") || is(i, u"least")) look_at_list(i + 1);
       else if (is(i, u"coalesce") || is(i, u"nullif")) look_at_list(i + 1, nowhere, false);
     }
+    const std::vector<bool> divided = divided_markers(tokens_);
     std::vector<Marker> markers;
     for (size_t i = 0; i < tokens_.size(); i++) {
       if (!is_marker(i)) continue;
       found_[i].at = tokens_[i].at;
-      found_[i].divided = divided_[markers.size()];
+      found_[i].divided = divided[markers.size()];
       markers.push_back(found_[i]);
     }
     return markers;
@@ -112,13 +110,9 @@ class MarkerReader {
 
  private:
   static constexpr size_t nowhere = SIZE_MAX;
-  static constexpr Syntax syntax = {.dollar_quotes = true};
 
-  bool is(size_t i, std::u16string_view word) const { return i < tokens_.size() && tokens_[i].is(word); }
+  bool is(size_t i, std::u16string_view word) const { return tokens_.is(i, word); }
   bool is_marker(size_t i) const { return is(i, u"?"); }
-  bool is_sign(size_t i, std::u16string_view signs) const {
-    return i < tokens_.size() && tokens_[i].text.size() == 1 && signs.find(tokens_[i].text[0]) != signs.npos;
-  }
   // One with a cast of its own tells the type of the others.
   bool is_value(size_t i) const {
     if (is(i + 1, u":")) return false;
@@ -142,8 +136,8 @@ class MarkerReader {
 
   // How tightly an operator binds; 0 for none.
   int strength(size_t i) const {
-    if (is_sign(i, u"*/%")) return 3;
-    return is_sign(i, u"+-") ? 2 : is_sign(i, u"<>=!");
+    if (tokens_.is_sign(i, u"*/%")) return 3;
+    return tokens_.is_sign(i, u"+-") ? 2 : tokens_.is_sign(i, u"<>=!");
   }
   // What is calculated first may have a type.
   void look_at_operator(size_t i) {
@@ -168,8 +162,7 @@ class MarkerReader {
     if (is(i, u")") && (compares || has_number)) doubt(places);
   }
 
-  std::vector<Token> tokens_;
-  std::vector<bool> divided_;
+  const TokenList tokens_;
   std::vector<Marker> found_;  // by token
   size_t groups_ = 0;
 };
