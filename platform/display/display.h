@@ -214,6 +214,7 @@ class Display {
   // From now on nothing ends the process before the windows have been asked: neither the end of the user's session nor
   // SIGTERM, unless somebody else handles that.
   virtual void join_session() = 0;
+  virtual void leave_session() = 0;                           // and agree to what has been asked
   enum class Farewell : uint8_t { asking, agreed, refused };  // the first as soon as the question has been heard
   virtual void answer_end(Farewell) = 0;
 
