@@ -200,6 +200,17 @@ class Postgres final : public OdbcConnection, public PatientServer {
     return escaped;
   }
 
+  // Many types that arrive as texts know no "=", such as json, or mean something else by it, such as box. These compare
+  // as texts, in the server's own spelling: beside the column the marker takes its type.
+  std::u16string text_condition(std::u16string_view name, const Column& column) override {
+    constexpr std::u16string_view comparable[] = {u"",     u"varchar",  u"text", u"bpchar", u"char",
+                                                  u"name", u"interval", u"bit",  u"varbit", u"timetz"};
+    if (group_of(column.type) != Group::text || std::ranges::find(comparable, column.type_name) != std::end(comparable))
+      return OdbcConnection::text_condition(name, column);
+    const std::u16string own(name);
+    return own + u"::text = coalesce(?, " + own + u")::text";
+  }
+
   // Within a transaction the limit goes with it.
   void limit_waits(bool on) override {
     const bool local = in_transaction_;
