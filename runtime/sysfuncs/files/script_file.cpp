@@ -245,23 +245,33 @@ std::optional<std::string_view> ScriptFile::next_line(size_t enough) {
 
 // ---- Writing
 
-// Mark, data and line end go out together; of what doesn't fit on the disk no part stays at the end of the file.
-void ScriptFile::write(std::string_view data, bool marked) {
+// Whether the next write does, and so brings the encoding's mark.
+bool ScriptFile::begins_file() {
   if (follows_) position = std::max(position, size());
-  std::string bytes(position == 0 && marked ? mark_of(encoding) : "");
-  if (!bytes.empty() || mode == line_mode) {
-    bytes += data;
-    if (mode == line_mode) bytes += is_wide(encoding) ? *encode(u"\r\n", encoding) : "\r\n";
-    data = bytes;
-  }
+  return position == 0;
+}
+
+// What belongs together goes out together; of what doesn't fit on the disk no part stays at the end of the file.
+void ScriptFile::write(std::string_view bytes) {
   try {
-    write_at(file_.get(), std::as_bytes(std::span(data)), uint64_t(position));
+    write_at(file_.get(), std::as_bytes(std::span(bytes)), uint64_t(position));
   } catch (const std::system_error&) {
     if (alone_) std::ignore = ::ftruncate(file_.get(), written_);
     throw;
   }
-  position += int64_t(data.size());
+  position += int64_t(bytes.size());
   written_ = std::max(written_, position);
+}
+
+void ScriptFile::write_text(std::string text) {
+  if (begins_file()) text.insert(0, mark_of(encoding));
+  if (mode == line_mode) text += is_wide(encoding) ? *encode(u"\r\n", encoding) : "\r\n";
+  write(text);
+}
+
+void ScriptFile::write_blob(std::string_view bytes) {
+  if (begins_file() && mode != stream_mode) write(std::string(mark_of(encoding)).append(bytes));
+  else write(bytes);
 }
 
 }  // namespace kx
