@@ -43,7 +43,7 @@ struct WindowSpec {
   bool operator==(const WindowSpec&) const = default;
 };
 
-// One window's accessible objects. A parent comes before its children; -1 is the window.
+// One window's accessible objects: itself, whose parent is -1, then all within it, each behind its parent.
 struct AccessNode {
   enum Flag : uint32_t {
     disabled = 1,

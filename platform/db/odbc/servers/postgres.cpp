@@ -313,10 +313,16 @@ class Postgres final : public OdbcConnection, public PatientServer {
     if (column.type_name == u"bool") column.type = Type::boolean;  // the driver shows it as a text
   }
 
+  // Loops send the same statement again and again.
+  const std::vector<Marker>& markers_of(std::u16string_view text) {
+    if (last_read_.text != text) last_read_ = {std::u16string(text), MarkerReader(text).read()};
+    return last_read_.markers;
+  }
+
   std::optional<std::u16string> adapt(std::u16string_view text, std::span<const Value> values) override {
     // What a backslash means only the server could tell, and a question here would cost the driver its savepoint.
     if (values.empty() || text.find(u'\\') != text.npos) return {};
-    const std::vector<Marker> markers = MarkerReader(text).read();
+    const std::vector<Marker>& markers = markers_of(text);
     const size_t count = std::min(markers.size(), values.size());
     std::map<size_t, Kind> kinds;  // by group
     for (size_t i = 0; i < count; i++) {
@@ -360,6 +366,10 @@ class Postgres final : public OdbcConnection, public PatientServer {
     is_procedure_.clear();
   }
 
+  struct {
+    std::u16string text;
+    std::vector<Marker> markers;
+  } last_read_;
   std::map<std::u16string, bool> is_procedure_;
   SQLINTEGER server_cursors_ = 0;
   bool limited_ = false;  // how long a statement waits for locks, outside transactions
