@@ -60,13 +60,16 @@ class ScriptFile {
 
  private:
   int64_t size() const { return int64_t(file_size(file_.get())); }
+  void follow_end(bool);
   std::string_view ahead();
+  bool begins_file();
   void write(std::string_view bytes);
 
   FileDescriptor file_;
-  bool alone_ = false;   // nobody else changes it
-  int64_t written_ = 0;  // its length, as far as this writer knows
-  std::string buffer_;   // what was read ahead, for reading lines
+  bool alone_ = false;    // nobody else changes it
+  bool follows_ = false;  // what is written goes behind all that others have written
+  int64_t written_ = 0;   // its length, as far as this writer knows
+  std::string buffer_;    // what was read ahead, for reading lines
   int64_t buffer_at_ = 0, buffer_end_ = 0;
   std::string line_;  // one that is longer than that
 };
