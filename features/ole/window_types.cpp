@@ -9,7 +9,7 @@ namespace {
 constexpr ELEMDESC a_window[] = {in(u"window", VT_I4)}, a_column[] = {in(u"column", VT_I4)}, a_row[] = {in(u"row", VT_I4)},
     a_request[] = {in(u"request", VT_BSTR)}, a_band[] = {in(u"band", VT_I4)},
     window_and_class[] = {in(u"window", VT_I4), in(u"class", VT_BSTR)},
-    versions[] = {out(u"major", VT_I4), out(u"minor", VT_I4), out(u"fix", VT_I4), out(u"build", VT_I4), out(u"flags", VT_I4)},
+    version_numbers[] = {out(u"major", VT_I4), out(u"minor", VT_I4), out(u"fix", VT_I4), out(u"build", VT_I4), out(u"flags", VT_I4)},
     child[] = {in(u"name", VT_BSTR), out(u"child", VT_I4)},
     moment[] = {in(u"row", VT_I4), in(u"column", VT_I4), out(u"year", VT_I4), out(u"month", VT_I4), out(u"day", VT_I4),
                 out(u"hour", VT_I4), out(u"minute", VT_I4), out(u"second", VT_I4), out(u"microsecond", VT_I4)},
@@ -31,7 +31,7 @@ constexpr FUNCDESC row(const OLECHAR* name, Member id, std::span<const ELEMDESC>
 using w = WindowsMember;
 constexpr FUNCDESC windows[] = {
     row(u"GetVersion", w::get_version, {}, VT_R8),
-    row(u"GetVersionInfo", w::get_version_info, versions, VT_BOOL),
+    row(u"GetVersionInfo", w::get_version_info, version_numbers, VT_BOOL),
     row(u"IsRuntimeWindow", w::is_runtime_window, a_window, VT_BOOL),
     row(u"GetObjectClassName", w::get_object_class_name, a_window, VT_BSTR),
     row(u"GetObjectIUnknown", w::get_object_unknown, a_window, VT_DISPATCH),
@@ -75,20 +75,20 @@ constexpr FUNCDESC rich_text[] = {
 
 constexpr IMPLDESC of_windows[] = {{0, IMPLTYPEFLAG_FDEFAULT}}, of_grid[] = {{1, IMPLTYPEFLAG_FDEFAULT}},
     of_rich_text[] = {{2, IMPLTYPEFLAG_FDEFAULT}};
-constexpr TYPEATTR types[] = {
+constexpr TYPEATTR window_types[] = {
     {u"IWindows", u"", KX_GUID(0x134), TKIND_DISPATCH, 0, std::size(windows), windows, 0, nullptr, 1, on_dispatch},
     {u"IGrid", u"", KX_GUID(0x135), TKIND_DISPATCH, 0, std::size(grid), grid, 0, nullptr, 1, on_dispatch},
     {u"IRichText", u"", KX_GUID(0x136), TKIND_DISPATCH, 0, std::size(rich_text), rich_text, 0, nullptr, 1, on_dispatch},
     {u"Windows", u"The windows of an application", CLSID_RuntimeWindows, TKIND_COCLASS, 0, 0, nullptr, 0, nullptr, 1, of_windows},
     {u"Grid", u"A data grid", CLSID_RuntimeGrid, TKIND_COCLASS, 0, 0, nullptr, 0, nullptr, 1, of_grid},
     {u"RichText", u"A text with formats", CLSID_RuntimeRichText, TKIND_COCLASS, 0, 0, nullptr, 0, nullptr, 1, of_rich_text}};
-constexpr TLIBATTR tables{u"QuarvelstoneWindows", u"Quarvelstone Windows Type Library", windows_library_id, 1, 0, 0, std::size(types), types};
+constexpr TLIBATTR window_tables{u"QuarvelstoneWindows", u"Quarvelstone Windows Type Library", windows_library_id, 1, 0, 0, std::size(window_types), window_types};
 // clang-format on
 
 }  // namespace
 
 const Ref<ITypeLib>& windows_type_library() {
-  static const Ref<ITypeLib> library = com::read_type_library(com::type_library_bytes(tables));
+  static const Ref<ITypeLib> library = com::read_type_library(com::type_library_bytes(window_tables));
   return library;
 }
 

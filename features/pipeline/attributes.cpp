@@ -9,7 +9,7 @@
 namespace kx::pipeline {
 namespace {
 
-using Row = std::vector<OwnedValue>;
+using CatalogRow = std::vector<OwnedValue>;
 
 struct Catalog {
   std::u16string name;
@@ -24,15 +24,15 @@ const Catalog rules{u"kxcatvld", {u"name", u"rule_text", u"#kind", u"#counter", 
 const Catalog styles{u"kxcatedt", {u"name", u"style_text", u"#kind", u"#counter", u"#place", u"#flags", u"more_text"}};
 constexpr size_t column_place = 2, column_format = 3, column_rule = 4, column_style = 5, counter = 3;
 
-std::u16string text_at(const Row& row, size_t place) {
+std::u16string text_at(const CatalogRow& row, size_t place) {
   const db::Value value = row[place].get();
   const auto* text = std::get_if<std::u16string_view>(&value);
   return std::u16string(text ? *text : u"");
 }
 
 // A catalog that isn't there, or that this user can't read, has no rows.
-std::vector<Row> read(db::Connection& connection, const Catalog& catalog) {
-  std::vector<Row> rows;
+std::vector<CatalogRow> read(db::Connection& connection, const Catalog& catalog) {
+  std::vector<CatalogRow> rows;
   const std::optional<db::TableName> table = connection.find_table({catalog.name, u""});
   db::StatementPtr found;
   if (table) connection.execute(u"select * from " + connection.table_text(*table), {}, &found);
@@ -41,8 +41,8 @@ std::vector<Row> read(db::Connection& connection, const Catalog& catalog) {
   return rows;
 }
 
-std::vector<Row> named(std::vector<Row> rows, std::u16string_view name) {
-  std::erase_if(rows, [&](const Row& row) { return !same_name(text_at(row, 0), name); });
+std::vector<CatalogRow> named(std::vector<CatalogRow> rows, std::u16string_view name) {
+  std::erase_if(rows, [&](const CatalogRow& row) { return !same_name(text_at(row, 0), name); });
   return rows;
 }
 
@@ -58,11 +58,11 @@ bool make(db::Connection& connection, const Catalog& catalog) {
 }
 
 // The catalog is made when it is first needed; a user who isn't allowed to goes without.
-void write(db::Connection& connection, const Catalog& catalog, const std::vector<Row>& rows) {
+void write(db::Connection& connection, const Catalog& catalog, const std::vector<CatalogRow>& rows) {
   if (rows.empty() || (!connection.find_table({catalog.name, u""}) && !make(connection, catalog))) return;
   std::u16string text = u"insert into " + catalog.name + u" values(?";
   for (size_t i = 1; i < catalog.columns.size(); i++) text += u", ?";
-  for (const Row& row : rows) {
+  for (const CatalogRow& row : rows) {
     std::vector<db::Value> values;
     for (const OwnedValue& value : row) values.push_back(value.get());
     check(Side::destination, connection.execute(text + u")", values));
@@ -71,13 +71,13 @@ void write(db::Connection& connection, const Catalog& catalog, const std::vector
 
 // The formats, rules or styles that the columns name and the destination doesn't have yet.
 void copy_named(db::Connection& source, db::Connection& destination, const Catalog& catalog,
-                const std::vector<Row>& described, size_t place) {
-  const std::vector<Row> offered = read(source, catalog), known = read(destination, catalog);
-  std::vector<Row> added;
-  for (const Row& column : described) {
+                const std::vector<CatalogRow>& described, size_t place) {
+  const std::vector<CatalogRow> offered = read(source, catalog), known = read(destination, catalog);
+  std::vector<CatalogRow> added;
+  for (const CatalogRow& column : described) {
     const std::u16string name = text_at(column, place);
     if (name.empty() || !named(known, name).empty() || !named(added, name).empty()) continue;
-    for (Row& row : named(offered, name)) {
+    for (CatalogRow& row : named(offered, name)) {
       row[counter] = db::Value(int64_t(&catalog == &styles));
       if (&catalog == &rules && db::is_null(row.back().get())) row.back() = db::Value(u"");
       added.push_back(std::move(row));
@@ -101,23 +101,23 @@ void remove_attributes(db::Connection& destination, const Place& place) {
 void copy_attributes(db::Connection& source, std::span<const db::Column> result, db::Connection& destination,
                      const Definition& d, const Place& place) {
   if (!db::begins_with(d.statement, {u"select"}) || result.size() != d.destination.columns.size()) return;
-  const std::vector<Row> all = read(source, columns);
+  const std::vector<CatalogRow> all = read(source, columns);
   const db::Value table = std::u16string_view(place.name.name);
-  std::vector<Row> described;
+  std::vector<CatalogRow> described;
   for (size_t i = 0; i < result.size(); i++) {
-    const auto found = std::ranges::find_if(all, [&](const Row& row) {
+    const auto found = std::ranges::find_if(all, [&](const CatalogRow& row) {
       return same_name(text_at(row, 0), result[i].table) && same_name(text_at(row, 1), result[i].origin);
     });
     if (found == all.end() || result[i].table.empty()) continue;
-    Row& row = described.emplace_back(*found);
+    CatalogRow& row = described.emplace_back(*found);
     row[0] = table;
     row[1] = db::Value(column_name(d.destination.columns[i]).stored(destination));
     row[column_place] = db::Value(int64_t(i + 1));
   }
   if (described.empty()) return;
-  std::vector<Row> of_table = named(read(source, tables), result[0].table);
+  std::vector<CatalogRow> of_table = named(read(source, tables), result[0].table);
   of_table.resize(std::min<size_t>(of_table.size(), 1));
-  for (Row& row : of_table) row[0] = table;
+  for (CatalogRow& row : of_table) row[0] = table;
   remove_attributes(destination, place);  // those of an earlier table that somebody else has dropped
   write(destination, tables, of_table);
   write(destination, columns, described);

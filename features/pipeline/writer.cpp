@@ -18,7 +18,7 @@ std::u16string escaped(std::u16string_view value, std::u16string_view signs) {
   return text;
 }
 
-std::u16string quoted(std::u16string_view value) { return u'"' + escaped(value, u"\"~") + u'"'; }
+std::u16string in_quotes(std::u16string_view value) { return u'"' + escaped(value, u"\"~") + u'"'; }
 
 std::u16string bare(std::u16string_view value) {
   const bool begins_blank = value.find_first_of(u" \r\n") == 0;
@@ -29,21 +29,21 @@ std::u16string type_and_names(const Column& column, bool qualified) {
   const auto type = std::ranges::find(type_words, column.type, &TypeWord::type);
   if (type == type_words.end() || column.name.empty() || column.dbtype.empty()) throw Incomplete();
   const std::u16string name = qualified && !column.table.empty() ? column.table + u"." + column.name : column.name;
-  return format_text(u"type=%s,name=%s,dbtype=%s", type->word, quoted(name), quoted(column.dbtype));
+  return format_text(u"type=%s,name=%s,dbtype=%s", type->word, in_quotes(name), in_quotes(column.dbtype));
 }
 
 std::u16string column_text(const Column& column, bool qualified) {
   const bool nullable = column.nulls == Nulls::allowed;
   std::u16string text = u"COLUMN(" + type_and_names(column, qualified) + (column.key ? u",key=yes" : u"") +
                         u",nulls_allowed=" + (nullable ? u"yes" : u"no");
-  if (!nullable && !column.initial_value.empty()) text += u",initial_value=" + quoted(column.initial_value);
-  if (!column.default_value.empty()) text += u",default_value=" + quoted(column.default_value);
+  if (!nullable && !column.initial_value.empty()) text += u",initial_value=" + in_quotes(column.initial_value);
+  if (!column.default_value.empty()) text += u",default_value=" + in_quotes(column.default_value);
   return text + u")";
 }
 
 std::u16string table_text(const Table& table, bool qualified) {
   if (table.columns.empty()) throw Incomplete();
-  std::u16string text = u"(name=" + quoted(table.name) + u",";
+  std::u16string text = u"(name=" + in_quotes(table.name) + u",";
   for (const Column& column : table.columns) {
     text += column_text(column, qualified) + (&column == &table.columns.back() ? u")\r\n" : u"\r\n ");
   }
@@ -54,13 +54,13 @@ std::u16string head_text(const Definition& d) {
   std::u16string text =
       format_text(u"PIPELINE(source_connect=%s,destination_connect=%s,type=%s,commit=%d,errors=%u",
                   bare(d.source_connect), bare(d.destination_connect), mode_words[int(d.mode)], d.commit, d.errors);
-  if (!d.keyname.empty()) text += u",keyname=" + quoted(d.keyname);
+  if (!d.keyname.empty()) text += u",keyname=" + in_quotes(d.keyname);
   if (d.attributes && d.makes_table()) text += u",attributes=yes";
   return text + u")\r\n";
 }
 
 std::u16string retrieve_text(const Definition& d) {
-  std::u16string text = u"RETRIEVE(statement=" + quoted(d.statement);
+  std::u16string text = u"RETRIEVE(statement=" + in_quotes(d.statement);
   for (const Parameter& parameter : d.parameters) {
     text += &parameter == d.parameters.data() ? u",arguments(" : u",";
     text += format_text(u"(%s,%s)", parameter.name, parameter_words[parameter.code() - 1]);
@@ -71,7 +71,7 @@ std::u16string retrieve_text(const Definition& d) {
 std::u16string blob_text(const Blob& blob) {
   if (blob.keylist.empty()) throw Incomplete();
   return format_text(u"BLOB(source_table=%s,keylist=%s,SOURCE_COLUMN(%s)\r\n DESTINATION_COLUMN(%s))\r\n",
-                     quoted(blob.table), quoted(blob.keylist), type_and_names(blob.source, false),
+                     in_quotes(blob.table), in_quotes(blob.keylist), type_and_names(blob.source, false),
                      type_and_names(blob.destination, false));
 }
 

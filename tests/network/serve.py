@@ -143,6 +143,11 @@ end function
 function string fails ()
    return string(1 / part)
 end function
+function string slowly ()
+   messagebox("", "slowly")
+   sleep(1)
+   return "done"
+end function
 private function string hidden ()
    return ""
 end function
@@ -171,6 +176,15 @@ def web_gateway():
         for name, method, words in (("n_page", "fails", "Runtime error"), ("n_page", "hidden", "not found"),
                                     ("transaction", "f", "Could not create")):
             assert words in ask(name, method)[0]
+        # Whoever sends many at once still has one session, and the end of the server waits for its answer.
+        greedy = Peer(server.port)
+        asked = [greedy.send(127, text("n_page") + text("slowly") + bytes(8)) for _ in range(20)]
+        while "slowly" not in server.lines:
+            time.sleep(0.01)
+    answer = b""
+    while answer[10:14] != struct.pack(">I", asked[0]):
+        answer = greedy.read(struct.unpack(">I", greedy.read(4))[0])
+    assert Reader(answer[19:]).text() == "done" and server.lines.count("slowly") == 1, (answer, server.lines)
 
 
 SHOP = """
@@ -244,16 +258,19 @@ def administrators():
 
 
 def strangers():
-    """Sockets that say nothing keep nobody out."""
+    """Those who say nothing, or nothing that makes sense, keep nobody out."""
     with Server(kx, "values.kxl", "server", "MaxConnections=2") as server:
         silent = [socket.create_connection(("127.0.0.1", server.port)) for _ in range(250)]
+        confused = [Peer(server.port) for _ in range(3)]
+        for peer in confused:
+            refused(lambda: peer.ask(CREATE_SESSION), "E23")
         clients = [Peer(server.port), Peer(server.port)]
         for client in clients:
             client.login(password="secret")
         refused(lambda: Peer(server.port).login(password="secret"), "busy")
         clients[0].disconnect()
         log_in_when_there_is_room(server)
-        del silent
+        del silent, confused
 
 
 def log_in_when_there_is_room(server):

@@ -10,7 +10,7 @@ namespace {
 
 class Shuffled {
  public:
-  Shuffled() : rows_(std::vector<uint16_t>{type_long}) {}
+  Shuffled() : rows_(std::vector<uint16_t>{type_long, type_string}) {}
 
   void change() {
     const int32_t count = rows_.count(Buffer::primary);
@@ -31,21 +31,31 @@ class Shuffled {
       case 11: return rows_.put(Buffer::primary, int32_t(pick(300)), rows_.take(Buffer::primary, row, row));
       case 12: return rows_.put(Buffer::filtered, 1, rows_.take(Buffer::primary, row, row));
       case 13: return pick(20) ? void() : arrange();
-      default: rows_.set(rows_.slot(Buffer::primary, row), 0, value(), row);
+      default: {
+        const int column = int(pick(2));
+        rows_.set(rows_.slot(Buffer::primary, row), column, value(column), row);
+      }
     }
   }
 
   void check() {
-    const uint32_t wanted = KeyIndex::key_of(value());
     const int32_t count = rows_.count(Buffer::primary), from = int32_t(pick(size_t(count))) + 1;
     const int step = pick(2) ? 1 : -1;
-    rows_.note_search(0, count);
-    if (const KeyIndex* index = rows_.keys(0)) {
+    for (const std::vector<int>& searched : {std::vector{0}, {1}, {1, 0}}) {
+      KeyColumns columns;
+      for (const int column : searched) columns.add(column);
+      const SearchKey wanted = columns.key([this](int column) { return value(column); });
+      rows_.note_search(columns, count);
+      const KeyIndex* const index = wanted > any_key ? rows_.keys(columns) : nullptr;
+      if (!index) continue;
       ++searches;
+      const auto fits = [&](int32_t row) {
+        const SearchKey known = columns.key([&](int c) { return rows_.get(rows_.slot(Buffer::primary, row), c); });
+        return known == wanted || known == any_key;
+      };
       int32_t row = from;
-      while (rows_.has(Buffer::primary, row) && KeyIndex::key_of(item(row)) != wanted) row += step;
-      if (!rows_.has(Buffer::primary, row)) row = 0;
-      ASSERT_EQ(index->next(wanted, from, step), row);
+      while (rows_.has(Buffer::primary, row) && !fits(row)) row += step;
+      ASSERT_EQ(index->next(wanted, from, step), rows_.has(Buffer::primary, row) ? row : 0);
     }
     const int32_t id = rows_.id(rows_.slot(Buffer::primary, from));
     ASSERT_EQ(rows_.row_of_id(Buffer::primary, id), from);
@@ -56,13 +66,17 @@ class Shuffled {
 
  private:
   size_t pick(size_t count) { return random_() % count; }
-  Value value() { return pick(20) ? Value(int64_t(pick(200))) : Value(); }
-  Value item(int32_t row) const { return rows_.get(rows_.slot(Buffer::primary, row), 0); }
+  // The text with an accent can only be found by a look at it.
+  Value value(int column) {
+    static constexpr Text texts[] = {u"a", u"b", u"", u"\u00E9"};
+    if (!pick(20)) return {};
+    return column ? Value(texts[pick(20) ? pick(3) : 3]) : Value(int64_t(pick(200)));
+  }
   void insert(int32_t before, size_t count) {
     std::vector<RowSlot> slots;
     for (size_t i = 0; i < count; ++i) {
       slots.push_back(rows_.make(Status::new_row));
-      rows_.fill(slots.back(), 0, value());
+      for (int column = 0; column < 2; ++column) rows_.fill(slots.back(), column, value(column));
     }
     rows_.put(Buffer::primary, before, slots);
   }

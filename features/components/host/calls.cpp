@@ -77,11 +77,12 @@ std::optional<Method> Instance::find(std::string_view operation) const {
 namespace {
 
 // The arguments of one call.
-class Arguments {
+class CallArguments {
  public:
-  Arguments(ObThis* s, const ComponentRoutine& routine) : s_(s), routine_(routine), nodes(routine.arguments.size()) {}
+  CallArguments(ObThis* s, const ComponentRoutine& routine)
+      : s_(s), routine_(routine), nodes(routine.arguments.size()) {}
   // Objects are in the care of the arrivals, and have perhaps been handed over.
-  ~Arguments() {
+  ~CallArguments() {
     for (size_t i = 0; i < nodes.size(); ++i) {
       if (i < variables_.size() && variables_[i].package) {
         ot_free_refpak(s_, variables_[i].package);
@@ -204,7 +205,7 @@ bool Instance::call_routine(orb::Stream& stream, ComponentValueReader& reader, C
     stream.fail(orb::no_implement);
     return false;
   }
-  Arguments arguments(s_, *routine);
+  CallArguments arguments(s_, *routine);
   if (!arguments.read(reader, null_marks)) {
     stream.fail(orb::marshal);
     return false;

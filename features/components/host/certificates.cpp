@@ -29,7 +29,7 @@ namespace {
 
 // What the functions of sslserviceprovider answer.
 enum Outcome : int32_t {
-  done = 0,
+  accepted = 0,
   unknown_property = -1,
   refused = -2,
   wrong_value = -3,
@@ -121,7 +121,7 @@ int32_t set_callback(ObThis* s, std::u16string_view name) {
   own.class_name = name;
   callback = &own;
   orb::set_trust(decide);
-  return done;
+  return accepted;
 }
 
 int32_t set_key(ObThis* s, const std::u16string& value) {
@@ -153,7 +153,7 @@ int32_t set_key(ObThis* s, const std::u16string& value) {
   const std::lock_guard lock(mutex);
   tls.key = file.string();
   tls.password = to_utf8(password);
-  return orb::set_tls(tls) ? done : refused;
+  return orb::set_tls(tls) ? accepted : refused;
 }
 
 int32_t set_global_property(ObThis* s, std::u16string_view name, const std::u16string& value) {
@@ -167,9 +167,9 @@ int32_t set_global_property(ObThis* s, std::u16string_view name, const std::u16s
     tls.authority = to_utf8(value);
     const bool readable = read_whole_file(tls.authority).value_or("").find("BEGIN CERTIFICATE") != std::string::npos;
     if (!readable) status = wrong_value;
-    else status = orb::set_tls(tls) ? done : refused;
+    else status = orb::set_tls(tls) ? accepted : refused;
   }
-  if (status == done) set_property(name, value);
+  if (status == accepted) set_property(name, value);
   return status;
 }
 
@@ -212,7 +212,7 @@ int32_t KXSSLSP_GetGlobalProperty(ObThis* s, uint32_t) {
   assign_texts(s, values, found);
   const bool known = name == u"authority" || name == u"callbackimpl" || name == u"key" || name == u"subject";
   if (!known) return answer(s, node_long(unknown_property));
-  return answer(s, node_long(found.empty() ? wrong_value : done));
+  return answer(s, node_long(found.empty() ? wrong_value : accepted));
 }
 
 // ---- sslcallback

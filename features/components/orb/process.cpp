@@ -9,7 +9,7 @@
 namespace kx::orb {
 namespace {
 
-std::mutex mutex;
+std::mutex process_mutex;
 CORBA::ORB_var running;
 bool stopped = false;
 
@@ -38,7 +38,7 @@ Ref own(CORBA::Object_ptr object) {
 }
 
 bool start(std::vector<std::string> options) {
-  const std::lock_guard lock(mutex);
+  const std::lock_guard lock(process_mutex);
   if (!CORBA::is_nil(running)) return true;
   if (stopped) return false;
   std::vector<std::string> words{"kx"};
@@ -68,7 +68,7 @@ CORBA::ORB_ptr the_orb() {
 void stop() {
   CORBA::ORB_var orb;
   {
-    const std::lock_guard lock(mutex);
+    const std::lock_guard lock(process_mutex);
     stopped = true;
     orb = std::exchange(running, CORBA::ORB::_nil());
   }

@@ -129,45 +129,45 @@ int32_t prof_SystemRoutine(ObThis* s, uint32_t) {
 // ---- Nodes: `n` is the node, `model` its model
 
 // clang-format off
-#define TELLS(native, Node, value)      \
+#define TELLS_OF(native, Node, value)      \
   int32_t native(ObThis* s, uint32_t) { \
     return tell<Node>(s, []([[maybe_unused]] Profiling& model, Node& n) { return value; }); \
   }
 #define SUMS(prefix, Node)                                       \
-  TELLS(prefix##_GetHitCount,          Node, n.hits)             \
-  TELLS(prefix##_GetAbsoluteSelfTime,  Node, Ticks{n.self.sum})  \
-  TELLS(prefix##_GetAbsoluteTotalTime, Node, Ticks{n.total.sum})
+  TELLS_OF(prefix##_GetHitCount,          Node, n.hits)             \
+  TELLS_OF(prefix##_GetAbsoluteSelfTime,  Node, Ticks{n.self.sum})  \
+  TELLS_OF(prefix##_GetAbsoluteTotalTime, Node, Ticks{n.total.sum})
 #define EXTREMES(prefix, Node)                                   \
-  TELLS(prefix##_GetMinSelfTime,  Node, Ticks{n.self.least})     \
-  TELLS(prefix##_GetMaxSelfTime,  Node, Ticks{n.self.most})      \
-  TELLS(prefix##_GetMinTotalTime, Node, Ticks{n.total.least})    \
-  TELLS(prefix##_GetMaxTotalTime, Node, Ticks{n.total.most})
+  TELLS_OF(prefix##_GetMinSelfTime,  Node, Ticks{n.self.least})     \
+  TELLS_OF(prefix##_GetMaxSelfTime,  Node, Ticks{n.self.most})      \
+  TELLS_OF(prefix##_GetMinTotalTime, Node, Ticks{n.total.least})    \
+  TELLS_OF(prefix##_GetMaxTotalTime, Node, Ticks{n.total.most})
 
-TELLS(profClass_GetLibraryName, ProfileClass, model.names->library_name(n.handle))
-TELLS(profClass_GetName,        ProfileClass, n.handle == root_class ? u"<ESQL>" : model.names->class_name(n.handle))
+TELLS_OF(profClass_GetLibraryName, ProfileClass, model.names->library_name(n.handle))
+TELLS_OF(profClass_GetName,        ProfileClass, n.handle == root_class ? u"<ESQL>" : model.names->class_name(n.handle))
 
 SUMS(profRoutine, ProfileRoutine)
 EXTREMES(profRoutine, ProfileRoutine)
-TELLS(profRoutine_GetName,             ProfileRoutine, name_of(model, n))
-TELLS(profRoutine_GetKind,             ProfileRoutine, kind_of(model, n))
-TELLS(profRoutine_GetClass,            ProfileRoutine, n.type && !is_global_functions(n.type->handle) ? n.type : nullptr)
-TELLS(profRoutine_GetPercentSelfTime,  ProfileRoutine, percent(n.self.sum, model.profile->total()))
-TELLS(profRoutine_GetPercentTotalTime, ProfileRoutine, share_of_all(model, n))
+TELLS_OF(profRoutine_GetName,             ProfileRoutine, name_of(model, n))
+TELLS_OF(profRoutine_GetKind,             ProfileRoutine, kind_of(model, n))
+TELLS_OF(profRoutine_GetClass,            ProfileRoutine, n.type && !is_global_functions(n.type->handle) ? n.type : nullptr)
+TELLS_OF(profRoutine_GetPercentSelfTime,  ProfileRoutine, percent(n.self.sum, model.profile->total()))
+TELLS_OF(profRoutine_GetPercentTotalTime, ProfileRoutine, share_of_all(model, n))
 
 SUMS(profLine, ProfileLine)
 EXTREMES(profLine, ProfileLine)
-TELLS(profLine_GetLineNumber,       ProfileLine, uint64_t(n.number))
-TELLS(profLine_GetRoutine,          ProfileLine, n.routine)
-TELLS(profLine_GetPercentSelfTime,  ProfileLine, percent(n.self.sum, n.routine->self.sum))
-TELLS(profLine_GetPercentTotalTime, ProfileLine, percent(n.total.sum, n.routine->total.sum))
+TELLS_OF(profLine_GetLineNumber,       ProfileLine, uint64_t(n.number))
+TELLS_OF(profLine_GetRoutine,          ProfileLine, n.routine)
+TELLS_OF(profLine_GetPercentSelfTime,  ProfileLine, percent(n.self.sum, n.routine->self.sum))
+TELLS_OF(profLine_GetPercentTotalTime, ProfileLine, percent(n.total.sum, n.routine->total.sum))
 
 SUMS(profCall, ProfileCall)
-TELLS(profCall_GetCallingRoutine,         ProfileCall, n.calling)
-TELLS(profCall_GetCallingLine,            ProfileCall, n.line)
-TELLS(profCall_GetCalledRoutine,          ProfileCall, n.called)
-TELLS(profCall_GetPercentCallerTotalTime, ProfileCall, percent(n.total.sum, n.calling->total.sum))
-TELLS(profCall_GetPercentCalleeSelfTime,  ProfileCall, percent(n.self.sum, n.called->self.sum))
-TELLS(profCall_GetPercentCalleeTotalTime, ProfileCall, percent(n.total.sum, n.called->total.sum))
+TELLS_OF(profCall_GetCallingRoutine,         ProfileCall, n.calling)
+TELLS_OF(profCall_GetCallingLine,            ProfileCall, n.line)
+TELLS_OF(profCall_GetCalledRoutine,          ProfileCall, n.called)
+TELLS_OF(profCall_GetPercentCallerTotalTime, ProfileCall, percent(n.total.sum, n.calling->total.sum))
+TELLS_OF(profCall_GetPercentCalleeSelfTime,  ProfileCall, percent(n.self.sum, n.called->self.sum))
+TELLS_OF(profCall_GetPercentCalleeTotalTime, ProfileCall, percent(n.total.sum, n.called->total.sum))
 // clang-format on
 
 int32_t profClass_RoutineList(ObThis* s, uint32_t) {

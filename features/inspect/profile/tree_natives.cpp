@@ -19,7 +19,7 @@ struct TreeModel : TraceModel {
 
 using ThisNode = NodeOfThis<TreeModel, TraceTreeNode>;
 
-uint16_t class_of(const TraceTreeNode& node) {
+uint16_t class_of_node(const TraceTreeNode& node) {
   switch (node.kind) {
     case Activity::routine: return ids::type::tracetreeroutine;
     case Activity::line: return ids::type::tracetreeline;
@@ -55,7 +55,7 @@ int32_t treeComposite_EntryList(ObThis* s, uint32_t) {
   }
   if (!self.node) return answer_result(s, TraceResult::no_model);
   return answer_list(s, Arguments(s).place(), *self.model, ids::type::tracetreenode, TraceTree::children(*self.node),
-                     class_of);
+                     class_of_node);
 }
 
 // ---- Nodes
@@ -70,7 +70,7 @@ int32_t treeNode_GetParentNode(ObThis* s, uint32_t) {
   const ThisNode self(s);
   TraceTreeNode* const parent = self.node && self.node->parent->parent ? self.node->parent : nullptr;
   return answer(s, object_value(s, ids::type::tracetreenode,
-                                parent ? self.model->instance_of(s, parent, class_of(*parent)) : nullptr));
+                                parent ? self.model->instance_of(s, parent, class_of_node(*parent)) : nullptr));
 }
 
 // `n` is the node, `model` its model.

@@ -14,12 +14,6 @@
 namespace kx {
 namespace {
 
-// clang-format off
-enum TraceLine {
-  line_connect = 25302, line_disconnect = 25303, line_stop_server = 25305, line_connection_info = 25306,
-  line_stop_client = 25308, line_create = 25316
-};
-// clang-format on
 constexpr uint32_t no_session_id = 0xFFFFFFFF;
 
 }  // namespace
@@ -139,7 +133,7 @@ DKX_ClientConnection::~DKX_ClientConnection() {
 SmiError DKX_ClientConnection::connect(ObThis* s) {
   const std::u16string driver = properties_->getString(u"__DriverName"), user = properties_->getString(u"__UserId");
   const auto report = [&](uint32_t flag, std::u16string_view result, uint32_t code) {
-    trace_->traceMessage(flag, line_connect, transport_->id, properties_->getString(u"__ApplicationName"),
+    trace_->traceMessage(flag, line_open_connection, transport_->id, properties_->getString(u"__ApplicationName"),
                          properties_->getString(u"__Location"), driver, result, code);
   };
   if (!transport_) {
@@ -214,7 +208,7 @@ SmiError DKX_ClientConnection::disconnect(ObThis* s) {
   if (!transport_) return smi_error(smi_not_connected);
   if (postpone()) return {};
   ob_send_changed_values(s);  // of the objects that end here
-  trace_->traceMessage(SMI_TRACE::object_calls, line_disconnect, transport_->id, smi_begins, 0);
+  trace_->traceMessage(SMI_TRACE::object_calls, line_close_connection, transport_->id, smi_begins, 0);
   const bool connected = remote_ != nullptr;
   finish(s);
   SmiError error = attempt(s, [&]() -> SmiError {
@@ -227,7 +221,8 @@ SmiError DKX_ClientConnection::disconnect(ObThis* s) {
   });
   transport_->waitForDisconnect();
   leaving_ = nullptr;
-  trace_->traceMessage(SMI_TRACE::connection, line_disconnect, transport_->id, smi_outcome(error.code), error.code);
+  trace_->traceMessage(SMI_TRACE::connection, line_close_connection, transport_->id, smi_outcome(error.code),
+                       error.code);
   return error;
 }
 
@@ -291,19 +286,20 @@ SmiError DKX_ClientConnection::createInstanceFromProxy(ObThis* s, OB_OBJECT_BASE
 // ---- For administrators
 
 SmiError DKX_ClientConnection::remoteStopConnection(ObThis* s, std::u16string_view client) {
-  trace_->traceMessage(SMI_TRACE::object_calls, line_stop_client, transport_->id, client, smi_begins, 0);
+  trace_->traceMessage(SMI_TRACE::object_calls, line_ask_stop_client, transport_->id, client, smi_begins, 0);
   SmiError error = request(
       s, an_administrator, [&](SMIMSG& message) { dkx_write_stop_connect(s, message, client); }, dkx_read_ok_reply);
-  trace_->traceMessage(SMI_TRACE::connection, line_stop_client, transport_->id, client, smi_outcome(error.code),
+  trace_->traceMessage(SMI_TRACE::connection, line_ask_stop_client, transport_->id, client, smi_outcome(error.code),
                        error.code);
   return error;
 }
 
 SmiError DKX_ClientConnection::remoteStopListening(ObThis* s) {
-  trace_->traceMessage(SMI_TRACE::object_calls, line_stop_server, transport_->id, smi_begins, 0);
+  trace_->traceMessage(SMI_TRACE::object_calls, line_ask_stop_server, transport_->id, smi_begins, 0);
   SmiError error = request(
       s, an_administrator, [&](SMIMSG& message) { dkx_write_stop_server(s, message, false); }, dkx_read_ok_reply);
-  trace_->traceMessage(SMI_TRACE::connection, line_stop_server, transport_->id, smi_outcome(error.code), error.code);
+  trace_->traceMessage(SMI_TRACE::connection, line_ask_stop_server, transport_->id, smi_outcome(error.code),
+                       error.code);
   return error;
 }
 

@@ -4,8 +4,6 @@
 
 namespace kx {
 
-static constexpr int line_release = 25318;  // of the trace
-
 std::shared_ptr<OB_MARSHALING> DKX_RemoteSession::createChannel(ObThis* s, RemoteCall call) {
   return closing_ ? nullptr : dkx_create_channel(s, std::move(call), shared_from_this());
 }
@@ -20,7 +18,7 @@ void DKX_RemoteSession::detachProxy(OB_OBJECT_REMOTE& proxy) {
   if (closing_) return;
   SMI_TRACE& trace = *connection->trace;
   SmiTraceBlock(trace, u"Write Release Request: %u\r\n", proxy.getRemoteHandle());
-  trace.traceMessage(SMI_TRACE::object_life, line_release, session_id, proxy.getRemoteHandle());
+  trace.traceMessage(SMI_TRACE::object_life, line_release_object, session_id, proxy.getRemoteHandle());
   SMIMSG message;
   dkx_write_release_instance(proxy.session, message, proxy.getRemoteHandle());
   (void)connection->send(message);

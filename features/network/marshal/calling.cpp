@@ -10,12 +10,6 @@
 namespace kx {
 namespace {
 
-// clang-format off
-enum TraceLine {
-  line_destroy = 25317, line_get = 25319, line_set = 25320, line_invoke = 25321
-};
-// clang-format on
-
 constexpr size_t sequence_place = 10;  // in the message's header
 
 DKX_Request request_kind(const RemoteCall& call) {

@@ -15,16 +15,6 @@
 #include "runtime/typedef/ids/nonvisualobject.h"
 
 namespace kx {
-namespace {
-
-// clang-format off
-enum TraceLine {
-  line_destroy = 25317, line_release = 25318, line_get = 25319, line_set = 25320, line_invoke = 25321,
-  line_result = 25322, line_runtime_error = 25335, line_succeeded = 25336, line_failed = 25337
-};
-// clang-format on
-
-}  // namespace
 
 bool dkx_may_call(const PrototypePlace& p) {
   namespace event = ids::nonvisualobject::event;

@@ -4,12 +4,6 @@
 namespace kx {
 namespace {
 
-// clang-format off
-enum TraceLine {
-  line_connections = 25323, line_sessions = 25324, line_stop_server = 25325, line_stop_client = 25326
-};
-// clang-format on
-
 std::u16string_view truth(bool value) { return value ? u"TRUE" : u"FALSE"; }
 
 // The calendar takes too long to be asked at every call.

@@ -19,12 +19,6 @@
 namespace kx {
 namespace {
 
-// clang-format off
-enum TraceLine {
-  line_disconnect = 25310, line_create = 25316, line_release = 25318, line_memory = 25338, line_process_memory = 25339
-};
-// clang-format on
-
 // A session that ends of itself, by a halt in its scripts, takes its connection along.
 struct ServedConnection : FeatureState {
   std::weak_ptr<SMI_CONNECTION> connection;
@@ -88,7 +82,7 @@ int32_t DKX_SessionRequest::execute(ObThis* s) {
     case release_instance: {
       const uint32_t instance = reader_.readULong();
       SmiTraceBlock(*connection_->trace, u"Read Release Request: %u\r\n", instance);
-      connection_->trace->traceMessage(SMI_TRACE::object_life, line_release, connection_->id, instance);
+      connection_->trace->traceMessage(SMI_TRACE::object_life, line_release_object, connection_->id, instance);
       // A session that only ever waits for answers would otherwise do this too late, and posts may need the object.
       service_->exports.takeBackLater(instance);
       break;
@@ -177,8 +171,8 @@ void DKX_SESSION_SERVICE::begin(ObThis* s, uint32_t answer) {
 // The peer's calls of before have been carried out.
 void DKX_SESSION_SERVICE::end(ObThis* s, uint32_t answer) {
   const auto report = [&](uint32_t flag, const SmiError& error, std::u16string_view result) {
-    connection_.trace->traceMessage(flag, line_disconnect, connection_.id, client_.connect_user, client_.connect_string,
-                                    connection_.id, result, error.code);
+    connection_.trace->traceMessage(flag, line_client_disconnects, connection_.id, client_.connect_user,
+                                    client_.connect_string, connection_.id, result, error.code);
   };
   report(SMI_TRACE::smi_calls, {}, smi_begins);
   releaseObjects(s);

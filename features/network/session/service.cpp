@@ -6,13 +6,6 @@
 namespace kx {
 namespace {
 
-// clang-format off
-enum TraceLine {
-  line_connect = 25309, line_request = 25313, line_use_session = 25314, line_lost = 25315,
-  line_forced = 25327, line_made_session = 26324
-};
-// clang-format on
-
 std::u16string_view kind_name(uint8_t kind) {
   constexpr std::u16string_view names[] = {
       u"CONNECT_SESSION",      u"CREATE_SESSION",   u"DISCONNECT",      u"CREATE_INSTANCE",
@@ -165,14 +158,15 @@ SmiError DKX_SESSION_SERVICE::createSession(const MessagePtr& message, SMIMSG_RE
     *text = in.readText();
   const uint32_t reference = in.readULong();
   const auto report = [&](uint32_t flag, std::u16string_view result, uint32_t code) {
-    connection_.trace->traceMessage(flag, line_connect, connection_.id, client.user, client.location,
+    connection_.trace->traceMessage(flag, line_client_connects, connection_.id, client.user, client.location,
                                     client.connect_user, client.connect_string,
                                     flag == SMI_TRACE::connection && !code ? connection_.id : UINT32_MAX, result, code);
   };
   report(SMI_TRACE::smi_calls, smi_begins, 0);
-  if (SmiError full = connection_.enter(client.connect_user); full.failed()) return full;
   std::shared_ptr<ObSession> made;
-  if (!in.failed() && !session() && connection_.listener) {
+  const bool may_begin = !in.failed() && !session() && connection_.listener;
+  if (may_begin) {
+    if (SmiError full = connection_.enter(client.connect_user); full.failed()) return full;
     made = connection_.listener->createSession();
     const uint32_t code = made ? smi_done : smi_failed;
     connection_.trace->traceMessage(SMI_TRACE::smi_calls, line_made_session, 0, connection_.id, smi_outcome(code),
@@ -189,6 +183,7 @@ SmiError DKX_SESSION_SERVICE::createSession(const MessagePtr& message, SMIMSG_RE
     request->id = parse_guid(caller).value_or(RequestId());
     if (made->addRequest(request) < 0) made = nullptr;
   }
+  if (may_begin && !made) connection_.turnAway();
   const SmiError error = made ? SmiError() : smi_error(smi_session_failed, u"dkxsess");
   report(SMI_TRACE::connection, smi_outcome(error.code), error.code);
   return error;
@@ -232,7 +227,8 @@ bool DKX_SESSION_SERVICE::onDisconnected() {
 void DKX_SESSION_SERVICE::forceDisconnect(std::u16string_view requester) {
   forced_ = true;
   connection_.trace->traceMessage(SMI_TRACE::object_life | SMI_TRACE::object_calls, line_forced, connection_.id);
-  if (!queueEnd(requester)) connection_.close();
+  // The request of a web server is answered, and then ends the connection itself.
+  if (!queueEnd(requester) && (isIdle() || !requester.empty())) connection_.close();
 }
 
 bool DKX_SESSION_SERVICE::queueEnd(std::u16string_view requester) {

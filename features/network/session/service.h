@@ -43,6 +43,7 @@ class DKX_SESSION_SERVICE final : public SMI_SERVICE,
   bool onDisconnected() override;
   void forceDisconnect(std::u16string_view requester) override;
   bool isIdle() override { return !pending_; }
+  void countWork(int change) { pending_ += uint32_t(change); }  // of a request that is done with elsewhere
 
   // ---- For a client's session that waits for a reply
 

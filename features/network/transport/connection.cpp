@@ -12,14 +12,6 @@
 namespace kx {
 namespace {
 
-// clang-format off
-enum TraceLine {
-  line_add_ref = 26300, line_release = 26301, line_sent = 26302, line_sent_data = 26303, line_read = 26304,
-  line_read_data = 26305, line_error = 26308, line_send = 26309, line_wait = 26312, line_reply = 26313,
-  line_process = 26314, line_connect = 26315, line_disconnect = 26316, line_wait_for_disconnect = 26317
-};
-// clang-format on
-
 // Replies for threads that have no session whose queue could take them.
 class PendingReplies final : public SMI_REPLY_WAITER {
  public:
@@ -216,7 +208,7 @@ void SMI_CONNECTION::traceBlock(bool sent, std::span<const uint8_t> bytes, bool 
 }
 
 SmiError SMI_CONNECTION::failed(SmiError error) const {
-  if (error.failed()) trace->traceMessage(SMI_TRACE::any, line_error, id, error.text, error.code);
+  if (error.failed()) trace->traceMessage(SMI_TRACE::any, line_connection_error, id, error.text, error.code);
   return error;
 }
 

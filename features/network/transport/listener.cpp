@@ -9,14 +9,9 @@
 namespace kx {
 namespace {
 
-// clang-format off
-enum TraceLine {
-  line_closing = 26310, line_error = 26318, line_start = 26319, line_stop = 26320, line_open = 26321, line_close = 26323
-};
-// clang-format on
 constexpr std::chrono::seconds scan_interval{5};  // for connections that are idle or don't log in
 // With sessions that are to end. When their scripts are halted, the clients still hear of it.
-constexpr std::chrono::seconds patience = time_to_finish + std::chrono::seconds(2);
+constexpr std::chrono::seconds time_to_end = time_to_finish + std::chrono::seconds(2);
 
 }  // namespace
 
@@ -38,7 +33,7 @@ SmiError SMI_LISTENER::startListening() {
     error = smi_driver_error(reason);
   report(smi_outcome(error.code), error.code);
   if (error.failed()) {
-    trace->traceMessage(SMI_TRACE::any, line_error, 0, error.text, error.code);
+    trace->traceMessage(SMI_TRACE::any, line_listener_error, 0, error.text, error.code);
     return error;
   }
   most_connections_ = size_t(std::max(properties->getLong(u"MaxConnections", SmiLimits::default_connections), 1));
@@ -175,7 +170,7 @@ void SMI_LISTENER::closeAllConnections() {
     else connection->close();
   }
   std::unique_lock lock(mutex_);
-  const bool gone = changed_.wait_for(lock, patience, [this] { return connections_.empty(); });
+  const bool gone = changed_.wait_for(lock, time_to_end, [this] { return connections_.empty(); });
   lock.unlock();
   if (!gone)
     for (const auto& connection : connections()) connection->close();

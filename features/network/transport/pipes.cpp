@@ -31,7 +31,7 @@ struct Block {
 };
 static_assert(sizeof(Block) == 24 && std::endian::native == std::endian::little);
 
-constexpr std::chrono::milliseconds patience{2000};  // with a peer that doesn't answer the request to disconnect
+constexpr std::chrono::milliseconds time_to_part{2000};  // with a peer that doesn't answer the request to disconnect
 
 // As clients of other machines would write it, and as people know it from error texts.
 std::u16string pipe_name(const SMI_ADDRESS& address) {
@@ -118,7 +118,7 @@ class PipeConnection final : public SocketConnection {
       SMI_DRIVER_ERROR ignored;
       const bool asked = write({{&request, sizeof request}}, ignored);
       sending_.unlock();
-      if (asked && wait && reader_ != std::thread::id()) over_.wait(patience);
+      if (asked && wait && reader_ != std::thread::id()) over_.wait(time_to_part);
     }
     SocketConnection::disconnect();
   }
@@ -127,7 +127,7 @@ class PipeConnection final : public SocketConnection {
   // A message that is on its way comes first, unless it gets stuck.
   bool waitForSender() {
     constexpr std::chrono::milliseconds step{10};
-    for (auto left = patience; left > step; left -= step) {
+    for (auto left = time_to_part; left > step; left -= step) {
       if (sending_.try_lock()) return true;
       std::this_thread::sleep_for(step);
     }

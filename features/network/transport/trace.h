@@ -1,8 +1,7 @@
 // SMI_TRACE: what connections do, line by line, for whoever looks for a fault. A script turns it on with the property
 // `trace` of its connection, for example "ObjectCalls=1, Log='/tmp/calls.log'"; a server with its setting Trace.
 //
-// The enumerations TraceLine in this feature's files have the numbers of such lines: platform/text/messages.def has
-// their texts.
+// The numbers of such lines are here, their texts in platform/text/messages.def.
 #pragma once
 #include <atomic>
 #include <mutex>
@@ -18,6 +17,31 @@ namespace kx {
 // What a line says of the step that it tells about.
 inline constexpr std::u16string_view smi_begins = u"...";
 constexpr std::u16string_view smi_outcome(uint32_t code) { return int32_t(code) < 0 ? u"FAILED" : u"SUCCEEDED"; }
+
+// clang-format off
+enum TraceLine {
+  // A client's connection
+  line_open_connection = 25302, line_close_connection = 25303, line_ask_stop_server = 25305,
+  line_connection_info = 25306, line_ask_stop_client = 25308,
+  // What a server does for its clients
+  line_client_connects = 25309, line_client_disconnects = 25310, line_request = 25313, line_use_session = 25314,
+  line_lost = 25315, line_create = 25316, line_destroy = 25317, line_release_object = 25318, line_get = 25319,
+  line_set = 25320, line_invoke = 25321, line_result = 25322, line_connections = 25323, line_sessions = 25324,
+  line_stop_server = 25325, line_stop_client = 25326, line_forced = 25327, line_runtime_error = 25335,
+  line_succeeded = 25336, line_failed = 25337, line_memory = 25338, line_process_memory = 25339,
+  line_made_session = 26324,
+  // Requests of a web server
+  line_execute = 25328, line_user = 25329, line_gateway = 25330, line_parameter = 25331, line_sent_text = 25332,
+  line_sent_part = 25333, line_sent_error = 25334,
+  // Messages on either side
+  line_add_ref = 26300, line_release = 26301, line_sent = 26302, line_sent_data = 26303, line_read = 26304,
+  line_read_data = 26305, line_connection_error = 26308, line_send = 26309, line_wait = 26312, line_reply = 26313,
+  line_process = 26314, line_connect = 26315, line_disconnect = 26316, line_wait_for_disconnect = 26317,
+  // A server's port
+  line_closing = 26310, line_listener_error = 26318, line_start = 26319, line_stop = 26320, line_open = 26321,
+  line_close = 26323
+};
+// clang-format on
 
 class SMI_TRACE {
  public:

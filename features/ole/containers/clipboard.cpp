@@ -36,7 +36,7 @@ class Offered final : public com::Object<IDataObject> {
   const Reader read_;
 };
 
-constexpr int16_t empty = -1, not_copied = -2, nothing_there = -1, other = -9, was_cancelled = 1;
+constexpr int16_t empty = -1, not_copied = -2, nothing_there = -1, not_done = -9, was_cancelled = 1;
 
 int16_t ClipboardCopy(OleRecord& c) {
   if (!c.control->object()) return empty;
@@ -49,7 +49,7 @@ int16_t ClipboardCopy(OleRecord& c) {
 int16_t paste(OleRecord& c, bool link) {
   const Ref<IDataObject> data = clipboard_data();
   if (OleQueryCreateFromData(data.get(), link) != S_OK) return nothing_there;
-  return SUCCEEDED(put_in(*c.control, data.get(), link)) ? 0 : other;
+  return SUCCEEDED(put_in(*c.control, data.get(), link)) ? 0 : not_done;
 }
 
 int16_t ClipboardPasteSpecial(OleRecord& c) {
@@ -59,7 +59,7 @@ int16_t ClipboardPasteSpecial(OleRecord& c) {
   if (!whole && !link) return nothing_there;
   const std::optional<PasteChoice> choice = ask_how_to_paste(data.get(), whole, link);
   if (!choice) return was_cancelled;
-  if (FAILED(put_in(*control, data.get(), choice->link))) return other;
+  if (FAILED(put_in(*control, data.get(), choice->link))) return not_done;
   if (choice->as_icon) control->SetDisplayType(ids::omdisplaytype::displayasicon);
   return 0;
 }

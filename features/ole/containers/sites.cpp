@@ -10,7 +10,6 @@
 namespace kx::ole {
 namespace {
 
-namespace f = ids::omcustomcontrol;
 constexpr uint16_t no_field = 0xFFFF;
 
 // The components of one window, as each of them sees the others.
@@ -54,15 +53,15 @@ class ExtendedControl final : public com::Members {
   }
   static uint16_t field_of(DISPID id, bool custom) {
     switch (id) {
-      case visible: return f::visible;
+      case visible: return ids::omcustomcontrol::visible;
       case x:
-      case left: return f::x;
+      case left: return ids::omcustomcontrol::x;
       case y:
-      case top: return f::y;
-      case width: return f::width;
-      case height: return f::height;
-      case cancel: return custom ? f::cancel : no_field;
-      case default_: return custom ? f::default_ : no_field;
+      case top: return ids::omcustomcontrol::y;
+      case width: return ids::omcustomcontrol::width;
+      case height: return ids::omcustomcontrol::height;
+      case cancel: return custom ? ids::omcustomcontrol::cancel : no_field;
+      case default_: return custom ? ids::omcustomcontrol::default_ : no_field;
       default: return no_field;
     }
   }

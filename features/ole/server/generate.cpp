@@ -13,7 +13,7 @@ namespace {
 using Text = std::u16string;
 enum Failure {
   no_file_name = -2,
-  not_created = -3,
+  not_written = -3,
   wrong_text = -4,
   wrong_library_id = -6,
   not_saved = -13,
@@ -28,13 +28,13 @@ bool breaks_line(std::u16string_view text) {
   return std::ranges::any_of(text, [](char16_t c) { return c < u' '; });
 }
 
-Text quoted(std::u16string_view text) {
+Text in_quotes(std::u16string_view text) {
   Text result = u"\"";
   for (const char16_t c : text) result.append(c == u'"' || c == u'\\', u'\\') += c;
   return result + u"\"\r\n";
 }
 Text key(const Text& path, std::u16string_view value) {
-  return Text(message_text(8050)) + path + u"]\r\n@=" + quoted(value);
+  return Text(message_text(8050)) + path + u"]\r\n@=" + in_quotes(value);
 }
 Text heading(int message) { return u"\r\n" + Text(message_text(message)) + u"\r\n"; }
 std::string stored(const Text& text) { return {reinterpret_cast<const char*>(text.data()), text.size() * 2}; }
@@ -114,13 +114,13 @@ int32_t Session::GenerateRegFile(std::span<const Variant> a) const {
   text += key(name + u"\\NotInsertable", u"");
   text += heading(8048) + key(u"AppID\\" + id, description) + key(versioned, description);
   text += key(versioned + u"\\CLSID", id) + key(versioned + u"\\NotInsertable", u"");
-  text += heading(8049) + key(own, description) + u"\"AppID\"=" + quoted(id);
+  text += heading(8049) + key(own, description) + u"\"AppID\"=" + in_quotes(id);
   text += key(own + u"\\ProgID", versioned) + key(own + u"\\VersionIndependentProgID", name);
-  text += key(own + u"\\InProcServer32", u"kxvm100.dll") + u"\"ThreadingModel\"=" + quoted(u"Apartment");
+  text += key(own + u"\\InProcServer32", u"kxvm100.dll") + u"\"ThreadingModel\"=" + in_quotes(u"Apartment");
   text += key(own + u"\\NotInsertable", u"") + key(own + u"\\Programmable", u"");
   text += key(own + u"\\Quarvelstone\\ClassName", class_name) + key(own + u"\\Quarvelstone\\LibraryList", libraries_);
   text += key(own + u"\\Quarvelstone\\BinaryType", machine_code_ ? u"MCODE" : u"PCODE");
-  return replace_file(native_path(file), stored(text)) ? 0 : not_created;
+  return replace_file(native_path(file), stored(text)) ? 0 : not_written;
 }
 
 int32_t Session::GenerateTypeLib(std::span<const Variant> a) {

@@ -38,7 +38,7 @@ constexpr ELEMDESC a_text[] = {in(u"text", VT_BSTR)}, a_flag[] = {in(u"on", VT_B
 constexpr FUNCDESC row(Member id, uint16_t kind, std::span<const ELEMDESC> parameters, VARTYPE result) {
   return member(member_names[id], id, parameters, result, kind);
 }
-constexpr FUNCDESC members[] = {
+constexpr FUNCDESC session_members[] = {
     row(library_list, INVOKE_PROPERTYGET, {}, VT_BSTR),    row(library_list, INVOKE_PROPERTYPUT, a_text, VT_VOID),
     row(machine_code, INVOKE_PROPERTYGET, {}, VT_BOOL),    row(machine_code, INVOKE_PROPERTYPUT, a_flag, VT_VOID),
     row(create_object, INVOKE_FUNC, a_text, VT_DISPATCH),  row(generate_guid, INVOKE_FUNC, an_id, VT_I4),
@@ -49,7 +49,8 @@ constexpr FUNCDESC members[] = {
 
 constexpr IMPLDESC on_first[] = {{0, IMPLTYPEFLAG_FDEFAULT}};
 constexpr TYPEATTR types[] = {
-    {u"IApplication", u"", KX_GUID(0x104), TKIND_DISPATCH, 0, std::size(members), members, 0, nullptr, 1, on_dispatch},
+    {u"IApplication", u"", KX_GUID(0x104), TKIND_DISPATCH, 0, std::size(session_members),
+     session_members, 0, nullptr, 1, on_dispatch},
     {u"Application", u"", CLSID_QuarvelstoneApplication, TKIND_COCLASS, 0, 0, nullptr, 0, nullptr, 1, on_first}};
 constexpr TLIBATTR tables{u"Quarvelstone", u"Quarvelstone Automation Type Library", session_library_id, 1, 0, 0, 2, types};
 // clang-format on
@@ -199,8 +200,8 @@ HRESULT Session::GetTypeInfo(uint32_t, LCID, ITypeInfo** out) { return session_t
 HRESULT Session::call(DISPID id, Call& c) {
   if (!on_own_thread()) return RPC_E_WRONG_THREAD;
   const auto found = std::ranges::find_if(
-      members, [&](const FUNCDESC& f) { return f.memid == id && (f.invkind == INVOKE_PROPERTYPUT) == c.put; });
-  if (found == std::end(members)) return DISP_E_MEMBERNOTFOUND;
+      session_members, [&](const FUNCDESC& f) { return f.memid == id && (f.invkind == INVOKE_PROPERTYPUT) == c.put; });
+  if (found == std::end(session_members)) return DISP_E_MEMBERNOTFOUND;
   if (c.arguments.size() != found->cParams) return DISP_E_BADPARAMCOUNT;
   std::vector<Variant> arguments(found->cParams);
   for (size_t i = 0; i < arguments.size(); ++i) {

@@ -123,6 +123,7 @@ void Completion::add_column(const Block& block) {
   field.nullable = block.on(u"nulls_allowed");
   field.automatic = block.on(u"automatic");
   field.written = block.on(u"write");
+  field.is_word = word_number(u"if not true false", field.name).has_value();
   if (field.key && field.type == type_blob) mistake(place_of(block, u"key"), u"a blob can't be a key");
   field.initial = typed_value(block, u"initial_value", field);
   for (const Block& choice : block.children)

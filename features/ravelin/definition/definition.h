@@ -71,6 +71,7 @@ struct Field : ItemType {
   DisplayFormat format;
   std::shared_ptr<const EditMask> mask;  // of editor=mask; without a `format` it shows the value, and is that, too
   bool key = false, nullable = true, automatic = false, written = false;
+  bool is_word = false;  // expressions understand something else by its name
   Kept initial;
   std::vector<std::pair<Kept, Text>> choices;  // values with their labels
 };

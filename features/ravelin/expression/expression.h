@@ -105,7 +105,6 @@ struct Scope {
   // While the definition is being made: compiles the formula with this index if that is still to be done.
   std::function<void(int field, size_t at)> need_formula = {};
   std::vector<std::u16string>* functions = nullptr;  // gets the names of global functions
-  std::function<int(Text)> field_number = {};        // if there is a quicker one than the definition's
 };
 
 // These throw a Mistake; `at` is the place of the text in a longer one.
@@ -115,15 +114,12 @@ Expression compile_sort(const Scope&, Text text, size_t at = 0);
 
 // A comparison of a column with a value, which is told from the item alone.
 struct Term {
-  int column;
-  Op op;
+  int column = 0;
+  Op op = Op::equal;
   Value value;
   bool holds(const Value& item) const;
 };
 std::optional<Term> term_of(const Expression&);  // its value lies there
-// Most conditions of searches are such terms, perhaps joined by `and`, and need no tree. False for others. The values
-// lie in the text.
-bool read_terms(const Scope&, Text condition, std::vector<Term>&);
 
 // What a `displayexpression` sees, in this order.
 inline constexpr Variable graph_variables[] = {{u"text", type_string},

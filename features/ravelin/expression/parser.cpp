@@ -7,8 +7,6 @@
 namespace kx::ravelin {
 namespace {
 
-bool is_digit(char16_t c) { return unsigned(c - u'0') < 10; }
-
 struct Operator {
   Text sign;
   Op op;
@@ -23,7 +21,6 @@ class Parser {
   Parser(const Scope& scope, Text text, size_t start) : scope_(scope), text_(text), start_(start) {}
   Expression whole();
   Expression sort();
-  bool terms(std::vector<Term>&);
 
  private:
   // Counts how deep the parser has called itself.
@@ -57,15 +54,11 @@ class Parser {
   Expression primary();
   std::optional<int64_t> plain_number();
   std::optional<Text> plain_string();
-  Value plain_value(uint16_t type);
   Expression number();
   Expression string();
   Expression choice(size_t at);
   Expression special(size_t at);
   int argument_index(size_t at);
-  int field_number(Text name) const {
-    return scope_.field_number ? scope_.field_number(name) : scope_.definition.field_number(name);
-  }
   Expression named(Text name, size_t at);
   Expression field(Text name, size_t at);
   Expression aggregate(Op, size_t at);
@@ -152,22 +145,6 @@ Expression Parser::sort() {
   } while (take(u","));
   end();
   return make_node(Op::sort, type_void, std::move(keys), start_);
-}
-
-bool Parser::terms(std::vector<Term>& terms) {
-  do {
-    const Text name = word_ahead();
-    const int column = field_number(name);
-    at_ += name.size();
-    const auto op = take_one_of(comparisons);
-    if (!column || column > scope_.definition.column_count() || !op) return false;
-    if (word_number(u"if not true false", name)) return false;  // words of the language come first
-    const Value value = plain_value(scope_.definition.field(column - 1).type);
-    if (is_null(value)) return false;
-    terms.push_back({column - 1, *op, value});
-  } while (take(u"and"));
-  here();
-  return at_ == text_.size();
 }
 
 Expression Parser::either() {
@@ -305,18 +282,6 @@ std::optional<Text> Parser::plain_string() {
   return text_.substr(begin, end - begin);
 }
 
-// The number or text that stands here, for comparison with a column of the type; null when it is something else.
-Value Parser::plain_value(uint16_t type) {
-  here();
-  if (peek() == u'\'' || peek() == u'"') {
-    const auto text = type == type_string ? plain_string() : std::nullopt;
-    return text ? Value(*text) : Value();
-  }
-  const auto number = is_numeric(type) ? plain_number() : std::nullopt;
-  if (!number) return {};
-  return is_whole(type) ? Value(*number) : convert_number(*number, type);
-}
-
 Expression Parser::number() {
   const size_t at = here(), first = at_;
   if (const auto whole = plain_number()) return make_constant(*whole, *whole > INT32_MAX ? type_longlong : type_long);
@@ -408,7 +373,7 @@ Expression Parser::named(Text name, size_t at) {
 }
 
 Expression Parser::field(Text name, size_t at) {
-  const int index = field_number(name) - 1;
+  const int index = scope_.definition.field_number(name) - 1;
   if (index < 0) mistake(at, u"there is no column or formula '%s'", name);
   const Field& field = scope_.definition.field(index);
   if (index < scope_.definition.column_count()) return {.op = Op::column, .type = field.type, .index = index};
@@ -448,10 +413,6 @@ std::vector<Expression> Parser::list() {
 
 Expression compile_expression(const Scope& scope, Text text, size_t at) { return Parser(scope, text, at).whole(); }
 Expression compile_sort(const Scope& scope, Text text, size_t at) { return Parser(scope, text, at).sort(); }
-
-bool read_terms(const Scope& scope, Text condition, std::vector<Term>& terms) {
-  return Parser(scope, condition, 0).terms(terms);
-}
 
 Expression compile_condition(const Scope& scope, Text text, size_t at) {
   Expression condition = compile_expression(scope, text, at);

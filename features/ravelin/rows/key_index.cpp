@@ -19,7 +19,7 @@ uint64_t bits_of(const Decimal& number) {
 
 }  // namespace
 
-uint32_t KeyIndex::key_of(const Value& value) {
+SearchKey key_of(const Value& value) {
   constexpr uint64_t spread = 0x9E3779B97F4A7C15;
   uint64_t hash = 1;
   if (const auto* whole = std::get_if<int64_t>(&value)) {
@@ -35,44 +35,57 @@ uint32_t KeyIndex::key_of(const Value& value) {
     hash = std::bit_cast<uint64_t>(*number + 0.0);  // there are two zeros
   } else if (const auto* moment = std::get_if<DateTime>(&value)) {
     hash = uint64_t(pack(*moment) >> fraction_bits);  // seconds are compared
-  } else if (!is_null(value)) {
-    return any_key;
+  } else {
+    return is_null(value) ? null_key : any_key;
   }
-  return uint32_t(hash * spread >> 32) | 1;
+  return SearchKey(hash * spread >> 32) | 2;
 }
 
-bool KeyIndex::has_its_key_alone(Entries::const_iterator entry) const {
-  const auto next = std::next(entry);
-  if (next != entries_.end() && next->key == entry->key) return false;
-  return entry == entries_.begin() || std::prev(entry)->key != entry->key;
+// What stands for a row where a key has several.
+constexpr RowSlot in_several = no_slot;
+
+void KeyIndex::add(SearchKey key, RowSlot slot) {
+  if (key == null_key) return;
+  if (key != any_key) {
+    const auto [known, is_new] = single_.try_emplace(key, slot);
+    if (is_new || known->second == slot) return;
+    if (known->second != in_several) several_.insert({key, known->second});
+    known->second = in_several;
+  }
+  several_.insert({key, slot});
 }
 
-void KeyIndex::add(const Value& value, RowSlot slot) {
-  const auto [entry, is_new] = entries_.insert({key_of(value), slot});
-  different_keys_ += is_new && has_its_key_alone(entry);
+void KeyIndex::remove(SearchKey key, RowSlot slot) {
+  const auto known = single_.find(key);
+  if (known != single_.end() && known->second == slot) return void(single_.erase(known));
+  const auto entry = several_.find(Entry{key, slot});
+  if (entry == several_.end()) return;
+  const auto next = several_.erase(entry);
+  const bool more =
+      (next != several_.end() && next->key == key) || (next != several_.begin() && std::prev(next)->key == key);
+  if (!more && known != single_.end()) single_.erase(known);
 }
 
-void KeyIndex::remove(const Value& value, RowSlot slot) {
-  const auto entry = entries_.find(Entry{key_of(value), slot});
-  if (entry == entries_.end()) return;
-  different_keys_ -= has_its_key_alone(entry);
-  entries_.erase(entry);
-}
-
-int32_t KeyIndex::next_of(uint32_t key, int32_t from, int step) const {
-  SlotList& rows = *entries_.key_comp().rows;
+int32_t KeyIndex::next_of_several(SearchKey key, int32_t from, int step) const {
+  SlotList& rows = *several_.key_comp().rows;
   const Place place{key, rows.mark_of(rows[size_t(from - 1)])};
-  auto found = step < 0 ? entries_.upper_bound(place) : entries_.lower_bound(place);
-  if (found == (step < 0 ? entries_.begin() : entries_.end())) return 0;
+  auto found = step < 0 ? several_.upper_bound(place) : several_.lower_bound(place);
+  if (found == (step < 0 ? several_.begin() : several_.end())) return 0;
   if (step < 0) --found;
   return found->key == key ? int32_t(rows.index_of(found->slot) + 1) : 0;
 }
 
-int32_t KeyIndex::next(uint32_t key, int32_t from, int step) const {
-  const bool has_any = !entries_.empty() && entries_.begin()->key == any_key;
-  const int32_t known = next_of(key, from, step), any = has_any ? next_of(any_key, from, step) : 0;
-  if (!known || !any) return known + any;
-  return step < 0 ? std::max(known, any) : std::min(known, any);
+int32_t KeyIndex::next(SearchKey key, int32_t from, int step) const {
+  int32_t row = 0;
+  if (const auto known = single_.find(key); known != single_.end()) {
+    if (known->second == in_several) row = next_of_several(key, from, step);
+    else row = int32_t(several_.key_comp().rows->index_of(known->second) + 1);
+    if ((row - from) * step < 0) row = 0;
+  }
+  const bool has_any = !several_.empty() && several_.begin()->key == any_key;
+  const int32_t any = has_any ? next_of_several(any_key, from, step) : 0;
+  if (!row || !any) return row + any;
+  return step < 0 ? std::max(row, any) : std::min(row, any);
 }
 
 }  // namespace kx::ravelin

@@ -1,33 +1,69 @@
-// Where the items of a column are found again, so that repeated searches for a key needn't look at every row.
+// Where rows are found by the values of some columns, so that repeated searches for such values needn't look at every
+// row.
 #pragma once
+#include <bit>
 #include <set>
+#include <unordered_map>
 
 #include "features/ravelin/rows/slot_list.h"
 
 namespace kx::ravelin {
 
+// Made of values, and the same for equal ones. Of what only a comparison can judge, such as a text with accents, it is
+// `any_key`. Null equals nothing.
+using SearchKey = uint32_t;
+constexpr SearchKey null_key = 0, any_key = 1;
+SearchKey key_of(const Value&);
+// Of values that are searched for together.
+inline SearchKey joined_key(SearchKey a, SearchKey b) {
+  if (a <= any_key || b <= any_key) return std::min(a, b);
+  return SearchKey((uint64_t(a) << 32 | b) * 0x9E3779B97F4A7C15 >> 32) | 2;
+}
+
+// Up to four columns that are searched together, in the order of the condition: 16 bits for each.
+class KeyColumns {
+ public:
+  bool operator==(const KeyColumns&) const = default;
+  bool empty() const { return !columns_; }
+  bool has_room_for(int column) const { return !(columns_ >> 48) && column < 0xFFFF; }
+  void add(int column) { columns_ |= uint64_t(column + 1) << (std::bit_width(columns_) + 15) / 16 * 16; }
+  bool has(int column) const {
+    uint64_t rest = columns_;
+    while (rest && int(rest & 0xFFFF) != column + 1) rest >>= 16;
+    return rest;
+  }
+  // The joined key of what `value_of` gives for each.
+  template <class ValueOf>
+  SearchKey key(const ValueOf& value_of) const {
+    SearchKey all = null_key;
+    for (uint64_t rest = columns_; rest; rest >>= 16) {
+      const SearchKey one = key_of(value_of(int(rest & 0xFFFF) - 1));
+      all = rest == columns_ ? one : joined_key(all, one);
+    }
+    return all;
+  }
+
+ private:
+  uint64_t columns_ = 0;
+};
+
 class KeyIndex {
  public:
-  explicit KeyIndex(SlotList& rows) : entries_(Order{&rows}) {}
-
-  // The same for equal values. Of what only a comparison can judge, such as a text with accents, it is `any_key`.
-  static uint32_t key_of(const Value&);
-  static constexpr uint32_t any_key = 0;
+  explicit KeyIndex(SlotList& rows) : several_(Order{&rows}) {}
 
   // Of a row that is in the list. Others may come and go.
-  void add(const Value&, RowSlot);
-  void remove(const Value&, RowSlot);
-  size_t different_keys() const { return different_keys_; }
-  // The first row from there on that may have a value with this key; 0: there is none. Backwards with a negative step.
-  int32_t next(uint32_t key, int32_t from, int step) const;
+  void add(SearchKey, RowSlot);
+  void remove(SearchKey, RowSlot);
+  // The first row from there on that may have values with this key; 0: there is none. Backwards with a negative step.
+  int32_t next(SearchKey, int32_t from, int step) const;
 
  private:
   struct Entry {
-    uint32_t key;
+    SearchKey key;
     RowSlot slot;
   };
   struct Place {
-    uint32_t key;
+    SearchKey key;
     uint64_t mark;
   };
   // By keys, those of one key by their rows.
@@ -45,11 +81,11 @@ class KeyIndex {
     SlotList* rows;
   };
   using Entries = std::set<Entry, Order>;
-  bool has_its_key_alone(Entries::const_iterator) const;
-  int32_t next_of(uint32_t key, int32_t from, int step) const;
+  int32_t next_of_several(SearchKey, int32_t from, int step) const;
 
-  Entries entries_;
-  size_t different_keys_ = 0;
+  // Most keys have one row. The rows of the others, and those with any key, are in `several_`.
+  std::unordered_map<SearchKey, RowSlot> single_;
+  Entries several_;
 };
 
 }  // namespace kx::ravelin

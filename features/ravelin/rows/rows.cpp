@@ -39,51 +39,64 @@ int32_t Rows::row_of_id(Buffer buffer, int32_t wanted) {
 
 // ---- Searching
 
-Rows::Searched& Rows::searched(int column) {
-  searched_.resize(columns_.size());
-  std::unique_ptr<Searched>& known = searched_[size_t(column)];
-  if (!known) known.reset(new Searched{0, 0, KeyIndex(buffers_[size_t(Buffer::primary)])});
-  return *known;
+void Rows::note_search(KeyColumns columns, int32_t looked_at) {
+  Searched* known = searched(columns);
+  if (!known) {
+    constexpr size_t most = 16;  // each costs time when an item changes; those in use come back
+    if (searched_.size() == most) searched_.clear();
+    known = &searched_.emplace_back(columns, KeyIndex(buffers_[size_t(Buffer::primary)]));
+  }
+  known->looked_at += looked_at;
 }
 
-void Rows::note_search(int column, int32_t looked_at) { searched(column).looked_at += looked_at; }
-
-const KeyIndex* Rows::keys(int column) {
+const KeyIndex* Rows::keys(KeyColumns columns) {
   constexpr int worth = 16;
-  Searched& known = searched(column);
+  Searched* const known = searched(columns);
   const int32_t rows = count(Buffer::primary);
-  if (known.looked_at < int64_t(rows) * worth && !known.indexed) return nullptr;
-  for (; known.indexed < rows; ++known.indexed)
-    known.index.add(get(slot(Buffer::primary, known.indexed + 1), column), slot(Buffer::primary, known.indexed + 1));
-  return &known.index;
+  if (!known || (!known->indexed && known->looked_at < int64_t(rows) * worth)) return nullptr;
+  for (; known->indexed < rows; ++known->indexed) {
+    const RowSlot slot = this->slot(Buffer::primary, known->indexed + 1);
+    known->index.add(key_at(slot, columns), slot);
+  }
+  return &known->index;
 }
 
-// The one that has the row's item, which is about to change.
-KeyIndex* Rows::index_with(int column, int32_t row) {
-  std::unique_ptr<Searched>& known = searched_[size_t(column)];
-  if (!row) known = nullptr;  // it may be any row
-  return known && row <= known->indexed ? &known->index : nullptr;
+// Without memory for them there are none: they can be made again.
+template <class Change>
+void Rows::change_indexes(const Change& change) try {
+  for (Searched& known : searched_)
+    if (known.indexed) change(known);
+} catch (const std::bad_alloc&) {
+  searched_.clear();
 }
 
 void Rows::add_to_indexes(int32_t before, std::span<const RowSlot> slots) {
-  for (int column = 0; const auto& known : searched_) {
-    if (known && before <= known->indexed) {
-      for (const RowSlot slot : slots) known->index.add(get(slot, column), slot);
-      known->indexed += int32_t(slots.size());
-    }
-    ++column;
-  }
+  change_indexes([&](Searched& known) {
+    if (before > known.indexed) return;
+    for (const RowSlot slot : slots) known.index.add(key_at(slot, known.columns), slot);
+    known.indexed += int32_t(slots.size());
+  });
 }
 
 void Rows::take_from_indexes(int32_t first, std::span<const RowSlot> slots) {
-  for (int column = 0; const auto& known : searched_) {
-    if (known && first <= known->indexed) {
-      const size_t count = std::min(size_t(known->indexed - first + 1), slots.size());
-      for (const RowSlot slot : slots.first(count)) known->index.remove(get(slot, column), slot);
-      known->indexed -= int32_t(count);
-    }
-    ++column;
-  }
+  change_indexes([&](Searched& known) {
+    if (first > known.indexed) return;
+    const size_t count = std::min(size_t(known.indexed - first + 1), slots.size());
+    for (const RowSlot slot : slots.first(count)) known.index.remove(key_at(slot, known.columns), slot);
+    known.indexed -= int32_t(count);
+  });
+}
+
+void Rows::change_in_indexes(RowSlot slot, int column, const Value& before, int32_t row) {
+  if (!row) return forget_searches(column);  // it may be any row
+  change_indexes([&](Searched& known) {
+    if (row > known.indexed || !known.columns.has(column)) return;
+    const SearchKey old = known.columns.key([&](int one) { return one == column ? before : get(slot, one); });
+    const SearchKey now = key_at(slot, known.columns);
+    if (old == now) return;
+    known.index.remove(old, slot);
+    known.index.add(now, slot);
+  });
 }
 
 // ---- Making and moving rows
@@ -119,7 +132,10 @@ void Rows::give_id(RowSlot slot) {
 void Rows::put(Buffer buffer, int32_t before, std::span<const RowSlot> slots) {
   if (slots.empty()) return;
   if (!has(buffer, before)) before = count(buffer) + 1;
-  for (const RowSlot slot : slots) give_id(slot);
+  for (const RowSlot slot : slots) {
+    give_id(slot);
+    if (buffer == Buffer::deleted) exchange.restored.erase(id(slot));
+  }
   buffers_[size_t(buffer)].insert(size_t(before - 1), slots);
   if (buffer == Buffer::primary) add_to_indexes(before, slots);
   if (buffer == Buffer::primary) tell({Change::inserted, before, int32_t(slots.size())});
@@ -133,6 +149,14 @@ void Rows::append_quietly(Buffer buffer, RowSlot slot) {
 std::vector<RowSlot> Rows::take(Buffer buffer, int32_t first, int32_t last) {
   std::vector<RowSlot> slots = list(buffer).part(size_t(first - 1), size_t(last - first + 1));
   if (buffer == Buffer::primary) take_from_indexes(first, slots);
+  if (buffer == Buffer::deleted) {
+    for (const RowSlot slot : slots) {
+      exchange.authors.erase({id(slot), Exchange::deletion});
+      if (!exchange.last_sent || is_new(status(slot))) continue;
+      exchange.restored.insert(id(slot));
+      touch(slot);
+    }
+  }
   buffers_[size_t(buffer)].erase(size_t(first - 1), slots.size());
   if (buffer == Buffer::primary) tell({Change::removed, first, int32_t(slots.size())});
   return slots;
@@ -144,6 +168,7 @@ void Rows::drop(std::span<const RowSlot> slots) {
     for (Column& column : columns_) column.set(slot, {});
     forget_originals(slot);
     slots_of_ids_.erase(id(slot));
+    exchange.restored.erase(id(slot));
     records_[slot] = {};
     free_.push_back(slot);
   }
@@ -205,10 +230,8 @@ void Rows::set(RowSlot slot, int column, const Value& value, int32_t row) {
   if (same(before, value)) return;
   if (journal) journal->push_back({slot, column, before});
   if (!exchange.authors.empty()) exchange.authors[{id(slot), column}] = 0;
-  KeyIndex* const index = searched_.empty() ? nullptr : index_with(column, row);
-  if (index) index->add(value, slot);         // before anything changes, since memory may be lacking
   columns_[size_t(column)].set(slot, value);  // before marking, which moves originals: the value may be one
-  if (index && KeyIndex::key_of(before) != KeyIndex::key_of(value)) index->remove(before, slot);
+  if (!searched_.empty()) change_in_indexes(slot, column, before, row);
   mark_changed(slot, column, before);
   if (!holds_) columns_[size_t(column)].tidy();
   tell({Change::item, row, 1, column + 1});
@@ -255,6 +278,7 @@ void Rows::reset_statuses() {
   originals_.clear();
   changed_.clear();
   exchange.withdrawn.clear();
+  exchange.restored.clear();
   tell({Change::rows});
 }
 

@@ -2,6 +2,7 @@
 // several stores may work on them.
 #pragma once
 #include <map>
+#include <set>
 #include <unordered_map>
 
 #include "features/ravelin/rows/key_index.h"
@@ -45,13 +46,14 @@ class RowsUser {
 // What stores that exchange changes remember of each other. Senders are known by random numbers.
 struct Exchange {
   Exchange();
-  static constexpr int whole_row = -1;
+  static constexpr int whole_row = -1, deletion = -2;     // as columns
   uint64_t sender;                                        // these rows, as long as their ids hold
   std::map<uint64_t, uint64_t> arrived;                   // by sender: its last edit that was applied here
   std::map<std::pair<uint64_t, int32_t>, int32_t> known;  // a sender's row, by id: ours
   std::map<std::pair<int32_t, int>, uint64_t> authors;    // who last set an item of the row with this id; 0: we did
   int32_t last_sent = 0;                                  // the highest row id when changes were given away
   std::map<int32_t, uint64_t> withdrawn;                  // new rows up to there that were dropped, with that edit
+  std::set<int32_t> restored;                             // rows that are no longer deleted, as they may be elsewhere
 };
 
 class Rows {
@@ -72,7 +74,7 @@ class Rows {
 
   RowSlot make(Status);  // all null
   void fill(RowSlot slot, int column, const Value& value) {
-    if (id(slot) && !searched_.empty()) searched_[size_t(column)] = nullptr;
+    if (id(slot)) forget_searches(column);
     columns_[size_t(column)].set(slot, value);
   }
   void set_id(RowSlot, int32_t id);                            // else it gets the next one when it is put
@@ -104,11 +106,14 @@ class Rows {
 
   bool selected(RowSlot slot) const { return records_[slot].selected; }
   void select(RowSlot slot, bool on) { records_[slot].selected = on; }
+  // Whether the row's table may have filled in a default where we have null.
+  bool may_have_defaults(RowSlot slot) const { return records_[slot].may_have_defaults; }
+  void set_may_have_defaults(RowSlot slot, bool on) { records_[slot].may_have_defaults = on; }
 
-  // ---- Searching the primary buffer for a value of a column
+  // ---- Searching the primary buffer for values of some columns
 
-  void note_search(int column, int32_t looked_at);  // how many rows it took
-  const KeyIndex* keys(int column);                 // null unless searches have taken more than making it would
+  void note_search(KeyColumns, int32_t looked_at);  // how many rows it took
+  const KeyIndex* keys(KeyColumns);                 // null unless searches have taken more than making it would
 
   // ---- Those who work on them
 
@@ -148,7 +153,7 @@ class Rows {
   struct Record {
     uint64_t last_edit : 48 = 0;
     Status status : 8 = Status::unchanged;
-    bool selected : 1 = false, has_originals : 1 = false;
+    bool selected : 1 = false, has_originals : 1 = false, may_have_defaults : 1 = false;
     int32_t id = 0;
   } __attribute__((packed));
   struct Original {
@@ -169,17 +174,30 @@ class Rows {
   uint64_t edits_ = 0;
   int holds_ = 0;
 
-  // Columns that were searched since rows were last arranged.
+  // Columns that were searched together since rows were last arranged.
   struct Searched {
+    KeyColumns columns;
+    KeyIndex index;
     int64_t looked_at = 0;
     int32_t indexed = 0;  // so many rows from the first one on
-    KeyIndex index;
   };
-  Searched& searched(int column);
-  KeyIndex* index_with(int column, int32_t row);
+  Searched* searched(KeyColumns columns) {
+    for (Searched& known : searched_)
+      if (known.columns == columns) return &known;
+    return nullptr;
+  }
+  SearchKey key_at(RowSlot slot, KeyColumns columns) const {
+    return columns.key([&](int column) { return get(slot, column); });
+  }
+  template <class Change>
+  void change_indexes(const Change&);
   void add_to_indexes(int32_t before, std::span<const RowSlot>);
   void take_from_indexes(int32_t first, std::span<const RowSlot>);
-  std::vector<std::unique_ptr<Searched>> searched_;  // by column; empty when none was
+  void change_in_indexes(RowSlot, int column, const Value& before, int32_t row);
+  void forget_searches(int column) {
+    if (!searched_.empty()) std::erase_if(searched_, [&](const Searched& known) { return known.columns.has(column); });
+  }
+  std::vector<Searched> searched_;
 
   int id_searches_ = 0;
   std::unordered_map<int32_t, RowSlot> slots_of_ids_;  // empty until there were some

@@ -368,9 +368,8 @@ std::optional<PasteChoice> ask_how_to_paste(IDataObject* data, bool whole, bool 
 
 namespace kx {
 
-using namespace ole;
-
 int32_t KXROI_ControlsysUpdateLinksDialog(ObThis* s, uint32_t) {
+  using namespace ole;
   return method<int16_t>(
       s,
       [](OleRecord& c) -> int16_t {

@@ -282,7 +282,7 @@ extern "C" bool FNX_ClassObjectsCreate(kx::ObThis* s) {
   bool reachable = false;
   for (const CLSID& id : {CLSID_RuntimeWindows, CLSID_RuntimeGrid, CLSID_RuntimeRichText}) {
     uint32_t cookie;
-    const Ref<IClassFactory> factory = new FNX_ClassFactory(id);
+    const kx::com::Ref<IClassFactory> factory = new FNX_ClassFactory(id);
     const HRESULT offered = CoRegisterClassObject(&id, factory.get(), CLSCTX_SERVER, &cookie);
     if (SUCCEEDED(offered)) kx::state_of<FNX_ClassObjectRegistrar>(s).cookies.push_back(cookie);
     reachable |= offered == S_OK;
