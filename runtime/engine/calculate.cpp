@@ -331,7 +331,8 @@ uint16_t orders_of(NumberFunction comparison) {
 #define ORDERS(orders) \
   if (comparison == compare<orders>) return orders;
   ORDERS(is_equal)
-  ORDERS(is_other) ORDERS(is_greater) ORDERS(is_less) ORDERS(isnt_less) ORDERS(isnt_greater)
+  ORDERS(is_other)
+  ORDERS(is_greater) ORDERS(is_less) ORDERS(isnt_less) ORDERS(isnt_greater)
 #undef ORDERS
       return 0;
 }
