@@ -4,6 +4,7 @@ global type w_shop from window
    title = "Shop"
    menuname = "m_shop"
    width = 4640; height = 2680; center = true
+   hscrollbar = true; vscrollbar = true       // when a sheet doesn't fit
 end type
 
 event open

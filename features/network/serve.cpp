@@ -11,6 +11,7 @@
 #include "features/network/transport/connection.h"
 #include "features/network/transport/sockets.h"
 #include "platform/thread/thread.h"
+#include "runtime/events/app_info.h"
 #include "runtime/h/feature.h"
 #include "runtime/h/servers.h"
 #include "runtime/objmgr/sessions/process.h"
@@ -84,9 +85,12 @@ struct Ending : FeatureState {
       if (!hurry_all(manager.sessions()) && manager.isEnding()) end_process_with_hanging_call();
     });
   }
-  // A host program has other work, too: it waits for what hangs outside of scripts.
+  // A host program has other work, too: it waits for what hangs outside of scripts. It also goes on after the run of an
+  // application, whose shared objects may finish what they do.
   void leaves_others(ObThis* s) override {
-    if (!watch.joinable()) watch = hurry([&manager = ob_get_process_mgr(s)] { hurry_all(manager.sessions()); });
+    const bool only_a_run = s->app_info && s->app_info->hostClass;
+    if (!only_a_run && !watch.joinable())
+      watch = hurry([&manager = ob_get_process_mgr(s)] { hurry_all(manager.sessions()); });
   }
 };
 

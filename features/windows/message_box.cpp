@@ -38,9 +38,14 @@ std::optional<MessageBoxButton> show_message_box(std::u16string_view title, std:
 }
 
 // On a thread of its own: the application has failed, and none of its timers and posted events may run any more.
-void show_error_box(std::u16string_view title, std::u16string_view text) {
-  const bool unasked = ui::desktop().has_user() && ui::Dialog::comes_unasked();
-  std::thread([&] { show_message_box(title, text, box_ok | box_stop | box_system_modal, unasked); }).join();
+void show_error_box(std::u16string_view title, std::u16string_view text, bool in_session) {
+  ui::Desktop& waiting = ui::desktop();
+  const bool unasked = waiting.has_user() && ui::Dialog::comes_unasked();
+  std::thread([&] {
+    if (in_session) ui::desktop().join_session(&waiting);
+    show_message_box(title, text, box_ok | box_stop | box_system_modal, unasked);
+  }).join();
+  if (in_session) waiting.join_session();  // a debugger may let the application go on
 }
 
 }  // namespace kx

@@ -9,6 +9,7 @@ namespace kx {
 // Nothing when there is nobody to see it.
 std::optional<MessageBoxButton> show_message_box(std::u16string_view title, std::u16string_view text, uint32_t style,
                                                  bool unasked = false);
-void show_error_box(std::u16string_view title, std::u16string_view text);
+// `in_session`: the end of the user's session, or of the process, closes it.
+void show_error_box(std::u16string_view title, std::u16string_view text, bool in_session);
 
 }  // namespace kx

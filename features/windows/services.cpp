@@ -110,7 +110,9 @@ class Services final : public DesktopServices {
     ui::desktop().application_name = FN_ApplicationName(rt_get_current_this());
     return show_message_box(title, text, style);
   }
-  void error_box(std::u16string_view title, std::u16string_view text) override { show_error_box(title, text); }
+  void error_box(std::u16string_view title, std::u16string_view text) override {
+    show_error_box(title, text, !rt_get_current_this()->app_info->hosted);
+  }
 
   void show_popup_help(uint32_t control, std::u16string_view text) override {
     if (const Ref<ui::Widget> widget = ui::Widget::find(control)) std::make_shared<HelpPopup>()->show_at(*widget, text);

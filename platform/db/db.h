@@ -114,11 +114,10 @@ struct Capabilities {
   bool primary_keys = false;  // a new table gets its key as a primary key, else as a unique index
   bool owners = false;        // table names can have an owner in front
   bool read_only = false;
-  bool long_integers = false;             // what is declared as an integer of 32 bits can hold 64
-  bool batches = false;                   // one INSERT of many rows is much quicker than many
-  bool fails_whole = true;                // else a table can be declared to keep the rows before the one that fails
-  bool commit_at_disconnect = false;      // open work is kept when the connection ends, else rolled back
-  std::u16string_view exact_text = u"?";  // the marker of a text that a column must equal also in case and accents
+  bool long_integers = false;         // what is declared as an integer of 32 bits can hold 64
+  bool batches = false;               // one INSERT of many rows is much quicker than many
+  bool fails_whole = true;            // else a table can be declared to keep the rows before the one that fails
+  bool commit_at_disconnect = false;  // open work is kept when the connection ends, else rolled back
 };
 
 // A column of a result or of a table.
@@ -252,6 +251,10 @@ class Connection {
   virtual std::u16string literal(const Value& value);
   std::u16string quote_name(std::u16string_view name);
   virtual std::u16string stored_name(std::u16string_view name) { return std::u16string(name); }
+  // The condition that a table's column, with this name in SQL, holds the text of the marker, also in case and accents.
+  virtual std::u16string text_condition(std::u16string_view name, const Column&) {
+    return std::u16string(name).append(u" = ?");
+  }
 
   // The catalog. `find_table` looks for the name as it is, then as it would be stored, and without an owner or with
   // one that has no such table also where the server itself would look.

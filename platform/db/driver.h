@@ -78,11 +78,25 @@ class Tokens {
   int depth_ = 0;
 };
 
+// All tokens of a text, for who looks back and ahead, also beyond its ends.
+class TokenList {
+ public:
+  TokenList(std::u16string_view text, Syntax syntax);
+  size_t size() const { return tokens_.size(); }
+  const Token& operator[](size_t i) const { return tokens_[i]; }
+  bool is(size_t i, std::u16string_view word) const { return i < size() && tokens_[i].is(word); }
+  bool is_sign(size_t i, std::u16string_view signs) const;  // one of these
+
+ private:
+  std::vector<Token> tokens_;  // and an empty one behind them
+};
+
 // Whether the first word of a statement is one of these.
 bool begins_with(std::u16string_view text, std::initializer_list<std::u16string_view> words);
 
 // By marker, whether a division calculates with it. A decimal must not look like a whole number there, or the fraction
 // would be dropped; anywhere else it must, or it would be another text, or fit no function.
+std::vector<bool> divided_markers(const TokenList& statement);
 std::vector<bool> divided_markers(std::u16string_view text, Syntax syntax = {.bracketed_names = true});
 
 // An UPDATE or DELETE with `condition` in place of "where current of NAME"; empty when it has a condition of its own.

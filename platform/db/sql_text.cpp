@@ -44,12 +44,10 @@ bool is_plain(std::u16string_view name) {
          std::ranges::all_of(name, [](char16_t c) { return is_word(c) && c != u'$' && c < 0x80; });
 }
 
-// The tokens of a statement that divides, and which of them belong to a division.
+// Which markers of a statement belong to a division.
 class Divisions {
  public:
-  Divisions(std::u16string_view text, Syntax syntax) {
-    for (Tokens all(text, syntax); all.next(tokens_.emplace_back());) {}
-  }
+  explicit Divisions(const TokenList& tokens) : tokens_(tokens) {}
 
   std::vector<bool> markers() const {
     std::vector<bool> divided(tokens_.size()), found;
@@ -66,9 +64,7 @@ class Divisions {
   }
 
  private:
-  bool is(size_t i, std::u16string_view signs) const {
-    return i < tokens_.size() && tokens_[i].text.size() == 1 && signs.find(tokens_[i].text[0]) != signs.npos;
-  }
+  bool is(size_t i, std::u16string_view signs) const { return tokens_.is_sign(i, signs); }
   bool is_name(size_t i) const {
     return i < tokens_.size() && !tokens_[i].text.empty() && is_word(tokens_[i].text[0]) &&
            !std::ranges::binary_search(reserved, to_lower(tokens_[i].text));
@@ -121,7 +117,7 @@ class Divisions {
     return std::ranges::any_of(functions, is_it) || (!is_name(before) && !is_it(u"in"));
   }
 
-  std::vector<Token> tokens_;
+  const TokenList& tokens_;
 };
 
 }  // namespace
@@ -194,15 +190,25 @@ bool Tokens::find(std::u16string_view word, Token& token) {
   return false;
 }
 
+TokenList::TokenList(std::u16string_view text, Syntax syntax) {
+  for (Tokens all(text, syntax); all.next(tokens_.emplace_back());) {}
+}
+
+bool TokenList::is_sign(size_t i, std::u16string_view signs) const {
+  return i < size() && tokens_[i].text.size() == 1 && signs.find(tokens_[i].text[0]) != signs.npos;
+}
+
 bool begins_with(std::u16string_view text, std::initializer_list<std::u16string_view> words) {
   Token first;
   Tokens(text, {.hash_comments = text.starts_with(u'#')}).next(first);
   return std::ranges::any_of(words, [&](std::u16string_view word) { return first.is(word); });
 }
 
+std::vector<bool> divided_markers(const TokenList& statement) { return Divisions(statement).markers(); }
+
 std::vector<bool> divided_markers(std::u16string_view text, Syntax syntax) {
   if (text.find(u'/') == text.npos) return std::vector<bool>(size_t(std::ranges::count(text, u'?')));
-  return Divisions(text, syntax).markers();
+  return divided_markers(TokenList(text, syntax));
 }
 
 std::vector<size_t> Connection::markers(std::u16string_view text) {

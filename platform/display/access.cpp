@@ -308,6 +308,15 @@ AccessTree::AccessTree(std::function<void(uint32_t)> press) : press_(std::move(p
 
 AccessTree::~AccessTree() { g_object_unref(canvas_); }
 
+// The desktop has an object for the window; a list or menu that pops up is known by what is in it.
+static void name_window(GtkWidget* canvas, const AccessNode& node) {
+  GtkWidget* window = gtk_widget_get_toplevel(canvas);
+  if (!GTK_IS_WINDOW(window)) return;
+  const bool pops_up = gtk_window_get_window_type(GTK_WINDOW(window)) == GTK_WINDOW_POPUP;
+  AtkObject* object = gtk_widget_get_accessible(pops_up ? canvas : window);
+  name_object(object, atk_object_peek_parent(object), node, std::exchange(facts(object).node, node));
+}
+
 void AccessTree::update(std::vector<AccessNode> nodes) {
   AtkObject* root = gtk_widget_get_accessible(canvas_);
   std::map<uint32_t, AtkObject*> gone = std::exchange(objects_, {});
@@ -318,7 +327,8 @@ void AccessTree::update(std::vector<AccessNode> nodes) {
   for (AccessNode& node : nodes) {
     AtkObject*& object = objects.emplace_back();
     std::optional<AccessNode>& old = before.emplace_back();
-    if (objects_.contains(node.id)) continue;
+    if (node.parent < 0) name_window(canvas_, node);
+    if (node.parent < 0 || objects_.contains(node.id)) continue;
     if (auto kept = gone.find(node.id); kept != gone.end() && G_OBJECT_TYPE(kept->second) == type_for(node) &&
                                         !has_moved_on(facts(kept->second).node, node)) {
       object = gone.extract(kept).mapped();

@@ -54,7 +54,7 @@ class Connection final : public Display {
     await<bool>(2, [client = client_](auto done) {
       cancel_dialogs(client, std::nullopt);
       hide_windows_of(client);
-      leave_session(client);
+      leave_session_with(client);
       if (is_last(client)) leave_clips_to_desktop();
       gdk_display_flush(gdk_display_get_default());
       done(true);
@@ -195,6 +195,10 @@ class Connection final : public Display {
 
   void join_session() override {
     post([client = client_] { join_session_with(client); });
+  }
+
+  void leave_session() override {
+    post([client = client_] { leave_session_with(client); });
   }
 
   void answer_end(Farewell answer) override {

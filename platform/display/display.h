@@ -43,7 +43,7 @@ struct WindowSpec {
   bool operator==(const WindowSpec&) const = default;
 };
 
-// One window's accessible objects. A parent comes before its children; -1 is the window.
+// One window's accessible objects: itself, whose parent is -1, then all within it, each behind its parent.
 struct AccessNode {
   enum Flag : uint32_t {
     disabled = 1,
@@ -214,6 +214,7 @@ class Display {
   // From now on nothing ends the process before the windows have been asked: neither the end of the user's session nor
   // SIGTERM, unless somebody else handles that.
   virtual void join_session() = 0;
+  virtual void leave_session() = 0;                           // and agree to what has been asked
   enum class Farewell : uint8_t { asking, agreed, refused };  // the first as soon as the question has been heard
   virtual void answer_end(Farewell) = 0;
 

@@ -137,7 +137,7 @@ void leave_clips_to_desktop();
 // ---- session.cpp: how the desktop's session ends
 
 void join_session_with(const ClientRef&);
-void leave_session(const ClientRef&);
+void leave_session_with(const ClientRef&);
 void take_farewell(const ClientRef&, Display::Farewell);
 void ask_to_end(bool logout, std::function<void(bool agreed)>);  // all clients
 void end_all(bool logout);

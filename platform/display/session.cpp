@@ -66,10 +66,10 @@ void join_session_with(const ClientRef& client) {
     hear_sigterm();
     register_with_session_manager();
   }
-  members.push_back(client);
+  if (!std::ranges::count(members, client)) members.push_back(client);
 }
 
-void leave_session(const ClientRef& client) {
+void leave_session_with(const ClientRef& client) {
   std::erase(members, client);
   take_farewell(client, Display::Farewell::agreed);
 }

@@ -4,6 +4,7 @@
 #include <unicode/udat.h>
 #include <unicode/ulocdata.h>
 #include <unicode/unum.h>
+#include <unicode/ureldatefmt.h>
 
 #include <algorithm>
 #include <stdexcept>
@@ -220,6 +221,19 @@ int country_first_weekday() {
   const int32_t first = KX_ICU(ucal_getAttribute)(calendar, UCAL_FIRST_DAY_OF_WEEK);
   KX_ICU(ucal_close)(calendar);
   return (first - UCAL_MONDAY + 7) % 7;
+}
+
+std::u16string country_today() {
+  const std::string country = user_country("LC_TIME");
+  if (country.empty()) return u"Today";
+  UErrorCode status = U_ZERO_ERROR;
+  URelativeDateTimeFormatter* const days = KX_ICU(ureldatefmt_open)(
+      country.c_str(), nullptr, UDAT_STYLE_LONG, UDISPCTX_CAPITALIZATION_FOR_BEGINNING_OF_SENTENCE, &status);
+  check(status);
+  const std::u16string today =
+      text_from([&](auto... room) { return KX_ICU(ureldatefmt_format)(days, 0, UDAT_REL_UNIT_DAY, room...); });
+  KX_ICU(ureldatefmt_close)(days);
+  return today;
 }
 
 bool country_uses_letter() {

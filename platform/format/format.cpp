@@ -102,8 +102,9 @@ void append_number(std::u16string& text, uint64_t value, size_t fewest) {
   char16_t *const end = std::end(digits), *at = end;
   do *--at = char16_t(u'0' + value % 10);
   while (value /= 10);
-  if (fewest > size_t(end - at)) text.append(fewest - size_t(end - at), u'0');
-  text.append(at, end);
+  const size_t count = size_t(end - at);
+  if (fewest > count) text.append(fewest - count, u'0');
+  text.append(at, count);
 }
 
 // [GENERAL] alone always has a point, so that scripts and databases read it back.

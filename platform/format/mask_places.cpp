@@ -202,18 +202,21 @@ class DateMask : public PlacesMask {
   }
 
   // While a date is typed, a separator that isn't the mask's tells of another order, and so does a digit too many
-  // behind a year of two, a month or a day at the end. Then the part is left vacant and nothing more is heard, rather
-  // than to make another date of what follows.
+  // behind a year of two, a month or a day at the end. A month 13, a day 32 and an hour 24 are mistakes. Then the part
+  // is left vacant and nothing more is heard, rather than to make another date or time of what follows. A lone digit
+  // stays: without it nothing would be entered, and it is no date either.
   std::optional<Text> type_on(const Text& now, char16_t key) const override {
     if (now.open) return now;
     if (auto typed = type(now.shown, now.caret, now.caret, {&key, 1})) return typed;
     Text text = *place(now.shown, now.caret, now.caret, u"");
     const Part& part = part_near(text.caret);
-    const bool at_end = text.caret == empty_.size();
-    if (at_end ? !is_digit(usual_digit(key)) || !is_of_date(part) : !separates(key) || !tells_order(part, key))
-      return std::nullopt;
-    if (is_before_half(part)) text = {empty_, 0};  // "21:30" has become 02:01
-    else text.shown.replace(part.start, part.size, part.size, vacant);
+    const bool at_end = text.caret == empty_.size(), is_number = is_digit(usual_digit(key));
+    if (is_number && at_end && !is_of_date(part) && !is_too_large(text.shown, part, key)) return std::nullopt;
+    if (is_number && !at_end && !part.names.empty()) return std::nullopt;
+    if (!is_number && (at_end || !separates(key) || !tells_order(part, key))) return std::nullopt;
+    if (is_of_date(part)) text.shown.replace(part.start, part.size, part.size, vacant);
+    else text = {empty_, 0};  // what is vacant in a time counts as 0, and "21:30" has become 02:01
+    if (is_of_date(part) && text.shown == empty_) text.shown = now.shown;
     text.open = {{&key, 1}, now.shown, now.caret, now.caret, true};
     return text;
   }
@@ -302,6 +305,11 @@ class DateMask : public PlacesMask {
   // Whether a separator that isn't the mask's means more there than the end of the part.
   bool tells_order(const Part& part, char16_t separator) const {
     return separator != point_key && (is_of_date(part) || is_before_half(part));
+  }
+  // "6" has become the minute 06, and now a 0 comes.
+  static bool is_too_large(View shown, const Part& part, char16_t key) {
+    const int number = number_in(shown, part);
+    return part.size == 2 && number < 10 && number * 10 + usual_digit(key) - u'0' > part.most;
   }
   static int power_of_ten(size_t exponent) { return exponent == 0 ? 1 : 10 * power_of_ten(exponent - 1); }
 

@@ -323,7 +323,8 @@ class Moment {
     const View rest = text_.substr(at_);
     const std::pair<View, int> names[] = {{settings.am, 1}, {settings.pm, 2}, {u"am", 1},
                                           {u"pm", 2},       {u"a", 1},        {u"p", 2}};
-    for (const auto& [name, number] : names) {
+    for (const auto& [shown, number] : names) {
+      const std::u16string name = usual_characters(shown);  // Spanish has a blank of its own within "p. m."
       if (name.empty() || !same_name(rest.substr(0, name.size()), name)) continue;
       half_ = number;
       at_ += name.size();

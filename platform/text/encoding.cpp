@@ -100,7 +100,7 @@ std::u16string convert_utf8(std::string_view bytes, bool replace, size_t* used) 
   return text;
 }
 
-// Writes the ASCII characters in front, four at a time; returns how many.
+// Writes the ASCII characters in front, mostly four at a time; returns how many.
 size_t narrow_ascii(std::u16string_view text, char* out) {
   size_t i = 0;
   for (uint64_t word; text.size() - i >= 4; i += 4) {
@@ -110,6 +110,7 @@ size_t narrow_ascii(std::u16string_view text, char* out) {
     const auto four = uint32_t(word | word >> 16);
     std::memcpy(out + i, &four, 4);
   }
+  for (; i < text.size() && text[i] < 0x80; ++i) out[i] = char(text[i]);
   return i;
 }
 

@@ -68,7 +68,8 @@ class Desktop {
 
   // The user's session ends, or the process is asked to. With `join_session` every window gets WM_QUERYENDSESSION
   // before and may refuse; also without it this ends the thread's applications when nothing can keep them any more.
-  void join_session();
+  // In place of another thread, if one waits for this and can't answer.
+  void join_session(Desktop* in_place_of = nullptr);
   std::function<void(bool logout)> end_applications;
 
   struct State;  // the toolkit's own: inside.h

@@ -103,10 +103,13 @@ void paint_for_paper(const std::function<void()>& paint) {
   const auto renew_colors = [] {
     for (const Ref<Widget>& window : desktop().windows()) Inside::repaint_with_palette(*window);
   };
-  {
+  try {
     const look::OnPaper colors;
     renew_colors();
     paint();
+  } catch (...) {
+    renew_colors();
+    throw;
   }
   renew_colors();
 }

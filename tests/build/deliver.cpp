@@ -156,6 +156,9 @@ event open
    end if
    messagebox("", commandline)
 end event
+event close
+   if commandparm() = "many" then message.longparm = 256
+end event
 -- n_worker.sru --
 global type n_worker from nonvisualobject
    boolean finished
@@ -181,6 +184,7 @@ end subroutine)");
        {"Error 96: Exception Thrown has not been handled\n"
         "exception: no paper at line 5 in function fail of object n_worker.\n",
         0}},
+      {"many", {"many\n", 255}},  // failures, of which the system would pass on the lower eight bits
       {"full >/dev/full", {"", 1}}};
   for (const auto& [arguments, expected] : cases) EXPECT_EQ(run(arguments), expected);
 

@@ -180,9 +180,16 @@ TEST_F(Patches, FailuresOfLoadingSayWhatIsWrong) {
 
   compile("base.kxl", base() + "-- n_box.sru --\nglobal type n_box from nonvisualobject\nend type\n"
                                "type n_lid from nonvisualobject within n_box\nend type\n");
-  compile("lid.kxl:base.kxl", "-- demo.sra --\nglobal type demo from application\nn_box`n_lid lid\nend type\n");
+  compile("lid.kxl:base.kxl", "-- demo.sra --\nglobal type demo from application\nend type\n"
+                              "type n_own from n_box`n_lid within demo\nend type\n");
+  compile("uses.kxl:base.kxl", "-- demo.sra --\nglobal type demo from application\nend type\n"
+                               "event open\n   n_box`n_lid lid\n   n_box box\n   box = create n_box\n"
+                               "   messagebox(\"\", box.classname() + string(isvalid(lid)))\nend event\n");
+  ASSERT_TRUE(build("lid.kxl:base.kxl", {u"base.kxl"}));
   compile("base.kxl", "-- n_box.sru --\nglobal type n_box from nonvisualobject\nend type\n");
   EXPECT_THAT(run("lid.kxl:base.kxl"), HasSubstr("Missing ancestor object n_box`n_lid in demo"));
+  EXPECT_THAT(run_program(), HasSubstr("Missing ancestor object n_box`n_lid in demo"));
+  EXPECT_EQ(run("uses.kxl:base.kxl"), "n_boxfalse");
 }
 
 }  // namespace

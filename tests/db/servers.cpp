@@ -1,5 +1,8 @@
 // What only servers have: deadlocks, links that break, passwords, procedures.
 #include <gmock/gmock.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
 
 #include <algorithm>
 #include <fstream>
@@ -45,11 +48,33 @@ TEST_P(AnyServer, ConnectsAgainAfterALostLink) {
   fill(1);
   EXPECT_TRUE(connection_->alive());
   open()->execute(is("postgres") ? u"select pg_terminate_backend(" + id + u", 200000)" : u"kill " + id);
-  EXPECT_EQ(connection_->execute(u"select 1").status, -1);
+  const Outcome& outcome = connection_->execute(u"select 1");
+  EXPECT_EQ(outcome.status, -1);
+  EXPECT_THAT(narrow(outcome.message), testing::StartsWith("The connection to the server is lost"));
   EXPECT_FALSE(connection_->alive());
   EXPECT_EQ(connection_->commit().status, -1);
   connection_ = open();
   EXPECT_EQ(all(u"select count(*) from item"), "0");
+}
+
+// Else a script would wait for a quarter of an hour, or for two.
+TEST_P(AnyServer, NoticesWithinMinutesThatNothingArrives) {
+  auto option = [](int socket, int level, int name) {
+    int value = -1;
+    socklen_t size = sizeof value;
+    return ::getsockopt(socket, level, name, &value, &size) ? -1 : value;
+  };
+  int links = 0;
+  for (int file = 3; file < 1000; file++) {
+    if (option(file, SOL_SOCKET, SO_PROTOCOL) != IPPROTO_TCP) continue;
+    links++;
+    EXPECT_EQ(option(file, SOL_SOCKET, SO_KEEPALIVE), 1);
+    EXPECT_LE(option(file, IPPROTO_TCP, TCP_KEEPIDLE), 60);
+    EXPECT_EQ(option(file, IPPROTO_TCP, TCP_USER_TIMEOUT), 120'000);
+  }
+  EXPECT_GE(links, 1);
+  if (!is("postgres")) return;
+  EXPECT_EQ(all(u"show tcp_keepalives_idle"), "60");  // so does the server, which has our locks
 }
 
 TEST_P(AnyServer, NoticesThatATableHasChanged) {
@@ -222,6 +247,25 @@ TEST_P(Postgres, ReadsNothingThatIsntThere) {
   EXPECT_EQ(columns[0].length + columns[2].length + columns[4].length, 0);
   EXPECT_EQ(columns[1].scale, 6);
   EXPECT_EQ(columns[3].length, 255);
+}
+
+// Many types have no "=" there, and others give a text back in another spelling than they took.
+TEST_P(Postgres, FindsRowsByTextsOfAnyType) {
+  run(u"create type pair as (a integer, b text)");
+  run(u"create table kinds (a json, b xml, c point, d pair, e json[], f box, g uuid, h char(3), i varchar, j interval)");
+  const std::vector<Value> row = {
+      u"{\"a\": 1}", u"<a/>", u"(1, 2)", u"(1, x)", u"{1, 2}", u"(0,0),(2,1)", u"A0EEBC99-9C0B-4EF8-BB6D-6BB9BD380A11",
+      u"a",          u"b",    u"1 day"};
+  run(u"insert into kinds values (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)", row);
+  std::vector<Column> columns;
+  connection_->table_columns({u"kinds", place_}, columns);
+  ASSERT_EQ(columns.size(), row.size());
+  for (size_t i = 0; i < row.size(); i++) {
+    const std::u16string condition = connection_->text_condition(columns[i].name, columns[i]);
+    EXPECT_EQ(all(u"select count(*) from kinds where " + condition, {row[i]}), "1") << narrow(condition);
+  }
+  const std::u16string condition = connection_->text_condition(u"f", columns[5]);
+  EXPECT_EQ(all(u"select count(*) from kinds where " + condition, {u"(0,0),(1,2)"}), "0");  // "=" compares areas
 }
 
 // A driver that doesn't protect a transaction from a failed statement: the server then says yes to a commit, but undoes

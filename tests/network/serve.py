@@ -143,6 +143,11 @@ end function
 function string fails ()
    return string(1 / part)
 end function
+function string slowly ()
+   messagebox("", "slowly")
+   sleep(1)
+   return "done"
+end function
 private function string hidden ()
    return ""
 end function
@@ -171,6 +176,15 @@ def web_gateway():
         for name, method, words in (("n_page", "fails", "Runtime error"), ("n_page", "hidden", "not found"),
                                     ("transaction", "f", "Could not create")):
             assert words in ask(name, method)[0]
+        # Whoever sends many at once still has one session, and the end of the server waits for its answer.
+        greedy = Peer(server.port)
+        asked = [greedy.send(127, text("n_page") + text("slowly") + bytes(8)) for _ in range(20)]
+        while "slowly" not in server.lines:
+            time.sleep(0.01)
+    answer = b""
+    while answer[10:14] != struct.pack(">I", asked[0]):
+        answer = greedy.read(struct.unpack(">I", greedy.read(4))[0])
+    assert Reader(answer[19:]).text() == "done" and server.lines.count("slowly") == 1, (answer, server.lines)
 
 
 SHOP = """
@@ -244,16 +258,19 @@ def administrators():
 
 
 def strangers():
-    """Sockets that say nothing keep nobody out."""
+    """Those who say nothing, or nothing that makes sense, keep nobody out."""
     with Server(kx, "values.kxl", "server", "MaxConnections=2") as server:
         silent = [socket.create_connection(("127.0.0.1", server.port)) for _ in range(250)]
+        confused = [Peer(server.port) for _ in range(3)]
+        for peer in confused:
+            refused(lambda: peer.ask(CREATE_SESSION), "E23")
         clients = [Peer(server.port), Peer(server.port)]
         for client in clients:
             client.login(password="secret")
         refused(lambda: Peer(server.port).login(password="secret"), "busy")
         clients[0].disconnect()
         log_in_when_there_is_room(server)
-        del silent
+        del silent, confused
 
 
 def log_in_when_there_is_room(server):
@@ -356,6 +373,10 @@ event open (string commandline)
    sharedobjectget("background", background)
    background.post run("background", true)
 end event
+event connectionbegin
+   if userid = "boss" then return connectwithadminprivilege
+   return connectprivilege
+end event
 event connectionend
    messagebox("", userid + " has gone")
    if userid = "bad" then messagebox("", string(1 / len("")))
@@ -387,22 +408,28 @@ end subroutine
 
 
 def endless_scripts():
-    """They don't keep the server from ending in order, whether their clients are there or not."""
+    """They keep neither an administrator from sending their clients away nor the server from ending in order."""
     Path("endless.kxs").write_text(ENDLESS)
     with Server(kx, "endless.kxs") as server:
-        clients = {}
+        clients, numbers = {}, {}
         for user, yielding in ("ann", False), ("bob", True), ("eve", False):
             client = clients[user] = Peer(server.port)
-            client.login(user)
+            numbers[user] = client.login(user)[0]
             work = client.create("n_work")
             client.send(INVOKE, text(QUEUE) + struct.pack(">I", work) + text("run") + text("") + b"\0\2"
                         + string(user) + (b"\x07\1" if yielding else b"\x07\0"))
             while user + " runs" not in server.lines:
                 time.sleep(0.01)
         clients["eve"].socket.close()
+        boss = Peer(server.port)
+        boss.login("boss")
+        boss.ask(STOP_CONNECT, text(QUEUE) + text(f"Connection:{numbers['ann']}") + b"\0")
+        while "ann has gone" not in server.lines:
+            time.sleep(0.1)
+        boss.disconnect()
     assert server.status == 0, server.status
-    assert sorted(server.lines[4:7]) == ["ann has gone", "bob has gone", "eve has gone"], server.lines
-    assert server.lines[7:] == ["closed"], server.lines
+    assert sorted(server.lines[5:8]) == ["bob has gone", "boss has gone", "eve has gone"], server.lines
+    assert server.lines[8:] == ["closed"], server.lines
 
 
 def another_server_does_not_answer():

@@ -36,7 +36,7 @@ TEST(EditMask, Typing) {
       {string, u"'1-'###", u"", u"123", "1-123|! = 123"},
       {date, u"mm/dd/yyyy", u"", u"452004", "04/05/2004|! = 2004-04-05"},
       {date, u"mm/dd/yyyy", u"", u"1/2/04", "01/02/04|__ = 2004-01-02"},
-      {date, u"mm/dd/yyyy", u"", u"1300", "10/0|_/____ = ?"},
+      {date, u"mm/dd/yyyy", u"", u"1300", "1|_/__/____ = ?"},
       {date, u"mm/dd/yyyy", u"", u"02302004", "02/30/2004|! = ?"},
       {date, u"mm/dd/yyyy", u"2004-09-05", u"1", "1|_/05/2004 = 2004-01-05"},
       {date, u"dd-mmm-yy", u"", u"5jul99", "05-Jul-99|! = 1999-07-05"},
@@ -128,6 +128,8 @@ TEST(EditMask, InOtherCountries) {
       {true, date, u"[shortdate]", u"12312027", refused, refused},
       {true, date, u"[shortdate]", u"31.12.2027", "2027-12-31", "2027-12-31"},
       {true, date, u"[shortdate]", u"31\u239612\u23962027", "2027-12-31", refused},
+      {true, date, u"[shortdate]", u"3.13.2027", refused, refused},
+      {true, date, u"[shortdate]", u"32.1.2027", refused, refused},
       {true, date, u"[shortdate]", u"2027-12-31", refused, "2027-12-31"},
       {false, date, u"", u"31.12.2027", refused, refused},
       {false, date, u"", u"5.4.2027", refused, refused},
@@ -137,6 +139,10 @@ TEST(EditMask, InOtherCountries) {
       {false, date, u"yyyy/mm/dd", u"05/04/2027", refused, "2027-05-04"},
       {false, MaskType::time, u"hh:mm am/pm", u"21:30", refused, "21:30:00.000000"},
       {false, MaskType::time, u"hh:mm am/pm", u"9:30 p", "21:30:00.000000", "21:30:00.000000"},
+      {false, MaskType::time, u"hh:mm", u"24:00", refused, refused},
+      {false, MaskType::time, u"hh:mm", u"1260", refused, refused},
+      {false, MaskType::time, u"hh:mm", u"930", "09:30:00.000000", "09:30:00.000000"},
+      {false, MaskType::datetime, u"dd.mm.yyyy hh:mm", u"31.12.2026 24:00", refused, refused},
       {false, MaskType::time, u"hh:mm", u"9.05", "09:05:00.000000", refused},
   };
   DisplaySettings settings;

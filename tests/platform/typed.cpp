@@ -106,6 +106,7 @@ TEST_F(TypedValues, InEachCountry) {
       {"de_DE", datetime, u"dd.mm.yyyy hh:mm", u"05.04.2027", "2027-04-05 00:00:00"},
       {"de_DE", datetime, u"dd.mm.yyyy", u"05.04.2027 9:05", "2027-04-05 09:05:00"},
       {"en_US", time, u"hh:mm am/pm", u"09:05 pm", "21:05:00"},
+      {"es_ES", time, u"h:mm am/pm", u"9:05 p. m.", "21:05:00"},
       {"en_US", time, u"hh:mm", u"9:05:30", "09:05:30"},
       {"en_US", time, u"hh:mm", u"25:00", refused},
   };

@@ -58,6 +58,7 @@ class Unseen final : public Display {
   void end_drop(Drop) override {}
 
   void join_session() override {}
+  void leave_session() override {}
   void answer_end(Farewell answer) override {
     if (answer == Farewell::agreed) user_.give({.kind = display::Event::ends});
   }

@@ -163,9 +163,10 @@ SmiError DKX_SESSION_SERVICE::createSession(const MessagePtr& message, SMIMSG_RE
                                     flag == SMI_TRACE::connection && !code ? connection_.id : UINT32_MAX, result, code);
   };
   report(SMI_TRACE::smi_calls, smi_begins, 0);
-  if (SmiError full = connection_.enter(client.connect_user); full.failed()) return full;
   std::shared_ptr<ObSession> made;
-  if (!in.failed() && !session() && connection_.listener) {
+  const bool may_begin = !in.failed() && !session() && connection_.listener;
+  if (may_begin) {
+    if (SmiError full = connection_.enter(client.connect_user); full.failed()) return full;
     made = connection_.listener->createSession();
     const uint32_t code = made ? smi_done : smi_failed;
     connection_.trace->traceMessage(SMI_TRACE::smi_calls, line_made_session, 0, connection_.id, smi_outcome(code),
@@ -182,6 +183,7 @@ SmiError DKX_SESSION_SERVICE::createSession(const MessagePtr& message, SMIMSG_RE
     request->id = parse_guid(caller).value_or(RequestId());
     if (made->addRequest(request) < 0) made = nullptr;
   }
+  if (may_begin && !made) connection_.turnAway();
   const SmiError error = made ? SmiError() : smi_error(smi_session_failed, u"dkxsess");
   report(SMI_TRACE::connection, smi_outcome(error.code), error.code);
   return error;
@@ -224,8 +226,16 @@ bool DKX_SESSION_SERVICE::onDisconnected() {
 
 void DKX_SESSION_SERVICE::forceDisconnect(std::u16string_view requester) {
   forced_ = true;
+  if (!requester.empty()) sent_away_ = true;
   connection_.trace->traceMessage(SMI_TRACE::object_life | SMI_TRACE::object_calls, line_forced, connection_.id);
-  if (!queueEnd(requester)) connection_.close();
+  // The request of a web server is answered, and then ends the connection itself.
+  if (!queueEnd(requester) && (isIdle() || !requester.empty())) connection_.close();
+}
+
+// A script that goes on for ever would keep its client, whether that is there or not.
+void DKX_SESSION_SERVICE::hurry() {
+  const std::shared_ptr<ObSession> session = sent_away_ ? this->session() : nullptr;
+  if (session) session->hurry();
 }
 
 bool DKX_SESSION_SERVICE::queueEnd(std::u16string_view requester) {

@@ -99,7 +99,11 @@ OBDATA value_of(ObThis* s, uint16_t type, std::u16string_view text) {
 class WebRequest final : public ObRequest {
  public:
   WebRequest(std::shared_ptr<SMI_CONNECTION> connection, const MessagePtr& message)
-      : connection_(std::move(connection)), answered_(message->getSequenceNumber()) {}
+      : connection_(std::move(connection)), service_(dkx_session_service(*connection_).shared_from_this()),
+        answered_(message->getSequenceNumber()) {
+    service_->countWork(1);
+  }
+  ~WebRequest() override { service_->countWork(-1); }
 
   SmiError read(SMIMSG_READER&);
   int32_t execute(ObThis*) override;
@@ -127,6 +131,7 @@ class WebRequest final : public ObRequest {
   }
 
   const std::shared_ptr<SMI_CONNECTION> connection_;
+  const std::shared_ptr<DKX_SESSION_SERVICE> service_;
   const uint32_t answered_;
   std::u16string class_, method_;
   Parameters user_, gateway_;
@@ -160,7 +165,8 @@ bool WebRequest::mayBegin(ObThis* s) {
   DKX_Privilege privilege;
   if (dkx_run_connection_event(s, ids::application::event::connectionbegin, {}, privilege).failed())
     return refuse(u"Runtime error calling ConnectionBegin for method '%s' in object '%s'", method_, class_);
-  if (!privilege)
+  if (privilege) connection_->admit();
+  else
     refuse(u"Connect disallowed in ConnectionBegin() event. (trying to call method '%s' in object '%s')", method_,
            class_);
   return privilege;
@@ -274,6 +280,7 @@ SmiError dkx_execute_web_request(std::shared_ptr<SMI_CONNECTION> connection, con
   const auto request = std::make_shared<WebRequest>(connection, message);
   const SmiError error = request->read(in);
   if (SmiError full = connection->enter(u"The gateway"); full.failed()) return full;
+  connection->stopAccepting();  // each further request would have a session, too, before anybody has been let in
   if (error.failed()) {
     request->sendError(format_text(u"Error reading message '%s'", error.text));
   } else {

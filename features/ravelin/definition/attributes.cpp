@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 #include <deque>
+#include <mutex>
 #include <unordered_map>
 
 #include "platform/text/text.h"
@@ -23,9 +24,10 @@ constexpr uint32_t of(Kinds... kinds) {
 
 using Attributes = std::unordered_map<Text, const Attribute*, NameHash, NameEqual>;
 
+// What one kind of block can have. Most definitions need few kinds, and a start is short.
 class Table {
  public:
-  Table() {
+  explicit Table(Kind kind) : own_kind_(of(kind)) {
     add_head();
     add_source();
     add_look();
@@ -33,14 +35,14 @@ class Table {
     add_layout();
     add_graphs();
   }
-  Attributes by_kind[kind_count];
+  Attributes by_path;
 
  private:
   using enum Attribute::Form;
   using enum Attribute::Flag;
 
   void begin(uint32_t kinds, uint8_t flags = 0, std::u16string prefix = {}) {
-    kinds_ = kinds;
+    wanted_ = kinds & own_kind_;
     flags_ = flags;
     prefix_ = std::move(prefix);
   }
@@ -50,12 +52,12 @@ class Table {
   }
   // Several paths with blanks between.
   void add(Text paths, Attribute::Form form, Text standard = {}, Text words = {}) {
+    if (!wanted_) return;
     if (standard.empty() && form >= number && form <= word) standard = usual_standard(form, words);
     for (int i = 0; !nth_word(paths, i).empty(); ++i) {
-      const Attribute& added = all_.emplace_back(
-          Attribute{prefix_ + std::u16string(nth_word(paths, i)), kinds_, form, standard, words, flags_});
-      for (size_t kind = 0; kind < kind_count; ++kind)
-        if (kinds_ >> kind & 1) by_kind[kind].emplace(added.path, &added);
+      const Attribute& added =
+          all_.emplace_back(Attribute{prefix_ + std::u16string(nth_word(paths, i)), form, standard, words, flags_});
+      by_path.emplace(added.path, &added);
     }
   }
   void add_words(Text paths, Text words, Text standard = {}) { add(paths, word, standard, words); }
@@ -70,7 +72,8 @@ class Table {
   void add_graph_text(const std::u16string& part);
 
   std::deque<Attribute> all_;
-  uint32_t kinds_ = 0;
+  const uint32_t own_kind_;
+  bool wanted_ = false;  // the block has what comes next
   uint8_t flags_ = 0;
   std::u16string prefix_;
 };
@@ -231,8 +234,14 @@ void Table::add_graph_text(const std::u16string& part) {
 }
 
 const Attributes& attributes_of(Kind kind) {
-  static const Table& table = *new Table;  // other threads may still need it while the process ends
-  return table.by_kind[size_t(kind)];
+  struct Place {
+    std::once_flag made;
+    const Table* table;  // stays: other threads may still need it while the process ends
+  };
+  static Place places[kind_count];
+  Place& place = places[size_t(kind)];
+  std::call_once(place.made, [&] { place.table = new Table(kind); });
+  return place.table->by_path;
 }
 
 std::optional<double> read_number(Text text) {

@@ -99,7 +99,6 @@ struct Attribute {
   };
 
   std::u16string path;
-  uint32_t kinds;
   Form form;
   Text standard;  // what holds when it isn't set; some depend on the block: see Definition::standard_text
   Text words;     // with blanks between, counted from 0; "-" holds a place

@@ -5,6 +5,7 @@
 
 #include "features/ravelin/files/tables.h"
 #include "platform/text/code_page.h"
+#include "platform/text/code_pages.h"
 
 namespace kx::ravelin {
 namespace {
@@ -33,6 +34,42 @@ size_t get_number(std::string_view bytes, size_t at, size_t count) {
   size_t number = 0;
   while (count--) number = number << 8 | uint8_t(bytes[at + count]);
   return number;
+}
+
+// The numbers by which dBASE III and its successors know code pages. A file of ours gets the first one for its page.
+struct CodePage {
+  uint8_t mark;
+  int page;
+  std::string_view label;  // as the settings call it
+};
+// clang-format off
+constexpr CodePage code_pages[] = {
+    {0x01, 437, "IBM437"},        {0x02, 850, "IBM850"},        {0x03, 1252, "windows-1252"},
+    {0x64, 852, "IBM852"},        {0x65, 866, "IBM866"},        {0x66, 865, "IBM865"},
+    {0x67, 861, "IBM861"},        {0x6A, 737, "IBM737"},        {0x6B, 857, "IBM857"},
+    {0x78, 950, "Big5"},          {0x79, 949, "EUC-KR"},        {0x79, 949, "KS_C_5601-1987"},
+    {0x7A, 936, "GBK"},           {0x7A, 936, "GB2312"},        {0x7B, 932, "Shift_JIS"},
+    {0x7C, 874, "TIS-620"},       {0x7C, 874, "windows-874"},   {0x7D, 1255, "windows-1255"},
+    {0x7E, 1256, "windows-1256"}, {0xC8, 1250, "windows-1250"}, {0xC9, 1251, "windows-1251"},
+    {0xCA, 1254, "windows-1254"}, {0xCB, 1253, "windows-1253"}, {0xCC, 1257, "windows-1257"},
+    // Those of single countries and languages
+    {0x08, 865, {}}, {0x09, 437, {}}, {0x0A, 850, {}}, {0x0B, 437, {}}, {0x0D, 437, {}}, {0x0E, 850, {}},
+    {0x0F, 437, {}}, {0x10, 850, {}}, {0x11, 437, {}}, {0x12, 850, {}}, {0x13, 932, {}}, {0x14, 850, {}},
+    {0x15, 437, {}}, {0x16, 850, {}}, {0x17, 865, {}}, {0x18, 437, {}}, {0x19, 437, {}}, {0x1A, 850, {}},
+    {0x1B, 437, {}}, {0x1C, 863, {}}, {0x1D, 850, {}}, {0x1F, 852, {}}, {0x22, 852, {}}, {0x23, 852, {}},
+    {0x24, 860, {}}, {0x25, 850, {}}, {0x26, 866, {}}, {0x37, 850, {}}, {0x40, 852, {}}, {0x4D, 936, {}},
+    {0x4E, 949, {}}, {0x4F, 950, {}}, {0x50, 874, {}}, {0x57, 1252, {}}, {0x58, 1252, {}}, {0x59, 1252, {}}};
+// clang-format on
+
+// 0: none of them
+uint8_t mark_of_code_page(Encoding encoding) {
+  if (encoding != Encoding::ansi) return 0;
+  const auto* const found = std::ranges::find(code_pages, ansi_code_page_label(), &CodePage::label);
+  return found == std::end(code_pages) ? 0 : found->mark;
+}
+int page_marked(uint8_t mark) {
+  const auto* const found = std::ranges::find(code_pages, mark, &CodePage::mark);
+  return found == std::end(code_pages) ? 0 : found->page;
 }
 
 // ---- Writing
@@ -101,21 +138,6 @@ void Writer::measure(size_t column, DbaseField& field) {
   if (field.width > 254) file_problem(u"%s is too wide for a field of dBASE", heading.name);
 }
 
-// The number that dBASE III and its successors know a code page by; 0: none of them.
-uint8_t mark_of_code_page(Encoding encoding) {
-  constexpr std::pair<std::string_view, uint8_t> marks[] = {
-      {"IBM437", 0x01},       {"IBM850", 0x02},       {"windows-1252", 0x03}, {"IBM852", 0x64},
-      {"IBM866", 0x65},       {"IBM865", 0x66},       {"IBM861", 0x67},       {"IBM737", 0x6A},
-      {"IBM857", 0x6B},       {"Big5", 0x78},         {"EUC-KR", 0x79},       {"KS_C_5601-1987", 0x79},
-      {"GBK", 0x7A},          {"GB2312", 0x7A},       {"Shift_JIS", 0x7B},    {"TIS-620", 0x7C},
-      {"windows-874", 0x7C},  {"windows-1255", 0x7D}, {"windows-1256", 0x7E}, {"windows-1250", 0xC8},
-      {"windows-1251", 0xC9}, {"windows-1254", 0xCA}, {"windows-1253", 0xCB}, {"windows-1257", 0xCC}};
-  if (encoding != Encoding::ansi) return 0;
-  const std::string label = ansi_code_page_label();
-  const auto found = std::ranges::find(marks, label, &std::pair<std::string_view, uint8_t>::first);
-  return found == std::end(marks) ? 0 : found->second;
-}
-
 std::string Writer::head(size_t record_length) const {
   const DateTime today = datetime_now();
   std::string bytes(version_2_ ? whole_head_2 : layout_.head + fields_.size() * layout_.descriptor + 1, '\0');
@@ -179,15 +201,24 @@ void Writer::write(const ByteSink& sink) {
 
 [[noreturn]] void no_dbase() { file_problem(u"this is no file of dBASE II or III, or a damaged one"); }
 
-std::u16string field_text(std::string_view bytes, char kind, size_t record) {
+// Some programs write UTF-8 whatever they say. It makes no sense in other pages, but for those of two bytes.
+std::u16string decoded(std::string_view bytes, int page, size_t record) {
+  const bool has_two_bytes = page == 932 || page == 936 || page == 949 || page == 950;
+  if (!has_two_bytes && is_utf8(bytes)) return to_utf16(bytes);
+  size_t used = bytes.size();
+  std::u16string text = page ? from_code_page(bytes, page) : from_ansi(bytes, &used);
+  if (used == bytes.size() && text.find(u'\uFFFD') == text.npos) return text;
+  const std::string name = page ? std::to_string(page) : ansi_code_page();
+  file_problem(u"line %d: a text isn't in the code page %s", record + 1, name);
+}
+
+std::u16string field_text(std::string_view bytes, char kind, int page, size_t record) {
   bytes = bytes.substr(0, bytes.find('\0'));
   bytes = bytes.substr(0, bytes.find_last_not_of(' ') + 1);
   if (kind != 'C') bytes.remove_prefix(std::min(bytes.find_first_not_of(' '), bytes.size()));
   if (bytes.empty() || (kind == 'L' && bytes == "?") || (kind == 'D' && bytes == "00000000")) return {};
   if (kind == 'L') return std::string_view("TtYy").find(bytes[0]) == bytes.npos ? u"0" : u"1";
-  size_t used = bytes.size();
-  std::u16string text = is_utf8(bytes) ? to_utf16(bytes) : from_ansi(bytes, &used);
-  if (used != bytes.size()) file_problem(u"line %d: a text isn't in the code page %s", record + 1, ansi_code_page());
+  std::u16string text = decoded(bytes, page, record);
   if (kind == 'D' && text.size() == 8) text.insert(6, u"-").insert(4, u"-");
   return text;
 }
@@ -213,13 +244,14 @@ void read_dbase(std::string_view bytes, const RecordSink& sink) {
   if (fields.empty() || used > length) no_dbase();
   if (std::ranges::count(fields, 'M', &DbaseField::kind)) file_problem(u"memo fields can't be imported");
 
+  const int page = version_2 ? 0 : page_marked(uint8_t(bytes[29]));
   std::vector<std::u16string> texts(fields.size());
   std::vector<Cell> cells(fields.size());
   for (size_t record = 0; record < records; ++record) {
     const std::string_view line = bytes.substr(head + record * length, length);
     if (line[0] == '*') continue;  // deleted
     for (size_t i = 0, at = 1; i < fields.size(); ++i) {
-      texts[i] = field_text(line.substr(at, fields[i].width), fields[i].kind, record);
+      texts[i] = field_text(line.substr(at, fields[i].width), fields[i].kind, page, record);
       cells[i] = texts[i].empty() ? Cell() : Cell(texts[i]);
       at += fields[i].width;
     }

@@ -125,6 +125,8 @@ void read_delimited_file(const std::string& path, DelimitedReader reader) try {
     bytes.resize(kept + count);
     offset += count;
     more = count == wanted;
+    if (!more && encoding == Encoding::ansi && bytes.ends_with('\x1A'))
+      bytes.pop_back();  // programs of DOS end texts so
     if (!reader.feed(take_text(bytes, encoding, !more))) return;
   }
   reader.finish();

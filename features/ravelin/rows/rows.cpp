@@ -134,7 +134,10 @@ void Rows::give_id(RowSlot slot) {
 void Rows::put(Buffer buffer, int32_t before, std::span<const RowSlot> slots) {
   if (slots.empty()) return;
   if (!has(buffer, before)) before = count(buffer) + 1;
-  for (const RowSlot slot : slots) give_id(slot);
+  for (const RowSlot slot : slots) {
+    give_id(slot);
+    if (buffer == Buffer::deleted) exchange.restored.erase(id(slot));
+  }
   buffers_[size_t(buffer)].insert(size_t(before - 1), slots);
   if (buffer == Buffer::primary) add_to_indexes(before, slots);
   if (buffer == Buffer::primary) tell({Change::inserted, before, int32_t(slots.size())});
@@ -148,6 +151,14 @@ void Rows::append_quietly(Buffer buffer, RowSlot slot) {
 std::vector<RowSlot> Rows::take(Buffer buffer, int32_t first, int32_t last) {
   std::vector<RowSlot> slots = list(buffer).part(size_t(first - 1), size_t(last - first + 1));
   if (buffer == Buffer::primary) take_from_indexes(first, slots);
+  if (buffer == Buffer::deleted) {
+    for (const RowSlot slot : slots) {
+      exchange.authors.erase({id(slot), Exchange::deletion});
+      if (!exchange.last_sent || is_new(status(slot))) continue;
+      exchange.restored.insert(id(slot));
+      touch(slot);
+    }
+  }
   buffers_[size_t(buffer)].erase(size_t(first - 1), slots.size());
   if (buffer == Buffer::primary) tell({Change::removed, first, int32_t(slots.size())});
   return slots;
@@ -159,6 +170,7 @@ void Rows::drop(std::span<const RowSlot> slots) {
     for (Column& column : columns_) column.set(slot, {});
     forget_originals(slot);
     slots_of_ids_.erase(id(slot));
+    exchange.restored.erase(id(slot));
     records_[slot] = {};
     free_.push_back(slot);
   }
@@ -268,6 +280,7 @@ void Rows::reset_statuses() {
   originals_.clear();
   changed_.clear();
   exchange.withdrawn.clear();
+  exchange.restored.clear();
   tell({Change::rows});
 }
 

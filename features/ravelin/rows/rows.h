@@ -2,6 +2,7 @@
 // several stores may work on them.
 #pragma once
 #include <map>
+#include <set>
 #include <unordered_map>
 
 #include "features/ravelin/rows/key_index.h"
@@ -45,13 +46,14 @@ class RowsUser {
 // What stores that exchange changes remember of each other. Senders are known by random numbers.
 struct Exchange {
   Exchange();
-  static constexpr int whole_row = -1;
+  static constexpr int whole_row = -1, deletion = -2;     // as columns
   uint64_t sender;                                        // these rows, as long as their ids hold
   std::map<uint64_t, uint64_t> arrived;                   // by sender: its last edit that was applied here
   std::map<std::pair<uint64_t, int32_t>, int32_t> known;  // a sender's row, by id: ours
   std::map<std::pair<int32_t, int>, uint64_t> authors;    // who last set an item of the row with this id; 0: we did
   int32_t last_sent = 0;                                  // the highest row id when changes were given away
   std::map<int32_t, uint64_t> withdrawn;                  // new rows up to there that were dropped, with that edit
+  std::set<int32_t> restored;                             // rows that are no longer deleted, as they may be elsewhere
 };
 
 class Rows {
@@ -104,6 +106,9 @@ class Rows {
 
   bool selected(RowSlot slot) const { return records_[slot].selected; }
   void select(RowSlot slot, bool on) { records_[slot].selected = on; }
+  // Whether the row's table may have filled in a default where we have null.
+  bool may_have_defaults(RowSlot slot) const { return records_[slot].may_have_defaults; }
+  void set_may_have_defaults(RowSlot slot, bool on) { records_[slot].may_have_defaults = on; }
 
   // ---- Searching the primary buffer for values of some columns
 
@@ -148,7 +153,7 @@ class Rows {
   struct Record {
     uint64_t last_edit : 48 = 0;
     Status status : 8 = Status::unchanged;
-    bool selected : 1 = false, has_originals : 1 = false;
+    bool selected : 1 = false, has_originals : 1 = false, may_have_defaults : 1 = false;
     int32_t id = 0;
   } __attribute__((packed));
   struct Original {

@@ -68,8 +68,9 @@ const SqlNames& Link::names(db::Connection& connection, const Definition& defini
     auto column = std::ranges::find(stored, origin, &db::Column::name);
     if (column == stored.end())
       column = std::ranges::find_if(stored, [&](auto& one) { return same_name(one.name, origin); });
-    names_.columns.push_back(
-        connection.quote_name(column == stored.end() ? connection.stored_name(origin) : column->name));
+    const db::Column known = column == stored.end() ? db::Column{.name = connection.stored_name(origin)} : *column;
+    const std::u16string& name = names_.columns.emplace_back(connection.quote_name(known.name));
+    names_.text_conditions.push_back(connection.text_condition(name, known));
   }
   names_of_ = std::move(all);
   return names_;

@@ -9,6 +9,7 @@ namespace kx::ravelin {
 struct SqlNames {
   std::u16string table;
   std::vector<std::u16string> columns;
+  std::vector<std::u16string> text_conditions;  // by column: that it holds a text
 };
 
 class Link final : public ConnectionUser {

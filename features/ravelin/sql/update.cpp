@@ -40,14 +40,12 @@ class RowOperation : protected Operation {
   const std::span<const Field> columns_ = definition_->columns();
   const int count_ = definition_->column_count();
   SqlNames names_;
-  Text exact_text_;
 };
 
 bool RowOperation::prepare() {
   db::Connection* const connection = connect();
   if (!connection) return false;
   names_ = link_->names(*connection, *definition_);
-  exact_text_ = connection->capabilities().exact_text;
   return true;
 }
 
@@ -64,15 +62,16 @@ std::vector<Condition> RowOperation::key_of(RowSlot slot) const {
 
 void RowOperation::write_where(std::span<const Condition> conditions) {
   for (const Condition& condition : conditions) {
-    text_.append(&condition == conditions.data() ? u" where " : u" and ")
-        .append(names_.columns[size_t(condition.column)]);
+    text_.append(&condition == conditions.data() ? u" where " : u" and ");
+    const std::u16string& name = names_.columns[size_t(condition.column)];
     if (is_null(condition.value)) {
-      text_ += u" is null";
+      text_.append(name).append(u" is null");
       continue;
     }
     // A key is compared as its index does.
     const Field& field = column(condition.column);
-    text_.append(u" = ").append(field.type == type_string && !field.key ? exact_text_ : u"?");
+    if (field.type == type_string && !field.key) text_ += names_.text_conditions[size_t(condition.column)];
+    else text_.append(name).append(u" = ?");
     values_.push_back(condition.value);
   }
 }
@@ -201,7 +200,15 @@ bool Update::write(const Step& step) {
 // Only now, when nothing can fail any more, do the rows learn of it.
 void Update::finish(bool reset) {
   rows_->journal = nullptr;
-  for (const auto& [slot, column, value] : read_back_) rows_->fill(slot, column, value);
+  std::u16string unused;
+  for (const auto& [slot, index, kept] : read_back_) {
+    Value value = kept;
+    fit(value, column(index), unused);
+    const auto edit =
+        std::ranges::find_if(edits_, [&](const Rows::Edit& one) { return one.slot == slot && one.column == index; });
+    if (edit == edits_.end()) rows_->fill(slot, index, value);
+    else edit->before = value;  // a script has put something newer there
+  }
   if (!reset) return rows_->tell({Change::rows});
   std::erase_if(edits_, [&](const Rows::Edit& edit) { return !is_changed(rows_->status(edit.slot)); });
   for (const Step& step : steps_)
@@ -213,8 +220,8 @@ void Update::finish(bool reset) {
 }
 
 bool Update::insert(RowSlot slot) {
-  std::u16string list, markers, returning;
-  std::vector<int> automatic;
+  std::u16string list, markers;
+  std::vector<int> read, left_out;
   values_.clear();
   const auto add = [](std::u16string& to, Text one) { to.append(to.empty() ? u"" : u", ").append(one); };
   const auto add_column = [&](int index) {
@@ -224,21 +231,27 @@ bool Update::insert(RowSlot slot) {
   };
   for (int index = 0; index < count_; ++index) {
     const bool null = is_null(rows_->get(slot, index));
-    if (column(index).automatic && null) {
-      automatic.push_back(index);
-      add(returning, names_.columns[size_t(index)]);
-    } else if (column(index).written && (!null || rows_->changed(slot, index))) add_column(index);
+    if (column(index).automatic && null) read.push_back(index);
+    else if (column(index).written && (!null || rows_->changed(slot, index))) add_column(index);
+    else if (column(index).written) left_out.push_back(index);
   }
   // Servers disagree on how to say "nothing".
   const auto plain = std::ranges::find_if(columns_, [](const Field& one) { return one.written && !one.automatic; });
   if (list.empty() && plain != columns_.end()) add_column(int(plain - columns_.begin()));
   text_ = u"insert into " + names_.table +
           (list.empty() ? u" default values" : u" (" + list + u") values (" + markers + u")");
-  if (!automatic.empty()) text_.append(u" returning ").append(returning);
+  // What the table's defaults have put elsewhere is only asked for together with a key, since some servers and drivers
+  // can't answer.
+  if (!read.empty()) read.insert(read.end(), left_out.begin(), left_out.end());
+  for (const int& index : read)
+    text_.append(&index == read.data() ? u" returning " : u", ").append(names_.columns[size_t(index)]);
   if (!preview(StatementKind::insert)) return false;
-  if (automatic.empty()) return execute() && ++inserted;
-  std::optional<std::vector<Kept>> row = fetch_one(automatic);
-  for (size_t i = 0; row && i < row->size(); ++i) read_back_.push_back({slot, automatic[i], std::move((*row)[i])});
+  if (read.empty()) {
+    rows_->set_may_have_defaults(slot, !left_out.empty());
+    return execute() && ++inserted;
+  }
+  std::optional<std::vector<Kept>> row = fetch_one(read);
+  for (size_t i = 0; row && i < row->size(); ++i) read_back_.push_back({slot, read[i], std::move((*row)[i])});
   return row && ++inserted;
 }
 
@@ -285,7 +298,8 @@ bool Update::change(RowSlot slot, StatementKind kind) {
   return ++(removes ? deleted : updated);
 }
 
-// The server may spell a value otherwise than we do, or have more digits of it. Then its own values find the row.
+// The server may spell a value otherwise than we do, have more digits of it, or a default where we have nothing. Then
+// its own values find the row.
 bool Update::change_again(RowSlot slot, std::span<const int> set, std::vector<Condition> conditions) {
   const std::u16string statement = text_;
   std::vector<int> wanted;
@@ -299,7 +313,9 @@ bool Update::change_again(RowSlot slot, std::span<const int> set, std::vector<Co
   for (size_t i = 0; i < conditions.size(); ++i) {
     Value theirs = (*now)[i], ours = conditions[i].value;
     const Field& field = column(wanted[i]);
-    if (!fit(theirs, field, unused) || !fit(ours, field, unused) || !same(theirs, ours)) return conflict();
+    const bool defaulted = is_null(ours) && rows_->may_have_defaults(slot);
+    if (!fit(theirs, field, unused) || !fit(ours, field, unused) || !(defaulted || same(theirs, ours)))
+      return conflict();
     conditions[i].value = (*now)[i];
   }
   write_change(slot, set, conditions);
@@ -330,6 +346,7 @@ class Reselection final : RowOperation {
       rows_->fill(slot, wanted[i], value);
     }
     rows_->set_status(slot, Status::unchanged);
+    rows_->set_may_have_defaults(slot, false);
     rows_->tell({Change::item, row, 1});
     return true;
   }

@@ -28,6 +28,7 @@ struct Sent {
   uint64_t edit;
   RowImage row;
   RowSlot target = no_slot;
+  int32_t restores = 0;  // the row in the buffer `deleted` that comes back
 };
 
 // All is read and judged before anything changes.
@@ -105,7 +106,13 @@ void Merge::index_rows() {
 // A row that this sender has sent before is found again even if its key is another by now.
 void Merge::find_target(Sent& sent) {
   if (const auto known = exchange_.known.find({sender_, sent.row.id}); known != exchange_.known.end()) {
-    if (const auto there = by_id_.find(known->second); there != by_id_.end()) sent.target = there->second;
+    if (const auto there = by_id_.find(known->second); there != by_id_.end()) {
+      sent.target = there->second;
+    } else if (const auto by = exchange_.authors.find({known->second, Exchange::deletion});
+               !sent.deleted && by != exchange_.authors.end() && by->second == sender_) {
+      sent.restores = rows_.row_of_id(Buffer::deleted, known->second);
+      if (sent.restores) sent.target = rows_.slot(Buffer::deleted, sent.restores);
+    }
   } else if (!is_new(sent.row.status)) {
     const std::u16string key = key_of([&](size_t i) { return sent.row.original(i); });
     if (const auto there = by_key_.lower_bound(key); there != by_key_.end() && there->first == key) {
@@ -176,11 +183,14 @@ int32_t Merge::apply(bool skip_conflicts) {
   if (left_out) store_.fail(u"%d rows were changed or deleted here, too", left_out);
   if (left_out && !skip_conflicts) return -2;
   std::unordered_set<RowSlot> deleted;
+  std::ranges::stable_sort(sent_, std::greater(), &Sent::restores);  // each leaves the places of those before it
   for (const Sent& sent : sent_) {
+    if (sent.restores) rows_.put(Buffer::primary, 0, rows_.take(Buffer::deleted, sent.restores, sent.restores));
     if (!sent.deleted) set_items(sent);
     else if (sent.target != no_slot) {
       deleted.insert(sent.target);
       exchange_.known[{sender_, sent.row.id}] = rows_.id(sent.target);
+      exchange_.authors[{rows_.id(sent.target), Exchange::deletion}] = sender_;
     }
   }
   rows_.tell({Change::rows});
@@ -198,7 +208,9 @@ int32_t get_changes(Store& store, db::Bytes cookie, Bytes& bytes) try {
   for (const Buffer buffer : {Buffer::deleted, Buffer::primary, Buffer::filtered}) {
     for (int32_t row = 1; row <= rows.count(buffer); ++row) {
       const RowSlot slot = rows.slot(buffer, row);
-      const bool written = buffer == Buffer::deleted ? !is_new(rows.status(slot)) : is_changed(rows.status(slot));
+      const bool written = buffer == Buffer::deleted
+                               ? !is_new(rows.status(slot))
+                               : is_changed(rows.status(slot)) || rows.exchange.restored.contains(rows.id(slot));
       if (written && rows.last_edit(slot) > arrived) changed.emplace_back(buffer == Buffer::deleted, slot);
     }
   }
@@ -215,7 +227,7 @@ int32_t get_changes(Store& store, db::Bytes cookie, Bytes& bytes) try {
   for (const auto& [deleted, slot] : changed) {
     out.number(deleted, 1);
     out.number(rows.last_edit(slot), 8);
-    write_row(out, rows, slot);
+    write_row(out, rows, slot, deleted ? rows.status(slot) : Status(uint8_t(rows.status(slot)) | 1));
   }
   for (const auto& [id, edit] : withdrawn) {
     out.number(true, 1);

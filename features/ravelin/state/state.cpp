@@ -8,9 +8,9 @@
 
 namespace kx::ravelin {
 
-void write_row(BlobWriter& out, const Rows& rows, RowSlot slot) {
+void write_row(BlobWriter& out, const Rows& rows, RowSlot slot, Status status) {
   out.number(uint64_t(rows.id(slot)), 4);
-  out.number(uint64_t(rows.status(slot)), 1);
+  out.number(uint64_t(status), 1);
   for (int column = 0; column < rows.columns(); ++column) {
     out.value(rows.get(slot, column));
     out.number(rows.changed(slot, column), 1);
@@ -53,7 +53,10 @@ int32_t get_full_state(Store& store, Bytes& bytes) {
   int32_t all = 0;
   for (const Buffer buffer : all_buffers) {
     out.number(uint64_t(rows.count(buffer)), 4);
-    for (int32_t row = 1; row <= rows.count(buffer); ++row, ++all) write_row(out, rows, rows.slot(buffer, row));
+    for (int32_t row = 1; row <= rows.count(buffer); ++row, ++all) {
+      const RowSlot slot = rows.slot(buffer, row);
+      write_row(out, rows, slot, rows.status(slot));
+    }
   }
   out.number(uint64_t(store.current_row()), 4);
   bytes = out.finish();

@@ -18,7 +18,7 @@ std::shared_ptr<IKX_NativeResultSet> result_set_from(Store&, Buffer);
 StorePtr store_from_result_set(ObThis*, IKX_NativeResultSet&, std::u16string& error);
 
 // A row in a blob: id, status, and each item, a changed one with its original.
-void write_row(BlobWriter&, const Rows&, RowSlot);
+void write_row(BlobWriter&, const Rows&, RowSlot, Status);
 void write_dropped_row(BlobWriter&, const Rows&, int32_t id);  // a new one, of which nothing is left
 struct RowImage {
   RowImage(BlobReader&, std::span<const Field> columns);

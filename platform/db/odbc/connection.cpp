@@ -120,7 +120,9 @@ const Outcome& OdbcConnection::fail_here(SQLSMALLINT kind, SQLHANDLE handle) {
     failed_ = true;
     lost_ = lost_ || link_broken_ || gave_up(first);
   }
-  return fail(link_broken_ ? code_closed : first.code, std::move(message));
+  if (!link_broken_) return fail(first.code, std::move(message));
+  // The driver may only say which of its own steps couldn't be done.
+  return fail(code_closed, std::u16string(broken_message) + u"\n" + message);
 }
 
 void OdbcConnection::take_notices(SQLHSTMT handle) {

@@ -1,8 +1,13 @@
 #include "platform/db/odbc/link.h"
 
 #include <dlfcn.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
 
 #include <cstring>
+#include <filesystem>
+#include <map>
 #include <new>
 
 #include "platform/text/text.h"
@@ -33,6 +38,50 @@ SQLHENV version_3(SQLHENV environment) {
   return environment;
 }
 
+// ---- Links that end without a word
+// When a firewall forgets a connection or a cable is pulled, neither side hears of it. The system would go on sending
+// for a quarter of an hour, and wait two hours for an answer. Drivers have no common option for that, or none at all,
+// so the sockets that have come while one connected are told.
+
+constexpr int silent_seconds = 60, probe_seconds = 10, given_up_milliseconds = 120'000;
+
+using Sockets = std::map<std::string, int>;  // descriptors by the names that the system has for what is behind them
+
+Sockets open_sockets() {
+  namespace fs = std::filesystem;
+  Sockets found;
+  std::error_code failure;
+  for (fs::directory_iterator all("/proc/self/fd", failure), end; !failure && all != end; all.increment(failure)) {
+    std::error_code closed;  // meanwhile
+    const std::string name = fs::read_symlink(all->path(), closed);
+    if (name.starts_with("socket:")) found.emplace(name, std::atoi(all->path().filename().c_str()));
+  }
+  return found;
+}
+
+int tcp_option(int socket, int option) {
+  int value = 0;
+  socklen_t size = sizeof value;
+  ::getsockopt(socket, IPPROTO_TCP, option, &value, &size);
+  return value;
+}
+
+void set_option(int socket, int level, int option, int value) {
+  ::setsockopt(socket, level, option, &value, sizeof value);
+}
+
+// What the driver was asked for stays.
+void notice_silence(int socket) {
+  set_option(socket, SOL_SOCKET, SO_KEEPALIVE, 1);
+  if (tcp_option(socket, TCP_KEEPIDLE) > silent_seconds) {
+    set_option(socket, IPPROTO_TCP, TCP_KEEPIDLE, silent_seconds);
+    set_option(socket, IPPROTO_TCP, TCP_KEEPINTVL, probe_seconds);
+  }
+  if (!tcp_option(socket, TCP_USER_TIMEOUT)) {
+    set_option(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, given_up_milliseconds);
+  }
+}
+
 }  // namespace
 
 Link::Link(bool narrow) : narrow_(narrow), handle_(version_3(environment_)) {
@@ -40,6 +89,15 @@ Link::Link(bool narrow) : narrow_(narrow), handle_(version_3(environment_)) {
 }
 
 bool Link::connect(std::u16string_view text) {
+  const Sockets before = open_sockets();
+  if (!open(text)) return false;
+  for (const auto& [name, socket] : open_sockets()) {
+    if (!before.contains(name)) notice_silence(socket);
+  }
+  return true;
+}
+
+bool Link::open(std::u16string_view text) {
   SQLSetConnectAttr(handle_, SQL_ATTR_LOGIN_TIMEOUT, reinterpret_cast<void*>(30), 0);
   if (!narrow_) {
     return SQL_SUCCEEDED(SQLDriverConnectW(handle_, nullptr, wide(text.data()), SQLSMALLINT(text.size()), nullptr, 0,

@@ -55,6 +55,8 @@ class Link {
   std::u16string column_text(SQLHSTMT statement, size_t column, SQLUSMALLINT what) const;  // columns count from 0
 
  private:
+  bool open(std::u16string_view text);
+
   const bool narrow_;
   OdbcHandle<SQL_HANDLE_ENV> environment_{SQL_NULL_HANDLE};
   OdbcHandle<SQL_HANDLE_DBC> handle_;

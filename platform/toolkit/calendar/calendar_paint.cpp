@@ -1,5 +1,6 @@
 // A calendar's measures, its look, and what a screen reader hears of it.
 #include "platform/date/date.h"
+#include "platform/format/country.h"
 #include "platform/format/format.h"
 #include "platform/text/text.h"
 #include "platform/toolkit/calendar/calendar.h"
@@ -26,11 +27,16 @@ std::u16string title_of(Calendar::Month month) {
   return display_settings().months_alone[unsigned(month.month()) - 1] + u" " + digits(int(month.year()));
 }
 
+const std::u16string& today_word() {
+  static const std::u16string word = country_today();
+  return word;
+}
+
 std::u16string today_text(Day day) {
   const time::year_month_day date(day);
   DateTime value;
   datetime_set(value, int(date.year()), int(unsigned(date.month())), int(unsigned(date.day())));
-  std::u16string text = u"Today: ";
+  std::u16string text = today_word() + u": ";
   format_datetime(text, compile_datetime_format(u"[SHORTDATE]").value_or(DisplayFormat()), value);
   return text;
 }
@@ -190,7 +196,7 @@ void Calendar::describe(Accessible& self) const {
   self.parts = {{.role = "push button", .name = u"Previous month", .bounds = arrow(true), .part = back_part},
                 {.role = "push button", .name = u"Next month", .bounds = arrow(false), .part = on_part}};
   if (style_.today_line)
-    self.parts.push_back({.role = "push button", .name = u"Today", .bounds = today_line(), .part = today_part});
+    self.parts.push_back({.role = "push button", .name = today_word(), .bounds = today_line(), .part = today_part});
   const Day start = sheet(0).start;
   for (int32_t index = 0; index < months(); ++index)
     each_day(index, [&](Day day, Rect cell, bool) {

@@ -67,7 +67,10 @@ Desktop::~Desktop() = default;
 Desktop::State::State(Desktop& desktop) : desktop(desktop) { queue->set_source(this); }
 Desktop::State::~State() { queue->set_source(nullptr); }
 
-void Desktop::join_session() { state_->joins_session = true; }
+void Desktop::join_session(Desktop* in_place_of) {
+  state_->joins_session = true;
+  state_->relieved = in_place_of;
+}
 
 Desktop& Desktop::of_thread() {
   static thread_local Desktop desktop;

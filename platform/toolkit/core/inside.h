@@ -167,6 +167,7 @@ struct Desktop::State final : MessageSource {
   std::optional<display::Screen> screen;
   bool display_tried = false;
   bool joins_session = false;       // as soon as there is something to show
+  Desktop* relieved = nullptr;      // leaves it then
   std::function<bool()> test_user;  // the display is a test's, which wants no pixels. True: it has more to do
   uint32_t to_activate = 0;
   display::Display* open_display();

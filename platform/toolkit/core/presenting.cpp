@@ -97,7 +97,10 @@ void Inside::repaint_with_palette(Widget& w) {
 void Desktop::State::present() {
   damaged = false;
   if (std::ranges::none_of(windows, &Widget::visible) || !open_display()) return void(to_activate = 0);
-  if (std::exchange(joins_session, false)) display->join_session();
+  if (std::exchange(joins_session, false)) {
+    display->join_session();
+    if (relieved && relieved->state().display) relieved->state().display->leave_session();
+  }
   const std::vector<Ref<Widget>> tops = desktop.windows();
   for (size_t i = tops.size(); i-- > 0;) {  // owners first
     const Ref<Widget>& top = tops[i];

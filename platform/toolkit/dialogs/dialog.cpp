@@ -186,7 +186,13 @@ std::u16string Dialog::all_text() const {
 
 void Dialog::describe(Accessible& self) const {
   self.role = sign_ ? "alert" : "dialog";
-  self.description = all_text();
+  if (long_text_) self.description = long_text_->text();
+  for (const Row& row : rows_) {
+    if (row.field || row.page != page()) continue;
+    Accessible& text = self.parts.emplace_back(Accessible{.role = "label", .name = row.text});
+    text.bounds = row.text_bounds;
+    text.part = uint16_t(self.parts.size());
+  }
 }
 
 // ---- Running

@@ -2,6 +2,7 @@
 #include "platform/toolkit/core/inside.h"
 #include "platform/toolkit/frames/mdi_client.h"
 #include "platform/toolkit/menus/menu.h"
+#include "platform/toolkit/services.h"
 
 namespace kx::ui {
 namespace {
@@ -210,12 +211,15 @@ void Window::open_system_menu(std::optional<Point> at) {
   if (!frame_.control_menu || !frame_.caption || ended()) return;
   const auto menu = std::make_shared<MenuItem>();
   const bool sheet = sheet_of() != nullptr;
-  menu->add(SC_RESTORE, u"&Restore", state_ != State::normal);
-  menu->add(SC_MINIMIZE, u"Mi&nimize", frame_.minimize_box && state_ != State::minimized);
-  menu->add(SC_MAXIMIZE, u"Ma&ximize", frame_.maximize_box && state_ != State::maximized);
+  menu->add(SC_RESTORE, translated(u"&Restore"), state_ != State::normal);
+  menu->add(SC_MINIMIZE, translated(u"Mi&nimize"), frame_.minimize_box && state_ != State::minimized);
+  menu->add(SC_MAXIMIZE, translated(u"Ma&ximize"), frame_.maximize_box && state_ != State::maximized);
   menu->add_line();
-  menu->add(SC_CLOSE, sheet ? u"&Close\tCtrl+F4" : u"&Close")->is_default = true;
-  if (sheet) menu->add(SC_NEXTWINDOW, u"Nex&t\tCtrl+F6");
+  menu->add(SC_CLOSE, translated(u"&Close") + (sheet ? u"\tCtrl+F4" : u""))->is_default = true;
+  if (sheet) {
+    const std::u16string next = translated(u"&Next");
+    menu->add(SC_NEXTWINDOW, (next == u"&Next" ? u"Nex&t" : next) + u"\tCtrl+F6");  // "Minimize" has the N
+  }
   const Point below_caption = screen_bounds().origin() + Point{caption_rect().x, caption_rect().bottom()};
   open_popup(*this, menu, at.value_or(below_caption), [weak = weak_from_this()](const Ref<MenuItem>& chosen) {
     if (const Ref<Widget> window = weak.lock(); window && chosen) window->post(WM_SYSCOMMAND, chosen->command);

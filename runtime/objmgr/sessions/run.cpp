@@ -473,7 +473,8 @@ std::u16string command_line_of(std::span<const char* const> words) {
 }
 
 int32_t status_after_output(int32_t status) {
-  if (!std::fflush(stdout) && !std::ferror(stdout)) return status;
+  // The system passes on eight bits only: 256 failures would be a success.
+  if (!std::fflush(stdout) && !std::ferror(stdout)) return status == uint8_t(status) ? status : 255;
   std::fputs("The output could not be written\n", stderr);
   return 1;
 }

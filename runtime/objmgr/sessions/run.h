@@ -53,7 +53,8 @@ int32_t FN_RunExecutableEx(const ExecutableRecord&);
 int32_t FN_RunExecutable(std::span<char* const> arguments);
 // The words as one text. Those with blanks stand in quotes, with a backslash before each quote of their own.
 std::u16string command_line_of(std::span<const char* const> words);
-// For a program that ends: its exit status, or 1 when some of its standard output couldn't be written.
+// For a program that ends: its exit status, 255 for one that is no byte, or 1 when some of its standard output couldn't
+// be written.
 int32_t status_after_output(int32_t status);
 
 // Until the condition holds and no posted event waits, or the application halts; with or without one, until the thread

@@ -240,14 +240,15 @@ int64_t write_value(ScriptFile& f, const OBDATA& value, size_t most) {
     if (value.type == type_blob) {
       const std::span<const uint8_t> all = bytes_of(value);
       const std::string_view bytes(reinterpret_cast<const char*>(all.data()), std::min(most, all.size()));
-      f.write(bytes, f.mode != ScriptFile::stream_mode);
+      f.write_blob(bytes);
       return int64_t(bytes.size());
     }
-    const std::optional<std::string> bytes = bytes_of_text(text_of(value), f.encoding, most);
+    std::optional<std::string> bytes = bytes_of_text(text_of(value), f.encoding, most);
     if (!bytes) return -1;
-    f.write(*bytes, true);
+    const int64_t count = int64_t(bytes->size());
+    f.write_text(std::move(*bytes));
     // Applications know an empty text in this encoding to answer as a failure does, although its line is there.
-    return bytes->empty() && f.encoding == Encoding::utf16be ? -1 : int64_t(bytes->size());
+    return count || f.encoding != Encoding::utf16be ? count : -1;
   });
 }
 

@@ -129,7 +129,16 @@ bool ScriptFile::open(const std::string& path, const Choices& how) {
     throw;
   }
   position = written_ = size();
+  follow_end(true);
   return true;
+}
+
+// Where others write, too, such as into a common log, the end is another one by the time of the next write. The system
+// finds it then, also for those who write at the same time.
+void ScriptFile::follow_end(bool on) {
+  if (alone_ || !writes || follows_ == on) return;
+  const int flags = ::fcntl(file_.get(), F_GETFL);
+  if (::fcntl(file_.get(), F_SETFL, on ? flags | O_APPEND : flags & ~O_APPEND) == 0) follows_ = on;
 }
 
 // Disks of other machines tell what went wrong only when a descriptor is closed.
@@ -152,6 +161,7 @@ int64_t ScriptFile::seek(int64_t distance, uint16_t origin) {
   int64_t target = 0;
   if (origin > from_end || __builtin_add_overflow(start, distance, &target) || target < 0) return -1;
   position = target;
+  follow_end(origin == from_end && distance == 0);
   return target - mark;
 }
 
@@ -235,22 +245,33 @@ std::optional<std::string_view> ScriptFile::next_line(size_t enough) {
 
 // ---- Writing
 
-// Mark, data and line end go out together; of what doesn't fit on the disk no part stays at the end of the file.
-void ScriptFile::write(std::string_view data, bool marked) {
-  std::string bytes(position == 0 && marked ? mark_of(encoding) : "");
-  if (!bytes.empty() || mode == line_mode) {
-    bytes += data;
-    if (mode == line_mode) bytes += is_wide(encoding) ? *encode(u"\r\n", encoding) : "\r\n";
-    data = bytes;
-  }
+// Whether the next write does, and so brings the encoding's mark.
+bool ScriptFile::begins_file() {
+  if (follows_) position = std::max(position, size());
+  return position == 0;
+}
+
+// What belongs together goes out together; of what doesn't fit on the disk no part stays at the end of the file.
+void ScriptFile::write(std::string_view bytes) {
   try {
-    write_at(file_.get(), std::as_bytes(std::span(data)), uint64_t(position));
+    write_at(file_.get(), std::as_bytes(std::span(bytes)), uint64_t(position));
   } catch (const std::system_error&) {
     if (alone_) std::ignore = ::ftruncate(file_.get(), written_);
     throw;
   }
-  position += int64_t(data.size());
+  position += int64_t(bytes.size());
   written_ = std::max(written_, position);
+}
+
+void ScriptFile::write_text(std::string text) {
+  if (begins_file()) text.insert(0, mark_of(encoding));
+  if (mode == line_mode) text += is_wide(encoding) ? *encode(u"\r\n", encoding) : "\r\n";
+  write(text);
+}
+
+void ScriptFile::write_blob(std::string_view bytes) {
+  if (begins_file() && mode != stream_mode) write(std::string(mark_of(encoding)).append(bytes));
+  else write(bytes);
 }
 
 }  // namespace kx

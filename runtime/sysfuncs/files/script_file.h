@@ -49,8 +49,9 @@ class ScriptFile {
   // The next line without its end (CR LF, CR or LF); nothing at the end of the file. Of a longer one at least `enough`
   // bytes are read. It stays until the next one is read.
   std::optional<std::string_view> next_line(size_t enough);
-  // With the line end, if it is a line, and with the mark, if it is `marked` and begins the file.
-  void write(std::string_view data, bool marked);
+  // Both put the mark in front of what begins the file, unless it is a blob in a stream; lines get their end.
+  void write_text(std::string text);  // in its encoding
+  void write_blob(std::string_view bytes);
 
   Mode mode = line_mode;
   bool writes = false;
@@ -59,12 +60,16 @@ class ScriptFile {
 
  private:
   int64_t size() const { return int64_t(file_size(file_.get())); }
+  void follow_end(bool);
   std::string_view ahead();
+  bool begins_file();
+  void write(std::string_view bytes);
 
   FileDescriptor file_;
-  bool alone_ = false;   // nobody else changes it
-  int64_t written_ = 0;  // its length, as far as this writer knows
-  std::string buffer_;   // what was read ahead, for reading lines
+  bool alone_ = false;    // nobody else changes it
+  bool follows_ = false;  // what is written goes behind all that others have written
+  int64_t written_ = 0;   // its length, as far as this writer knows
+  std::string buffer_;    // what was read ahead, for reading lines
   int64_t buffer_at_ = 0, buffer_end_ = 0;
   std::string line_;  // one that is longer than that
 };

@@ -53,9 +53,12 @@ void Viewer::describe(ui::Accessible& self) const {
   const Piece* const current = focused() ? current_piece().second : nullptr;
   std::vector<ui::Accessible> lines;
   int part = 0;
+  uint16_t further = UINT16_MAX;  // for what isn't a piece: two parts with one number would be the same to a reader
   for (const Strip& strip : scene_.strips) {
-    ui::Accessible line{
-        .role = scene_.layout->form ? "panel" : "table row", .selected = strip.selected, .bounds = strip.clip};
+    ui::Accessible line{.role = scene_.layout->form ? "panel" : "table row",
+                        .selected = strip.selected,
+                        .bounds = strip.clip,
+                        .part = further--};
     for (const Piece& piece : strip.stripe.pieces) {
       ui::Accessible about = describe_piece(piece, *scene_.layout->definition);
       about.part = uint16_t(++part <= UINT16_MAX ? part : 0);
@@ -66,7 +69,8 @@ void Viewer::describe(ui::Accessible& self) const {
           about.parts.push_back({.role = "radio button",
                                  .name = option.label,
                                  .checked = option.on,
-                                 .bounds = option.bounds.moved(piece.box.origin())});
+                                 .bounds = option.bounds.moved(piece.box.origin()),
+                                 .part = further--});
       if (!about.bounds.empty()) line.parts.push_back(std::move(about));
     }
     if (!line.parts.empty()) lines.push_back(std::move(line));

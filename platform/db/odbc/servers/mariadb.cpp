@@ -41,7 +41,6 @@ class MariaDb final : public OdbcConnection, public PatientServer {
     capabilities_.positioned = false;  // the driver would look for some row with the same values
     capabilities_.transactional_ddl = false;
     capabilities_.owners = true;  // its databases
-    capabilities_.exact_text = u"convert(? using utf8mb4) collate utf8mb4_bin";
     delimiter_ = u'`';
   }
 
@@ -50,6 +49,10 @@ class MariaDb final : public OdbcConnection, public PatientServer {
 
   Syntax syntax(std::u16string_view text) override {
     return {.backslashes = OdbcConnection::syntax(text).backslashes, .hash_comments = true};
+  }
+
+  std::u16string text_condition(std::u16string_view name, const Column&) override {
+    return std::u16string(name).append(u" = convert(? using utf8mb4) collate utf8mb4_bin");
   }
 
   std::u16string literal(const Value& value) override {

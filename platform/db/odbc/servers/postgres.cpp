@@ -84,12 +84,9 @@ ValueType type_of_value(const Value& value) {
 
 class MarkerReader {
  public:
-  explicit MarkerReader(std::u16string_view text) : divided_(divided_markers(text, syntax)) {
-    for (Tokens all(text, syntax); all.next(tokens_.emplace_back());) {}
-  }
+  explicit MarkerReader(std::u16string_view text) : tokens_(text, {.dollar_quotes = true}), found_(tokens_.size()) {}
 
   std::vector<Marker> read() {
-    found_.resize(tokens_.size());
     for (size_t i = 0; i < tokens_.size(); i++) {
       if (strength(i) && !strength(i - 1)) look_at_operator(i);
       else if (is(i, u"is") && is_marker(i - 1) && begins_value(i - 1) &&
@@ -100,11 +97,12 @@ class MarkerReader {
       else if (is(i, u"greatest") || is(i, u"least")) look_at_list(i + 1);
       else if (is(i, u"coalesce") || is(i, u"nullif")) look_at_list(i + 1, nowhere, false);
     }
+    const std::vector<bool> divided = divided_markers(tokens_);
     std::vector<Marker> markers;
     for (size_t i = 0; i < tokens_.size(); i++) {
       if (!is_marker(i)) continue;
       found_[i].at = tokens_[i].at;
-      found_[i].divided = divided_[markers.size()];
+      found_[i].divided = divided[markers.size()];
       markers.push_back(found_[i]);
     }
     return markers;
@@ -112,13 +110,9 @@ class MarkerReader {
 
  private:
   static constexpr size_t nowhere = SIZE_MAX;
-  static constexpr Syntax syntax = {.dollar_quotes = true};
 
-  bool is(size_t i, std::u16string_view word) const { return i < tokens_.size() && tokens_[i].is(word); }
+  bool is(size_t i, std::u16string_view word) const { return tokens_.is(i, word); }
   bool is_marker(size_t i) const { return is(i, u"?"); }
-  bool is_sign(size_t i, std::u16string_view signs) const {
-    return i < tokens_.size() && tokens_[i].text.size() == 1 && signs.find(tokens_[i].text[0]) != signs.npos;
-  }
   // One with a cast of its own tells the type of the others.
   bool is_value(size_t i) const {
     if (is(i + 1, u":")) return false;
@@ -142,8 +136,8 @@ class MarkerReader {
 
   // How tightly an operator binds; 0 for none.
   int strength(size_t i) const {
-    if (is_sign(i, u"*/%")) return 3;
-    return is_sign(i, u"+-") ? 2 : is_sign(i, u"<>=!");
+    if (tokens_.is_sign(i, u"*/%")) return 3;
+    return tokens_.is_sign(i, u"+-") ? 2 : tokens_.is_sign(i, u"<>=!");
   }
   // What is calculated first may have a type.
   void look_at_operator(size_t i) {
@@ -168,8 +162,7 @@ class MarkerReader {
     if (is(i, u")") && (compares || has_number)) doubt(places);
   }
 
-  std::vector<Token> tokens_;
-  std::vector<bool> divided_;
+  const TokenList tokens_;
   std::vector<Marker> found_;  // by token
   size_t groups_ = 0;
 };
@@ -184,6 +177,13 @@ class Postgres final : public OdbcConnection, public PatientServer {
     constexpr SQLINTEGER use_declare_fetch = 65539;  // the driver's own attribute
     SQLGetConnectAttr(link_->handle(), use_declare_fetch, &server_cursors_, sizeof server_cursors_, nullptr);
     capabilities_.array_arguments = capabilities_.batches = true;
+  }
+
+  // A machine that loses its power says nothing to the server, which would keep its locks for two hours.
+  bool set_up() override {
+    ask(u"select set_config('tcp_keepalives_idle', '60', false), set_config('tcp_keepalives_interval', '10', false), "
+        u"set_config('tcp_keepalives_count', '6', false) where current_setting('tcp_keepalives_idle')::integer > 60");
+    return true;
   }
 
   Syntax syntax(std::u16string_view text) override {
@@ -205,6 +205,17 @@ class Postgres final : public OdbcConnection, public PatientServer {
     std::u16string escaped = u"E";
     for (const char16_t c : text) escaped.append(c == u'\\' ? 2 : 1, c);
     return escaped;
+  }
+
+  // Many types that arrive as texts know no "=", such as json, or mean something else by it, such as box. These compare
+  // as texts, in the server's own spelling: beside the column the marker takes its type.
+  std::u16string text_condition(std::u16string_view name, const Column& column) override {
+    constexpr std::u16string_view comparable[] = {u"",     u"varchar",  u"text", u"bpchar", u"char",
+                                                  u"name", u"interval", u"bit",  u"varbit", u"timetz"};
+    if (group_of(column.type) != Group::text || std::ranges::find(comparable, column.type_name) != std::end(comparable))
+      return OdbcConnection::text_condition(name, column);
+    const std::u16string own(name);
+    return own + u"::text = coalesce(?, " + own + u")::text";
   }
 
   // Within a transaction the limit goes with it.
@@ -309,10 +320,16 @@ class Postgres final : public OdbcConnection, public PatientServer {
     if (column.type_name == u"bool") column.type = Type::boolean;  // the driver shows it as a text
   }
 
+  // Loops send the same statement again and again.
+  const std::vector<Marker>& markers_of(std::u16string_view text) {
+    if (last_read_.text != text) last_read_ = {std::u16string(text), MarkerReader(text).read()};
+    return last_read_.markers;
+  }
+
   std::optional<std::u16string> adapt(std::u16string_view text, std::span<const Value> values) override {
     // What a backslash means only the server could tell, and a question here would cost the driver its savepoint.
     if (values.empty() || text.find(u'\\') != text.npos) return {};
-    const std::vector<Marker> markers = MarkerReader(text).read();
+    const std::vector<Marker>& markers = markers_of(text);
     const size_t count = std::min(markers.size(), values.size());
     std::map<size_t, Kind> kinds;  // by group
     for (size_t i = 0; i < count; i++) {
@@ -356,6 +373,10 @@ class Postgres final : public OdbcConnection, public PatientServer {
     is_procedure_.clear();
   }
 
+  struct {
+    std::u16string text;
+    std::vector<Marker> markers;
+  } last_read_;
   std::map<std::u16string, bool> is_procedure_;
   SQLINTEGER server_cursors_ = 0;
   bool limited_ = false;  // how long a statement waits for locks, outside transactions
