@@ -186,9 +186,9 @@ struct Wanted {
   SearchKey key = any_key;
 };
 
-// The first row where the terms hold and `others_hold`, if that is given; 0: there is none.
+// The first row where the terms hold and `others_hold`, if there are others; 0: there is none.
 int32_t search(Rows& rows, std::span<const Term> terms, int32_t from, int32_t to,
-               const std::function<bool(Place)>& others_hold = {}) {
+               const std::function<bool(Place)>* others_hold = nullptr) {
   const int step = to < from ? -1 : 1;
   const Wanted wanted(terms);
   const KeyIndex* index = wanted.columns.empty() ? nullptr : rows.keys(wanted.columns);
@@ -205,7 +205,7 @@ int32_t search(Rows& rows, std::span<const Term> terms, int32_t from, int32_t to
     ++looked_at;
     const RowSlot slot = rows.slot(Buffer::primary, row);
     const auto holds = [&](const Term& term) { return term.holds(rows.column(term.column), slot); };
-    if (std::ranges::all_of(terms, holds) && (!others_hold || others_hold(Place{slot, row}))) found = row;
+    if (std::ranges::all_of(terms, holds) && (!others_hold || (*others_hold)(Place{slot, row}))) found = row;
     if (index && others_hold) index = rows.keys(wanted.columns);  // a script may have changed it
   }
   constexpr int few = 8;  // no index would be quicker
@@ -252,10 +252,11 @@ int32_t Store::find(Text text, int32_t from, int32_t to) {
   // Scripts may count on being called for each row.
   if (condition.uses & Expression::uses_order) wanted.others.push_back(&condition);
   else wanted.add(condition);
-  const int32_t row = search(calculator.rows(), wanted.terms, from, std::clamp(to, 1, row_count()), [&](Place place) {
+  const std::function<bool(Place)> others_hold = [&](Place place) {
     const auto holds = [&](const Expression* e) { return is_true(calculator(*e, place)); };
     return std::ranges::all_of(wanted.others, holds) || stopped();
-  });
+  };
+  const int32_t row = search(calculator.rows(), wanted.terms, from, std::clamp(to, 1, row_count()), &others_hold);
   return stopped() ? -1 : row;
 }
 
