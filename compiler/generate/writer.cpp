@@ -40,6 +40,9 @@ bool is_inline(InsCode code, bool runs_often) {
     case ins_FIELD_PLACE:
     case ins_FREE_REF:
     case ins_ASSIGN:
+    case ins_SET_DECIMAL:
+    case ins_SET_DECIMAL_ITEM:
+    case ins_SET_DECIMAL_FIELD:
     case ins_CHANGE:
     case ins_ASSIGN_FIELD:
     case ins_ASSIGN_ITEM:

@@ -74,7 +74,7 @@ bool add(Decimal& result, const Decimal& a, const Decimal& b, bool b_negative) {
     const uint128 y = uint128(word_of(b)) * uint64_t(powers[b_power]);
     if ((x | y) >> 62 == 0) {
       const int64_t sum = (a.negative() ? -int64_t(x) : int64_t(x)) + (b_negative ? -int64_t(y) : int64_t(y));
-      result = detail::from_signed(sum, uint64_t(places) << 16);
+      result = from_word(sum < 0, places, uint64_t(std::abs(sum)));
       return true;
     }
     const __int128 sum = (a.negative() ? -__int128(x) : __int128(x)) + (b_negative ? -__int128(y) : __int128(y));

@@ -43,18 +43,26 @@ bool dec_mul_any(Decimal& result, const Decimal& a, const Decimal& b);
 int dec_compare_any(const Decimal& a, const Decimal& b);
 bool dec_round_any(Decimal& result, const Decimal& value, int places, bool half_up);
 
-// Both below 2^62, with the same number of places: a sum of 64-bit numbers.
+// A decimal as one number: the digits above 32 bits that tell the sign and the places.
+inline uint128 packed(const Decimal& value) { return uint128(value.tail) << 64 | value.head; }
+inline Decimal unpacked(uint128 value) { return {uint64_t(value), uint64_t(value >> 64)}; }
+constexpr uint128 packed_digits = ~uint128(0xFFFF'FFFF);
+
+// Both below 2^62, with the same sign and places, as nearly all amounts are that somebody adds. Then the sum of what
+// they are packed in is their sum.
 inline bool alike(const Decimal& a, const Decimal& b) {
-  return ((a.head ^ b.head) & 0xFFFF'0000) == 0 && ((a.head | b.head) & 0x7FFF) == 0 && (a.tail | b.tail) >> 30 == 0;
+  return uint32_t(a.head) == uint32_t(b.head) && (a.head & 0x7FFF) == 0 && (a.tail | b.tail) >> 30 == 0;
 }
-inline int64_t signed_digits(const Decimal& value) {
-  const int64_t sign = -int64_t(value.head >> 15 & 1);
-  return (int64_t(value.tail << 32 | value.head >> 32) ^ sign) - sign;
+// These two answer false when it isn't that simple, and nothing has been done.
+inline bool add_alike(Decimal& result, const Decimal& a, const Decimal& b) {
+  if (!alike(a, b)) return false;
+  result = unpacked(packed(a) + (packed(b) & packed_digits));
+  return true;
 }
-inline Decimal from_signed(int64_t digits, uint64_t like) {
-  const int64_t sign = digits >> 63;
-  const uint64_t size = uint64_t((digits ^ sign) - sign);
-  return {size << 32 | (like & 0xFFFF'0000) | (uint64_t(sign) & 0x8000), size >> 32};
+inline bool subtract_alike(Decimal& result, const Decimal& a, const Decimal& b) {
+  if (!alike(a, b) || packed(a) <= packed(b)) return false;  // 0 has no sign
+  result = unpacked(packed(a) - (packed(b) & packed_digits));
+  return true;
 }
 }  // namespace detail
 
@@ -62,14 +70,10 @@ inline Decimal from_signed(int64_t digits, uint64_t like) {
 // point that don't fit are rounded away, halves away from zero. The result may be one of the operands.
 
 inline bool dec_add(Decimal& result, const Decimal& a, const Decimal& b) {
-  if (!detail::alike(a, b)) return detail::dec_add_any(result, a, b);
-  result = detail::from_signed(detail::signed_digits(a) + detail::signed_digits(b), a.head);
-  return true;
+  return detail::add_alike(result, a, b) || detail::dec_add_any(result, a, b);
 }
 inline bool dec_sub(Decimal& result, const Decimal& a, const Decimal& b) {
-  if (!detail::alike(a, b)) return detail::dec_sub_any(result, a, b);
-  result = detail::from_signed(detail::signed_digits(a) - detail::signed_digits(b), a.head);
-  return true;
+  return detail::subtract_alike(result, a, b) || detail::dec_sub_any(result, a, b);
 }
 inline bool dec_mul(Decimal& result, const Decimal& a, const Decimal& b) {
   constexpr uint64_t limit = uint64_t(max_decimal_digits >> 64);
@@ -97,8 +101,8 @@ inline bool dec_truncate(Decimal& result, const Decimal& value, int places) {
 }
 
 inline int dec_compare(const Decimal& a, const Decimal& b) {  // -1, 0, 1
-  if (!detail::alike(a, b)) return detail::dec_compare_any(a, b);
-  const int64_t x = detail::signed_digits(a), y = detail::signed_digits(b);
+  if (!detail::alike(a, b) || a.negative()) return detail::dec_compare_any(a, b);
+  const uint128 x = detail::packed(a), y = detail::packed(b);
   return (x > y) - (x < y);
 }
 inline const Decimal& dec_min(const Decimal& a, const Decimal& b) { return dec_compare(a, b) < 0 ? a : b; }

@@ -11,8 +11,9 @@ namespace kx {
 namespace {
 
 uint32_t put(Slot& slot, bool null = false) {  // the decimal is there already
-  slot.node = make_node(reinterpret_cast<uintptr_t>(&slot.payload), uint16_t(decimal_flags | null), type_decimal, no_group,
-                        mark_borrowed);
+  const uint64_t meta = decimal_meta | null;
+  slot.node.dec = &slot.payload;
+  std::memcpy(&slot.node.flags, &meta, sizeof meta);
   return 0;
 }
 uint32_t put_null(Slot& slot) {
@@ -31,35 +32,50 @@ bool has_null(const OBDATA& x, const OBDATA& y) { return (x.flags | y.flags) & f
   else room = ot_get_dec_value(n);
 }
 [[gnu::always_inline]] inline const Decimal& decimal(const OBDATA& n, Decimal& room) {
-  if (is_decimal(n)) [[likely]] return *n.dec;
+  if (is_decimal(n)) [[likely]]
+    return *n.dec;
   convert(n, room);
   return room;
 }
 
 // ---- Decimals
 
-template <bool (*operation)(Decimal&, const Decimal&, const Decimal&)>
-uint32_t calculate(const OBDATA& x, const OBDATA& y, int, Slot& result) {
-  if (has_null(x, y)) [[unlikely]] return put_null(result);
+using Operation = bool(Decimal&, const Decimal&, const Decimal&);
+
+// `simple` answers false when the numbers aren't of the usual kind.
+template <Operation simple, Operation operation>
+[[gnu::noinline]] uint32_t calculate_any(const OBDATA& x, const OBDATA& y, Slot& result) {
+  if (has_null(x, y)) return put_null(result);
   Decimal a, b;
-  const bool fits = operation(result.payload, decimal(x, a), decimal(y, b));
+  const Decimal &left = decimal(x, a), &right = decimal(y, b);
+  const bool fits = simple(result.payload, left, right) || operation(result.payload, left, right);
   put(result);
   return fits ? 0 : uint32_t(err_overflow);
 }
 
+template <Operation simple, Operation operation>
+uint32_t calculate(const OBDATA& x, const OBDATA& y, int, Slot& result) {
+  if (is_decimal(x) && is_decimal(y) && simple(result.payload, *x.dec, *y.dec)) [[likely]]
+    return put(result);
+  return calculate_any<simple, operation>(x, y, result);
+}
+
 // The product of two prices fits into a word.
+bool multiply_words(uint64_t& product, const Decimal& a, const Decimal& b) {
+  return detail::is_word(a) && detail::is_word(b) && a.places() + b.places() <= max_decimal_places &&
+         !__builtin_mul_overflow(detail::word_of(a), detail::word_of(b), &product);
+}
 bool multiply(Decimal& result, const Decimal& a, const Decimal& b) {
   uint64_t product;
-  const int places = a.places() + b.places();
-  if (!detail::is_word(a) || !detail::is_word(b) || places > max_decimal_places ||
-      __builtin_mul_overflow(detail::word_of(a), detail::word_of(b), &product)) [[unlikely]]
-    return dec_mul(result, a, b);
-  result = detail::from_word(a.negative() != b.negative(), places, product);
+  if (!multiply_words(product, a, b)) [[unlikely]]
+    return false;
+  result = detail::from_word(a.negative() != b.negative(), a.places() + b.places(), product);
   return true;
 }
 
 uint32_t divide(const OBDATA& x, const OBDATA& y, int, Slot& result) {
-  if (has_null(x, y)) [[unlikely]] return put_null(result);
+  if (has_null(x, y)) [[unlikely]]
+    return put_null(result);
   Decimal a, b;
   const Decimal& divisor = decimal(y, b);
   const bool by_zero = divisor.is_zero();
@@ -70,7 +86,8 @@ uint32_t divide(const OBDATA& x, const OBDATA& y, int, Slot& result) {
 }
 
 uint32_t remainder(const OBDATA& x, const OBDATA& y, int, Slot& result) {
-  if (has_null(x, y)) [[unlikely]] return put_null(result);
+  if (has_null(x, y)) [[unlikely]]
+    return put_null(result);
   Decimal a, b;
   const bool fits = dec_mod(result.payload, decimal(x, a), decimal(y, b));
   put(result);
@@ -79,7 +96,8 @@ uint32_t remainder(const OBDATA& x, const OBDATA& y, int, Slot& result) {
 
 template <const Decimal& (*choose)(const Decimal&, const Decimal&)>
 uint32_t pick(const OBDATA& x, const OBDATA& y, int, Slot& result) {
-  if (has_null(x, y)) [[unlikely]] return put_null(result);
+  if (has_null(x, y)) [[unlikely]]
+    return put_null(result);
   Decimal a, b;
   copy_decimal(result.payload, choose(decimal(x, a), decimal(y, b)));
   return put(result);
@@ -89,7 +107,8 @@ Decimal as_it_is(const Decimal& value) { return value; }
 
 template <Decimal (*change)(const Decimal&)>
 uint32_t change_one(const OBDATA& x, const OBDATA&, int, Slot& result) {
-  if (x.is_null()) [[unlikely]] return put_null(result);
+  if (x.is_null()) [[unlikely]]
+    return put_null(result);
   Decimal room;
   const Decimal value = change(decimal(x, room));
   copy_decimal(result.payload, value);
@@ -106,13 +125,15 @@ uint32_t compare(const OBDATA& x, const OBDATA& y, int, Slot& result) {
 
 // ---- Rounding
 
+constexpr uint64_t scales[] = {1, 10, 100, 1000, 10'000, 100'000, 1'000'000};
+
 // Of a double, without the decimal that people would write for it: the two differ by so little that it only matters
 // close to an edge. False there.
 template <bool half_up>
 bool round_double(Decimal& result, double value, int places) {
-  constexpr double scales[] = {1, 10, 100, 1000, 10'000}, close = 0x1p-10;
-  if (size_t(places) >= std::size(scales)) return false;
-  const double scaled = std::fabs(value) * scales[places];
+  constexpr double close = 0x1p-10;
+  if (size_t(places) > 4) return false;
+  const double scaled = std::fabs(value) * double(int32_t(scales[places]));
   if (!(scaled < 0x1p40)) return false;
   const uint64_t whole = uint64_t(int64_t(scaled));
   const double rest = scaled - double(whole);
@@ -121,18 +142,30 @@ bool round_double(Decimal& result, double value, int places) {
   return true;
 }
 
+// Of digits that fit into a word.
+template <bool half_up>
+bool round_word(Decimal& result, bool negative, int from, uint64_t digits, int places) {
+  if (size_t(from - places) >= std::size(scales)) return false;
+  const uint64_t scale = scales[from - places], whole = digits / scale, rest = digits - whole * scale;
+  result = detail::from_word(negative, places, whole + (half_up && rest * 2 >= scale));
+  return true;
+}
+
 template <bool half_up>
 void round(Decimal& result, const OBDATA& x, int places) {
   if (is_single(x, type_double) && round_double<half_up>(result, x.d, places)) return;
   Decimal room;
   const Decimal& value = decimal(x, room);
-  if (value.places() == places) copy_decimal(result, value);
-  else detail::dec_round_any(result, value, places, half_up);
+  if (value.places() == places) return copy_decimal(result, value);
+  const bool word = detail::is_word(value);
+  if (!word || !round_word<half_up>(result, value.negative(), value.places(), detail::word_of(value), places))
+    detail::dec_round_any(result, value, places, half_up);
 }
 
 template <bool half_up>
 uint32_t rounded(const OBDATA& x, const OBDATA&, int places, Slot& result) {
-  if (x.is_null()) [[unlikely]] return put_null(result);
+  if (x.is_null()) [[unlikely]]
+    return put_null(result);
   round<half_up>(result.payload, x, places);
   return put(result);
 }
@@ -141,7 +174,6 @@ uint32_t rounded(const OBDATA& x, const OBDATA&, int places, Slot& result) {
 // are so small that no quotient lies closer to an edge than that.
 template <bool half_up>
 bool round_quotient(Decimal& result, const Decimal& a, const Decimal& b, int places) {
-  constexpr uint64_t scales[] = {1, 10, 100, 1000, 10'000, 100'000, 1'000'000};
   const int scale = places + b.places() - a.places();
   uint64_t divisor = b.head >> 32, dividend = a.tail << 32 | a.head >> 32;
   const bool small = ((a.head | b.head) & 0x7FFF) == 0 && a.tail < 1 << 8 && b.tail == 0;
@@ -155,10 +187,25 @@ bool round_quotient(Decimal& result, const Decimal& a, const Decimal& b, int pla
 
 template <bool half_up>
 uint32_t rounded_quotient(const OBDATA& x, const OBDATA& y, int places, Slot& result) {
-  if (has_null(x, y)) [[unlikely]] return put_null(result);
+  if (has_null(x, y)) [[unlikely]]
+    return put_null(result);
   Decimal a, b;
   if (round_quotient<half_up>(result.payload, decimal(x, a), decimal(y, b), places)) return put(result);
   const uint32_t error = divide(x, y, 0, result);
+  rounded<half_up>(result.node, result.node, places, result);
+  return error;
+}
+
+// A product that is rounded at once, such as the price of some pieces.
+template <bool half_up>
+uint32_t rounded_product(const OBDATA& x, const OBDATA& y, int places, Slot& result) {
+  uint64_t product;
+  if (is_decimal(x) && is_decimal(y) && multiply_words(product, *x.dec, *y.dec)) [[likely]] {
+    const bool negative = x.dec->negative() != y.dec->negative();
+    if (round_word<half_up>(result.payload, negative, x.dec->places() + y.dec->places(), product, places))
+      return put(result);
+  }
+  const uint32_t error = calculate_any<multiply, dec_mul>(x, y, result);
   rounded<half_up>(result.node, result.node, places, result);
   return error;
 }
@@ -221,24 +268,73 @@ uint32_t choose(const OBDATA& x, const OBDATA& y, int, Slot& result) {
   return 0;
 }
 
-constexpr uint16_t is_other = is_less | is_greater, isnt_less = is_greater | is_equal, isnt_greater = is_less | is_equal;
+constexpr uint16_t is_other = is_less | is_greater, isnt_less = is_greater | is_equal,
+                   isnt_greater = is_less | is_equal;
 
 }  // namespace
 
 const NumberFunction to_decimal = change_one<as_it_is>;
 
-uint16_t order_of(const OBDATA& x, const OBDATA& y) {
+static uint16_t as_order(int comparison) { return uint16_t(1 << (comparison + 1)); }
+
+[[gnu::noinline]] static uint16_t order_of_any(const OBDATA& x, const OBDATA& y) {
   if (has_null(x, y)) return is_null;
   Decimal a, b;
-  return uint16_t(1 << (dec_compare(decimal(x, a), decimal(y, b)) + 1));
+  return as_order(dec_compare(decimal(x, a), decimal(y, b)));
+}
+
+uint16_t order_of(const OBDATA& x, const OBDATA& y) {
+  if (is_decimal(x) && is_decimal(y)) [[likely]]
+    return as_order(dec_compare(*x.dec, *y.dec));
+  return order_of_any(x, y);
+}
+
+// ---- Storing
+
+static bool has_own_room(const OBDATA& place) {
+  constexpr uint16_t how = style_mask | flag_array | mode_mask;
+  return place.type == type_decimal && (place.flags & how) == style_heap << style_shift && place.dec &&
+         (place.mark == mark_owned || static_cast<const void*>(place.dec) == &place + 1);
+}
+
+// A number of another kind, into a place that is declared with a few decimal places.
+static bool set_rounded(OBDATA& place, const OBDATA& value) {
+  const int places = place.places();
+  if (size_t(places) >= std::size(scales)) return false;
+  if (is_single(value, type_double) && !value.is_null()) {
+    if (!round_double<true>(*place.dec, value.d, places)) return false;
+  } else if (is_single(value, type_long) && !value.is_null()) {
+    const int64_t number = int32_t(value.u);
+    *place.dec = detail::from_word(number < 0, places, uint64_t(std::abs(number)) * scales[places]);
+  } else {
+    return false;
+  }
+  place.flags &= uint16_t(~flag_null);
+  return true;
+}
+
+bool set_decimal(OBDATA& place, const OBDATA& value, uint16_t opcode) {
+  if (!has_own_room(place)) return false;
+  if (!is_decimal(value)) return opcode == SM_ASSIGN_DEC && set_rounded(place, value);
+  if (opcode == SM_ASSIGN_DEC) {
+    if (place.places() != any_places && place.places() != value.dec->places()) return false;
+    copy_decimal(*place.dec, *value.dec);
+    place.flags &= uint16_t(~flag_null);
+    return true;
+  }
+  if (place.is_null()) return false;
+  if (opcode == SM_ADDASSIGN_DEC) return detail::add_alike(*place.dec, *place.dec, *value.dec);
+  return opcode == SM_SUBASSIGN_DEC && detail::subtract_alike(*place.dec, *place.dec, *value.dec);
 }
 
 uint16_t orders_of(NumberFunction comparison) {
 #define ORDERS(orders) \
   if (comparison == compare<orders>) return orders;
-  ORDERS(is_equal) ORDERS(is_other) ORDERS(is_greater) ORDERS(is_less) ORDERS(isnt_less) ORDERS(isnt_greater)
+  ORDERS(is_equal)
+  ORDERS(is_other)
+  ORDERS(is_greater) ORDERS(is_less) ORDERS(isnt_less) ORDERS(isnt_greater)
 #undef ORDERS
-  return 0;
+      return 0;
 }
 
 Calculation rounding_of(std::u16string_view function, int places) {
@@ -250,10 +346,12 @@ Calculation rounding_of(std::u16string_view function, int places) {
 
 NumberFunction joined(NumberFunction first, NumberFunction second) {
   static constexpr NumberFunction pairs[][3] = {
+      {calculate<multiply, dec_mul>, rounded<true>, rounded_product<true>},
+      {calculate<multiply, dec_mul>, rounded<false>, rounded_product<false>},
       {divide, rounded<true>, rounded_quotient<true>},
       {divide, rounded<false>, rounded_quotient<false>},
-#define AS(T, make)                                                                   \
-  {rounded<true>, from_decimal<as<T, make>>, rounded_as<T, make, true>},               \
+#define AS(T, make)                                                      \
+  {rounded<true>, from_decimal<as<T, make>>, rounded_as<T, make, true>}, \
       {rounded<false>, from_decimal<as<T, make>>, rounded_as<T, make, false>},
       AS(int16_t, node_integer) AS(int32_t, node_long) AS(int64_t, node_longlong) AS(double, node_double)
 #undef AS
@@ -265,9 +363,9 @@ NumberFunction joined(NumberFunction first, NumberFunction second) {
 
 Calculation calculation_of(uint16_t opcode) {
   switch (opcode) {
-    case SM_ADD_DEC: return {calculate<dec_add>, type_decimal};
-    case SM_SUB_DEC: return {calculate<dec_sub>, type_decimal};
-    case SM_MULT_DEC: return {calculate<multiply>, type_decimal};
+    case SM_ADD_DEC: return {calculate<detail::add_alike, dec_add>, type_decimal};
+    case SM_SUB_DEC: return {calculate<detail::subtract_alike, dec_sub>, type_decimal};
+    case SM_MULT_DEC: return {calculate<multiply, dec_mul>, type_decimal};
     case SM_DIV_DEC: return {divide, type_decimal};
     case SM_MOD_DEC: return {remainder, type_decimal};
     case SM_MIN_DEC: return {pick<dec_min>, type_decimal};

@@ -1,6 +1,8 @@
 // Decimals, and the functions on numbers. An instruction on decimals reads its operands where they lie, and takes any
 // other number as one: so `price * count` converts nothing.
 #pragma once
+#include <cstring>
+
 #include "runtime/engine/code.h"
 
 namespace kx {
@@ -27,7 +29,10 @@ uint16_t order_of(const OBDATA& x, const OBDATA& y);
 uint16_t orders_of(NumberFunction comparison);  // 0: it is none
 
 inline bool is_decimal(const OBDATA& n) {  // which isn't null, and has its digits somewhere
-  return n.type == type_decimal && !(n.flags & (flag_null | flag_array | mode_mask)) && n.dec;
+  uint32_t head;                           // flags and type
+  std::memcpy(&head, &n.flags, sizeof head);
+  constexpr uint32_t telling = 0xFFFF0000 | flag_null | flag_array | mode_mask;
+  return (head & telling) == uint32_t(type_decimal) << 16 && n.dec;
 }
 // As two words, since a move of 16 bytes would wait until both halves are stored.
 inline void copy_decimal(Decimal& to, const Decimal& from) {
@@ -39,18 +44,12 @@ inline void copy_decimal(Decimal& to, const Decimal& from) {
   to.head = head;
   to.tail = tail;
 }
-// Stores it where there is room for it and no other number of places is asked for; else nothing has been done.
-inline bool store_as_it_is(OBDATA& place, const Decimal& value) {
-  constexpr uint16_t how = style_mask | flag_array | mode_mask;
-  const bool has_room = place.mark == mark_owned || static_cast<void*>(place.dec) == &place + 1;
-  if (place.type != type_decimal || !place.dec || !has_room || (place.flags & how) != style_heap << style_shift ||
-      (place.places() != any_places && place.places() != value.places()))
-    return false;
-  copy_decimal(*place.dec, value);
-  place.flags &= uint16_t(~flag_null);
-  return true;
-}
+// Stores a number in a place for decimals, or adds or subtracts it there, as the opcode says. False when that isn't
+// plain, and nothing has been done.
+bool set_decimal(OBDATA& place, const OBDATA& value, uint16_t opcode);
 // Of a decimal that lies in its slot. It may have any number of places, as in a variable declared without.
 constexpr uint16_t decimal_flags = flags_heap | places_mask;
+constexpr uint64_t decimal_meta =
+    decimal_flags | uint64_t(type_decimal) << 16 | uint64_t(no_group) << 32 | uint64_t(mark_borrowed) << 48;
 
 }  // namespace kx

@@ -42,7 +42,6 @@ constexpr auto metas = [] {
   return all;
 }();
 constexpr uint64_t null_bit = flag_null, borrowed = uint64_t(mark_borrowed) << 48;
-constexpr uint64_t decimal_meta = meta_of(type_decimal) | places_mask | borrowed;
 // What a plain number of a type has in the low half of its meta word, null or not.
 constexpr uint32_t kind_mask = 0xFFFF0000 | flag_array | mode_mask;
 KX_INLINE bool is_typed(const OBDATA& n, uint16_t type) {

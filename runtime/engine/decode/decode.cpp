@@ -82,7 +82,8 @@ void Decoder::lay_out_frame() {
       changed_[slot] = true;
       if (op[0] == SM_PUSH_LOCAL_VAR_RP) shared_[slot] = true;
     }
-    has_try_ |= op[0] == SM_PUSH_TRY || op[0] == SM_GOSUB;
+    has_finally_ |= op[0] == SM_GOSUB;
+    has_try_ |= op[0] == SM_PUSH_TRY || has_finally_;
   }
   if (verified_.leaves_value && !routine_.is_expression) throw BadCode("it leaves values behind");
   if (!verified_.jumps_back.empty() && routine_.embedded.empty()) lay_out_constants();
@@ -127,9 +128,11 @@ void Decoder::lay_out_constants() {
   for (size_t at = 0; at < code.size(); at += 1 + opcode_info(code[at])->operands) {
     const uint16_t* op = &code[at];
     if (op[0] == SM_PUSH_CONST_DOUBLE || op[0] == SM_PUSH_CONST_LONGLONG) add(pooled_number(op));
-    if (op[0] == SM_PUSH_CONST_STRING)
-      if (void* text = payload_constant(pool(operand32(op)), operand32(op), type_string))
-        add(node_pointer(text, type_string, mark_borrowed));
+    if (op[0] == SM_PUSH_CONST_STRING || op[0] == SM_PUSH_CONST_DEC) {
+      const uint16_t type = op[0] == SM_PUSH_CONST_DEC ? type_decimal : type_string;
+      if (void* payload = payload_constant(pool(operand32(op)), operand32(op), type))
+        add(node_pointer(payload, type, mark_borrowed));
+    }
     if (op[0] == SM_PUSH_CONST_FLOAT) add(node_real(std::bit_cast<float>(operand32(op))));
     // Few instructions that multiply or call a built-in function can carry a number.
     const uint16_t* next = op + 1 + opcode_info(op[0])->operands;
@@ -319,7 +322,8 @@ void Decoder::join_pairs() {
     const auto* pair = std::ranges::find_if(pairs, [&](const auto& p) {
       return first.label == ins_labels[p.first] && second.label == ins_labels[p.second];
     });
-    if (first.label == ins_labels[ins_LOAD_CONST] || first.label == ins_labels[ins_SUBSCRIPT])
+    if (first.label == ins_labels[ins_LOAD_CONST] || first.label == ins_labels[ins_SUBSCRIPT] ||
+        first.label == ins_labels[ins_SUBSCRIPTS])
       ++at;  // what follows is any number, no instruction
     if (pair == std::end(pairs)) continue;
     const bool reads = pair->first == ins_GET_FIELD || pair->first == ins_GET_OBJECT;

@@ -142,6 +142,7 @@ class Decoder {
   void ask(const uint16_t* op, InsCode, uint16_t type);
   void compare(const uint16_t* op, InsCode first, uint16_t type);
   bool counting_loop(const uint16_t* op, InsCode relation, uint16_t type);
+  bool stepping_loop(const uint16_t* op, InsCode relation);
   void convert(const uint16_t* op, InsCode, uint16_t type);
   void convert_by(const Calculation&, const uint16_t* op);
   bool makes_integer();
@@ -181,6 +182,7 @@ class Decoder {
   uint16_t field_type(const Operand& object, uint16_t field) const;
   void subscript(const uint16_t* op);
   void subscript_of_several(const uint16_t* op);
+  bool joins_subscripts(uint16_t to, uint16_t from, int32_t lower, int32_t upper, uint32_t stride);
   void use_item(const uint16_t* next, bool reads);
   bool refer_to_item(const uint16_t* next);
   void uses_part(const Operand& array);
@@ -258,7 +260,7 @@ class Decoder {
   uint16_t result_slot_ = 0, result_type_ = unknown_type;
   int32_t result_call_ = -1;
   std::vector<uint16_t> held_;  // by keep_operands
-  bool has_try_ = false;
+  bool has_try_ = false, has_finally_ = false;
   uint16_t opcode_ = 0;  // of the assignment, perhaps with assign_copy
   bool copies_ = false;  // the next assignment stores a copy of a structure
 };

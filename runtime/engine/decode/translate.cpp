@@ -458,8 +458,10 @@ void Decoder::arithmetic(InsCode ins, uint16_t type, int sign) {
   const bool cut = next && next[0] == SM_CNV_LONG_TO_INT && next[1] == 1 && ins >= ins_ADD_LONG && ins <= ins_MULT_LONG;
   const auto slot = [&](size_t i) { return cut ? low_bits_of(i) : slot_of(i); };
   const uint16_t result = own_slot(left);
-  const Operand& r = stack_[right];
-  if (sign && r.where == Operand::number && r.value != INT32_MIN) {
+  const Operand &r = stack_[right], &l = stack_[left];
+  if (sign > 0 && l.where == Operand::number && r.where != Operand::number) {
+    emit(InsCode(ins + 1), off(result), off(slot(right)), l.value);
+  } else if (sign && r.where == Operand::number && r.value != INT32_MIN) {
     const InsCode add = InsCode(sign > 0 ? ins + 1 : ins - 1);
     emit(add, off(result), off(slot(left)), sign * r.value);
   } else if (ins == ins_MOD_LONG && r.where == Operand::number && r.value > 0) {
@@ -619,7 +621,7 @@ void Decoder::calculate(const Calculation& known, size_t first, size_t operands,
 }
 
 void Decoder::compare(const uint16_t* op, InsCode relation, uint16_t type) {
-  if (!hooked_ && counting_loop(op, relation, type)) return;
+  if (!hooked_ && (counting_loop(op, relation, type) || stepping_loop(op, relation))) return;
   const size_t right = stack_.size() - 1, left = right - 1;
   const uint16_t* next = next_op(op);
   while (next && settled_.contains(uint32_t(next - block_.code.data()))) next = next_op(next);
@@ -673,6 +675,36 @@ bool Decoder::counting_loop(const uint16_t* op, InsCode relation, uint16_t type)
   pop(2);
   const InsCode next = InsCode((number ? ins_NEXTI_INT : ins_NEXT_INT) + which * per_type);
   jump(emit(next, off(a), 0, c), again[1] / 2, Fix::b);
+  skip_to(again + 2);
+  return true;
+}
+
+// The same for a long that is stepped by another number. Its limit is already one step nearer.
+bool Decoder::stepping_loop(const uint16_t* op, InsCode relation) {
+  const bool down = relation == ins_GE_LONG || relation == ins_GE_LONGLONG;
+  if (!down && relation != ins_LE_LONG && relation != ins_LE_LONGLONG) return false;
+  const uint16_t* place = next_op(op);
+  if (stack_.size() != 2 || !place || place[0] != SM_PUSH_LOCAL_VAR_LV || place[1] >= frame_.variable_slot.size())
+    return false;
+  const uint16_t *by = next_op(place), *add = by ? next_op(by) : nullptr, *again = add ? next_op(add) : nullptr;
+  if (!again || by[0] != SM_PUSH_CONST_LONG || add[0] != SM_ADDASSIGN_LONG || add[1]) return false;
+  if (again[0] != SM_JUMPTRUE || again[1] / 2 > pc_) return false;
+  const int32_t step = int32_t(operand32(by));
+  const uint16_t a = frame_.variable_slot[place[1]];
+  if (step != int16_t(step) || !step || (step < 0) != down || known_[a] != type_long) return false;
+  const bool wide = relation == ins_GE_LONGLONG || relation == ins_LE_LONGLONG, number = top().where == Operand::number;
+  if (wide) {
+    const Ins widened = code_.code.back();
+    if (!just_made(stack_[0]) || widened.label != ins_labels[ins_LONG_TO_LONGLONG] || widened.b != off(a)) return false;
+    code_.code.pop_back();
+    code_.at.pop_back();
+  } else if (!number || stack_[0].where != Operand::frame || stack_[0].slot != a) {
+    return false;
+  }
+  if (number) emit(ins_LOAD, off(next_slot()), type_longlong, top().value);
+  const uint16_t limit = number ? next_slot() : slot_of(1);
+  pop(2);
+  jump(emit(ins_NEXT_BY, off(a), 0, off(limit), uint16_t(step)), again[1] / 2, Fix::b);
   skip_to(again + 2);
   return true;
 }

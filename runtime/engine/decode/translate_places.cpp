@@ -182,7 +182,7 @@ void Decoder::subscript(const uint16_t* op) {
 void Decoder::subscript_of_several(const uint16_t* op) {
   const bool earlier = op[3];
   const size_t subscript = stack_.size() - 3, result = subscript - earlier;
-  if (hooked_ || has_try_ || top().where != Operand::number || top(1).where != Operand::number || !result)
+  if (hooked_ || has_finally_ || top().where != Operand::number || top(1).where != Operand::number || !result)
     return general(op);
   const uint16_t* next = next_op(op);
   const bool reads = reads_item(next);
@@ -192,12 +192,34 @@ void Decoder::subscript_of_several(const uint16_t* op) {
   const uint16_t to = own_slot(result), before = earlier ? slot_of(result) : 0;
   const bool low_bits_tell = int32_t(lower) >= 0 && upper <= INT16_MAX;  // a negative subscript is too large then
   const uint16_t from = low_bits_tell ? low_bits_of(subscript) : slot_of(subscript);
-  emit(ins_SUBSCRIPT, off(to), off(from), off(before), last);
-  emit_pointer(reinterpret_cast<const void*>(uint64_t(stride) << 32 | lower));
-  code_.code.back().c = upper;
+  if (last && !earlier) {  // of a single one, the item itself is looked for
+    emit(ins_ADDI_LONG, off(to), off(from), int32_t(1 - lower));
+  } else if (!(last && joins_subscripts(to, from, int32_t(lower), upper, stride))) {
+    emit(ins_SUBSCRIPT, off(to), off(from), off(before), last);
+    emit_pointer(reinterpret_cast<const void*>(uint64_t(stride) << 32 | lower));
+    code_.code.back().c = upper;
+  }
   pop(3 + earlier);
   push_result(type_long, false);
   if (last) use_item(next, reads);
+}
+
+// The second of two subscripts, when the first was the last instruction: one does for both.
+bool Decoder::joins_subscripts(uint16_t to, uint16_t from, int32_t lower, int32_t upper, uint32_t stride) {
+  if (code_.code.size() < 2) return false;
+  const Ins first = code_.code.end()[-2], shape = code_.code.back();
+  const uint64_t dimension = reinterpret_cast<uintptr_t>(shape.label);
+  const int32_t first_lower = int32_t(dimension);
+  const int64_t last = int64_t(shape.c) - first_lower, second_last = int64_t(upper) - lower;
+  if (first.label != ins_labels[ins_SUBSCRIPT] || first.a != off(to) || first.c || dimension >> 32 != 1) return false;
+  if (last != uint16_t(last) || second_last != uint16_t(second_last)) return false;
+  code_.code.resize(code_.code.size() - 2);
+  code_.at.resize(code_.at.size() - 2);
+  emit(ins_SUBSCRIPTS, off(to), first.b, off(from), 0);
+  emit_pointer(nullptr);
+  const TwoDimensions both{{first_lower, lower}, {uint16_t(last), uint16_t(second_last)}, stride};
+  std::memcpy(static_cast<void*>(&code_.code.back()), &both, sizeof both);
+  return true;
 }
 
 // An object in another session then keeps the other items.
@@ -276,6 +298,7 @@ void Decoder::assign(const uint16_t* op) {
     return let_go(field);
   }
   const bool word = type != unknown_type && width_of(type);
+  const bool is_decimal = op[0] == SM_ASSIGN_DEC || is_decimal_change(op[0]);
   if (word && target.where == Operand::link) {
     emit(ins_SET_VARIABLE, off(slot_of(stack_.size() - 1)), stored_type(type), target.value);
     return pop(2);
@@ -287,7 +310,7 @@ void Decoder::assign(const uint16_t* op) {
   }
   if (target.where == Operand::item) {
     const uint16_t value = value_slot(op);
-    emit(ins_ASSIGN_ITEM, off(value), off(target.slot), off(target.index),
+    emit(is_decimal ? ins_SET_DECIMAL_ITEM : ins_ASSIGN_ITEM, off(value), off(target.slot), off(target.index),
          opcode_ | (top().of_variable ? assign_of_variable : 0));
     return pop(2);
   }
@@ -336,7 +359,9 @@ void Decoder::assign_variable(const uint16_t* op) {
     emit(ins_ASSIGN_OBJECT, off(variable), off(value));
   } else {
     settle();
-    emit(object && opcode_ == op[0] ? ins_ASSIGN_CHECKED : ins_ASSIGN, off(variable), off(value), opcode_, of_variable);
+    InsCode code = op[0] == SM_ASSIGN_DEC ? ins_SET_DECIMAL : ins_ASSIGN;
+    if (object && opcode_ == op[0]) code = ins_ASSIGN_CHECKED;
+    emit(code, off(variable), off(value), opcode_, of_variable);
   }
 }
 
@@ -404,8 +429,8 @@ void Decoder::assign_field(const uint16_t* op) {
   if (top().of_variable) how |= assign_of_variable;
   const uint16_t object = field.slot;
   const uint32_t index = uint32_t(field.value);
-  const bool has_parts =
-      op[0] != SM_ASSIGN_STRING && op[0] != SM_ASSIGN_TIME && op[0] != SM_ASSIGN_DEC && !is_decimal_change(op[0]);
+  const bool is_decimal = op[0] == SM_ASSIGN_DEC || is_decimal_change(op[0]);
+  const bool has_parts = op[0] != SM_ASSIGN_STRING && op[0] != SM_ASSIGN_TIME && !is_decimal;
   if (field.notify || has_parts) {  // scripts may run
     const Operand kept = top();
     pop();
@@ -413,7 +438,7 @@ void Decoder::assign_field(const uint16_t* op) {
     push(kept);
   }
   field_ = reference;
-  emit(ins_ASSIGN_FIELD, off(value), off(object), index, how);
+  emit(is_decimal ? ins_SET_DECIMAL_FIELD : ins_ASSIGN_FIELD, off(value), off(object), index, how);
   pop(2);
 }
 
@@ -497,7 +522,7 @@ void Decoder::change_variable(const uint16_t* op, bool has_value) {
   pop(1 + has_value);
   before_change(variable);
   if (ins == ins_EXIT) {
-    emit(ins_CHANGE, off(variable), off(value), op[0], of_variable);
+    emit(is_decimal_change(op[0]) ? ins_SET_DECIMAL : ins_CHANGE, off(variable), off(value), op[0], of_variable);
   } else if (number) {
     const bool add = (op[0] >= SM_ADDASSIGN_INT && op[0] < SM_SUBASSIGN_INT) || op[0] == SM_ADDASSIGN_LONGLONG;
     emit(InsCode(add ? ins + 1 : ins - 1), off(variable), off(variable), add ? operand.value : -operand.value);

@@ -33,7 +33,9 @@ constexpr std::array<Action, opcode_count> make_actions() {
   CHANGES(LONG, type_long)
   CHANGES(ULONG, type_ulong)
   CHANGES(LONGLONG, type_longlong)
-  CHANGES(FLOAT, type_real) CHANGES(DOUBLE, type_double) CHANGES(DEC, type_decimal)
+  CHANGES(FLOAT, type_real)
+  CHANGES(DOUBLE, type_double)
+  CHANGES(DEC, type_decimal)
 #undef CHANGES
       a[SM_ASSIGN_ENUM] = {Change::assign, type_integer};
   a[SM_INCR_ANY] = {Change::increment, type_any};
@@ -109,7 +111,9 @@ uint64_t cut(uint64_t word, uint16_t type) {
 
 // Decimals are computed with other numbers, too.
 bool takes_part(const OBDATA& n) { return n.is_null() || (is_numeric(n.type) && !n.is_array() && !n.is_reference()); }
-Decimal as_decimal(const OBDATA& n) { return n.type == type_decimal && !n.is_null() ? decimal_of(n) : ot_get_dec_value(n); }
+Decimal as_decimal(const OBDATA& n) {
+  return n.type == type_decimal && !n.is_null() ? decimal_of(n) : ot_get_dec_value(n);
+}
 
 int32_t change_decimal(ObThis* s, OBDATA& target, const OBDATA& value, Change change) {
   const Decimal current = decimal_of(target);
@@ -297,27 +301,6 @@ static bool assign_date(OBDATA& target, Slot& value, bool of_variable) {
   return true;
 }
 
-// Most of what isn't a number is a text or a date, and then nothing can fail.
-bool assign_value(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode, bool of_variable) {
-  const OBDATA& v = value.node;
-  if (opcode == SM_ASSIGN_STRING && is_plain_text(v) && is_single(target, type_string))
-    return assign_text(s, target, value, of_variable);
-  const bool dates = opcode == SM_ASSIGN_TIME && v.type >= type_date && v.type <= type_datetime;
-  if (dates && is_plain(v, v.type) && is_plain(target, v.type) && v.date && target.date && target.mark == mark_owned)
-    return assign_date(target, value, of_variable);
-  if (opcode == SM_ASSIGN_DEC && is_decimal(v) && is_single(target, type_decimal))
-    return store_as_it_is(target, *v.dec) || (ot_assign_lvalue_dec(s, target, *v.dec), true);
-  if (is_decimal_change(opcode)) return change_value(s, target, value, opcode, of_variable);
-  return assign_any_value(s, target, value, opcode, of_variable);
-}
-
-// Amounts with as many places each, whose sum needs no look at its length.
-static bool add_simply(OBDATA& target, const OBDATA& value, bool subtract) {
-  if (!is_decimal(target) || !is_decimal(value) || !detail::alike(*target.dec, *value.dec)) return false;
-  const int64_t x = detail::signed_digits(*target.dec), y = detail::signed_digits(*value.dec);
-  return store_as_it_is(target, detail::from_signed(subtract ? x - y : x + y, target.dec->head));
-}
-
 [[gnu::noinline]] static bool change_by_type(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode) {
   const Action& action = actions[opcode];
   if (action.type == type_any)
@@ -338,10 +321,21 @@ static bool add_simply(OBDATA& target, const OBDATA& value, bool subtract) {
   return true;
 }
 
+// Most of what isn't a number is a text or a date, and then nothing can fail.
+bool assign_value(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode, bool of_variable) {
+  if (is_decimal_change(opcode)) return change_value(s, target, value, opcode, of_variable);
+  const OBDATA& v = value.node;
+  if (opcode == SM_ASSIGN_DEC && set_decimal(target, v, opcode)) return true;
+  if (opcode == SM_ASSIGN_STRING && is_plain_text(v) && is_single(target, type_string))
+    return assign_text(s, target, value, of_variable);
+  const bool dates = opcode == SM_ASSIGN_TIME && v.type >= type_date && v.type <= type_datetime;
+  if (dates && is_plain(v, v.type) && is_plain(target, v.type) && v.date && target.date && target.mark == mark_owned)
+    return assign_date(target, value, of_variable);
+  return assign_any_value(s, target, value, opcode, of_variable);
+}
+
 bool change_value(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode, bool) {
-  if ((opcode == SM_ADDASSIGN_DEC || opcode == SM_SUBASSIGN_DEC) &&
-      add_simply(target, value.node, opcode == SM_SUBASSIGN_DEC))
-    return true;
+  if (is_decimal_change(opcode) && set_decimal(target, value.node, opcode)) return true;
   return change_by_type(s, target, value, opcode);
 }
 
