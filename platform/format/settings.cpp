@@ -1,4 +1,5 @@
 // The texts and formats of the user's country, and what the settings file has in their place.
+#include <algorithm>
 #include <atomic>
 #include <forward_list>
 #include <mutex>
@@ -26,10 +27,12 @@ DisplaySettings read_settings() {
       {u"s1159", result.am},                   {u"s2359", result.pm},
   };
   // clang-format on
+  const auto own = ini_section(settings_path(), u"intl");
   for (const auto& [key, value] : keys) {
-    std::u16string text = get_setting(u"intl", key, value);
+    const auto found = std::ranges::find_if(own, [&](const auto& one) { return same_name(one.first, key); });
+    if (found == own.end()) continue;
     // Without a sign 12.50 would be 1250, and 10 in the evening 10 in the morning.
-    if (!text.empty() || &value == &result.group_separator) value = std::move(text);
+    if (!found->second.empty() || &value == &result.group_separator) value = found->second;
   }
   // The file may have only one of them, and the country the same for the other.
   if (result.group_separator == result.decimal_separator)

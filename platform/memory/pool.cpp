@@ -205,20 +205,16 @@ void SubPool::drop_run(PoolRun* run) noexcept {
   if (run->size_class >= 0 || !spare.keep(run, bytes)) std::free(run);
 }
 
+// Null when it needs another block.
 void* SubPool::resize_block(void* address, size_t bytes) {
-  PoolHeader* block = static_cast<PoolHeader*>(address) - 1;
+  PoolHeader* const block = static_cast<PoolHeader*>(address) - 1;
   const size_t room = capacity(block);
-  const bool shared = block->shared();
-  if (!shared && bytes <= room && bytes >= room / 2) {
+  if (block->shared()) return nullptr;
+  if (bytes <= room && bytes >= room / 2) {
     block->size = bytes;
     return address;
   }
-  if (!shared && block->run->size_class < 0 && bytes > largest_small) return resize_large(block->run, bytes);
-  PoolHeader* moved = take_block(bytes);
-  std::memcpy(moved + 1, address, std::min(block->bytes(), bytes));
-  if (shared) block->size -= PoolHeader::one_owner;
-  else give_block(block);
-  return moved + 1;
+  return block->run->size_class < 0 && bytes > largest_small ? resize_large(block->run, bytes) : nullptr;
 }
 
 // A block that grows will probably grow again: it gets a quarter more, so that building up a text takes linear time.
@@ -273,10 +269,20 @@ PoolStats SubPool::stats() const {
   return stats;
 }
 
-void* pool_resize_slow(void* block, size_t bytes) {
-  SubPool* owner = (static_cast<PoolHeader*>(block) - 1)->run->owner;
-  const auto lock = owner->guard();
-  return owner->resize_block(block, bytes);
+void* pool_resize_slow(void* address, size_t bytes) {
+  PoolHeader* const block = static_cast<PoolHeader*>(address) - 1;
+  SubPool* const owner = block->run->owner;
+  {
+    const auto lock = owner->guard();
+    if (void* const resized = owner->resize_block(address, bytes)) return resized;
+  }
+  // One that grows gets half more, since a text is often joined of many parts.
+  const bool grows = bytes > block->bytes() && bytes < largest_small;
+  void* const moved = owner->alloc(grows ? std::min(bytes + bytes / 2, largest_small) : bytes);
+  (static_cast<PoolHeader*>(moved) - 1)->size = bytes;
+  std::memcpy(moved, address, std::min(block->bytes(), bytes));
+  pool_free(address);
+  return moved;
 }
 
 Pool::Pool(std::string name, bool locked) : locked_(locked) {

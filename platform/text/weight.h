@@ -11,6 +11,12 @@ namespace kx {
 // Has weight in every language, so two texts that first differ in such characters are never equal.
 inline bool has_weight(char16_t c) { return (c >= u' ' && c < 0x7F) || (c >= u'\t' && c <= u'\r'); }
 
+// Two different texts of such characters alone aren't equal in any language. No accents that stand behind a letter.
+inline bool equals_only_itself(char16_t c) {
+  const bool greek_or_cyrillic = c >= 0x386 && c < 0x530 && c != 0x387 && (c < 0x482 || c > 0x489);
+  return has_weight(c) || (c >= 0xC0 && c < 0x180) || greek_or_cyrillic || (c >= 0x4E00 && c < 0xA000);
+}
+
 // How many characters the texts have in common at the beginning. Looks at eight at a time, the last ones perhaps again.
 [[gnu::always_inline]] inline size_t common_prefix(std::u16string_view a, std::u16string_view b) {
   const size_t count = std::min(a.size(), b.size());

@@ -89,6 +89,7 @@ class Compilation {
   void add(ObjectSource source, bool edited, bool changed);
   bool run();
   std::vector<LibraryObject> with_new_constants();
+  bool changes_globals();  // sqlca and the like have other classes than before
   void save(std::span<const ObjectSource> definitions);
   bool create_proxies();
 
@@ -211,6 +212,30 @@ std::vector<LibraryObject> Compilation::with_new_constants() {
   return changed;
 }
 
+// The application's own classes for sqlca and the like; 0 where it has the usual one.
+std::vector<uint32_t> classes_of_globals(const OB_GROUP_DATA& application) {
+  std::vector<uint32_t> classes;
+  for (const std::u16string_view name : globals_of_every_application) {
+    const uint16_t index = ob_looksym_reference(application.shared, name);
+    const LookupEntry* const found = index == no_entry ? nullptr : &application.shared.entries[index];
+    const bool own = found && class_kind(found->node.type) == ClassKind::group;
+    classes.push_back(own ? ob_shape_of(application, application.shared, *found) : 0);
+  }
+  return classes;
+}
+
+bool Compilation::changes_globals() {
+  Shelves shelves;
+  const std::vector<uint32_t> usual(std::size(globals_of_every_application));
+  return std::ranges::any_of(objects_, [&](const Object& object) {
+    if (!object.changed || !object.entry.ends_with(u".apl")) return false;
+    const Library* const library = shelves.open(object.source.library);
+    const GroupResult old = library ? ob_read_group(*library, object.entry, SessionMode::deployed) : GroupResult();
+    return classes_of_globals(*s_->group_table[object.group].data) !=
+           (old.group ? classes_of_globals(*old.group) : usual);
+  });
+}
+
 // An object that was only compiled again keeps the time of its last change. Times count in seconds: the new ones are
 // later than those of whatever used the old objects, however fast one compile follows the other.
 void Compilation::stamp() {
@@ -293,11 +318,16 @@ bool is_among(const LibraryObject& object, const auto& objects) {
 bool compile_all(ObThis* s, std::span<const ObjectSource> edited, std::vector<LibraryObject> stored, bool follow,
                  std::span<const ObjectSource> definitions = {}, std::u16string_view only = {}) {
   std::vector<LibraryObject> changed(edited.begin(), edited.end());
+  const auto add_users = [&](bool of_globals) {
+    const size_t before = stored.size();
+    for (const LibraryObject& object :
+         ob_build_ordered_compile_list(s, CompileExtent::changed, changed, of_globals).entries)
+      if (!is_among(object, edited) && !is_among(object, stored) && (only.empty() || same_name(object.library, only)))
+        stored.push_back(object);
+    return stored.size() != before;
+  };
   for (;; follow = true) {
-    if (follow)
-      for (const LibraryObject& object : ob_build_ordered_compile_list(s, CompileExtent::changed, changed).entries)
-        if (!is_among(object, edited) && !is_among(object, stored) && (only.empty() || same_name(object.library, only)))
-          stored.push_back(object);
+    if (follow) add_users(false);
     Compilation compilation(s);
     for (const ObjectSource& source : edited) compilation.add(source, true, true);
     Shelves shelves;
@@ -313,7 +343,7 @@ bool compile_all(ObThis* s, std::span<const ObjectSource> edited, std::vector<Li
     if (!ob_check_definitions(s, definitions, compiled) || !compiled) return false;
     const std::vector<LibraryObject> more = compilation.with_new_constants();
     changed.insert(changed.end(), more.begin(), more.end());
-    if (!more.empty()) continue;
+    if (!more.empty() || (compilation.changes_globals() && add_users(true))) continue;
     compilation.save(definitions);
     return compilation.create_proxies();
   }

@@ -21,13 +21,13 @@
 namespace kx {
 namespace {
 
-constexpr std::u16string_view globals_of_every_application[] = {u"sqlca", u"sqlda", u"sqlsa", u"error", u"message"};
 constexpr std::u16string_view reason_names[] = {u"OB_CMP_DONTCOMPILE", u"OB_CMP_INHERITED", u"OB_CMP_REFERENCE",
                                                 u"OB_CMP_VERSION", u"OB_CMP_PARTIALLY_BUILT"};
 
 class CompilePlanner {
  public:
-  CompilePlanner(ObThis* s, CompileExtent extent) : s_(s), everything_(extent == CompileExtent::everything) {
+  CompilePlanner(ObThis* s, CompileExtent extent, bool with_globals)
+      : s_(s), everything_(extent == CompileExtent::everything), with_globals_(with_globals) {
     for (const std::u16string& path : ob_get_liblist(s))
       if (!same_name(entry_extension(path), u".kxd")) add_library(path);
   }
@@ -64,7 +64,7 @@ class CompilePlanner {
   void list(Node&);
 
   ObThis* const s_;
-  const bool everything_;
+  const bool everything_, with_globals_;
   std::deque<Shelf> shelves_;
   std::deque<Node> nodes_;
   std::vector<Node*> order_;
@@ -142,8 +142,7 @@ void CompilePlanner::look_at_references(Node& node) {
     if (!symbol.is_reference()) continue;
     const std::u16string_view name = node.group->constants.text(symbol.name);
     const bool variable = symbol.kind() == GlobalSymbol::variable;
-    if (variable && std::ranges::any_of(globals_of_every_application, [&](auto one) { return same_name(one, name); }))
-      continue;
+    if (variable && !with_globals_ && is_global_of_every_application(name)) continue;
     Node* used = find(name);  // objects are variables, too
     if (!used && variable) used = find(object_name(library_list(s_).appl_entry));
     if (!used && declared_by_machine(name)) continue;
@@ -203,8 +202,9 @@ void CompilePlanner::add_data_objects(CompileList& list) {
 
 }  // namespace
 
-CompileList ob_build_ordered_compile_list(ObThis* s, CompileExtent extent, std::span<const LibraryObject> edited) {
-  CompilePlanner planner(s, extent);
+CompileList ob_build_ordered_compile_list(ObThis* s, CompileExtent extent, std::span<const LibraryObject> edited,
+                                          bool with_globals) {
+  CompilePlanner planner(s, extent, with_globals);
   for (const LibraryObject& object : edited) planner.edited(object);
   CompileList list = planner.run();
   if (extent != CompileExtent::changed) planner.add_data_objects(list);

@@ -32,8 +32,9 @@ struct CompileList {
 enum class CompileExtent : uint8_t { changed, everything, changed_and_data_objects };
 
 // Looks at the compiled entries of the session's libraries, except those that have no sources (.kxd). What `edited`
-// names counts as changed.
-CompileList ob_build_ordered_compile_list(ObThis*, CompileExtent, std::span<const LibraryObject> edited = {});
+// names counts as changed. `with_globals`: the application has given sqlca or the like another class.
+CompileList ob_build_ordered_compile_list(ObThis*, CompileExtent, std::span<const LibraryObject> edited = {},
+                                          bool with_globals = false);
 
 // All windows, menus, user objects or applications (an ObjectKind) of the session's libraries, each with the place of
 // its ancestor in the same list.

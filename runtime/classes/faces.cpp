@@ -137,6 +137,10 @@ void add_with_ancestors(ObThis* s, OB_GROUP_DATA* group, std::vector<OB_GROUP_DA
 
 }  // namespace
 
+bool is_global_of_every_application(std::u16string_view name) {
+  return std::ranges::any_of(globals_of_every_application, [&](auto one) { return same_name(one, name); });
+}
+
 uint32_t ob_shape_of(const OB_GROUP_DATA& group, const SymbolTable& table, const LookupEntry& variable) {
   FaceHash hash(group);
   hash.shape(table, variable);
@@ -170,7 +174,7 @@ void ob_note_known_faces(ObThis* s, OB_GROUP_DATA& group) {
     OB_GROUP_DATA* const declaring = ob_group_data_srch(s, found.group);
     if (!declaring || found.index >= declaring->shared.entries.size()) continue;
     faces.push_back(variable_face(*declaring, found.index));
-    add_with_ancestors(s, declaring, used);
+    if (!is_global_of_every_application(name)) add_with_ancestors(s, declaring, used);
   }
   for (const OB_GROUP_DATA* other : used)
     if (other != &group && other->face) faces.push_back(other->face);

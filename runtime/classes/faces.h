@@ -11,6 +11,11 @@
 
 namespace kx {
 
+// Of whatever classes the application gives them. Who uses only these needs nothing else of it.
+inline constexpr std::u16string_view globals_of_every_application[] = {u"sqlca", u"sqlda", u"sqlsa", u"error",
+                                                                       u"message"};
+bool is_global_of_every_application(std::u16string_view name);
+
 // ---- When a group is compiled: first all of one compile get their faces, then they note those of the others
 
 void ob_make_face(OB_GROUP_DATA&);

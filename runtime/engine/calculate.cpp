@@ -381,10 +381,12 @@ bool set_decimal(OBDATA& place, const OBDATA& value, uint16_t opcode) {
 }
 
 uint16_t orders_of(NumberFunction comparison) {
-#define ORDERS(orders) \
-  if (comparison == compare<orders>) return orders;
-  ORDERS(is_equal) ORDERS(is_other) ORDERS(is_greater) ORDERS(is_less) ORDERS(isnt_less) ORDERS(isnt_greater)
-#undef ORDERS
+  static constexpr std::pair<NumberFunction, uint16_t> comparisons[] = {
+      {compare<is_equal>, is_equal}, {compare<is_other>, is_other},   {compare<is_greater>, is_greater},
+      {compare<is_less>, is_less},   {compare<isnt_less>, isnt_less}, {compare<isnt_greater>, isnt_greater},
+  };
+  for (const auto& [function, orders] : comparisons)
+    if (comparison == function) return orders;
   return 0;
 }
 

@@ -8,6 +8,7 @@
 #include "platform/text/text.h"
 #include "platform/thread/thread.h"
 #include "runtime/build/edit.h"
+#include "runtime/build/stale.h"
 #include "runtime/classes/classes.h"
 #include "runtime/classes/groups.h"
 #include "runtime/h/hooks.h"
@@ -102,6 +103,27 @@ TEST_F(Compile, OnlyWhatAChangeConcerns) {
   changed[4].text = u"global type n_base from nonvisualobject\nend type\n";
   EXPECT_EQ(compile({changed[4]}).size(), 1u);
   EXPECT_EQ(to_compile(), std::vector<std::string>());
+}
+
+TEST_F(Compile, OfTheApplicationOnlyTheClassOfSqlcaConcernsAll) {
+  const auto application = [this](const std::u16string& variables, const std::u16string& functions) {
+    return ObjectSource{{app, u"demo.sra"}, u"global type demo from application\nend type\n" + variables + functions};
+  };
+  const std::vector<ObjectSource> sources = {
+      {{app, u"f_connect.srf"}, u"global subroutine f_connect ()\n   sqlca.dbms = \"sqlite\"\nend subroutine\n"},
+      {{app, u"n_db.sru"}, u"global type n_db from transaction\nend type\n"},
+      application(u"", u"")};
+  ASSERT_TRUE(compile(sources).empty());
+  const int64_t before = compiled_at(app, u"f_connect.fun");
+
+  ASSERT_TRUE(compile({application(u"", u"subroutine work ()\nend subroutine\n")}).empty());
+  BuildResult told;
+  EXPECT_TRUE(in_session([&](ObThis* s) { return ob_renew_stale_objects(s, {}, told); }));
+  EXPECT_TRUE(told.messages.empty());
+  EXPECT_EQ(compiled_at(app, u"f_connect.fun"), before);
+
+  ASSERT_TRUE(compile({application(u"global variables\n   n_db sqlca\nend variables\n", u"")}).empty());
+  EXPECT_GT(compiled_at(app, u"f_connect.fun"), before);
 }
 
 TEST_F(Compile, AttachedTextsConcernNobody) {

@@ -347,6 +347,14 @@ TEST_P(Embedded, TakesNumberedValuesAndOnlyOneStatement) {
   EXPECT_EQ(all(u"select count(*) from item; -- all"), "1");
 }
 
+TEST_P(Embedded, FindsTextsInEveryAlphabet) {
+  EXPECT_EQ(all(u"select 'Özdemir' like '%özD%', 'ΑΒΓ' like 'αβγ', 'Łódź' like '__Dź', 'a😀b' like 'A_B', 'Ö' like '',"
+                u" 'aab' like '%ab', 'abcb' like '%b_b%', 'x' like '%y%', null like 'a', 12 like '1%'"),
+            "1,1,1,1,0,1,1,0,null,1");
+  EXPECT_EQ(all(u"select '5%' like '5!%' escape '!', '50' like '5!%' escape '!', 'Ü_' like 'ü!_' escape '!'"), "1,0,1");
+  EXPECT_FALSE(connection_->execute(u"select 'a' like 'a' escape '!!'").ok());
+}
+
 // More than stays in memory.
 TEST_P(Embedded, KeepsALargeResultWhileItsTableChanges) {
   const auto found = query(u"with recursive n(i) as (select 1 union all select i + 1 from n where i < 3000) "

@@ -73,6 +73,8 @@ TEST_P(AnyServer, NoticesWithinMinutesThatNothingArrives) {
     EXPECT_EQ(option(file, IPPROTO_TCP, TCP_USER_TIMEOUT), 120'000);
   }
   EXPECT_GE(links, 1);
+  if (!is("postgres")) return;
+  EXPECT_EQ(all(u"show tcp_keepalives_idle"), "60");  // so does the server, which has our locks
 }
 
 TEST_P(AnyServer, NoticesThatATableHasChanged) {

@@ -373,6 +373,10 @@ event open (string commandline)
    sharedobjectget("background", background)
    background.post run("background", true)
 end event
+event connectionbegin
+   if userid = "boss" then return connectwithadminprivilege
+   return connectprivilege
+end event
 event connectionend
    messagebox("", userid + " has gone")
    if userid = "bad" then messagebox("", string(1 / len("")))
@@ -404,22 +408,28 @@ end subroutine
 
 
 def endless_scripts():
-    """They don't keep the server from ending in order, whether their clients are there or not."""
+    """They keep neither an administrator from sending their clients away nor the server from ending in order."""
     Path("endless.kxs").write_text(ENDLESS)
     with Server(kx, "endless.kxs") as server:
-        clients = {}
+        clients, numbers = {}, {}
         for user, yielding in ("ann", False), ("bob", True), ("eve", False):
             client = clients[user] = Peer(server.port)
-            client.login(user)
+            numbers[user] = client.login(user)[0]
             work = client.create("n_work")
             client.send(INVOKE, text(QUEUE) + struct.pack(">I", work) + text("run") + text("") + b"\0\2"
                         + string(user) + (b"\x07\1" if yielding else b"\x07\0"))
             while user + " runs" not in server.lines:
                 time.sleep(0.01)
         clients["eve"].socket.close()
+        boss = Peer(server.port)
+        boss.login("boss")
+        boss.ask(STOP_CONNECT, text(QUEUE) + text(f"Connection:{numbers['ann']}") + b"\0")
+        while "ann has gone" not in server.lines:
+            time.sleep(0.1)
+        boss.disconnect()
     assert server.status == 0, server.status
-    assert sorted(server.lines[4:7]) == ["ann has gone", "bob has gone", "eve has gone"], server.lines
-    assert server.lines[7:] == ["closed"], server.lines
+    assert sorted(server.lines[5:8]) == ["bob has gone", "boss has gone", "eve has gone"], server.lines
+    assert server.lines[8:] == ["closed"], server.lines
 
 
 def another_server_does_not_answer():

@@ -226,9 +226,16 @@ bool DKX_SESSION_SERVICE::onDisconnected() {
 
 void DKX_SESSION_SERVICE::forceDisconnect(std::u16string_view requester) {
   forced_ = true;
+  if (!requester.empty()) sent_away_ = true;
   connection_.trace->traceMessage(SMI_TRACE::object_life | SMI_TRACE::object_calls, line_forced, connection_.id);
   // The request of a web server is answered, and then ends the connection itself.
   if (!queueEnd(requester) && (isIdle() || !requester.empty())) connection_.close();
+}
+
+// A script that goes on for ever would keep its client, whether that is there or not.
+void DKX_SESSION_SERVICE::hurry() {
+  const std::shared_ptr<ObSession> session = sent_away_ ? this->session() : nullptr;
+  if (session) session->hurry();
 }
 
 bool DKX_SESSION_SERVICE::queueEnd(std::u16string_view requester) {

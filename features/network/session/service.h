@@ -42,6 +42,7 @@ class DKX_SESSION_SERVICE final : public SMI_SERVICE,
   SmiError handleRequest(const MessagePtr&) override;
   bool onDisconnected() override;
   void forceDisconnect(std::u16string_view requester) override;
+  void hurry() override;
   bool isIdle() override { return !pending_; }
   void countWork(int change) { pending_ += uint32_t(change); }  // of a request that is done with elsewhere
 
@@ -92,7 +93,7 @@ class DKX_SESSION_SERVICE final : public SMI_SERVICE,
   std::atomic<uint32_t> calls_{0}, pending_{0}, posts_{0};  // the last two: not done with
   std::atomic<uint32_t> last_call_{0};                      // in milliseconds, as tick_count() has it
   std::atomic<uint8_t> privilege_{noconnectprivilege};
-  std::atomic<bool> forced_{false};
+  std::atomic<bool> forced_{false}, sent_away_{false};  // the second: by an administrator
 };
 
 }  // namespace kx

@@ -474,6 +474,10 @@ void SMI_CONNECTION::forceDisconnect(std::u16string_view requester) {
   for (const auto& service : services()) service->forceDisconnect(requester);
 }
 
+void SMI_CONNECTION::hurry() {
+  for (const auto& service : services()) service->hurry();
+}
+
 // ---- The end
 
 // On the reading thread. If this end hasn't ended the link itself, its services are told.

@@ -42,6 +42,8 @@ class SMI_SERVICE {
   // The client has to go: it was idle for too long, the server stops, or an administrator wants it. `requester` is then
   // the id of the administrator's queue, else empty.
   virtual void forceDisconnect(std::u16string_view requester) = 0;
+  // Every few seconds: who has to go by an administrator's will, and still works, is stopped in the end.
+  virtual void hurry() {}
   // Nothing is running or queued for the peer. Also true before it has asked for a session.
   virtual bool isIdle() = 0;
 };
@@ -146,6 +148,7 @@ class SMI_CONNECTION : public std::enable_shared_from_this<SMI_CONNECTION> {
   std::atomic<Standing> standing{stranger};                 // changed by the listener
   std::u16string who(std::u16string_view user = {}) const;  // for the log
   void forceDisconnect(std::u16string_view requester = {});
+  void hurry();
 
  private:
   using Driver = std::shared_ptr<SMI_DRIVER_CONNECTION>;

@@ -151,6 +151,7 @@ void SMI_LISTENER::watch(std::stop_token stop) {
   std::unique_lock lock(nothing);
   while (!pause.wait_for(lock, stop, scan_interval, [&] { return stop.stop_requested(); })) {
     for (const auto& connection : connections()) {
+      connection->hurry();
       const uint32_t idle = connection->idleMilliseconds();
       if (!connection->isAdmitted()) {
         if (idle > SmiLimits::login_seconds * 1000 && connection->isIdle()) connection->close();

@@ -117,8 +117,7 @@ bool begins_attribute(Kind, Text path);
 bool is_name(Text);
 constexpr bool is_digit(char16_t c) { return unsigned(c - u'0') < 10; }
 constexpr bool is_name_character(char16_t c) {
-  constexpr uint64_t digits = 0x03FF'0000'0000'0000, letters = 0x07FF'FFFE'87FF'FFFE;  // and _, from 64 on
-  return c < 128 ? (c < 64 ? digits : letters) >> c % 64 & 1 : c >= 0xC0;
+  return unsigned((c | 0x20) - u'a') < 26 || is_digit(c) || c == u'_' || c >= 0xC0;
 }
 // The word with that number, "" when there is none; and the other way round.
 Text nth_word(Text words, int64_t number);

@@ -125,17 +125,4 @@ bool comparison_holds(Op op, int sign) {
   }
 }
 
-bool Term::holds(const Value& item) const {
-  if (is_null(item) || is_null(value)) return false;
-  const auto* number = std::get_if<int64_t>(&item);
-  const int sign = number ? compare(item, value) : compare_operands(item, value, op <= Op::unequal);
-  return comparison_holds(op, sign);
-}
-
-std::optional<Term> term_of(const Expression& e) {
-  const bool compares = e.op >= Op::equal && e.op <= Op::at_least;
-  if (!compares || e.operands[0].op != Op::column || e.operands[1].op != Op::constant) return {};
-  return Term{e.operands[0].index, e.op, e.operands[1].constant};
-}
-
 }  // namespace kx::ravelin

@@ -112,15 +112,6 @@ Expression compile_expression(const Scope&, Text text, size_t at = 0);
 Expression compile_condition(const Scope&, Text text, size_t at = 0);
 Expression compile_sort(const Scope&, Text text, size_t at = 0);
 
-// A comparison of a column with a value, which is told from the item alone.
-struct Term {
-  int column = 0;
-  Op op = Op::equal;
-  Value value;
-  bool holds(const Value& item) const;
-};
-std::optional<Term> term_of(const Expression&);  // its value lies there
-
 // What a `displayexpression` sees, in this order.
 inline constexpr Variable graph_variables[] = {{u"text", type_string},
                                                {u"series", type_string},

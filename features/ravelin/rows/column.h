@@ -36,6 +36,7 @@ class Column {
   inline Value get(RowSlot) const;
   bool filled(RowSlot slot) const { return filled_[slot / 64] >> slot % 64 & 1; }  // not null
   inline double number(RowSlot) const;                                             // one that is filled
+  int32_t whole(RowSlot slot) const { return read<int32_t>(slot); }                // the same of a long
   void set(RowSlot, const Value&);                                                 // of the column's type
   void prefetch(RowSlot slot) const { __builtin_prefetch(cell(slot)); }
   // Gives back the room of replaced texts once they are half of all. Texts that were handed out end here.

@@ -26,7 +26,7 @@ SearchKey key_of(const Value& value) {
     hash = uint64_t(*whole);
   } else if (const auto* text = std::get_if<Text>(&value)) {
     for (const char16_t c : *text) {
-      if (!has_weight(c)) return any_key;
+      if (!equals_only_itself(c)) return any_key;
       hash = (hash ^ c) * spread;
     }
   } else if (const auto* decimal = std::get_if<Decimal>(&value)) {

@@ -2,14 +2,33 @@
 #include <algorithm>
 
 #include "features/ravelin/store/calculator.h"
+#include "platform/text/weight.h"
 
 namespace kx::ravelin {
 namespace {
 
+// A comparison of a column with a value, which is told from the item alone.
+struct Term {
+  bool holds(const Column& items, RowSlot slot) const {
+    if (!items.filled(slot) || is_null(value)) return false;
+    const auto* const whole = std::get_if<int64_t>(&value);
+    if (whole && items.type() == type_long) {
+      const int64_t item = items.whole(slot);
+      if (op == Op::equal) return item == *whole;
+      return comparison_holds(op, (item > *whole) - (item < *whole));
+    }
+    return comparison_holds(op, compare_operands(items.get(slot), value, op <= Op::unequal));
+  }
+
+  int column = 0;
+  Op op = Op::equal;
+  Value value;
+};
+
 // ---- Conditions that only compare columns with values, joined by `and`, as most have
 
 struct Terms {
-  std::array<Term, 8> all;
+  std::array<Term, most_plain_terms> all;
   size_t count = 0;
 };
 
@@ -18,14 +37,34 @@ class TermReader {
  public:
   TermReader(const Store& store, Text text) : store_(store), at_(text.data()), end_(text.data() + text.size()) {}
 
-  bool read(Terms& terms) {
-    do {
-      if (terms.count == terms.all.size() || !read_term(terms.all[terms.count++])) return false;
-    } while (take_and());
-    return at_ == end_;
+  // In a loop mostly the values alone are new: what stands before them is in `heads` from last time.
+  bool read(Terms& terms, std::span<TermHead> heads) {
+    for (; at_ < end_; ++terms.count) {
+      if (terms.count == terms.all.size()) return false;
+      TermHead& head = heads[terms.count];
+      if (!head.text.empty() && common_prefix(rest(), head.text) == head.text.size()) {
+        at_ += head.text.size();
+      } else {
+        const char16_t* const begin = at_;
+        skip_blanks();
+        if (terms.count && at_ == end_) return true;
+        head.text.clear();
+        if ((terms.count && !take_and()) || !read_head(head)) return false;
+        head.text.assign(begin, at_);
+      }
+      Term& term = terms.all[terms.count];
+      term.column = head.column;
+      term.op = head.op;
+      if (!read_value(term.value, head.type)) {
+        head.text.clear();  // it may have been the beginning of a longer one
+        return false;
+      }
+    }
+    return terms.count;
   }
 
  private:
+  Text rest() const { return {at_, size_t(end_ - at_)}; }
   char16_t peek() const { return at_ < end_ ? *at_ : u'\0'; }
   void skip_blanks() {
     while (at_ < end_ && *at_ <= u' ') ++at_;
@@ -35,28 +74,65 @@ class TermReader {
     at_ += there;
     return there;
   }
-
-  bool read_term(Term& term) {
-    skip_blanks();
-    const char16_t* const name = at_;
+  Text take_word() {
+    const char16_t* const begin = at_;
     at_ += peek() == u'#';
     while (is_name_character(peek())) ++at_;
-    term.column = store_.column_number(Text(name, size_t(at_ - name))) - 1;
-    if (!store_.has_column(term.column + 1)) return false;
-    const Field& field = store_.definition().field(term.column);
+    return {begin, size_t(at_ - begin)};
+  }
+  bool take_and() {
+    const bool there = same_name(take_word(), u"and");
     skip_blanks();
-    if (field.is_word || !read_operator(term.op)) return false;
+    return there;
+  }
+
+  bool read_head(TermHead& head) {
+    const int number = store_.column_number(take_word());
+    if (!store_.has_column(number)) return false;
+    const Field& field = store_.definition().field(number - 1);
     skip_blanks();
-    return field.type == type_string ? read_text(term.value)
-                                     : is_numeric(field.type) && read_number(term.value, field.type);
+    if (field.is_word || !read_operator(head.op)) return false;
+    skip_blanks();
+    head.column = number - 1;
+    head.type = field.type;
+    if (field.type == type_date) return same_name(take_word(), u"date") && take(u'(');
+    return field.type == type_string || is_numeric(field.type);
   }
 
   bool read_operator(Op& op) {
-    if (take(u'=')) op = Op::equal;
-    else if (take(u'<')) op = take(u'>') ? Op::unequal : take(u'=') ? Op::at_most : Op::less;
-    else if (take(u'>')) op = take(u'=') ? Op::at_least : Op::greater;
-    else return false;
-    return true;
+    constexpr std::pair<Text, Op> operators[] = {{u"=", Op::equal},     {u"<>", Op::unequal}, {u"<=", Op::at_most},
+                                                 {u">=", Op::at_least}, {u"<", Op::less},     {u">", Op::greater}};
+    for (const auto& [sign, meaning] : operators) {
+      if (!rest().starts_with(sign)) continue;
+      at_ += sign.size();
+      op = meaning;
+      return true;
+    }
+    return false;
+  }
+
+  bool read_value(Value& value, uint16_t type) {
+    if (type == type_string) return read_text(value);
+    return type == type_date ? read_date(value) : read_number(value, type);
+  }
+
+  // The rest of date('2024-02-29').
+  bool read_date(Value& value) {
+    if (!read_text(value) || !take(u')')) return false;
+    const Text text = std::get<Text>(value);
+    if (text.size() != 10 || text[4] != u'-' || text[7] != u'-') return false;
+    const auto number = [&](size_t begin, size_t end) {
+      int result = 0;
+      for (size_t at = begin; at < end; ++at) {
+        if (!is_digit(text[at])) return -1;
+        result = result * 10 + (text[at] - u'0');
+      }
+      return result;
+    };
+    DateTime date;
+    const bool there = datetime_set(date, number(0, 4), number(5, 7), number(8, 10));
+    value = date;
+    return there && date.day;
   }
 
   bool read_text(Value& value) {
@@ -70,31 +146,24 @@ class TermReader {
 
   bool read_number(Value& value, uint16_t type) {
     const bool negative = take(u'-');
-    const char16_t *const begin = at_, *point = nullptr;
     uint64_t number = 0;
-    for (; is_digit(peek()) || (peek() == u'.' && !point); ++at_) {
-      if (*at_ == u'.') point = at_;
-      else number = number * 10 + (*at_ - u'0');
-    }
-    const auto digits = size_t(at_ - begin) - (point != nullptr);
-    if (!digits || digits > 18 || is_name_character(peek())) return false;
+    const auto digits = [&] {
+      const char16_t* const begin = at_;
+      for (; at_ < end_ && is_digit(*at_); ++at_) number = number * 10 + (*at_ - u'0');
+      return at_ - begin;
+    };
+    const ptrdiff_t whole = digits();
+    const bool point = take(u'.');
+    const ptrdiff_t places = point ? digits() : 0;
+    if (!whole || point != (places > 0) || whole + places > 18 || is_name_character(peek())) return false;
     if (type == type_decimal || point) {
-      const auto places = point ? size_t(at_ - point) - 1 : 0;
-      if (is_whole(type) || (point && (!places || places == digits))) return false;
+      if (is_whole(type)) return false;
       value = Decimal::make(negative, int(places), number);
     } else {
       value = negative ? -int64_t(number) : int64_t(number);
     }
     if (!is_whole(type) && type != type_decimal) value = convert_number(value, type);
     return !is_null(value);
-  }
-
-  bool take_and() {
-    skip_blanks();
-    const auto is = [](char16_t c, char16_t letter) { return (c | 0x20) == letter; };
-    if (end_ - at_ < 4 || !is(at_[0], u'a') || !is(at_[1], u'n') || !is(at_[2], u'd')) return false;
-    at_ += 3;
-    return !is_name_character(*at_);
   }
 
   const Store& store_;
@@ -135,7 +204,7 @@ int32_t search(Rows& rows, std::span<const Term> terms, int32_t from, int32_t to
     if (!row || !within(row)) break;
     ++looked_at;
     const RowSlot slot = rows.slot(Buffer::primary, row);
-    const auto holds = [&](const Term& term) { return term.holds(rows.get(slot, term.column)); };
+    const auto holds = [&](const Term& term) { return term.holds(rows.column(term.column), slot); };
     if (std::ranges::all_of(terms, holds) && (!others_hold || others_hold(Place{slot, row}))) found = row;
     if (index && others_hold) index = rows.keys(wanted.columns);  // a script may have changed it
   }
@@ -150,13 +219,12 @@ struct Search {
   std::vector<const Expression*> others;
 
   void add(const Expression& e) {
-    if (e.op == Op::both) {
+    const bool compares = e.op >= Op::equal && e.op <= Op::at_least;
+    if (e.op == Op::both)
       for (const Expression& side : e.operands) add(side);
-    } else if (auto term = term_of(e)) {
-      terms.push_back(std::move(*term));
-    } else {
-      others.push_back(&e);
-    }
+    else if (compares && e.operands[0].op == Op::column && e.operands[1].op == Op::constant)
+      terms.push_back({e.operands[0].index, e.op, e.operands[1].constant});
+    else others.push_back(&e);
   }
 };
 
@@ -164,7 +232,7 @@ struct Search {
 
 std::optional<int32_t> Store::find_plainly(Text text, int32_t from, int32_t to) {
   Terms terms;
-  if (!TermReader(*this, text).read(terms)) return {};
+  if (!TermReader(*this, text).read(terms, term_heads_)) return {};
   if (!rows_->has(Buffer::primary, from)) return 0;
   return search(*rows_, std::span(terms.all).first(terms.count), from, std::clamp(to, 1, row_count()));
 }

@@ -72,6 +72,7 @@ void Store::adopt(DefinitionPtr definition) {
   definition_ = std::move(definition);
   known_names_.clear();
   recent_names_ = {};
+  term_heads_ = {};
   if (!can_be_current(current_column_)) {
     pending_.reset();
     current_column_ = 0;

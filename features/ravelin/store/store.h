@@ -64,6 +64,15 @@ struct Spelling {
   }
 };
 
+// Of a plain condition such as "year = 2024 and item = 'nut'": what stands before a value, and what it means.
+struct TermHead {
+  std::u16string text;
+  int column = 0;
+  Op op = Op::equal;
+  uint16_t type = type_void;
+};
+constexpr size_t most_plain_terms = 6;
+
 class Store final : public RavelinObject, private RowsUser, public std::enable_shared_from_this<Store> {
  public:
   Store(ObThis*, DefinitionPtr);
@@ -256,6 +265,7 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   };
   mutable std::array<RecentName, Spelling::hashes> recent_names_{};
   int search_column(Text name) const;
+  std::array<TermHead, most_plain_terms> term_heads_;  // of the last one that `find` got
   std::shared_ptr<Rows> rows_;
   bool attached_ = true;
   std::u16string error_;

@@ -10,6 +10,9 @@ namespace kx::db {
 // A text that the database may also leave out.
 inline std::u16string text16(const void* text) { return text ? static_cast<const char16_t*>(text) : u""; }
 
+// In `like` small and capital letters are the same, whatever the alphabet.
+void know_all_letters(sqlite3* database);
+
 struct Finalize {
   void operator()(sqlite3_stmt* handle) const { sqlite3_finalize(handle); }
 };

@@ -34,7 +34,8 @@ constexpr std::array<Action, opcode_count> make_actions() {
   CHANGES(ULONG, type_ulong)
   CHANGES(LONGLONG, type_longlong)
   CHANGES(FLOAT, type_real)
-  CHANGES(DOUBLE, type_double) CHANGES(DEC, type_decimal)
+  CHANGES(DOUBLE, type_double)
+  CHANGES(DEC, type_decimal)
 #undef CHANGES
       a[SM_ASSIGN_ENUM] = {Change::assign, type_integer};
   a[SM_INCR_ANY] = {Change::increment, type_any};

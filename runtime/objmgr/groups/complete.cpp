@@ -3,7 +3,9 @@
 // ever completed on top of a half-made one.
 #include <algorithm>
 #include <list>
+#include <optional>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "runtime/classes/internal.h"
 #include "runtime/engine/outgrown.h"
@@ -23,24 +25,21 @@ bool has_main_class(ObThis* s, OB_GROUP_DATA& group) {
   return !main.is_object() || (main.entry->header.enclosing == no_class && ob_get_parent_class(s, main));
 }
 
-bool class_exists(ObThis* s, OB_GROUP_DATA& group, uint16_t id) {
-  OB_GROUP_DATA* place = &group;
-  return ob_class_indirect(s, place, id) && place;
-}
-
 // Classes within classes of other files are found by name: their numbers may have changed. One that has gone, or isn't
 // there yet in an older library, is missed by the classes that descend from it, and otherwise only by a script that
 // uses it.
 bool ob_group_resolve_inherited(ObThis* s, OB_GROUP_DATA& group) {
+  std::unordered_set<uint16_t> ancestors;
+  for (const auto& entry : group.types.classes)
+    if (entry->descriptor.kind() == OB_TYPE_DESCRIPT::a_class) ancestors.insert(entry->header.ancestor);
   bool all = true;
   for (const auto& entry : group.types.classes) {
     const OB_TYPE_DESCRIPT& inherited = entry->descriptor;
     if (!inherited.in_use() || inherited.kind() != OB_TYPE_DESCRIPT::inherited) continue;
-    if (ob_resolve_inherited_slot(s, group, *entry)) continue;
-    const bool is_ancestor = std::ranges::any_of(group.types.classes, [&inherited](const auto& other) {
-      return other->descriptor.kind() == OB_TYPE_DESCRIPT::a_class && other->header.ancestor == inherited.id;
-    });
-    if (!is_ancestor && class_exists(s, group, inherited.container_class)) continue;
+    const bool is_ancestor = ancestors.contains(inherited.id);
+    std::optional<QuietErrors> quiet;
+    if (!is_ancestor) quiet.emplace(s);
+    if (ob_resolve_inherited_slot(s, group, *entry) || !is_ancestor) continue;
     all = false;
     const bool is_run = s->running || s->mode == SessionMode::deployed;  // the application of a program comes first
     if (is_run && !s->engine.pending_exception)

@@ -179,6 +179,13 @@ class Postgres final : public OdbcConnection, public PatientServer {
     capabilities_.array_arguments = capabilities_.batches = true;
   }
 
+  // A machine that loses its power says nothing to the server, which would keep its locks for two hours.
+  bool set_up() override {
+    ask(u"select set_config('tcp_keepalives_idle', '60', false), set_config('tcp_keepalives_interval', '10', false), "
+        u"set_config('tcp_keepalives_count', '6', false) where current_setting('tcp_keepalives_idle')::integer > 60");
+    return true;
+  }
+
   Syntax syntax(std::u16string_view text) override {
     return {.backslashes = OdbcConnection::syntax(text).backslashes, .dollar_quotes = true};
   }
