@@ -128,7 +128,7 @@ void Retrieval::undo() {
 int32_t Store::retrieve(std::vector<Argument> arguments) {
   if (!may_move_rows()) return -1;
   if (!link) {
-    fail(u"there is no connection: call settransobject first");
+    fail(u"there is no connection: connect first, then call settransobject");
     return -1;
   }
   if (definition_->part(Kind::retrieve).text(u"statement").empty()) {

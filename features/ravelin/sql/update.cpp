@@ -354,7 +354,8 @@ class Reselection final : RowOperation {
 
 bool may_write(Store& store) {
   if (store.definition().part(Kind::source).text(u"name").empty()) return store.fail(u"the definition names no table");
-  return store.may_move_rows() && (store.link || store.fail(u"there is no connection: call settransobject first"));
+  return store.may_move_rows() &&
+         (store.link || store.fail(u"there is no connection: connect first, then call settransobject"));
 }
 
 }  // namespace

@@ -81,6 +81,7 @@ void Store::adopt(DefinitionPtr definition) {
   definition_ = std::move(definition);
   forget_names();
   term_heads_ = {};
+  other_condition_ = {};
   if (!can_be_current(current_column_)) {
     pending_.reset();
     current_column_ = 0;

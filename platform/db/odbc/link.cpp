@@ -41,7 +41,8 @@ SQLHENV version_3(SQLHENV environment) {
 // ---- Links that end without a word
 // When a firewall forgets a connection or a cable is pulled, neither side hears of it. The system would go on sending
 // for a quarter of an hour, and wait two hours for an answer. Drivers have no common option for that, or none at all,
-// so the sockets that have come while one connected are told.
+// so the sockets that have come while one connected are told. Another thread's may be among them, and does as well by
+// it.
 
 constexpr int silent_seconds = 60, probe_seconds = 10, given_up_milliseconds = 120'000;
 
