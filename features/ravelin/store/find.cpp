@@ -20,8 +20,8 @@ struct Term {
     return comparison_holds(op, compare_operands(items.get(slot), value, op <= Op::unequal));
   }
 
-  int column = 0;
-  Op op = Op::equal;
+  int column;
+  Op op;
   Value value;
 };
 
