@@ -2,6 +2,8 @@
 // `constructor` and `destructor` of non-visual ones, and give an application its global objects.
 #include "compiler/declare/declare.h"
 
+#include "runtime/classes/faces.h"
+
 namespace kx::compiler {
 
 bool GroupCompiler::is_a(const ClassPlace& type, std::u16string_view system_class) {
@@ -44,7 +46,7 @@ std::u16string GroupCompiler::destruction_text(const ClassPlace& type) {
     for (const Piece& p : pieces_)  // while they can use the global objects
       if (p.type && p.place && ob_get_within_class(s_, p.place) == type)
         text.insert(0, u"destroy this." + p.type->name->text + u"\n");
-    for (std::u16string_view name : {u"sqlca", u"sqlda", u"sqlsa", u"error", u"message"})
+    for (const std::u16string_view name : globals_of_every_application)
       if (ob_looksym_reference(group_.shared, name) != none) text += u"destroy " + std::u16string(name) + u"\n";
     return text + inherited;
   }

@@ -51,10 +51,11 @@ std::vector<AtkStateType> states_of(const AccessNode& node) {
 
 // ---- The types
 
-// A grid has one field that goes from cell to cell. A reader says what is in it only when it hears of another object.
+// A grid has one field that goes from cell to cell, and lists that scroll have other items in the same rows. A reader
+// says what is there only when it hears of another object.
 bool has_moved_on(const AccessNode& old, const AccessNode& now) {
-  return old.focused && now.focused && now.flags & AccessNode::editable &&
-         (old.name != now.name || old.bounds.origin() != now.bounds.origin());
+  const bool elsewhere = now.flags & AccessNode::editable && old.bounds.origin() != now.bounds.origin();
+  return old.focused && now.focused && (old.name != now.name || elsewhere);
 }
 
 void list_children(AtkObjectClass* type) {

@@ -66,6 +66,19 @@ Decimal without_zeros(bool negative, int places, uint128 digits, int wanted) {
   return from_word(negative, places, word);
 }
 
+// The same when there are at most four too many.
+Decimal without_few_zeros(bool negative, int places, uint64_t digits, int wanted) {
+  const auto drop = [&](int zeros, uint64_t power) {
+    if (places - zeros < wanted || digits % power != 0) return;
+    digits /= power;
+    places -= zeros;
+  };
+  drop(4, 10'000);
+  drop(2, 100);
+  drop(1, 10);
+  return from_word(negative, places, digits);
+}
+
 bool add(Decimal& result, const Decimal& a, const Decimal& b, bool b_negative) {
   const int places = std::max(safe_places(a), safe_places(b));
   const int a_power = places - safe_places(a), b_power = places - safe_places(b);
@@ -217,7 +230,7 @@ bool dec_div(Decimal& result, const Decimal& a, const Decimal& b) {
   const uint64_t small = uint64_t(digits) * 10000;
   if (digits < uint64_t(1) << 50 && uint64_t(divisor) == divisor && places + few >= wanted &&
       places + few <= max_decimal_places && small % uint64_t(divisor) == 0) {
-    result = without_zeros(negative, places + few, small / uint64_t(divisor), wanted);
+    result = without_few_zeros(negative, places + few, small / uint64_t(divisor), wanted);
     return true;
   }
   if (digits == 0) {

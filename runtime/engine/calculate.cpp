@@ -40,6 +40,24 @@ bool has_null(const OBDATA& x, const OBDATA& y) { return (x.flags | y.flags) & f
 
 // ---- Decimals
 
+constexpr uint64_t scales[] = {1, 10, 100, 1000, 10'000, 100'000, 1'000'000};
+
+// The digits of two decimals with as many places each: those of the one that has more. Nearly all numbers of a business
+// are short enough for that.
+struct Aligned {
+  Aligned(const Decimal& a, const Decimal& b) : places(std::max(a.places(), b.places())) {
+    const size_t more = size_t(places - a.places()), others = size_t(places - b.places());
+    constexpr uint64_t limit = uint64_t(1) << 62;
+    fits = detail::is_word(a) && detail::is_word(b) && more < std::size(scales) && others < std::size(scales) &&
+           !__builtin_mul_overflow(detail::word_of(a), scales[more], &x) &&
+           !__builtin_mul_overflow(detail::word_of(b), scales[others], &y) && (x | y) < limit;
+  }
+  const int places;
+  uint64_t x, y;
+  bool fits;
+};
+int64_t with_sign(uint64_t digits, bool negative) { return negative ? -int64_t(digits) : int64_t(digits); }
+
 using Operation = bool(Decimal&, const Decimal&, const Decimal&);
 
 // `simple` answers false when the numbers aren't of the usual kind.
@@ -60,12 +78,27 @@ uint32_t calculate(const OBDATA& x, const OBDATA& y, int, Slot& result) {
   return calculate_any<simple, operation>(x, y, result);
 }
 
+template <bool subtract>
+[[gnu::noinline]] bool add_aligned(Decimal& result, const Decimal& a, const Decimal& b) {
+  const Aligned both(a, b);
+  if (!both.fits) return false;
+  const int64_t sum = with_sign(both.x, a.negative()) + with_sign(both.y, b.negative() != subtract);
+  result = detail::from_word(sum < 0, both.places, uint64_t(std::abs(sum)));
+  return true;
+}
+
+template <bool subtract>
+[[gnu::always_inline]] inline bool add(Decimal& result, const Decimal& a, const Decimal& b) {
+  const bool done = subtract ? detail::subtract_alike(result, a, b) : detail::add_alike(result, a, b);
+  return done || add_aligned<subtract>(result, a, b);
+}
+
 // The product of two prices fits into a word.
-bool multiply_words(uint64_t& product, const Decimal& a, const Decimal& b) {
+[[gnu::always_inline]] inline bool multiply_words(uint64_t& product, const Decimal& a, const Decimal& b) {
   return detail::is_word(a) && detail::is_word(b) && a.places() + b.places() <= max_decimal_places &&
          !__builtin_mul_overflow(detail::word_of(a), detail::word_of(b), &product);
 }
-bool multiply(Decimal& result, const Decimal& a, const Decimal& b) {
+[[gnu::always_inline]] inline bool multiply(Decimal& result, const Decimal& a, const Decimal& b) {
   uint64_t product;
   if (!multiply_words(product, a, b)) [[unlikely]]
     return false;
@@ -124,8 +157,6 @@ uint32_t compare(const OBDATA& x, const OBDATA& y, int, Slot& result) {
 }
 
 // ---- Rounding
-
-constexpr uint64_t scales[] = {1, 10, 100, 1000, 10'000, 100'000, 1'000'000};
 
 // Of a double, without the decimal that people would write for it: the two differ by so little that it only matters
 // close to an edge. False there.
@@ -283,10 +314,18 @@ static uint16_t as_order(int comparison) { return uint16_t(1 << (comparison + 1)
   return as_order(dec_compare(decimal(x, a), decimal(y, b)));
 }
 
+[[gnu::noinline]] static uint16_t order_of_aligned(const Decimal& x, const Decimal& y) {
+  const Aligned both(x, y);
+  if (!both.fits) return as_order(dec_compare(x, y));
+  const int64_t a = with_sign(both.x, x.negative()), b = with_sign(both.y, y.negative());
+  return as_order((a > b) - (a < b));
+}
+
 uint16_t order_of(const OBDATA& x, const OBDATA& y) {
-  if (is_decimal(x) && is_decimal(y)) [[likely]]
-    return as_order(dec_compare(*x.dec, *y.dec));
-  return order_of_any(x, y);
+  if (!is_decimal(x) || !is_decimal(y)) return order_of_any(x, y);
+  if (!detail::alike(*x.dec, *y.dec) || x.dec->negative()) return order_of_aligned(*x.dec, *y.dec);
+  const uint128 a = detail::packed(*x.dec), b = detail::packed(*y.dec);
+  return as_order((a > b) - (a < b));
 }
 
 // ---- Storing
@@ -297,44 +336,58 @@ static bool has_own_room(const OBDATA& place) {
          (place.mark == mark_owned || static_cast<const void*>(place.dec) == &place + 1);
 }
 
-// A number of another kind, into a place that is declared with a few decimal places.
-static bool set_rounded(OBDATA& place, const OBDATA& value) {
-  const int places = place.places();
-  if (size_t(places) >= std::size(scales)) return false;
-  if (is_single(value, type_double) && !value.is_null()) {
-    if (!round_double<true>(*place.dec, value.d, places)) return false;
-  } else if (is_single(value, type_long) && !value.is_null()) {
-    const int64_t number = int32_t(value.u);
-    *place.dec = detail::from_word(number < 0, places, uint64_t(std::abs(number)) * scales[places]);
-  } else {
-    return false;
-  }
-  place.flags &= uint16_t(~flag_null);
+// The number as a place for decimals takes it that is declared with a few places. False: that isn't so simple.
+static bool make_fitting(Decimal& result, const OBDATA& value, int places) {
+  if (size_t(places) >= std::size(scales) || value.is_null()) return false;
+  if (is_single(value, type_double)) return round_double<true>(result, value.d, places);
+  if (!is_single(value, type_long)) return false;
+  const int64_t number = int32_t(value.u);
+  result = detail::from_word(number < 0, places, uint64_t(std::abs(number)) * scales[places]);
   return true;
 }
 
-bool set_decimal(OBDATA& place, const OBDATA& value, uint16_t opcode) {
+[[gnu::noinline]] static bool set_other(OBDATA& place, const OBDATA& value, uint16_t opcode) {
   if (!has_own_room(place)) return false;
-  if (!is_decimal(value)) return opcode == SM_ASSIGN_DEC && set_rounded(place, value);
+  Decimal number;
+  if (is_decimal(value)) {
+    number = *value.dec;
+  } else {
+    if (opcode != SM_ASSIGN_DEC && value.type != type_long) return false;  // a sum is rounded as a whole
+    if (!make_fitting(number, value, opcode == SM_ASSIGN_DEC ? place.places() : place.dec->places())) return false;
+  }
   if (opcode == SM_ASSIGN_DEC) {
-    if (place.places() != any_places && place.places() != value.dec->places()) return false;
-    copy_decimal(*place.dec, *value.dec);
+    if (place.places() != any_places && place.places() != number.places()) return false;
+    copy_decimal(*place.dec, number);
     place.flags &= uint16_t(~flag_null);
     return true;
   }
-  if (place.is_null()) return false;
-  if (opcode == SM_ADDASSIGN_DEC) return detail::add_alike(*place.dec, *place.dec, *value.dec);
-  return opcode == SM_SUBASSIGN_DEC && detail::subtract_alike(*place.dec, *place.dec, *value.dec);
+  if (place.is_null() || place.dec->places() != number.places()) return false;
+  if (opcode == SM_ADDASSIGN_DEC) return add<false>(*place.dec, *place.dec, number);
+  return opcode == SM_SUBASSIGN_DEC && add<true>(*place.dec, *place.dec, number);
+}
+
+bool set_decimal(OBDATA& place, const OBDATA& value, uint16_t opcode) {
+  if (has_own_room(place) && !place.is_null() && is_decimal(value)) [[likely]] {
+    Decimal& room = *place.dec;
+    const Decimal& number = *value.dec;
+    if (opcode == SM_ADDASSIGN_DEC && detail::add_alike(room, room, number)) return true;
+    if (opcode == SM_SUBASSIGN_DEC && detail::subtract_alike(room, room, number)) return true;
+    if (opcode == SM_ASSIGN_DEC && room.places() == number.places()) {
+      copy_decimal(room, number);
+      return true;
+    }
+  }
+  return set_other(place, value, opcode);
 }
 
 uint16_t orders_of(NumberFunction comparison) {
-#define ORDERS(orders) \
-  if (comparison == compare<orders>) return orders;
-  ORDERS(is_equal)
-  ORDERS(is_other)
-  ORDERS(is_greater) ORDERS(is_less) ORDERS(isnt_less) ORDERS(isnt_greater)
-#undef ORDERS
-      return 0;
+  static constexpr std::pair<NumberFunction, uint16_t> comparisons[] = {
+      {compare<is_equal>, is_equal}, {compare<is_other>, is_other},   {compare<is_greater>, is_greater},
+      {compare<is_less>, is_less},   {compare<isnt_less>, isnt_less}, {compare<isnt_greater>, isnt_greater},
+  };
+  for (const auto& [function, orders] : comparisons)
+    if (comparison == function) return orders;
+  return 0;
 }
 
 Calculation rounding_of(std::u16string_view function, int places) {
@@ -363,8 +416,8 @@ NumberFunction joined(NumberFunction first, NumberFunction second) {
 
 Calculation calculation_of(uint16_t opcode) {
   switch (opcode) {
-    case SM_ADD_DEC: return {calculate<detail::add_alike, dec_add>, type_decimal};
-    case SM_SUB_DEC: return {calculate<detail::subtract_alike, dec_sub>, type_decimal};
+    case SM_ADD_DEC: return {calculate<add<false>, dec_add>, type_decimal};
+    case SM_SUB_DEC: return {calculate<add<true>, dec_sub>, type_decimal};
     case SM_MULT_DEC: return {calculate<multiply, dec_mul>, type_decimal};
     case SM_DIV_DEC: return {divide, type_decimal};
     case SM_MOD_DEC: return {remainder, type_decimal};

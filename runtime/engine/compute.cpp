@@ -153,12 +153,16 @@ OBDATA pos(ObThis*, const Operands& o) {
 OBDATA digits(ObThis* s, const Operands& o) {
   if (o[0]->is_null()) return node_null(type_string);
   const int32_t value = number(*o[0]);
-  char16_t text[11], *at = std::end(text);
   uint32_t left = value < 0 ? 0 - uint32_t(value) : uint32_t(value);
+  size_t size = value < 0 ? 2 : 1;
+  for (uint64_t limit = 10; left >= limit; limit *= 10) ++size;
+  auto* const text = static_cast<char16_t*>(s->lvalue_subpool->alloc((size + 1) * sizeof(char16_t)));
+  char16_t* at = text + size;
+  *at = 0;
   do *--at = char16_t(u'0' + left % 10);
   while (left /= 10);
-  if (value < 0) *--at = u'-';
-  return node_string(s, {at, size_t(std::end(text) - at)});
+  if (value < 0) *text = u'-';
+  return node_string(text);
 }
 
 OBDATA class_name(ObThis* s, const Operands& o) { return ot_class_name_text(s, *o[0]); }

@@ -5,6 +5,7 @@
 #include <array>
 
 #include "runtime/classes/classes.h"
+#include "runtime/classes/faces.h"
 #include "runtime/objmgr/groups/entries.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/typedef/binding.h"
@@ -52,7 +53,7 @@ int32_t create_application(ObThis* s, uint32_t) {
 
 int32_t destroy_application(ObThis* s, uint32_t) {
   RoutineFrame f(s, indexes[application]);
-  for (const std::u16string_view name : {u"sqlca", u"sqlda", u"sqlsa", u"error", u"message"}) {
+  for (const std::u16string_view name : globals_of_every_application) {
     const OBDATA* variable = global(s, f, name);
     if (!variable || variable->is_null() || !variable->object) continue;
     if (!f.check(variable->object->destroy(true) >= 0)) return f.error_tail();

@@ -1,10 +1,8 @@
 // Applications whose objects come from several libraries, which are exchanged and compiled apart from each other.
 #include <gtest/gtest.h>
 
-#include <fstream>
 #include <thread>
 
-#include "hosts/application/application.h"
 #include "platform/library/library.h"
 #include "platform/text/text.h"
 #include "runtime/build/compile.h"
@@ -13,6 +11,7 @@
 #include "runtime/objmgr/groups/entries.h"
 #include "runtime/objmgr/objmgr.h"
 #include "runtime/events/dialogs.h"
+#include "tests/bundle.h"
 
 using namespace kx;
 
@@ -37,10 +36,7 @@ class Loading : public testing::Test {
 
   // Into the first of the libraries.
   static void compile(const char* libraries, const std::string& bundle) {
-    std::ofstream("sources.kxs") << bundle;
-    SourceFiles files;
-    files.add("sources.kxs", library_names(libraries).front());
-    if (!files.compile(library_names(libraries))) throw CommandError(files.errors().at(0).message());
+    compile_bundle(library_names(libraries), bundle);
   }
   static std::string application(const std::string& script) {
     return "-- demo.sra --\nglobal type demo from application\nend type\nevent open\n" + script + "\nend event\n";

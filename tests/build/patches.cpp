@@ -2,9 +2,6 @@
 // of session.
 #include <gmock/gmock.h>
 
-#include <fstream>
-
-#include "hosts/application/application.h"
 #include "platform/library/library.h"
 #include "platform/text/text.h"
 #include "runtime/build/deliver.h"
@@ -13,6 +10,7 @@
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/objmgr/sessions/run.h"
 #include "tests/places.h"
+#include "tests/bundle.h"
 
 using namespace kx;
 using testing::HasSubstr;
@@ -77,10 +75,7 @@ class Patches : public testing::Test {
 
   // Into the first of the libraries.
   static void compile(const char* libraries, const std::string& bundle) {
-    std::ofstream("sources.kxs") << bundle;
-    SourceFiles files;
-    files.add("sources.kxs", library_names(libraries).front());
-    if (!files.compile(library_names(libraries))) throw CommandError(files.errors().at(0).message());
+    compile_bundle(library_names(libraries), bundle);
   }
   static BuildResult build(const char* libraries, const std::vector<std::u16string>& separate = {}) {
     const ApplicationSession session(library_names(libraries));

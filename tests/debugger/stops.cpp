@@ -3,10 +3,8 @@
 
 #include <gtest/gtest.h>
 
-#include <fstream>
 #include <functional>
 
-#include "hosts/application/application.h"
 #include "platform/text/text.h"
 #include "runtime/build/compile.h"
 #include "runtime/classes/classes.h"
@@ -15,6 +13,7 @@
 #include "runtime/objmgr/objmgr.h"
 #include "runtime/values/values.h"
 #include "runtime/events/dialogs.h"
+#include "tests/bundle.h"
 
 using namespace kx;
 
@@ -57,13 +56,7 @@ class Debugger : public testing::Test {
   }
   ~Debugger() override { set_dialog_responder({}); }
 
-  void compile(const char* text) {
-    const std::string path = to_utf8(folder_.file("demo.kxs"));
-    std::ofstream(path) << text;
-    SourceFiles files;
-    files.add(path, libraries_.front());
-    EXPECT_TRUE(files.compile(libraries_));
-  }
+  void compile(const char* text) { compile_bundle(libraries_, text); }
 
   struct At {
     std::u16string_view routine;

@@ -1,10 +1,8 @@
 // What a debugger or reflection is told about variables, fields, classes and functions while a script stands still.
 #include <gtest/gtest.h>
 
-#include <fstream>
 #include <functional>
 
-#include "hosts/application/application.h"
 #include "platform/text/text.h"
 #include "runtime/classes/info.h"
 #include "runtime/engine/engine.h"
@@ -12,6 +10,7 @@
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/values/values.h"
 #include "runtime/events/dialogs.h"
+#include "tests/bundle.h"
 
 using namespace kx;
 
@@ -179,11 +178,7 @@ void look_around(ObThis* s, const Text& library) {
 TEST(Views, TellWhatStandsWhere) {
   const TemporaryFolder folder;
   const LibraryNames libraries{folder.file("demo.kxl")};
-  const std::string path = to_utf8(folder.file("demo.kxs"));
-  std::ofstream(path) << source;
-  SourceFiles files;
-  files.add(path, libraries.front());
-  ASSERT_TRUE(files.compile(libraries)) << files.errors().front().message();
+  compile_bundle(libraries, source);
   int stops = 0;
   set_dialog_responder([&](ObThis* s, std::u16string_view, std::u16string_view, uint32_t) {
     if (!stops++) look_around(s, libraries.front());

@@ -1,15 +1,14 @@
 // Calls over a connection: what a peer asks of an object, and what it answers to a call. The first byte of the input
 // chooses among the kinds of requests, or a call whose answer the rest is. In the rest the bytes from C0 to FE stand
 // for texts that chance would never find: names and signatures.
-#include <fstream>
 
 #include "features/network/session/service.h"
-#include "hosts/application/application.h"
 #include "runtime/classes/classes.h"
 #include "runtime/engine/engine.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/objmgr.h"
 #include "runtime/values/values.h"
+#include "tests/bundle.h"
 
 using namespace kx;
 
@@ -67,12 +66,8 @@ end event
 
 struct World {
   World() {
-    const std::string path = to_utf8(folder.file("target.kxs"));
-    std::ofstream(path) << source;
     const LibraryNames libraries{folder.file("target.kxl")};
-    SourceFiles files;
-    files.add(path, libraries.front());
-    if (!files.compile(libraries)) throw CommandError(files.errors().at(0).message());
+    compile_bundle(libraries, source);
     s = FN_RuntimeCreate({.application = u"target", .libraries = libraries});
     ob_insert_outside_ref(s, &object, rt_create_obinst(s, u"n_target"));
     dkx_register_session_service();

@@ -2,12 +2,10 @@
 // is written again, and must then be read as the same.
 #include "features/components/orb/internal.h"
 
-#include <fstream>
-
 #include "features/components/marshal/marshal.h"
-#include "hosts/application/application.h"
 #include "runtime/objmgr/objmgr.h"
 #include "runtime/values/values.h"
+#include "tests/bundle.h"
 
 using namespace kx;
 
@@ -101,11 +99,7 @@ struct World {
     orb::start();
     static const TemporaryFolder place;
     const LibraryNames libraries{place.file("t.kxl")};
-    const std::string source = to_utf8(place.file("t.kxs"));
-    std::ofstream(source) << classes;
-    SourceFiles files;
-    files.add(source, libraries[0]);
-    if (!files.compile(libraries)) throw CommandError(files.errors().at(0).message());
+    compile_bundle(libraries, classes);
     session.emplace(libraries);
     const ClassPlace type = ob_find_class(s(), u"n_all");
     for (const OBDATA& field : type.entry->image) types.push_back(type_of_place(field));

@@ -6,14 +6,13 @@
 #include <signal.h>
 #include <sys/socket.h>
 
-#include <fstream>
 #include <future>
 #include <thread>
 
 #include "features/network/network.h"
 #include "features/network/session/messages.h"
-#include "hosts/application/application.h"
 #include "platform/file/safe_update.h"
+#include "tests/bundle.h"
 
 using namespace kx;
 
@@ -59,12 +58,8 @@ constexpr std::u16string_view texts[] = {u"n_shelf", u"page", u"part",  u"put", 
 class Server {
  public:
   Server() {
-    const std::string path = to_utf8(folder_.file("shelf.kxs"));
-    std::ofstream(path) << source;
     const LibraryNames libraries{folder_.file("shelf.kxl")};
-    SourceFiles files;
-    files.add(path, libraries.front());
-    if (!files.compile(libraries)) throw CommandError(files.errors().at(0).message());
+    compile_bundle(libraries, source);
     std::promise<std::string> ready;
     std::future<std::string> address = ready.get_future();
     thread_ = std::thread([this, libraries, &ready] {

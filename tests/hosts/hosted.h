@@ -2,13 +2,11 @@
 #pragma once
 #include <gtest/gtest.h>
 
-#include <fstream>
-
-#include "hosts/application/application.h"
 #include "runtime/engine/engine.h"
 #include "runtime/objmgr/objmgr.h"
 #include "runtime/values/values.h"
 #include "runtime/events/dialogs.h"
+#include "tests/bundle.h"
 
 namespace kx {
 
@@ -29,12 +27,8 @@ class Hosted : public testing::Test {
   // A new runtime; `scripts` are those of the application, and further sources.
   void create(const std::string& scripts) {
     if (s) FN_RuntimeDestroy(s);
-    const std::string path = to_utf8(folder_.file("demo.kxs"));
-    std::ofstream(path) << "-- demo.sra --\nglobal type demo from application\nend type\n" << scripts;
     libraries = {folder_.file("demo" + std::to_string(++made_) + ".kxl")};
-    SourceFiles files;
-    files.add(path, libraries.front());
-    if (!files.compile(libraries)) throw CommandError(files.errors().at(0).message());
+    compile_bundle(libraries, "-- demo.sra --\nglobal type demo from application\nend type\n" + scripts);
     s = FN_RuntimeCreate({.application = u"demo", .libraries = libraries});
     seen.clear();
   }

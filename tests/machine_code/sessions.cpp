@@ -8,6 +8,7 @@
 #include "platform/library/modules.h"
 #include "runtime/build/deliver.h"
 #include "runtime/classes/classes.h"
+#include "runtime/classes/faces.h"
 #include "runtime/engine/debug/debugger.h"
 #include "runtime/engine/engine.h"
 #include "runtime/engine/machine/machine.h"
@@ -409,7 +410,7 @@ TEST_F(MachineCode, DefaultApplicationAndContextObjectsAreAlikeInBothForms) {
     start(machine_code);
     EXPECT_EQ(ob_get_string_field(s->appl_object.object, ids::application::appname), u"__kx_default_application");
     std::u16string classes;
-    for (const std::u16string_view name : {u"sqlca", u"sqlda", u"sqlsa", u"error", u"message"})
+    for (const std::u16string_view name : globals_of_every_application)
       classes += std::u16string(ob_get_global_object(s, name)->getClassName()) + u" ";
     EXPECT_EQ(classes, u"transaction dynamicdescriptionarea dynamicstagingarea error message ");
 

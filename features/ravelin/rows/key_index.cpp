@@ -41,51 +41,93 @@ SearchKey key_of(const Value& value) {
   return SearchKey(hash * spread >> 32) | 2;
 }
 
-// What stands for a row where a key has several.
-constexpr RowSlot in_several = no_slot;
-
 void KeyIndex::add(SearchKey key, RowSlot slot) {
   if (key == null_key) return;
-  if (key != any_key) {
-    const auto [known, is_new] = single_.try_emplace(key, slot);
-    if (is_new || known->second == slot) return;
-    if (known->second != in_several) several_.insert({key, known->second});
-    known->second = in_several;
+  if (key == any_key) return insert_into(any_, slot);
+  if (2 * (used_ + 1) > entries_.size()) grow();
+  Entry& entry = entries_[place_of(key)];
+  if (entry.key == null_key) {
+    entry = {key, slot};
+    ++used_;
+    return;
   }
-  several_.insert({key, slot});
+  SlotList& rows = several_[key];
+  if (entry.slot != no_slot) insert_into(rows, entry.slot);
+  entry.slot = no_slot;
+  insert_into(rows, slot);
 }
 
 void KeyIndex::remove(SearchKey key, RowSlot slot) {
-  const auto known = single_.find(key);
-  if (known != single_.end() && known->second == slot) return void(single_.erase(known));
-  const auto entry = several_.find(Entry{key, slot});
-  if (entry == several_.end()) return;
-  const auto next = several_.erase(entry);
-  const bool more =
-      (next != several_.end() && next->key == key) || (next != several_.begin() && std::prev(next)->key == key);
-  if (!more && known != single_.end()) single_.erase(known);
-}
-
-int32_t KeyIndex::next_of_several(SearchKey key, int32_t from, int step) const {
-  SlotList& rows = *several_.key_comp().rows;
-  const Place place{key, rows.mark_of(rows[size_t(from - 1)])};
-  auto found = step < 0 ? several_.upper_bound(place) : several_.lower_bound(place);
-  if (found == (step < 0 ? several_.begin() : several_.end())) return 0;
-  if (step < 0) --found;
-  return found->key == key ? int32_t(rows.index_of(found->slot) + 1) : 0;
+  if (key == null_key) return;
+  if (key == any_key) return erase_from(any_, slot);
+  const size_t place = place_of(key);
+  if (entries_[place].slot == slot) return drop_entry(place);
+  const auto rows = several_.find(key);
+  erase_from(rows->second, slot);
+  if (rows->second.size() > 1) return;
+  entries_[place].slot = rows->second[0];
+  several_.erase(rows);
 }
 
 int32_t KeyIndex::next(SearchKey key, int32_t from, int step) const {
   int32_t row = 0;
-  if (const auto known = single_.find(key); known != single_.end()) {
-    if (known->second == in_several) row = next_of_several(key, from, step);
-    else row = int32_t(several_.key_comp().rows->index_of(known->second) + 1);
+  if (const Entry entry = used_ ? entries_[place_of(key)] : Entry(); entry.key == key) {
+    if (entry.slot == no_slot) row = next_in(several_.find(key)->second, from, step);
+    else row = int32_t(rows_->index_of(entry.slot) + 1);
     if ((row - from) * step < 0) row = 0;
   }
-  const bool has_any = !several_.empty() && several_.begin()->key == any_key;
-  const int32_t any = has_any ? next_of_several(any_key, from, step) : 0;
+  const int32_t any = any_.size() ? next_in(any_, from, step) : 0;
   if (!row || !any) return row + any;
   return step < 0 ? std::max(row, any) : std::min(row, any);
+}
+
+// ---- The hash table
+
+void KeyIndex::grow() {
+  std::vector<Entry> larger(std::max<size_t>(16, 2 * entries_.size()));
+  larger.swap(entries_);
+  shift_ = 32 - std::countr_zero(entries_.size());
+  for (const Entry& entry : larger)
+    if (entry.key != null_key) entries_[place_of(entry.key)] = entry;
+}
+
+void KeyIndex::drop_entry(size_t place) {
+  // Those behind it that had to give way to it move up.
+  for (size_t next = behind(place); entries_[next].key != null_key; next = behind(next)) {
+    const auto steps_from = [&](size_t other) { return (next - other) & (entries_.size() - 1); };
+    if (steps_from(entries_[next].key >> shift_) < steps_from(place)) continue;
+    entries_[place] = entries_[next];
+    place = next;
+  }
+  entries_[place] = {};
+  --used_;
+}
+
+// ---- Lists
+
+// Of the first row from that mark on. Mostly it is the first or behind the last.
+size_t KeyIndex::place_in(const SlotList& rows, uint64_t mark) const {
+  size_t first = 0, end = rows.size();
+  if (!end || rows_->mark_of(rows[0]) >= mark) return 0;
+  if (rows_->mark_of(rows[end - 1]) < mark) return end;
+  while (first < end) {
+    const size_t middle = (first + end) / 2;
+    if (rows_->mark_of(rows[middle]) < mark) first = middle + 1;
+    else end = middle;
+  }
+  return first;
+}
+
+void KeyIndex::insert_into(SlotList& rows, RowSlot slot) {
+  rows.insert(place_in(rows, rows_->mark_of(slot)), {&slot, 1});
+}
+
+void KeyIndex::erase_from(SlotList& rows, RowSlot slot) { rows.erase(place_in(rows, rows_->mark_of(slot)), 1); }
+
+int32_t KeyIndex::next_in(const SlotList& rows, int32_t from, int step) const {
+  const uint64_t mark = rows_->mark_of((*rows_)[size_t(from - 1)]);
+  const size_t place = step < 0 ? place_in(rows, mark + 1) - 1 : place_in(rows, mark);
+  return place < rows.size() ? int32_t(rows_->index_of(rows[place]) + 1) : 0;
 }
 
 }  // namespace kx::ravelin

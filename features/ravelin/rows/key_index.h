@@ -2,7 +2,6 @@
 // row.
 #pragma once
 #include <bit>
-#include <set>
 #include <unordered_map>
 
 #include "features/ravelin/rows/slot_list.h"
@@ -49,7 +48,7 @@ class KeyColumns {
 
 class KeyIndex {
  public:
-  explicit KeyIndex(SlotList& rows) : several_(Order{&rows}) {}
+  explicit KeyIndex(SlotList& rows) : rows_(&rows) {}
 
   // Of a row that is in the list. Others may come and go.
   void add(SearchKey, RowSlot);
@@ -59,33 +58,29 @@ class KeyIndex {
 
  private:
   struct Entry {
-    SearchKey key;
-    RowSlot slot;
+    SearchKey key = null_key;  // free
+    RowSlot slot = no_slot;    // the rows are in `several_`
   };
-  struct Place {
-    SearchKey key;
-    uint64_t mark;
-  };
-  // By keys, those of one key by their rows.
-  struct Order {
-    using is_transparent = void;
-    bool operator()(const Entry& a, const Entry& b) const {
-      return a.key != b.key ? a.key < b.key : rows->mark_of(a.slot) < rows->mark_of(b.slot);
-    }
-    bool operator()(const Entry& a, const Place& b) const {
-      return a.key != b.key ? a.key < b.key : rows->mark_of(a.slot) < b.mark;
-    }
-    bool operator()(const Place& a, const Entry& b) const {
-      return a.key != b.key ? a.key < b.key : a.mark < rows->mark_of(b.slot);
-    }
-    SlotList* rows;
-  };
-  using Entries = std::set<Entry, Order>;
-  int32_t next_of_several(SearchKey, int32_t from, int step) const;
+  size_t place_of(SearchKey key) const {  // where it is, else where it would be
+    size_t place = key >> shift_;
+    while (entries_[place].key != null_key && entries_[place].key != key) place = behind(place);
+    return place;
+  }
+  size_t behind(size_t place) const { return (place + 1) & (entries_.size() - 1); }
+  void grow();
+  void drop_entry(size_t place);
+  // Lists of rows with one key, in their order.
+  size_t place_in(const SlotList&, uint64_t mark) const;
+  void insert_into(SlotList&, RowSlot);
+  void erase_from(SlotList&, RowSlot);
+  int32_t next_in(const SlotList&, int32_t from, int step) const;
 
-  // Most keys have one row. The rows of the others, and those with any key, are in `several_`.
-  std::unordered_map<SearchKey, RowSlot> single_;
-  Entries several_;
+  SlotList* rows_;
+  std::vector<Entry> entries_;  // a hash table, at most half full, where none is free between a key and its own place
+  int shift_ = 32;
+  size_t used_ = 0;
+  std::unordered_map<SearchKey, SlotList> several_;
+  SlotList any_;  // rows with any key
 };
 
 }  // namespace kx::ravelin

@@ -49,7 +49,7 @@ void Rows::note_search(KeyColumns columns, int32_t looked_at) {
   known->looked_at += looked_at;
 }
 
-const KeyIndex* Rows::keys(KeyColumns columns) {
+const KeyIndex* Rows::keys(KeyColumns columns) try {
   constexpr int worth = 16;
   Searched* const known = searched(columns);
   const int32_t rows = count(Buffer::primary);
@@ -59,15 +59,17 @@ const KeyIndex* Rows::keys(KeyColumns columns) {
     known->index.add(key_at(slot, columns), slot);
   }
   return &known->index;
+} catch (const std::bad_alloc&) {
+  searched_.clear();  // it can do without
+  return nullptr;
 }
 
-// Without memory for them there are none: they can be made again.
 template <class Change>
 void Rows::change_indexes(const Change& change) try {
   for (Searched& known : searched_)
     if (known.indexed) change(known);
 } catch (const std::bad_alloc&) {
-  searched_.clear();
+  searched_.clear();  // they can be made again
 }
 
 void Rows::add_to_indexes(int32_t before, std::span<const RowSlot> slots) {

@@ -40,17 +40,17 @@ class TermReader {
   // In a loop mostly the values alone are new: what stands before them is in `heads` from last time.
   bool read(Terms& terms, std::span<TermHead> heads) {
     for (; at_ < end_; ++terms.count) {
+      term_ = at_;
       if (terms.count == terms.all.size()) return false;
       TermHead& head = heads[terms.count];
       if (!head.text.empty() && common_prefix(rest(), head.text) == head.text.size()) {
         at_ += head.text.size();
       } else {
-        const char16_t* const begin = at_;
         skip_blanks();
         if (terms.count && at_ == end_) return true;
         head.text.clear();
         if ((terms.count && !take_and()) || !read_head(head)) return false;
-        head.text.assign(begin, at_);
+        head.text.assign(term_, at_);
       }
       Term& term = terms.all[terms.count];
       term.column = head.column;
@@ -61,6 +61,13 @@ class TermReader {
       }
     }
     return terms.count;
+  }
+
+  // After read() has met something else: what stands behind the terms and an `and`. Empty if it isn't so.
+  Text others(const Terms& terms) {
+    at_ = term_;
+    skip_blanks();
+    return terms.count && take_and() ? rest() : Text();
   }
 
  private:
@@ -167,7 +174,7 @@ class TermReader {
   }
 
   const Store& store_;
-  const char16_t *at_, *const end_;
+  const char16_t *at_, *const end_, *term_ = at_;
 };
 
 // ---- Searching
@@ -186,9 +193,9 @@ struct Wanted {
   SearchKey key = any_key;
 };
 
-// The first row where the terms hold and `others_hold`, if that is given; 0: there is none.
+// The first row where the terms hold and `others_hold`, if there are others; 0: there is none.
 int32_t search(Rows& rows, std::span<const Term> terms, int32_t from, int32_t to,
-               const std::function<bool(Place)>& others_hold = {}) {
+               const std::function<bool(Place)>* others_hold = nullptr) {
   const int step = to < from ? -1 : 1;
   const Wanted wanted(terms);
   const KeyIndex* index = wanted.columns.empty() ? nullptr : rows.keys(wanted.columns);
@@ -205,7 +212,7 @@ int32_t search(Rows& rows, std::span<const Term> terms, int32_t from, int32_t to
     ++looked_at;
     const RowSlot slot = rows.slot(Buffer::primary, row);
     const auto holds = [&](const Term& term) { return term.holds(rows.column(term.column), slot); };
-    if (std::ranges::all_of(terms, holds) && (!others_hold || others_hold(Place{slot, row}))) found = row;
+    if (std::ranges::all_of(terms, holds) && (!others_hold || (*others_hold)(Place{slot, row}))) found = row;
     if (index && others_hold) index = rows.keys(wanted.columns);  // a script may have changed it
   }
   constexpr int few = 8;  // no index would be quicker
@@ -237,25 +244,46 @@ std::optional<int32_t> Store::find_plainly(Text text, int32_t from, int32_t to) 
   return search(*rows_, std::span(terms.all).first(terms.count), from, std::clamp(to, 1, row_count()));
 }
 
+// A condition that stands behind plain terms, and mostly is the same as last time. Null when it can't be had for
+// itself.
+std::shared_ptr<const Expression> Store::other_condition(Text text) try {
+  if (text.empty()) return nullptr;
+  if (other_condition_.text == text) return other_condition_.condition;
+  other_condition_ = {std::u16string(text), nullptr};
+  auto condition = std::make_shared<const Expression>(compile_condition({session, *definition_}, text));
+  // `A and B or C` has other parts, and scripts may count on being called for each row.
+  const bool apart = condition->op != Op::either && !(condition->uses & Expression::uses_order);
+  if (apart) other_condition_.condition = std::move(condition);
+  return other_condition_.condition;
+} catch (const Mistake&) {
+  return nullptr;  // the whole will tell where it is
+}
+
 int32_t Store::find(Text text, int32_t from, int32_t to) {
-  if (const auto row = find_plainly(text, from, to)) return *row;
+  Terms terms;
+  TermReader reader(*this, text);
+  if (reader.read(terms, term_heads_)) return find_plainly(text, from, to).value_or(0);
   Calculator calculator(*this);
-  Expression condition;
-  try {
-    condition = compile_condition({session, calculator.definition()}, text);
-  } catch (const Mistake& mistake) {
-    fail(u"%s", problem_in(text, mistake).text());
-    return -1;
+  std::shared_ptr<const Expression> condition = other_condition(reader.others(terms));
+  if (!condition) {
+    terms.count = 0;
+    try {
+      condition = std::make_shared<const Expression>(compile_condition({session, calculator.definition()}, text));
+    } catch (const Mistake& mistake) {
+      fail(u"%s", problem_in(text, mistake).text());
+      return -1;
+    }
   }
   if (!row_id(from)) return 0;
-  Search wanted;
+  Search wanted{{terms.all.begin(), terms.all.begin() + terms.count}, {}};
   // Scripts may count on being called for each row.
-  if (condition.uses & Expression::uses_order) wanted.others.push_back(&condition);
-  else wanted.add(condition);
-  const int32_t row = search(calculator.rows(), wanted.terms, from, std::clamp(to, 1, row_count()), [&](Place place) {
+  if (condition->uses & Expression::uses_order) wanted.others.push_back(condition.get());
+  else wanted.add(*condition);
+  const std::function<bool(Place)> others_hold = [&](Place place) {
     const auto holds = [&](const Expression* e) { return is_true(calculator(*e, place)); };
     return std::ranges::all_of(wanted.others, holds) || stopped();
-  });
+  };
+  const int32_t row = search(calculator.rows(), wanted.terms, from, std::clamp(to, 1, row_count()), &others_hold);
   return stopped() ? -1 : row;
 }
 

@@ -73,6 +73,7 @@ void Store::adopt(DefinitionPtr definition) {
   known_names_.clear();
   recent_names_ = {};
   term_heads_ = {};
+  other_condition_ = {};
   if (!can_be_current(current_column_)) {
     pending_.reset();
     current_column_ = 0;

@@ -266,6 +266,12 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   mutable std::array<RecentName, Spelling::hashes> recent_names_{};
   int search_column(Text name) const;
   std::array<TermHead, most_plain_terms> term_heads_;  // of the last one that `find` got
+  struct OtherCondition {
+    std::u16string text;
+    std::shared_ptr<const Expression> condition;
+  };
+  OtherCondition other_condition_;  // what stood behind them
+  std::shared_ptr<const Expression> other_condition(Text);
   std::shared_ptr<Rows> rows_;
   bool attached_ = true;
   std::u16string error_;

@@ -188,7 +188,14 @@ void Calendar::paint(Canvas& canvas) {
   canvas.label(today_text(today()), today_line(), link, enabled() ? look::accent : look::grey_text, centered);
 }
 
-// ---- For screen readers. The parts of days count from the first cell.
+// ---- For screen readers. A day has the same part in every month that shows it.
+
+static constexpr int32_t day_parts = 60'000;
+
+static uint16_t part_of(Day day) {
+  const int32_t number = int32_t(day.time_since_epoch().count() % day_parts);
+  return uint16_t(first_day_part + (number + day_parts) % day_parts);
+}
 
 void Calendar::describe(Accessible& self) const {
   self.role = "calendar";
@@ -197,7 +204,6 @@ void Calendar::describe(Accessible& self) const {
                 {.role = "push button", .name = u"Next month", .bounds = arrow(false), .part = on_part}};
   if (style_.today_line)
     self.parts.push_back({.role = "push button", .name = today_word(), .bounds = today_line(), .part = today_part});
-  const Day start = sheet(0).start;
   for (int32_t index = 0; index < months(); ++index)
     each_day(index, [&](Day day, Rect cell, bool) {
       const int32_t number = int32_t(unsigned(time::year_month_day(day).day()));
@@ -207,12 +213,13 @@ void Calendar::describe(Accessible& self) const {
                             .focused = day == caret_ && focused(),
                             .disabled = !allowed().contains(day),
                             .bounds = cell,
-                            .part = uint16_t(first_day_part + (day - start).count())});
+                            .part = part_of(day)});
     });
 }
 
 void Calendar::on_invoke(uint16_t part) {
-  const Day day = part == today_part ? today() : sheet(0).start + days(part - first_day_part);
+  const Day start = sheet(0).start;
+  const Day day = part == today_part ? today() : start + days((part - part_of(start) + day_parts) % day_parts);
   focus();
   if (part == back_part || part == on_part) turn(part == back_part ? -1 : 1);
   else if (part && allowed().contains(day)) choose(day, false);

@@ -31,7 +31,8 @@ class MdiClient : public Widget {
   void refresh_frame();
   void fit_bars();  // to the sheets that reach beyond the client area
 
-  void describe(Accessible& about) const override { about.role = "desktop frame"; }
+  // A "desktop frame" would hold the desktop's applications, and readers took each sheet for one.
+  void describe(Accessible& about) const override { about.role = "layered pane"; }
 
  protected:
   void on_begin() override;

@@ -21,6 +21,12 @@ class DropDown::List : public ListBox {
   }
   int32_t item_under(Point p) const { return client().contains(p) ? item_at(p) : -1; }
 
+  // While it is open, a reader follows the item at hand.
+  void describe(Accessible& self) const override {
+    ListBox::describe(self);
+    if (field && field->is_open())
+      for (Accessible& item : self.parts) item.focused = top() + item.part - 1 == marked();
+  }
   void on_invoke(uint16_t part) override {
     if (field && part && has(top() + part - 1)) field->pick(top() + part - 1);
   }
