@@ -1,5 +1,6 @@
 // Natives that read and set items and their statuses, and that type into the current item.
 #include <cfloat>
+#include <cmath>
 
 #include "features/ravelin/natives/call.h"
 #include "runtime/typedef/ids/types.h"
@@ -102,74 +103,124 @@ int32_t fnzqSetItem(ObThis* s, uint32_t count) {
   return call.status(set_item(*call.store, row, column, node));
 }
 
-// ---- The quick forms: an item of the primary buffer that is there, by its row and the name or number of a column
+// ---- The quick forms: an item that is there, by its row and the name or number of a column
 
 namespace {
 
 struct QuickItem {
-  [[gnu::always_inline]] explicit QuickItem(const QuickCall& call) {
-    Store* const of = find_store(call.session, call.self);
+  QuickItem() = default;
+  [[gnu::always_inline]] QuickItem(QuickCall call, Buffer buffer) {
+    Store* const of = find_store(call.self()->session, call.self());
     if (!of || !call.has(0, type_long)) return;
+    if (call.has(1, type_string)) {
+      const Store::Named& known = of->named(text_of(call[1]));
+      column = known.number;
+      cells = known.cells;
+    } else if (call.has(1, type_integer) && of->has_column(int16_t(call[1].u))) {
+      column = int16_t(call[1].u);
+      cells = &of->rows().column(column - 1);
+    }
+    if (!cells) return;
     row = int32_t(call[0].u);
-    if (call.has(1, type_string)) column = of->column_number(text_of(call[1]));
-    else if (call.has(1, type_integer)) column = int16_t(call[1].u);
-    if (of->has_column(column) && of->rows().has(Buffer::primary, row)) store = of;
+    slot = of->rows().list(buffer).find(uint32_t(row) - 1);
+    if (slot != no_slot) store = of;
   }
   explicit operator bool() const { return store; }
-  const Column& cells() const { return store->rows().column(column - 1); }
-  RowSlot slot() const { return store->rows().slot(Buffer::primary, row); }
 
   Store* store = nullptr;
+  const Column* cells = nullptr;
   int32_t row = 0;
   int column = 0;
+  RowSlot slot = no_slot;
 };
 
-bool answer_item(const QuickCall& call, uint16_t type) {
-  const QuickItem item(call);
-  if (call.count != 2 || !item || item.cells().type() != type) return false;
-  return call.answer(node_of(call.session, item.cells().get(item.slot()), type));
+// (row, column, buffer, original): the original is the item itself unless that has changed.
+[[gnu::noinline]] QuickItem item_anywhere(QuickCall call) {
+  if (!call.has(2, ids::type::zqbuffer) || !call.has(3, type_boolean) || call[2].u > uint64_t(Buffer::filtered))
+    return {};
+  const QuickItem item(call, Buffer(call[2].u));
+  return item && call[3].u && item.cells->marked(item.slot) ? QuickItem() : item;
+}
+// (row, column [, buffer, original])
+[[gnu::always_inline]] inline QuickItem item_to_read(QuickCall call) {
+  return call.count() == 4 ? item_anywhere(call) : QuickItem(call, Buffer::primary);
+}
+
+bool answer_moment(QuickCall call, uint16_t type) {
+  const QuickItem item = item_to_read(call);
+  return item && item.cells->type() == type &&
+         call.answer(node_of(call.self()->session, item.cells->get(item.slot), type));
 }
 
 }  // namespace
 
-bool fnGetItemString(const QuickCall& call) { return answer_item(call, type_string); }
-bool fnGetItemUnformattedString(const QuickCall& call) { return answer_item(call, type_string); }
-bool fnGetItemDate(const QuickCall& call) { return answer_item(call, type_date); }
-bool fnGetItemTime(const QuickCall& call) { return answer_item(call, type_time); }
-bool fnGetItemDateTime(const QuickCall& call) { return answer_item(call, type_datetime); }
+bool fnGetItemString(QuickCall call) {
+  const QuickItem item = item_to_read(call);
+  if (!item || item.cells->type() != type_string) return false;
+  if (!item.cells->filled(item.slot)) return call.answer(node_null(type_string));
+  return call.answer(node_string(call.self()->session, item.cells->text(item.slot)));
+}
+bool fnGetItemUnformattedString(QuickCall call) { return fnGetItemString(call); }
+bool fnGetItemDate(QuickCall call) { return answer_moment(call, type_date); }
+bool fnGetItemTime(QuickCall call) { return answer_moment(call, type_time); }
+bool fnGetItemDateTime(QuickCall call) { return answer_moment(call, type_datetime); }
 
-bool fnGetItemNumber(const QuickCall& call) {
-  const QuickItem item(call);
-  if (call.count != 2 || !item || !is_numeric(item.cells().type())) return false;
-  if (!item.cells().filled(item.slot())) return call.answer(node_null(type_double));
-  const double number = item.cells().number(item.slot());
+bool fnGetItemNumber(QuickCall call) {
+  const QuickItem item = item_to_read(call);
+  if (!item) return false;
+  const bool filled = item.cells->filled(item.slot);
+  if (filled && item.cells->type() == type_long) return call.answer(node_double(item.cells->whole(item.slot)));
+  if (!is_numeric(item.cells->type())) return false;
+  if (!filled) return call.answer(node_null(type_double));
+  const double number = item.cells->number(item.slot);
   return number != DBL_MAX && call.answer(node_double(number));
 }
 
-bool fnGetItemDecimal(const QuickCall& call) {
-  const QuickItem item(call);
-  const uint16_t type = call.count == 2 && item ? item.cells().type() : uint16_t(type_void);
+bool fnGetItemDecimal(QuickCall call) {
+  const QuickItem item = item_to_read(call);
+  const uint16_t type = item ? item.cells->type() : uint16_t(type_void);
   if (type != type_decimal && !is_whole(type)) return false;
-  Value value = item.cells().get(item.slot());
+  Value value = item.cells->get(item.slot);
   if (is_null(value)) return call.answer(node_null(type_decimal));
   std::u16string unused;
-  if (!fit(value, {type_decimal}, unused)) return false;
-  call.slot->set_decimal(std::get<Decimal>(value));
-  return true;
+  if (type != type_decimal && !fit(value, {type_decimal}, unused)) return false;
+  return call.answer(std::get<Decimal>(value));
 }
 
-bool fnzqSetItem(const QuickCall& call) {
-  const QuickItem item(call);
-  if (call.count != 3 || !item || call[2].is_reference() || call[2].is_class()) return false;
-  const uint16_t type = item.cells().type();
-  const bool own = call.has(2, type);  // as most are: there is nothing to convert
-  Value value;
-  if (own && type == type_long) value = int64_t(int32_t(call[2].u));
-  else if (own && type == type_double) value = call[2].d;
-  else if (own && type == type_string) value = text_of(call[2]);
-  else return call.answer(node_integer(set_item(*item.store, item.row, item.column, call[2]) ? 1 : -1));
-  item.store->rows().set(item.slot(), item.column - 1, value, item.row);
-  return call.answer(node_integer(1));
+// Most values are of the column's type, or numbers that become one without much ado. `put` gets the item as it is kept;
+// false: the long way finds out.
+template <class Put>
+static bool put_quickly(QuickCall call, const QuickItem& item, const Put& put) {
+  const OBDATA& given = call[2];
+  const bool is_long = call.has(2, type_long), is_whole = is_long || call.has(2, type_integer);
+  const int32_t whole = is_long ? int32_t(given.u) : int16_t(given.u);
+  switch (item.cells->type()) {
+    case type_long:
+      if (is_whole) return put(whole);
+      return call.has(2, type_double) && std::fabs(given.d) < INT32_MAX && put(int32_t(given.d));
+    case type_double:
+      if (call.has(2, type_double)) return put(given.d);
+      return is_whole && put(double(whole));
+    case type_decimal: {
+      if (!is_whole && !call.has(2, type_decimal)) return false;
+      Decimal number = is_whole ? dec_from_longlong(whole) : decimal_of(given);
+      const int places = item.store->definition().field(item.column - 1).places;
+      return (places < 0 || dec_round(number, number, places)) && put(number);
+    }
+    case type_string: return call.has(2, type_string) && put(text_of(given));
+    default: return false;
+  }
+}
+
+bool fnzqSetItem(QuickCall call) {
+  const QuickItem item(call, Buffer::primary);
+  if (!item || call[2].is_reference() || call[2].is_class()) return false;
+  const auto put = [&](const auto& value) {
+    item.store->rows().put(item.slot, item.column - 1, value, item.row);
+    return true;
+  };
+  const bool done = put_quickly(call, item, put) || set_item(*item.store, item.row, item.column, call[2]);
+  return call.answer(node_integer(done ? 1 : -1));
 }
 
 // ---- Statuses
@@ -181,6 +232,20 @@ int32_t fnzqGetItemStatus(ObThis* s, uint32_t count) {
   const Buffer buffer = call.buffer();
   const std::optional<Status> status = call.ready() ? call->status(row, column, buffer) : std::nullopt;
   return call.enumerated_result(status ? std::optional(int(*status)) : std::nullopt, ids::type::zqitemstatus);
+}
+
+bool fnzqGetItemStatus(QuickCall call) {
+  const Store* const store = find_store(call.self()->session, call.self());
+  if (!store || !call.has(0, type_long) || !call.has(2, ids::type::zqbuffer)) return false;
+  const int column = call.has(1, type_string)    ? store->column_number(text_of(call[1]))
+                     : call.has(1, type_integer) ? int16_t(call[1].u)
+                                                 : -1;
+  const auto buffer = Buffer(std::min<uint64_t>(call[2].u, 255));
+  const bool is_row = call.has(1, type_integer) && !column;
+  const std::optional<Status> status =
+      column > 0 || is_row ? store->status(int32_t(call[0].u), column, buffer) : std::nullopt;
+  return status && call.answer(node_enumerated(uint16_t(*status), ids::type::zqitemstatus,
+                                               call.self()->session->typedef_group_id));
 }
 
 int32_t fnzqSetItemStatus(ObThis* s, uint32_t count) {
