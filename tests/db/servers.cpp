@@ -233,11 +233,18 @@ TEST_P(Postgres, KeepsPasswordsToItself) {
 // Where it has decimal commas, the server would take the point of a number for one between thousands.
 TEST_P(Postgres, StoresMoneyAsItIs) {
   if (!connection_->execute(u"set lc_monetary to 'de_DE.utf8'").ok()) GTEST_SKIP() << "there is no German locale";
+  reconnect(u";pqopt={options=-clc_monetary=de_DE.utf8}");
   run(u"create table account (amount money)");
   run(u"insert into account values (?)", {77.25});
   reconnect(u";pqopt={options=-clc_monetary=de_DE.utf8}");
   run(u"update account set amount = amount + ? where amount = ?", {0.5, 77.25});
   EXPECT_EQ(all(u"select amount::numeric from account"), "77.75");
+
+  run(u"drop table account");
+  reconnect(u";pqopt={options=-clc_monetary=de_DE.utf8}");
+  ASSERT_TRUE(open()->execute(u"create table account (amount money)").ok());
+  run(u"insert into account values (?)", {77.25});
+  EXPECT_EQ(all(u"select amount::numeric from account"), "77.25");
 }
 
 // The driver would take today for such a date, and a size of its own for columns that have none.

@@ -393,6 +393,10 @@ subroutine run (string who, boolean yielding)
       if yielding then yield()
    end while
 end subroutine
+function string forever ()
+   run("web", false)
+   return ""
+end function
 subroutine ask (string port)
    connection line
    n_work far
@@ -421,15 +425,22 @@ def endless_scripts():
             while user + " runs" not in server.lines:
                 time.sleep(0.01)
         clients["eve"].socket.close()
+        page = Peer(server.port)
+        page.send(127, text("n_work") + text("forever") + bytes(8))
+        while "web runs" not in server.lines:
+            time.sleep(0.01)
         boss = Peer(server.port)
-        boss.login("boss")
-        boss.ask(STOP_CONNECT, text(QUEUE) + text(f"Connection:{numbers['ann']}") + b"\0")
+        numbers["web"] = boss.login("boss")[0] - 1
+        for who in "ann", "web":
+            boss.ask(STOP_CONNECT, text(QUEUE) + text(f"Connection:{numbers[who]}") + b"\0")
         while "ann has gone" not in server.lines:
             time.sleep(0.1)
+        while page.socket.recv(1000):                                  # its script has been stopped
+            pass
         boss.disconnect()
     assert server.status == 0, server.status
-    assert sorted(server.lines[5:8]) == ["bob has gone", "boss has gone", "eve has gone"], server.lines
-    assert server.lines[8:] == ["closed"], server.lines
+    assert sorted(server.lines[6:9]) == ["bob has gone", "boss has gone", "eve has gone"], server.lines
+    assert server.lines[9:] == ["closed"], server.lines
 
 
 def another_server_does_not_answer():

@@ -229,12 +229,15 @@ void DKX_SESSION_SERVICE::forceDisconnect(std::u16string_view requester) {
   if (!requester.empty()) sent_away_ = true;
   connection_.trace->traceMessage(SMI_TRACE::object_life | SMI_TRACE::object_calls, line_forced, connection_.id);
   // The request of a web server is answered, and then ends the connection itself.
-  if (!queueEnd(requester) && (isIdle() || !requester.empty())) connection_.close();
+  const bool serves_web = !web_session_.load().expired();
+  if (!queueEnd(requester) && (isIdle() || !(requester.empty() || serves_web))) connection_.close();
 }
 
 // A script that goes on for ever would keep its client, whether that is there or not.
 void DKX_SESSION_SERVICE::hurry() {
-  const std::shared_ptr<ObSession> session = sent_away_ ? this->session() : nullptr;
+  if (!sent_away_) return;
+  std::shared_ptr<ObSession> session = this->session();
+  if (!session) session = web_session_.load().lock();
   if (session) session->hurry();
 }
 

@@ -44,6 +44,7 @@ class DKX_SESSION_SERVICE final : public SMI_SERVICE,
   void forceDisconnect(std::u16string_view requester) override;
   void hurry() override;
   bool isIdle() override { return !pending_; }
+  void serveWeb(const std::shared_ptr<ObSession>& session) { web_session_ = session; }
   void countWork(int change) { pending_ += uint32_t(change); }  // of a request that is done with elsewhere
 
   // ---- For a client's session that waits for a reply
@@ -90,6 +91,7 @@ class DKX_SESSION_SERVICE final : public SMI_SERVICE,
   std::shared_ptr<DKX_RemoteSession> remote_;
   DKX_Client client_;
   DateTime connected_;
+  std::atomic<std::weak_ptr<ObSession>> web_session_;       // that of a web server's request, which ends with it
   std::atomic<uint32_t> calls_{0}, pending_{0}, posts_{0};  // the last two: not done with
   std::atomic<uint32_t> last_call_{0};                      // in milliseconds, as tick_count() has it
   std::atomic<uint8_t> privilege_{noconnectprivilege};

@@ -285,6 +285,7 @@ SmiError dkx_execute_web_request(std::shared_ptr<SMI_CONNECTION> connection, con
     request->sendError(format_text(u"Error reading message '%s'", error.text));
   } else {
     request->session = connection->listener->createSession();
+    dkx_session_service(*connection).serveWeb(request->session);
     if (request->session && request->session->addRequest(request) >= 0) return {};
     request->refuseClass();
   }

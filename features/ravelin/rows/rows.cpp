@@ -153,8 +153,8 @@ std::vector<RowSlot> Rows::take(Buffer buffer, int32_t first, int32_t last) {
   if (buffer == Buffer::primary) take_from_indexes(first, slots);
   if (buffer == Buffer::deleted) {
     for (const RowSlot slot : slots) {
-      exchange.authors.erase({id(slot), Exchange::deletion});
-      if (!exchange.last_sent || is_new(status(slot))) continue;
+      const bool by_sender = exchange.authors.erase({id(slot), Exchange::deletion});
+      if (!(exchange.last_sent || by_sender) || is_new(status(slot))) continue;
       exchange.restored.insert(id(slot));
       touch(slot);
     }

@@ -71,13 +71,13 @@ void set_option(int socket, int level, int option, int value) {
   ::setsockopt(socket, level, option, &value, sizeof value);
 }
 
-// What the driver was asked for stays.
+// What the driver was asked for stays. So do the clients of our own servers that come meanwhile: these look after
+// silence themselves.
 void notice_silence(int socket) {
+  if (tcp_option(socket, TCP_KEEPIDLE) <= silent_seconds) return;
   set_option(socket, SOL_SOCKET, SO_KEEPALIVE, 1);
-  if (tcp_option(socket, TCP_KEEPIDLE) > silent_seconds) {
-    set_option(socket, IPPROTO_TCP, TCP_KEEPIDLE, silent_seconds);
-    set_option(socket, IPPROTO_TCP, TCP_KEEPINTVL, probe_seconds);
-  }
+  set_option(socket, IPPROTO_TCP, TCP_KEEPIDLE, silent_seconds);
+  set_option(socket, IPPROTO_TCP, TCP_KEEPINTVL, probe_seconds);
   if (!tcp_option(socket, TCP_USER_TIMEOUT)) {
     set_option(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, given_up_milliseconds);
   }

@@ -161,7 +161,7 @@ int64_t ScriptFile::seek(int64_t distance, uint16_t origin) {
   int64_t target = 0;
   if (origin > from_end || __builtin_add_overflow(start, distance, &target) || target < 0) return -1;
   position = target;
-  follow_end(origin == from_end && distance == 0);
+  if (distance || origin != from_current) follow_end(origin == from_end && distance == 0);  // else it only asks
   return target - mark;
 }
 

@@ -183,8 +183,7 @@ class Postgres final : public OdbcConnection, public PatientServer {
     // A machine that loses its power says nothing to the server, which would keep its locks for two hours.
     ask(u"select set_config('tcp_keepalives_idle', '60', false), set_config('tcp_keepalives_interval', '10', false), "
         u"set_config('tcp_keepalives_count', '6', false) where current_setting('tcp_keepalives_idle')::integer > 60");
-    take_points_for_money(
-        u" and exists (select from pg_attribute where atttypid = 'money'::regtype and attrelid > 16383)");
+    has_commas_ = ask(u"select ('1.50'::money <> 1.5::numeric::money)::integer") == u"1";
     return true;
   }
 
@@ -281,9 +280,12 @@ class Postgres final : public OdbcConnection, public PatientServer {
 
   // Numbers arrive as texts, and where the server's money has decimal commas, 77.25 would be 7,725. Other databases
   // keep the server's words for money, since to_char has them, too.
-  void take_points_for_money(std::u16string_view condition) {
-    ask(std::u16string(u"select set_config('lc_monetary', 'C', false) where '1.50'::money <> 1.5::numeric::money")
-            .append(condition));
+  // Somebody else may add a column for money at any time, and a setting goes with the transaction that is undone.
+  void take_points_for_money(std::u16string_view text) {
+    if (makes_money(text)) ask(u"select set_config('lc_monetary', 'C', false)");
+    else if (!in_transaction_ && !begun_)
+      ask(u"select set_config('lc_monetary', 'C', false) "
+          u"where exists (select from pg_attribute where atttypid = 'money'::regtype and attrelid > 16383)");
   }
 
   static bool makes_money(std::u16string_view text) {
@@ -299,7 +301,7 @@ class Postgres final : public OdbcConnection, public PatientServer {
   // It forgets the savepoint for the statement that follows a fetch from a cursor on the server.
   bool enter(std::u16string_view text) override {
     if (!OdbcConnection::enter(text)) return false;
-    if (makes_money(text)) take_points_for_money(u"");
+    if (has_commas_) take_points_for_money(text);
     if (std::exchange(fetched_, false) && server_cursors_ && (in_transaction_ || begun_)) ask(u"reset kx.nothing");
     return true;
   }
@@ -399,6 +401,7 @@ class Postgres final : public OdbcConnection, public PatientServer {
   } last_read_;
   std::map<std::u16string, bool> is_procedure_;
   SQLINTEGER server_cursors_ = 0;
+  bool has_commas_ = false;  // in money, unless it is told otherwise
   bool limited_ = false;  // how long a statement waits for locks, outside transactions
 };
 
