@@ -4,7 +4,7 @@
 namespace kx {
 
 #define NATIVE(name) int32_t name(ObThis*, uint32_t);
-#define QUICK(name) NATIVE(name) bool name(const QuickCall&);
+#define QUICK(name) NATIVE(name) bool name(QuickCall);
 #include "runtime/typedef/feature_natives.inc"
 #undef NATIVE
 #undef QUICK

@@ -30,6 +30,7 @@ bool is_inline(InsCode code, bool runs_often) {
     case ins_MOVE_OUT:
     case ins_COMPUTE:
     case ins_COMPUTE_ANY:
+    case ins_CALL_QUICK:
     case ins_CALCULATE:
     case ins_JN_DECIMALS:
     case ins_PLACE:

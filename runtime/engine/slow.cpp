@@ -582,7 +582,8 @@ static OBDATA text_operand(ObThis* s, Slot& slot, bool of_variable, uint16_t typ
 // The usual case: two texts, neither of them empty. False when it is another one, and nothing has been done. The left
 // text grows when nobody else has it, or when it is that of the place for which the result is; then the result is
 // there.
-static bool join_texts(ObThis* s, OBDATA* place, Slot& left, Slot& right, uint16_t how, Slot& result) {
+[[gnu::always_inline]] static inline bool join_texts(ObThis* s, OBDATA* place, Slot& left, Slot& right, uint16_t how,
+                                                     Slot& result) {
   const OBDATA &a = left.node, &b = right.node;
   if (!is_plain_text(a) || !is_plain_text(b) || !a.text || !b.text || a.text == b.text) return false;
   const size_t head = text_length(a.text), tail = text_length(b.text), bytes = (head + tail + 1) * sizeof(char16_t);
@@ -619,7 +620,9 @@ static bool join(ObThis* s, OBDATA* place, Slot& left, Slot& right, uint16_t how
 }
 
 bool concatenate(ObThis* s, const Ins* ip, Slot* base) {
-  join(s, nullptr, slot_at(base, ip->b), slot_at(base, ip->c0), ip->c1, slot_at(base, ip->a));
+  Slot &left = slot_at(base, ip->b), &right = slot_at(base, ip->c0), &result = slot_at(base, ip->a);
+  if (!(ip->c1 & join_blobs) && join_texts(s, nullptr, left, right, ip->c1, result)) return true;
+  join(s, nullptr, left, right, ip->c1, result);
   return !s->engine.run_stopped;
 }
 

@@ -13,17 +13,27 @@ namespace kx {
 
 using NativeFunction = int32_t (*)(ObThis*, uint32_t count);
 
+struct QuickPlaces {  // of the operands below, in the caller's frame, in 8-byte words
+  static constexpr size_t most = 4;
+  uint16_t arguments[most] = {};
+  uint16_t object = 0, result = 0;
+  uint16_t count = 0;
+  uint16_t ending = 0;                              // a bit for each argument that ends with the call
+  static constexpr uint16_t wants_number = 0x8000;  // in `ending`: the result is read as one, and never released
+};
+static_assert(sizeof(QuickPlaces) == 16);  // as an instruction
 // A native that loops call all the time can have a quick form besides, a function of the same name, and `quick` behind
 // its declaration. It finds the arguments where they lie, looks at their types itself, and runs no script. False: this
 // call isn't so plain, nothing has been done, and the usual form follows. That one also raises all errors, as the
 // largest number of a type is one: an overflow.
 struct QuickCall {
-  ObThis* const session;
-  OB_OBJECT_BASE* const self;
-  OT_EXPR_STACK_SLOT* const slot;  // for the result; the arguments lie behind it
-  const uint32_t count;
+  OT_EXPR_STACK_SLOT* const frame;
+  const QuickPlaces* const places;
 
-  const OBDATA& operator[](uint32_t index) const { return slot[1 + index].node; }
+  OBDATA& at(uint16_t place) const { return *reinterpret_cast<OBDATA*>(reinterpret_cast<uint64_t*>(frame) + place); }
+  uint32_t count() const { return places->count; }
+  OB_OBJECT_BASE* self() const { return at(places->object).object; }
+  const OBDATA& operator[](uint32_t index) const { return at(places->arguments[index]); }
   bool has(uint32_t index, uint16_t type) const {  // a single value of that very type, not null
     uint32_t head;                                 // flags and type
     std::memcpy(&head, &(*this)[index].flags, sizeof head);
@@ -31,11 +41,15 @@ struct QuickCall {
     return (head & telling) == uint32_t(type) << 16;
   }
   bool answer(const OBDATA& value) const {  // a single one, which owns what it has
-    slot->node = value;
+    at(places->result) = value;
+    return true;
+  }
+  bool answer(const Decimal& value) const {
+    reinterpret_cast<OT_EXPR_STACK_SLOT&>(at(places->result)).set_decimal(value);
     return true;
   }
 };
-using QuickNative = bool (*)(const QuickCall&);
+using QuickNative = bool (*)(QuickCall);
 
 // The arguments of the running native: slots of the value stack, or nodes that its caller made. Whoever calls a
 // native, also from within another, sets a list of its own and restores the old one afterwards.
@@ -81,5 +95,7 @@ struct NativeForms {
   QuickNative quick = nullptr;
 };
 NativeForms load_native(std::u16string_view library, std::u16string_view alias);
+// Whether a built-in class has a function of this name with a quick form.
+bool may_be_quick(std::u16string_view function);
 
 }  // namespace kx

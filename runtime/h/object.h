@@ -123,8 +123,8 @@ class OB_OBJECT_LOCAL final : public OB_OBJECT_BASE {
 struct CallTarget {
   OB_RUNTIME_CLASS* type = nullptr;  // whose row it is
   union {
-    const void* code = nullptr;       // first decoded instruction
-    bool (*quick)(const QuickCall&);  // of a native: its quick form, if it has one
+    const void* code = nullptr;  // first decoded instruction
+    bool (*quick)(QuickCall);    // of a native: its quick form, if it has one
   };
   const DecodedRoutine* routine = nullptr;  // of a native: only its parameters, if they are simple values
   uint32_t bytes = UINT32_MAX;              // stack room of a frame. Where there is none, calls leave the loop.

@@ -19,7 +19,7 @@ namespace kx {
 
 // What is declared and has no body is an error of the linker.
 #define NATIVE(name) int32_t name(ObThis*, uint32_t);
-#define QUICK(name) NATIVE(name) bool name(const QuickCall&);
+#define QUICK(name) NATIVE(name) bool name(QuickCall);
 #define ELSEWHERE(name, declared, library)
 #include "runtime/typedef/natives.inc"
 #undef NATIVE
@@ -119,6 +119,13 @@ const FeatureNative* find_elsewhere(std::u16string_view library, std::string_vie
 }
 
 }  // namespace
+
+bool may_be_quick(std::u16string_view function) {
+  static constexpr std::u16string_view names[] = {
+#include "runtime/typedef/quick_functions.inc"
+  };
+  return std::ranges::any_of(names, [&](std::u16string_view name) { return same_name(function, name); });
+}
 
 NativeForms load_native(std::u16string_view library, std::u16string_view alias) {
   const std::string name = to_utf8(alias);

@@ -230,6 +230,16 @@ TEST_P(Postgres, KeepsPasswordsToItself) {
   run(u"drop role kx_odd");
 }
 
+// Where it has decimal commas, the server would take the point of a number for one between thousands.
+TEST_P(Postgres, StoresMoneyAsItIs) {
+  if (!connection_->execute(u"set lc_monetary to 'de_DE.utf8'").ok()) GTEST_SKIP() << "there is no German locale";
+  run(u"create table account (amount money)");
+  run(u"insert into account values (?)", {77.25});
+  reconnect(u";pqopt={options=-clc_monetary=de_DE.utf8}");
+  run(u"update account set amount = amount + ? where amount = ?", {0.5, 77.25});
+  EXPECT_EQ(all(u"select amount::numeric from account"), "77.75");
+}
+
 // The driver would take today for such a date, and a size of its own for columns that have none.
 TEST_P(Postgres, ReadsNothingThatIsntThere) {
   run(u"create table odd (d date, t timestamp, rate numeric, price numeric(28, 6), name varchar, code varchar(255), more jsonb)");

@@ -112,6 +112,17 @@ std::string feature_natives(const Declarations& d) {
   return text;
 }
 
+std::string quick_functions(const Declarations& d) {
+  std::set<std::string> names;
+  for (const TypeLines& t : d.types)
+    for (const FunctionLine& f : t.functions)
+      if (const auto home = d.natives.find(f.alias); home != d.natives.end() && home->second.quick)
+        names.insert(f.name);
+  std::string text;
+  for (const std::string& name : names) text += "u\"" + name + "\",\n";
+  return text;
+}
+
 std::string posted_events(const Declarations& d) {
   const auto& values = d.type("trigevent").values;
   std::ostringstream text;
@@ -140,6 +151,7 @@ int main(int count, char** arguments) try {
   for (const TypeLines& t : d.types)
     if (!t.is_enum) write("ids/" + t.name + ".h", class_header(t));
   write("natives.inc", native_list(d));
+  write("quick_functions.inc", quick_functions(d));
   write("feature_natives.inc", feature_natives(d));
   for (const auto& [name, page] : reference_pages(d)) write("reference/" + name, page);
   write("tables.inc", machine_code_tables(d));

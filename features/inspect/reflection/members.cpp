@@ -59,7 +59,10 @@ ScriptDefinition::ScriptDefinition(const std::shared_ptr<TypeInfoContext>& conte
   alias = text_at(types.names, p.alias);
   signature = text_at(types.arguments, p.signature);
   if (p.kind() == OB_PROTOTYPE::external) external_library = text_at(types.names, p.library);
-  if (p.kind() == OB_PROTOTYPE::native) system_library = text_at(types.names, p.library);
+  if (p.kind() == OB_PROTOTYPE::native) {
+    system_library = text_at(types.names, p.library);
+    alias = alias.substr(0, alias.find(u"_for_"));  // a class can have a native of its own under a common name
+  }
   access = access_of(p.access());
   slot = found.slot;
   exception_count = p.exception_count;

@@ -99,6 +99,7 @@ void Completion::run() {
   for (int index = d_.column_count_; index < int(d_.fields_.size()); ++index) compile_formula(index, nowhere);
   for (Field& field : d_.fields_) finish_field(field);
   compile_settings(d_.root_);
+  for (Field& field : d_.fields_) field.initial_formula = field.block->formula(u"initial_value");
 }
 
 // ---- Collecting

@@ -73,6 +73,7 @@ struct Field : ItemType {
   bool key = false, nullable = true, automatic = false, written = false;
   bool is_word = false;  // expressions understand something else by its name
   Kept initial;
+  const Expression* initial_formula = nullptr;
   std::vector<std::pair<Kept, Text>> choices;  // values with their labels
 };
 

@@ -1,5 +1,6 @@
 // Natives that read and set items and their statuses, and that type into the current item.
 #include <cfloat>
+#include <cmath>
 
 #include "features/ravelin/natives/call.h"
 #include "runtime/typedef/ids/types.h"
@@ -102,74 +103,128 @@ int32_t fnzqSetItem(ObThis* s, uint32_t count) {
   return call.status(set_item(*call.store, row, column, node));
 }
 
-// ---- The quick forms: an item of the primary buffer that is there, by its row and the name or number of a column
+// ---- The quick forms: an item that is there, by its row and the name or number of a column
 
 namespace {
 
 struct QuickItem {
-  [[gnu::always_inline]] explicit QuickItem(const QuickCall& call) {
-    Store* const of = find_store(call.session, call.self);
+  QuickItem() = default;
+  [[gnu::always_inline]] QuickItem(QuickCall call, Buffer buffer) {
+    Store* const of = find_store(call.self()->session, call.self());
     if (!of || !call.has(0, type_long)) return;
+    if (call.has(1, type_string)) {
+      const Store::Named& known = of->named(text_of(call[1]));
+      column = known.number;
+      cells = known.cells;
+    } else if (call.has(1, type_integer) && of->has_column(int16_t(call[1].u))) {
+      column = int16_t(call[1].u);
+      cells = &of->rows().column(column - 1);
+    }
+    if (!cells) return;
     row = int32_t(call[0].u);
-    if (call.has(1, type_string)) column = of->column_number(text_of(call[1]));
-    else if (call.has(1, type_integer)) column = int16_t(call[1].u);
-    if (of->has_column(column) && of->rows().has(Buffer::primary, row)) store = of;
+    slot = of->rows().list(buffer).find(uint32_t(row) - 1);
+    if (slot != no_slot) store = of;
   }
   explicit operator bool() const { return store; }
-  const Column& cells() const { return store->rows().column(column - 1); }
-  RowSlot slot() const { return store->rows().slot(Buffer::primary, row); }
 
   Store* store = nullptr;
+  const Column* cells = nullptr;
   int32_t row = 0;
   int column = 0;
+  RowSlot slot = no_slot;
 };
 
-bool answer_item(const QuickCall& call, uint16_t type) {
-  const QuickItem item(call);
-  if (call.count != 2 || !item || item.cells().type() != type) return false;
-  return call.answer(node_of(call.session, item.cells().get(item.slot()), type));
+// What reads an item has the form (row, column [, buffer, original]). The short one goes straight to its reader.
+using Reader = bool (*)(QuickCall, const QuickItem&);
+
+// The original is the item itself unless that has changed.
+template <Reader read>
+[[gnu::noinline]] bool read_anywhere(QuickCall call) {
+  const bool fits = call.has(2, ids::type::zqbuffer) && call.has(3, type_boolean);
+  if (!fits || call[2].u > uint64_t(Buffer::filtered)) return false;
+  const QuickItem item(call, Buffer(call[2].u));
+  return item && !(call[3].u && item.cells->marked(item.slot)) && read(call, item);
+}
+template <Reader read>
+[[gnu::always_inline]] inline bool read_item(QuickCall call) {
+  if (call.count() == 4) return read_anywhere<read>(call);
+  const QuickItem item(call, Buffer::primary);
+  return item && read(call, item);
+}
+
+[[gnu::always_inline]] inline bool read_text(QuickCall call, const QuickItem& item) {
+  if (item.cells->type() != type_string) return false;
+  if (!item.cells->filled(item.slot)) return call.answer(node_null(type_string));
+  return call.answer(node_string(call.self()->session, item.cells->text(item.slot)));
+}
+
+template <uint16_t type>
+bool read_moment(QuickCall call, const QuickItem& item) {
+  return item.cells->type() == type && call.answer(node_of(call.self()->session, item.cells->get(item.slot), type));
+}
+
+[[gnu::always_inline]] inline bool read_number(QuickCall call, const QuickItem& item) {
+  const bool filled = item.cells->filled(item.slot);
+  if (filled && item.cells->type() == type_long) return call.answer(node_double(item.cells->whole(item.slot)));
+  if (!is_numeric(item.cells->type())) return false;
+  if (!filled) return call.answer(node_null(type_double));
+  const double number = item.cells->number(item.slot);
+  return number != DBL_MAX && call.answer(node_double(number));
+}
+
+[[gnu::always_inline]] inline bool read_decimal(QuickCall call, const QuickItem& item) {
+  const uint16_t type = item.cells->type();
+  if (type != type_decimal && !is_whole(type)) return false;
+  const Value value = item.cells->get(item.slot);
+  if (is_null(value)) return call.answer(node_null(type_decimal));
+  if (const auto* whole = std::get_if<int64_t>(&value)) return call.answer(dec_from_longlong(*whole));
+  return call.answer(std::get<Decimal>(value));
 }
 
 }  // namespace
 
-bool fnGetItemString(const QuickCall& call) { return answer_item(call, type_string); }
-bool fnGetItemUnformattedString(const QuickCall& call) { return answer_item(call, type_string); }
-bool fnGetItemDate(const QuickCall& call) { return answer_item(call, type_date); }
-bool fnGetItemTime(const QuickCall& call) { return answer_item(call, type_time); }
-bool fnGetItemDateTime(const QuickCall& call) { return answer_item(call, type_datetime); }
+bool fnGetItemString(QuickCall call) { return read_item<read_text>(call); }
+bool fnGetItemUnformattedString(QuickCall call) { return read_item<read_text>(call); }
+bool fnGetItemDate(QuickCall call) { return read_item<read_moment<type_date>>(call); }
+bool fnGetItemTime(QuickCall call) { return read_item<read_moment<type_time>>(call); }
+bool fnGetItemDateTime(QuickCall call) { return read_item<read_moment<type_datetime>>(call); }
+bool fnGetItemNumber(QuickCall call) { return read_item<read_number>(call); }
+bool fnGetItemDecimal(QuickCall call) { return read_item<read_decimal>(call); }
 
-bool fnGetItemNumber(const QuickCall& call) {
-  const QuickItem item(call);
-  if (call.count != 2 || !item || !is_numeric(item.cells().type())) return false;
-  if (!item.cells().filled(item.slot())) return call.answer(node_null(type_double));
-  const double number = item.cells().number(item.slot());
-  return number != DBL_MAX && call.answer(node_double(number));
+// Most values are of the column's type, or numbers that become one without much ado. `put` gets the item as it is kept;
+// false: the long way finds out.
+template <class Put>
+static bool put_quickly(QuickCall call, const QuickItem& item, const Put& put) {
+  const OBDATA& given = call[2];
+  const bool is_long = call.has(2, type_long), is_whole = is_long || call.has(2, type_integer);
+  const int32_t whole = is_long ? int32_t(given.u) : int16_t(given.u);
+  switch (item.cells->type()) {
+    case type_long:
+      if (is_whole) return put(whole);
+      return call.has(2, type_double) && std::fabs(given.d) < INT32_MAX && put(int32_t(given.d));
+    case type_double:
+      if (call.has(2, type_double)) return put(given.d);
+      return is_whole && put(double(whole));
+    case type_decimal: {
+      if (!is_whole && !call.has(2, type_decimal)) return false;
+      Decimal number = is_whole ? dec_from_longlong(whole) : decimal_of(given);
+      const int places = item.store->definition().field(item.column - 1).places;
+      return (places < 0 || dec_round(number, number, places)) && put(number);
+    }
+    case type_string: return call.has(2, type_string) && put(text_of(given));
+    default: return false;
+  }
 }
 
-bool fnGetItemDecimal(const QuickCall& call) {
-  const QuickItem item(call);
-  const uint16_t type = call.count == 2 && item ? item.cells().type() : uint16_t(type_void);
-  if (type != type_decimal && !is_whole(type)) return false;
-  Value value = item.cells().get(item.slot());
-  if (is_null(value)) return call.answer(node_null(type_decimal));
-  std::u16string unused;
-  if (!fit(value, {type_decimal}, unused)) return false;
-  call.slot->set_decimal(std::get<Decimal>(value));
-  return true;
-}
-
-bool fnzqSetItem(const QuickCall& call) {
-  const QuickItem item(call);
-  if (call.count != 3 || !item || call[2].is_reference() || call[2].is_class()) return false;
-  const uint16_t type = item.cells().type();
-  const bool own = call.has(2, type);  // as most are: there is nothing to convert
-  Value value;
-  if (own && type == type_long) value = int64_t(int32_t(call[2].u));
-  else if (own && type == type_double) value = call[2].d;
-  else if (own && type == type_string) value = text_of(call[2]);
-  else return call.answer(node_integer(set_item(*item.store, item.row, item.column, call[2]) ? 1 : -1));
-  item.store->rows().set(item.slot(), item.column - 1, value, item.row);
-  return call.answer(node_integer(1));
+bool fnzqSetItem(QuickCall call) {
+  const QuickItem item(call, Buffer::primary);
+  if (!item || call[2].is_reference() || call[2].is_class()) return false;
+  const auto put = [&](const auto& value) {
+    item.store->rows().put(item.slot, item.column - 1, value, item.row);
+    return true;
+  };
+  const bool done = put_quickly(call, item, put) || set_item(*item.store, item.row, item.column, call[2]);
+  return call.answer(node_integer(done ? 1 : -1));
 }
 
 // ---- Statuses
@@ -181,6 +236,20 @@ int32_t fnzqGetItemStatus(ObThis* s, uint32_t count) {
   const Buffer buffer = call.buffer();
   const std::optional<Status> status = call.ready() ? call->status(row, column, buffer) : std::nullopt;
   return call.enumerated_result(status ? std::optional(int(*status)) : std::nullopt, ids::type::zqitemstatus);
+}
+
+bool fnzqGetItemStatus(QuickCall call) {
+  const Store* const store = find_store(call.self()->session, call.self());
+  if (!store || !call.has(0, type_long) || !call.has(2, ids::type::zqbuffer)) return false;
+  const int column = call.has(1, type_string)    ? store->column_number(text_of(call[1]))
+                     : call.has(1, type_integer) ? int16_t(call[1].u)
+                                                 : -1;
+  const auto buffer = Buffer(std::min<uint64_t>(call[2].u, 255));
+  const bool is_row = call.has(1, type_integer) && !column;
+  const std::optional<Status> status =
+      column > 0 || is_row ? store->status(int32_t(call[0].u), column, buffer) : std::nullopt;
+  return status && call.answer(node_enumerated(uint16_t(*status), ids::type::zqitemstatus,
+                                               call.self()->session->typedef_group_id));
 }
 
 int32_t fnzqSetItemStatus(ObThis* s, uint32_t count) {

@@ -26,8 +26,8 @@ int32_t FN_ZQRowsCopyMove(ObThis* s, uint32_t count, bool move) {
 }  // namespace
 
 int32_t fnRowCount(ObThis* s, uint32_t) { return count_rows(s, Buffer::primary); }
-bool fnRowCount(const QuickCall& call) {
-  const Store* const store = find_store(call.session, call.self);
+bool fnRowCount(QuickCall call) {
+  const Store* const store = find_store(call.self()->session, call.self());
   return call.answer(node_long(store ? store->row_count() : 0));
 }
 int32_t fnDeletedCount(ObThis* s, uint32_t) { return count_rows(s, Buffer::deleted); }
@@ -57,6 +57,13 @@ int32_t fnInsertRow(ObThis* s, uint32_t count) {
   Call call(s, count);
   const int32_t before = call.whole();
   return call.long_result(call.ready() ? call->insert_row(before) : -1);
+}
+
+bool fnInsertRow(QuickCall call) {
+  Store* const store = find_store(call.self()->session, call.self());
+  if (!store || !call.has(0, type_long)) return false;
+  const auto row = store->insert_plainly(int32_t(call[0].u));
+  return row && call.answer(node_long(*row));
 }
 
 int32_t fnDeleteRow(ObThis* s, uint32_t count) {
@@ -135,8 +142,8 @@ int32_t fnzqFind(ObThis* s, uint32_t count) {
   return call.long_result(call.ready() ? call->find(condition, from, to) : -1);
 }
 
-bool fnzqFind(const QuickCall& call) {
-  Store* const store = find_store(call.session, call.self);
+bool fnzqFind(QuickCall call) {
+  Store* const store = find_store(call.self()->session, call.self());
   if (!store || !call.has(0, type_string) || !call.has(1, type_long) || !call.has(2, type_long)) return false;
   const auto row = store->find_plainly(text_of(call[0]), int32_t(call[1].u), int32_t(call[2].u));
   return row && call.answer(node_long(*row));

@@ -29,16 +29,16 @@ Column::Column(uint16_t type)
 void Column::reserve(RowSlot slots) {
   while (chunks_.size() * chunk_cells < slots) {
     filled_.resize((chunks_.size() + 1) * chunk_cells / 64);
+    marked_.resize(filled_.size());
     chunks_.emplace_back(new std::byte[chunk_cells * width_]);
   }
 }
 
 void Column::set(RowSlot slot, const Value& value) {
   using std::get;
-  const uint64_t bit = uint64_t(1) << slot % 64;
   if (has_pieces() && filled(slot)) dead_bytes_ += read<Piece>(slot).bytes;
   if (is_null(value)) {
-    filled_[slot / 64] &= ~bit;
+    filled_[slot / 64] &= ~bit(slot);
     return;
   }
   const auto store = [&](const void* data, size_t bytes) {
@@ -55,13 +55,24 @@ void Column::set(RowSlot slot, const Value& value) {
     case type_blob: store(get<db::Bytes>(value).data(), get<db::Bytes>(value).size()); break;
     default: write(slot, pack(get<DateTime>(value)));
   }
-  filled_[slot / 64] |= bit;
+  filled_[slot / 64] |= bit(slot);
+}
+
+void Column::put(RowSlot slot, Text text) {
+  const size_t bytes = text.size() * sizeof(char16_t);
+  Piece old = filled(slot) ? read<Piece>(slot) : Piece{0, 0};
+  if (bytes > old.bytes || !bytes) return set(slot, text);
+  std::memmove(arena_.at(old.place), text.data(), bytes);
+  dead_bytes_ += old.bytes - bytes;
+  old.bytes = uint32_t(bytes);
+  write(slot, old);
 }
 
 void Column::remove_dead() {
   // It takes a look at every cell, which a few dead bytes aren't worth.
   const size_t cells = chunks_.size() * chunk_cells;
-  if (dead_bytes_ < std::max(arena_.bytes() / 2, cells * 4)) return;
+  most_dead_ = std::max({arena_.bytes() / 2, cells * 4, size_t(1)});
+  if (dead_bytes_ < most_dead_) return;
   Arena fresh;
   std::vector<uint32_t> places;  // the cells change only when nothing can fail any more
   for (RowSlot slot = 0; slot < cells; ++slot)

@@ -1,6 +1,7 @@
 // The items of one column, by the slots of their rows: cells of one width in chunks that never move, a bit for null,
 // and an arena for texts and blobs.
 #pragma once
+#include <algorithm>
 #include <cstring>
 #include <memory>
 #include <vector>
@@ -17,7 +18,7 @@ constexpr RowSlot no_slot = UINT32_MAX;
 class Arena {
  public:
   uint32_t add(const void* data, size_t bytes);
-  const char16_t* at(uint32_t place) const { return pages_[place / page] + place % page; }
+  char16_t* at(uint32_t place) const { return pages_[place / page] + place % page; }
   size_t bytes() const { return pages_.size() * page * sizeof(char16_t); }
 
  private:
@@ -37,11 +38,35 @@ class Column {
   bool filled(RowSlot slot) const { return filled_[slot / 64] >> slot % 64 & 1; }  // not null
   inline double number(RowSlot) const;                                             // one that is filled
   int32_t whole(RowSlot slot) const { return read<int32_t>(slot); }                // the same of a long
-  void set(RowSlot, const Value&);                                                 // of the column's type
+  Text text(RowSlot slot) const {                                                  // the same
+    const Piece piece = read<Piece>(slot);
+    return Text(arena_.at(piece.place), piece.bytes / sizeof(char16_t));
+  }
+  void set(RowSlot, const Value&);  // of the column's type
+  // The same for an item as it is kept, which is the quickest way: int32_t, double, Decimal or Text.
+  template <class Item>
+  bool holds(RowSlot slot, const Item& value) const {
+    if (!filled(slot)) return false;
+    if constexpr (std::is_same_v<Item, Decimal>) return dec_compare(read<Decimal>(slot), value) == 0;
+    else return read<Item>(slot) == value;
+  }
+  bool holds(RowSlot slot, Text text) const { return filled(slot) && is_same(this->text(slot), text); }
+  template <class Item>
+  void put(RowSlot slot, const Item& value) {
+    write(slot, value);
+    filled_[slot / 64] |= bit(slot);
+  }
+  void put(RowSlot, Text);  // perhaps in the place of the old one
+
+  // A mark for whoever knows the column's items.
+  bool marked(RowSlot slot) const { return marked_[slot / 64] & bit(slot); }
+  void mark(RowSlot slot, bool on) { marked_[slot / 64] = (marked_[slot / 64] & ~bit(slot)) | (on ? bit(slot) : 0); }
+  void remove_marks() { std::ranges::fill(marked_, 0); }
+
   void prefetch(RowSlot slot) const { __builtin_prefetch(cell(slot)); }
   // Gives back the room of replaced texts once they are half of all. Texts that were handed out end here.
   void tidy() {
-    if (dead_bytes_) remove_dead();
+    if (dead_bytes_ >= most_dead_) remove_dead();
   }
 
  private:
@@ -50,26 +75,27 @@ class Column {
   };
   static constexpr RowSlot chunk_cells = 1024;
 
+  static uint64_t bit(RowSlot slot) { return uint64_t(1) << slot % 64; }
   void remove_dead();
   std::byte* cell(RowSlot slot) const { return chunks_[slot / chunk_cells].get() + slot % chunk_cells * width_; }
   bool has_pieces() const { return type_ == type_string || type_ == type_blob; }
-  template <class T>
+  template <class T>  // as wide as the cells
   T read(RowSlot slot) const {
     T value;
-    std::memcpy(&value, cell(slot), sizeof value);
+    std::memcpy(&value, chunks_[slot / chunk_cells].get() + slot % chunk_cells * sizeof value, sizeof value);
     return value;
   }
   template <class T>
   void write(RowSlot slot, const T& value) {
-    std::memcpy(cell(slot), &value, sizeof value);
+    std::memcpy(chunks_[slot / chunk_cells].get() + slot % chunk_cells * sizeof value, &value, sizeof value);
   }
 
   uint16_t type_;
   uint32_t width_;
   std::vector<std::unique_ptr<std::byte[]>> chunks_;
-  std::vector<uint64_t> filled_;
+  std::vector<uint64_t> filled_, marked_;
   Arena arena_;
-  size_t dead_bytes_ = 0;
+  size_t dead_bytes_ = 0, most_dead_ = 1;
 };
 
 inline double Column::number(RowSlot slot) const {
@@ -89,10 +115,7 @@ inline Value Column::get(RowSlot slot) const {
     case type_real: return double(read<float>(slot));
     case type_double: return read<double>(slot);
     case type_decimal: return read<Decimal>(slot);
-    case type_string: {
-      const Piece piece = read<Piece>(slot);
-      return Text(arena_.at(piece.place), piece.bytes / sizeof(char16_t));
-    }
+    case type_string: return text(slot);
     case type_blob: {
       const Piece piece = read<Piece>(slot);
       return db::Bytes(reinterpret_cast<const uint8_t*>(arena_.at(piece.place)), piece.bytes);

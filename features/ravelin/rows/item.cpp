@@ -157,10 +157,7 @@ std::u16string type_words(const ItemType& item) {
 
 bool same_payload(const Value& a, const Value& b) {
   const auto* const text = get_if<Text>(&a);
-  if (!text) return compare(a, b) == 0;
-  const Text other = get<Text>(b);
-  return text->size() == other.size() &&
-         (text->empty() || !std::memcmp(text->data(), other.data(), text->size() * sizeof(char16_t)));
+  return text ? is_same(*text, get<Text>(b)) : compare(a, b) == 0;
 }
 
 int compare(const Value& a, const Value& b) {

@@ -1,6 +1,7 @@
 // The value of an item or an expression. Its type is known beside it, as a type code of scripts: long, ulong, longlong
 // and boolean travel as whole numbers, real as a double.
 #pragma once
+#include <cstring>
 #include <optional>
 #include <string>
 #include <utility>
@@ -20,6 +21,7 @@ class Kept {
   Kept() = default;
   Kept(const Value&);
   operator Value() const;
+  bool null() const { return is_null(value_); }
 
  private:
   Value value_;
@@ -48,6 +50,9 @@ bool fit(Value&, const ItemType&, std::u16string& buffer);
 bool parse(Text, const ItemType&, Value&);
 std::u16string type_words(const ItemType&);  // "a date", for messages
 
+inline bool is_same(Text a, Text b) {  // in every character
+  return a.size() == b.size() && (a.empty() || !std::memcmp(a.data(), b.data(), a.size() * sizeof(char16_t)));
+}
 // Of values of one type. Null is the same as null, and texts must agree in every character.
 bool same_payload(const Value&, const Value&);
 inline bool same(const Value& a, const Value& b) {

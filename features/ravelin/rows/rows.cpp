@@ -199,7 +199,6 @@ void Rows::clear() {
   records_ = std::vector<Record>();
   free_ = std::vector<RowSlot>();
   originals_.clear();
-  changed_.clear();
   searched_.clear();
   slots_of_ids_.clear();
   for (SlotList& buffer : buffers_) buffer = {};
@@ -209,11 +208,6 @@ void Rows::clear() {
 }
 
 // ---- Items
-
-bool Rows::changed(RowSlot slot, int column) const {
-  const size_t bit = bit_of(slot, column);
-  return records_[slot].has_originals && bit < changed_.size() && changed_[bit];
-}
 
 Value Rows::original(RowSlot slot, int column) const {
   if (!changed(slot, column)) return get(slot, column);
@@ -242,8 +236,7 @@ void Rows::set(RowSlot slot, int column, const Value& value, int32_t row) {
 void Rows::forget_originals(RowSlot slot) {
   if (!records_[slot].has_originals) return;
   originals_.erase(slot);
-  for (size_t bit = bit_of(slot, 0), end = std::min(bit_of(slot + 1, 0), changed_.size()); bit < end; ++bit)
-    changed_[bit] = false;
+  for (Column& column : columns_) column.mark(slot, false);
   records_[slot].has_originals = false;
 }
 
@@ -255,10 +248,8 @@ void Rows::set_status(RowSlot slot, Status status) {
 
 void Rows::mark_changed(RowSlot slot, int column, const Value& original) {
   if (!changed(slot, column)) {
-    const size_t bit = bit_of(slot, column);
-    if (changed_.size() <= bit) changed_.resize(bit_of(slots(), 0));
     if (!is_null(original)) originals_[slot].push_back({column, original});
-    changed_[bit] = true;
+    columns_[size_t(column)].mark(slot, true);
   }
   records_[slot].has_originals = true;
   set_status(slot, is_new(status(slot)) ? Status::new_changed : Status::changed);
@@ -266,7 +257,7 @@ void Rows::mark_changed(RowSlot slot, int column, const Value& original) {
 
 void Rows::mark_unchanged(RowSlot slot, int column) {
   if (!changed(slot, column)) return;
-  changed_[bit_of(slot, column)] = false;
+  columns_[size_t(column)].mark(slot, false);
   if (const auto all = originals_.find(slot); all != originals_.end())
     std::erase_if(all->second, [&](const Original& one) { return one.column == column; });
 }
@@ -278,7 +269,7 @@ void Rows::reset_statuses() {
     record.has_originals = false;
   }
   originals_.clear();
-  changed_.clear();
+  for (Column& column : columns_) column.remove_marks();
   exchange.withdrawn.clear();
   exchange.restored.clear();
   tell({Change::rows});

@@ -96,10 +96,22 @@ class Rows {
   void prefetch(RowSlot slot, int column) const { columns_[size_t(column)].prefetch(slot); }
   // Another value makes the item and its row changed. `row` is for those who are told.
   void set(RowSlot, int column, const Value&, int32_t row);
+  // The same for an item as the column keeps it. Most are set again and again, and nobody asks what was there.
+  template <class Item>
+  void put(RowSlot slot, int column, const Item& value, int32_t row) {
+    Column& cells = columns_[size_t(column)];
+    if (cells.holds(slot, value)) return;
+    if (!cells.marked(slot) || !is_changed(status(slot)) || holds_ || remembers(column))
+      return set(slot, column, as_value(value), row);
+    cells.put(slot, value);
+    cells.tidy();
+    touch(slot);
+    tell({Change::item, row, 1, column + 1});
+  }
 
   Status status(RowSlot slot) const { return records_[slot].status; }
   void set_status(RowSlot, Status);  // `unchanged` and `new_row` forget the originals
-  bool changed(RowSlot, int column) const;
+  bool changed(RowSlot slot, int column) const { return columns_[size_t(column)].marked(slot); }
   void mark_changed(RowSlot, int column, const Value& original);  // one that is changed keeps its original
   void mark_unchanged(RowSlot, int column);
   void reset_statuses();  // as after an update
@@ -160,14 +172,21 @@ class Rows {
     int column;
     Kept value;
   };
-  size_t bit_of(RowSlot slot, int column) const { return size_t(slot) * columns_.size() + size_t(column); }
+  template <class Item>
+  static Value as_value(const Item& item) {
+    if constexpr (std::is_same_v<Item, int32_t>) return int64_t(item);
+    else return item;
+  }
+  bool remembers(int column) const {  // what was there
+    const auto finds_by_it = [&](const Searched& known) { return known.columns.has(column); };
+    return journal || !exchange.authors.empty() || std::ranges::any_of(searched_, finds_by_it);
+  }
   void forget_originals(RowSlot);
   void give_id(RowSlot);
 
   std::vector<Column> columns_;
   std::vector<Record> records_;
   std::vector<RowSlot> free_;
-  std::vector<bool> changed_;                                     // by item
   std::unordered_map<RowSlot, std::vector<Original>> originals_;  // of those that weren't null, as most of new rows are
   SlotList buffers_[3];
   int32_t last_id_ = 0;

@@ -13,6 +13,13 @@ class SlotList {
   size_t size() const { return slots_.size() - gap_size_; }
   RowSlot operator[](size_t index) const { return slots_[index < gap_ ? index : index + gap_size_]; }
 
+  // no_slot if there is no such row.
+  RowSlot find(size_t index) const {
+    if (index < gap_) [[likely]]
+      return slots_[index];
+    return index < size() ? slots_[index + gap_size_] : no_slot;
+  }
+
   void insert(size_t index, std::span<const RowSlot> more) {
     mark_between(index, more);
     move_gap(index);
@@ -33,7 +40,8 @@ class SlotList {
   }
   void assign(std::vector<RowSlot> slots) {
     slots_ = std::move(slots);
-    gap_ = gap_size_ = 0;
+    gap_ = slots_.size();
+    gap_size_ = 0;
     marks_.clear();
   }
   std::vector<RowSlot> part(size_t index, size_t count) const {

@@ -20,8 +20,8 @@ struct Term {
     return comparison_holds(op, compare_operands(items.get(slot), value, op <= Op::unequal));
   }
 
-  int column = 0;
-  Op op = Op::equal;
+  int column;
+  Op op;
   Value value;
 };
 
@@ -155,9 +155,10 @@ class TermReader {
     const bool negative = take(u'-');
     uint64_t number = 0;
     const auto digits = [&] {
-      const char16_t* const begin = at_;
-      for (; at_ < end_ && is_digit(*at_); ++at_) number = number * 10 + (*at_ - u'0');
-      return at_ - begin;
+      const char16_t *const begin = at_, *at = begin;
+      for (; at < end_ && is_digit(*at); ++at) number = number * 10 + (*at - u'0');
+      at_ = at;
+      return at - begin;
     };
     const ptrdiff_t whole = digits();
     const bool point = take(u'.');

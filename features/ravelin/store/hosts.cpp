@@ -130,6 +130,10 @@ Host* search_host(ObThis* s, const OB_OBJECT_BASE* object) {
   return nullptr;
 }
 
+Store* search_store(ObThis* s, OB_OBJECT_BASE* object) {
+  return FN_ZQGetEngineObject(s, object).get();  // it has another owner, too
+}
+
 bool FN_ZQBeginHost(ObThis* s, OB_OBJECT_BASE* object, std::shared_ptr<View> view) {
   if (find_host(s, object)) return false;
   Host& host = state_of<Stores>(s).hosts[object];

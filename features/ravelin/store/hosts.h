@@ -67,9 +67,12 @@ inline Host* find_host(ObThis* s, const OB_OBJECT_BASE* object) {
   Host* const recent = all ? all->recent[Stores::place_of(object)] : nullptr;
   return object && recent && recent->object.object == object ? recent : search_host(s, object);
 }
+Store* search_store(ObThis*, OB_OBJECT_BASE*);
+inline const size_t slot_of_stores = feature_slot<Stores>();  // known before any call
 inline Store* find_store(ObThis* s, OB_OBJECT_BASE* object) {
-  const Host* const host = find_host(s, object);
-  return host ? host->store.get() : FN_ZQGetEngineObject(s, object).get();  // a child's has another owner, too
+  const auto* const all = static_cast<const Stores*>(s->features.by_slot[slot_of_stores]);
+  const Host* const recent = all ? all->recent[Stores::place_of(object)] : nullptr;
+  return object && recent && recent->object.object == object ? recent->store.get() : search_store(s, object);
 }
 
 }  // namespace kx::ravelin

@@ -56,22 +56,30 @@ std::u16string Store::property(const Target& target) {
   return definition_->standard_text(block, *target.attribute);
 }
 
-int Store::search_column(Text name) const {
+const Store::Named Store::nothing_;
+
+const Store::Named& Store::search_column(Text name) const {
   auto known = known_names_.find(name);
   if (known == known_names_.end()) {
     const int number = definition_->field_number(name);
+    if (!number) return nothing_;
     constexpr size_t most = 1000;  // a script may make up ever new ones
-    if (!number || known_names_.size() == most) return number;
+    if (known_names_.size() == most) forget_names();
     known = known_names_.emplace(name, number).first;
   }
-  recent_names_[Spelling(name).hash()] = {Spelling(name), known->first, known->second};
-  return known->second;
+  const int number = known->second;
+  const Column* const cells = has_column(number) ? &rows_->column(number - 1) : nullptr;
+  return recent_names_[Spelling(name).hash()] = {Spelling(name), known->first.data(), number, cells};
+}
+
+void Store::forget_names() const {
+  known_names_.clear();
+  recent_names_ = {};
 }
 
 void Store::adopt(DefinitionPtr definition) {
   definition_ = std::move(definition);
-  known_names_.clear();
-  recent_names_ = {};
+  forget_names();
   term_heads_ = {};
   other_condition_ = {};
   if (!can_be_current(current_column_)) {

@@ -34,6 +34,13 @@ bool Store::stopped() const { return !attached_ || session->engine.pending_excep
 // ---- Telling of changes
 
 void Store::rows_changed(const Change& change) {
+  const bool has_view = host ? host->view != nullptr : child_view != nullptr;
+  if (change.kind == Change::item && !has_view && !pages_ && listeners.empty() && !generation_ &&
+      !columns_of_sums_.has(change.column) && !group_columns_.has(change.column)) {
+    ++version_;  // nobody else wants to know, as most of the time
+    ++data_version_;
+    return;
+  }
   if (change.kind < Change::item) follow_current_row(change);
   tell(change);
 }
@@ -52,7 +59,11 @@ void Store::forget_results(const Change& change) {
   if (of_selection ? definition_->watches_selection() : change.kind != Change::text) {
     ++data_version_;
     const int column = change.kind == Change::item ? change.column : 0;
-    if (!sums_.empty()) std::erase_if(sums_, [&](const auto& known) { return known.second->columns.has(column); });
+    if (columns_of_sums_.has(column)) {
+      std::erase_if(sums_, [&](const auto& known) { return known.second->columns.has(column); });
+      columns_of_sums_ = {};
+      for (const auto& [serial, sums] : sums_) columns_of_sums_.add(sums->columns);
+    }
     if (group_columns_.has(column)) {
       group_starts_.clear();
       group_columns_ = {};
@@ -120,19 +131,42 @@ int32_t Store::row_id(int32_t row) const {
   return rows_->has(Buffer::primary, row) ? rows_->id(rows_->slot(Buffer::primary, row)) : 0;
 }
 
+bool Store::has_initial_formulas() const {
+  return std::ranges::any_of(definition_->columns(), [](const Field& column) { return column.initial_formula; });
+}
+
+RowSlot Store::make_row() {
+  const RowSlot slot = rows_->make(Status::new_row);
+  for (int index = 0; const Field& column : definition_->columns()) {
+    if (!column.initial.null()) rows_->fill(slot, index, column.initial);
+    ++index;
+  }
+  return slot;
+}
+
 // Formulas see the plain initial values of all columns.
-void Store::fill_initial_values(RowSlot slot) {
+void Store::calculate_initial_values(RowSlot slot) {
   Calculator calculator(*this);
   std::u16string buffer;
-  for (int index = 0; const Field& column : calculator.definition().columns())
-    calculator.rows().fill(slot, index++, column.initial);
   for (int index = 0; const Field& column : calculator.definition().columns()) {
-    if (const Expression* formula = column.block->formula(u"initial_value")) {
-      Value value = calculator(*formula, {slot});
+    if (column.initial_formula) {
+      Value value = calculator(*column.initial_formula, {slot});
       if (fit(value, column, buffer)) calculator.rows().fill(slot, index, value);
     }
     ++index;
   }
+}
+
+int32_t Store::put_row(int32_t before, RowSlot slot) {
+  const int32_t row = rows_->has(Buffer::primary, before) ? before : row_count() + 1;
+  rows_->put(Buffer::primary, row, {&slot, 1});
+  return row;
+}
+
+std::optional<int32_t> Store::insert_plainly(int32_t before) {
+  const bool announces = !current_id_ || current_id_ != announced_id_;
+  if (before < 0 || announces || link || !attached_ || rows_->held() || has_initial_formulas()) return {};
+  return put_row(before, make_row());
 }
 
 int32_t Store::insert_row(int32_t before) {
@@ -143,14 +177,13 @@ int32_t Store::insert_row(int32_t before) {
   if (!may_move_rows()) return -1;
   retrieve_lookups();
   const std::shared_ptr<Rows> rows = rows_;
-  const RowSlot slot = rows->make(Status::new_row);
-  fill_initial_values(slot);
+  const RowSlot slot = make_row();
+  if (has_initial_formulas()) calculate_initial_values(slot);
   if (stopped() || rows != rows_) {
     rows->drop({&slot, 1});
     return -1;
   }
-  const int32_t row = rows->has(Buffer::primary, before) ? before : row_count() + 1;
-  rows->put(Buffer::primary, row, {&slot, 1});
+  const int32_t row = put_row(before, slot);
   announce_row();
   return row;
 }
@@ -259,6 +292,7 @@ std::optional<int32_t> Store::height_of(int32_t row) const {
 
 void Store::use_rows(std::shared_ptr<Rows> rows) {
   rows_ = std::move(rows);
+  forget_names();
   rows_->users.push_back(this);
   current_row_ = current_id_ = announced_id_ = 0;
   pending_.reset();

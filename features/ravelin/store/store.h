@@ -100,13 +100,22 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   std::u16string modify(Text items) override;
   bool change_definition(const std::function<void(Block& root)>&, Text text = {});  // mistakes have places in `text`
   bool set_property(Text path, Text value);
-  int column_number(Text name) const override {  // the same as in the definition, which is slower
-    if (name.empty()) return 0;
+  // A column or formula by its name, found quicker than in the definition.
+  struct Named {
+    Spelling spelling;
+    const char16_t* name = nullptr;
+    int number = 0;                 // 0: there is none
+    const Column* cells = nullptr;  // of a column
+  };
+  [[gnu::always_inline]] const Named& named(Text name) const {
+    if (name.empty()) return nothing_;
     const Spelling spelling(name);
-    const RecentName& recent = recent_names_[spelling.hash()];
-    const bool same = recent.spelling == spelling && (spelling.is_all() || recent.name == name);
-    return same ? recent.number : search_column(name);
+    const Named& recent = recent_names_[spelling.hash()];
+    const bool same =
+        recent.spelling == spelling && (spelling.is_all() || is_same(name, Text(recent.name, name.size())));
+    return same ? recent : search_column(name);
   }
+  int column_number(Text name) const override { return named(name).number; }
   bool has_column(int column) const { return column >= 1 && column <= definition_->column_count(); }
   bool has_field(int column) const { return column >= 1 && size_t(column) <= definition_->fields().size(); }
 
@@ -119,6 +128,7 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   int32_t row_id(int32_t row) const override;
   int32_t row_of_id(int32_t id) override { return rows_->row_of_id(Buffer::primary, id); }
   int32_t insert_row(int32_t before) override;
+  std::optional<int32_t> insert_plainly(int32_t before);  // nothing if a script may run
   bool delete_row(int32_t row);
   bool discard_rows(int32_t first, int32_t last) override { return discard_rows(first, last, Buffer::primary); }
   bool discard_rows(int32_t first, int32_t last, Buffer);
@@ -239,7 +249,10 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   void follow_current_row(const Change&);
   void adopt(DefinitionPtr);
   int32_t take_top_row(Block& root) const;
-  void fill_initial_values(RowSlot);
+  bool has_initial_formulas() const;
+  RowSlot make_row();
+  void calculate_initial_values(RowSlot);
+  int32_t put_row(int32_t before, RowSlot);
   void move_within(int32_t first, int32_t last, Buffer from, int32_t before, Buffer to);
   void arrange(bool apply_filter, bool always_sort);
   bool read_text(Calculator&, Text, Value&);
@@ -258,13 +271,10 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   };
   // Columns by their names as scripts write them, mostly the same way each time; and those that were asked for last.
   mutable std::unordered_map<std::u16string, int, SpellingHash, std::equal_to<>> known_names_;
-  struct RecentName {
-    Spelling spelling;
-    Text name;
-    int number = 0;
-  };
-  mutable std::array<RecentName, Spelling::hashes> recent_names_{};
-  int search_column(Text name) const;
+  mutable std::array<Named, Spelling::hashes> recent_names_{};
+  static const Named nothing_;
+  const Named& search_column(Text name) const;
+  void forget_names() const;
   std::array<TermHead, most_plain_terms> term_heads_;  // of the last one that `find` got
   struct OtherCondition {
     std::u16string text;
@@ -294,6 +304,7 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
 
   // Computed when next needed after a change of what they are made of.
   std::unordered_map<uint64_t, std::shared_ptr<const Sums>> sums_;
+  ColumnsRead columns_of_sums_;
   std::vector<std::shared_ptr<const std::vector<int32_t>>> group_starts_;
   ColumnsRead group_columns_;
   int formatting_ = 0;  // formats can need themselves by way of shown()

@@ -199,38 +199,39 @@ OBDATA null_result(const Implementation& from) {
   return node_null(declared ? declared : uint16_t(type_any), declared >= first_class_type ? from.group->id : no_group);
 }
 
-// A list of parameters as the row of a native has it: a routine without code. Null unless they are of simple types, so
-// that the type of an argument tells whether it fits.
-const DecodedRoutine* simple_parameters(const Implementation& native) {
+// A list of parameters as the row of a native has it: a routine without code. Null unless they are of simple types or
+// enumerated, so that the type of an argument tells whether it fits. Which enumeration it is doesn't matter: natives
+// have to look at such a number anyway.
+const DecodedRoutine* simple_parameters(ObThis* s, const Implementation& native) {
   static auto& lists = *new std::map<std::vector<uint16_t>, DecodedRoutine>;
   std::vector<uint16_t> types;
+  std::vector<OBDATA> nodes;
   for (int i = 0; i < native.prototype->parameter_count(); ++i) {
     const Parameter p = get_parameter(*native.group, *native.prototype, i);
     const bool passes_value = p.mode() == Parameter::by_value || p.mode() == Parameter::readonly;
-    if (!passes_value || p.is_array() || !p.type || p.type >= first_class_type) return nullptr;
-    types.push_back(p.type);
+    const bool is_enum = p.type >= first_class_type && ob_find_class(s, native.group, p.type).is_enum();
+    if (!passes_value || p.is_array() || !p.type || (p.type >= first_class_type && !is_enum)) return nullptr;
+    types.push_back(is_enum ? uint16_t(known_enumerated) : p.type);
+    nodes.push_back(is_enum ? node_enumerated(0, p.type, native.group->id) : node_null(p.type));
   }
   const auto [known, fresh] = lists.try_emplace(types);
   DecodedRoutine& list = known->second;
   if (!fresh) return &list;
-  for (const uint16_t type : types) {
-    list.frame.initial.push_back(node_null(type));
-    if (!is_word(type)) list.frame.release.push_back(uint16_t(list.frame.initial.size()));
-  }
+  list.frame.initial = std::move(nodes);
   list.parameters = uint16_t(types.size());
   list.sig = signature_number(parameter_types(list));
   return &list;
 }
 
 // From now on calls find the native in its row. One with simple parameters is called by the loop.
-NativeFunction publish_native(CallTarget& target, const Implementation& from) {
+NativeFunction publish_native(ObThis* s, CallTarget& target, const Implementation& from) {
   const NativeForms native =
       from.bound.function ? NativeForms{from.bound.function} : native_forms(*from.group, *from.prototype);
   std::lock_guard lock(decoding);
   if (target.native || !native.usual) return target.native;
   target.quick = native.quick;
   target.native = native.usual;
-  if (const DecodedRoutine* const list = simple_parameters(from)) {
+  if (const DecodedRoutine* const list = simple_parameters(s, from)) {
     target.routine = list;
     target.parameters = list->parameters;
     target.sig.store(list->sig, std::memory_order_release);
@@ -265,7 +266,7 @@ CallResult run_other_kind(ObThis* s, CallTarget& target, const Implementation& f
     case OB_PROTOTYPE::native: {
       if (s->debug_trace.on(30)) s->debug_trace.write(30, u"Executing system dll function\n");
       NativeFunction native = target.native;
-      if (!native) native = publish_native(target, from);
+      if (!native) native = publish_native(s, target, from);
       if (!native) native_missing(s, *from.group, *from.prototype);
       else if (check_native_call(s, *from.group, *from.type, *from.prototype, object, {slot0 + 1, count}))
         done = rt_call_native_method(s, native, object, slot0 + 1, count, result);
@@ -453,27 +454,30 @@ CallResult rt_execute_routine(ObThis* s, CallTarget& target, OB_OBJECT_BASE* obj
   return entered;
 }
 
-[[gnu::noinline]] static const Ins* call_usual_form(ObThis* s, const Ins* next, const CallTarget& target,
-                                                    OB_OBJECT_BASE* object, Slot* slot0) {
+bool end_quick_call(ObThis* s, const Ins* ip, Slot* base) {
+  const auto& places = *reinterpret_cast<const QuickPlaces*>(ip + 1);
+  for (uint16_t k = 0; k < places.count; ++k) {
+    if (!(places.ending >> k & 1)) continue;
+    Slot& argument = slot_at(base, places.arguments[k]);
+    const OBDATA& value = argument.node;  // mostly a number after all
+    if (value.is_class() || (value.mark == mark_owned && ot_type_loc(value))) drop_temporary(s, argument, true);
+  }
+  Slot& result = slot_at(base, places.result);
+  if (places.ending & places.wants_number && owns_something(result.node)) {
+    drop_temporary(s, result, false);
+    rt_error(s, err_damaged_code);
+  }
+  return !s->engine.pending_exception && !s->engine.attention.load(std::memory_order_relaxed);
+}
+
+const Ins* call_known_native(ObThis* s, const Ins* next, const CallTarget& target, OB_OBJECT_BASE* object,
+                             Slot* slot0) {
   const uint32_t count = target.parameters;
   slot0->node = reference_to(object);
   own_views(s, slot0 + 1, count);
   for (uint32_t k = 1; k <= count; ++k) slot0[k].node.flags &= uint16_t(~flag_any);  // which is for scripts, too
   const bool done = run_native(s, target.native, object, slot0 + 1, count);
   return after_entering(s, next, slot0, count, leave_other_kind(s, object, slot0, done, s->call.result));
-}
-
-// Most natives that loops call have a quick form. An object that nobody else holds may end behind the call, which the
-// usual one sees to.
-const Ins* call_known_native(ObThis* s, const Ins* next, const CallTarget& target, OB_OBJECT_BASE* object,
-                             Slot* slot0) {
-  const bool done = target.quick && object->holder_count && target.quick({s, object, slot0, target.parameters});
-  if (!done) return call_usual_form(s, next, target, object, slot0);
-  for (const uint16_t slot : target.routine->frame.release)
-    if (owns_something(slot0[slot].node)) drop_temporary(s, slot0[slot], true);
-  const EngineState& e = s->engine;  // an argument's destructor may have run
-  const bool plain = is_word(slot0->node.type) && !e.pending_exception && !e.attention.load(std::memory_order_relaxed);
-  return plain ? next : after_entering(s, next, slot0, target.parameters, call_done);
 }
 
 const Ins* enter_call(ObThis* s, const Ins* call) {

@@ -50,6 +50,8 @@ uint32_t calls_taken_off(const ObThis*);  // by a debugger
 const Ins* enter_call(ObThis*, const Ins* call);
 // Of a native, when the object and the arguments are what its row wants and nobody watches.
 const Ins* call_known_native(ObThis*, const Ins* next, const CallTarget&, OB_OBJECT_BASE*, Slot* slot0);
+// Releases what ends with a quick call. False: the script must not just go on.
+bool end_quick_call(ObThis*, const Ins* call, Slot* base);
 const Ins* enter_named_call(ObThis*, const Ins* call);
 // What becomes of a call once its arguments have been taken.
 const Ins* after_entering(ObThis*, const Ins* next, Slot* slot0, uint32_t arguments, CallResult);

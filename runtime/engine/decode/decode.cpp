@@ -279,6 +279,9 @@ void Decoder::finish() {
   }
   emit(ins_RETURN, 0, how_it_ends());
   fix_jumps();
+  for (const QuickForm& form : quick_calls_)
+    if (code_.at[form.call].wants_number)
+      reinterpret_cast<QuickPlaces&>(code_.code[form.at + 1]).ending |= QuickPlaces::wants_number;
   join_pairs();
   if (kind_ != Decoding::lean) {
     routine_.other_code(kind_) = std::make_unique<DecodedCode>(std::move(code_));
@@ -323,7 +326,7 @@ void Decoder::join_pairs() {
       return first.label == ins_labels[p.first] && second.label == ins_labels[p.second];
     });
     if (first.label == ins_labels[ins_LOAD_CONST] || first.label == ins_labels[ins_SUBSCRIPT] ||
-        first.label == ins_labels[ins_SUBSCRIPTS])
+        first.label == ins_labels[ins_SUBSCRIPTS] || first.label == ins_labels[ins_CALL_QUICK])
       ++at;  // what follows is any number, no instruction
     if (pair == std::end(pairs)) continue;
     const bool reads = pair->first == ins_GET_FIELD || pair->first == ins_GET_OBJECT;

@@ -9,6 +9,7 @@
 #include "runtime/engine/decode/known_type.h"
 #include "runtime/engine/decode/verify.h"
 #include "runtime/engine/links.h"
+#include "runtime/engine/references.h"
 
 namespace kx {
 
@@ -111,11 +112,15 @@ class Decoder {
   void flush(size_t from = 0);            // before a label: everything in its own slot
   void settle(size_t except = SIZE_MAX);  // before code that can run scripts
   void before_change(uint16_t slot);      // of a variable: copies of its value are made now
-  uint16_t slot_of(size_t index);         // where an operand can be read
-  uint16_t low_bits_of(size_t index);     // the same for who only needs the lower 16 bits of a long
-  uint16_t number_slot(size_t index);     // the same for CALCULATE
-  uint16_t object_slot(size_t index);     // the same, surely an object
-  int hidden_slot(const OBDATA&) const;   // of a constant that lies in the frame, or -1
+  static bool stays(const Operand& o) {   // there is nothing to release when it has been read
+    const bool constant = o.where == Operand::constant, borrowed = o.type == unknown_type && !o.owns;
+    return constant || borrowed || o.of_variable || o.plain || is_word(o.type);
+  }
+  uint16_t slot_of(size_t index);        // where an operand can be read
+  uint16_t low_bits_of(size_t index);    // the same for who only needs the lower 16 bits of a long
+  uint16_t number_slot(size_t index);    // the same for CALCULATE
+  uint16_t object_slot(size_t index);    // the same, surely an object
+  int hidden_slot(const OBDATA&) const;  // of a constant that lies in the frame, or -1
   bool is_hidden(const Operand& o) const { return o.where == Operand::frame && o.slot > hidden_from_; }
   OBDATA pooled_number(const uint16_t* op) const;
 
@@ -205,6 +210,7 @@ class Decoder {
 
   // translate_calls.cpp
   void call_object(const uint16_t* op);
+  std::optional<uint32_t> call_quickly(const CallRef&, std::u16string_view function, size_t object);
   void call_named(size_t object);
   void trigger_event(uint16_t first, uint16_t object);
   bool is_for_named_call(const uint16_t* push) const;
@@ -259,6 +265,10 @@ class Decoder {
   int64_t movable_ = -1;        // the instruction that made the top temporary and can write elsewhere
   uint16_t result_slot_ = 0, result_type_ = unknown_type;
   int32_t result_call_ = -1;
+  struct QuickForm {
+    uint32_t at, call;  // the last word of the usual call
+  };
+  std::vector<QuickForm> quick_calls_;
   std::vector<uint16_t> held_;  // by keep_operands
   bool has_try_ = false, has_finally_ = false;
   uint16_t opcode_ = 0;  // of the assignment, perhaps with assign_copy

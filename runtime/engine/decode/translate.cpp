@@ -511,9 +511,7 @@ void Decoder::emit_computation(const Computation& known, size_t first) {
   const uint16_t result = own_slot(first);
   uint16_t slots[most_computed] = {}, staying = uint16_t(nothing_to_release << (stack_.size() - first));
   for (size_t i = 0; first + i < stack_.size(); ++i) {
-    const Operand& o = stack_[first + i];
-    const bool constant = o.where == Operand::constant, borrowed = o.type == unknown_type && !o.owns;
-    if (constant || borrowed || o.of_variable || o.plain || is_word(o.type)) staying |= uint16_t(1 << i);
+    if (stays(stack_[first + i])) staying |= uint16_t(1 << i);
     slots[i] = slot_of(first + i);
   }
   emit(ins_COMPUTE, off(result), off(slots[0]), off(slots[1]), off(slots[2]));

@@ -1,4 +1,5 @@
 // From p-code to the loop's instructions: calls, their results, and creating objects.
+#include <algorithm>
 #include <cstring>
 
 #include "runtime/classes/classes.h"
@@ -65,6 +66,27 @@ void Decoder::trigger_event(uint16_t first, uint16_t object) {
   emit(ins_JUMP, 0, 0, 2);
 }
 
+// Natives with a quick form read their arguments where these lie. The usual call follows, for all others.
+std::optional<uint32_t> Decoder::call_quickly(const CallRef& call, std::u16string_view function, size_t object) {
+  QuickPlaces places;
+  const size_t count = stack_.size() - 1 - object;
+  if (kind_ != Decoding::lean || call.type != no_class || count > places.most || !may_be_quick(function)) return {};
+  const auto fits = [](const Operand& o) {
+    return o.kind == 'v' && (o.type < first_class_type || o.type == known_enumerated || o.type == unknown_type);
+  };
+  if (!std::all_of(stack_.begin() + ptrdiff_t(object) + 1, stack_.end(), fits)) return {};
+  places.object = off(object_slot(object));
+  places.result = off(own_slot(object));
+  for (size_t i = object + 1; i < stack_.size(); ++i) {
+    if (!stays(stack_[i])) places.ending |= uint16_t(1 << places.count);
+    places.arguments[places.count++] = off(slot_of(i));
+  }
+  const uint32_t at = emit(ins_CALL_QUICK, places.result, call.slot, places.object, 0);
+  emit_word(0);
+  std::memcpy(static_cast<void*>(&code_.code.back()), &places, sizeof places);
+  return at;
+}
+
 void Decoder::call_object(const uint16_t* op) {
   const size_t arguments = op[3], object = stack_.size() - 1 - arguments;
   if (op[4] & call_posted) {
@@ -73,6 +95,9 @@ void Decoder::call_object(const uint16_t* op) {
   }
   if (op[4] & call_by_name) return call_named(object);
   const CallRef call = read_record<CallRef>(pool(operand32(op)), operand32(op));
+  for (size_t i = 0; i < object; ++i) settle_operand(i);
+  const std::u16string_view name = call.name == no_offset ? u"" : pool(operand32(op)).text(call.name);
+  const std::optional<uint32_t> quick = call_quickly(call, name, object);
   settle(object);
   flush(object + 1);  // fields passed by reference
   const uint16_t sig = signature(arguments), target = object_slot(object), first = own_slot(object);
@@ -88,6 +113,10 @@ void Decoder::call_object(const uint16_t* op) {
   }
   result_call_ = int32_t(code_.code.size() - 1);
   release_operands();
+  if (quick) {
+    code_.code[*quick].c1 = uint16_t(code_.code.size() - *quick);
+    quick_calls_.push_back({*quick, uint32_t(result_call_)});
+  }
   after_call(first, unknown_type);
 }
 

@@ -43,7 +43,7 @@ MachineStep::Open open_operands(InsCode code) {
 // Where a body jumps elsewhere, the loop goes on.
 std::optional<int32_t> jump_of(InsCode code, const Ins& ins) {
   if ((code >= ins_JUMP && code <= ins_JUMP_TRUE) || code == ins_GOSUB) return ins.c;
-  if (code == ins_COMPUTE_ANY) return ins.c1;
+  if (code == ins_COMPUTE_ANY || code == ins_CALL_QUICK) return ins.c1;
   if (ins_name(code).starts_with('J') || ins_name(code).starts_with("NEXT")) return int16_t(ins.b);
   return std::nullopt;
 }

@@ -179,10 +179,12 @@ class Postgres final : public OdbcConnection, public PatientServer {
     capabilities_.array_arguments = capabilities_.batches = true;
   }
 
-  // A machine that loses its power says nothing to the server, which would keep its locks for two hours.
   bool set_up() override {
+    // A machine that loses its power says nothing to the server, which would keep its locks for two hours.
     ask(u"select set_config('tcp_keepalives_idle', '60', false), set_config('tcp_keepalives_interval', '10', false), "
         u"set_config('tcp_keepalives_count', '6', false) where current_setting('tcp_keepalives_idle')::integer > 60");
+    take_points_for_money(
+        u" and exists (select from pg_attribute where atttypid = 'money'::regtype and attrelid > 16383)");
     return true;
   }
 
@@ -277,9 +279,27 @@ class Postgres final : public OdbcConnection, public PatientServer {
            (changed_ && ask(u"select (transaction_timestamp() = statement_timestamp())::integer") == u"1");
   }
 
+  // Numbers arrive as texts, and where the server's money has decimal commas, 77.25 would be 7,725. Other databases
+  // keep the server's words for money, since to_char has them, too.
+  void take_points_for_money(std::u16string_view condition) {
+    ask(std::u16string(u"select set_config('lc_monetary', 'C', false) where '1.50'::money <> 1.5::numeric::money")
+            .append(condition));
+  }
+
+  static bool makes_money(std::u16string_view text) {
+    if (!begins_with(text, {u"create", u"alter"})) return false;
+    Tokens tokens(text);
+    Token token;
+    while (tokens.next(token)) {
+      if (token.is(u"money")) return true;
+    }
+    return false;
+  }
+
   // It forgets the savepoint for the statement that follows a fetch from a cursor on the server.
   bool enter(std::u16string_view text) override {
     if (!OdbcConnection::enter(text)) return false;
+    if (makes_money(text)) take_points_for_money(u"");
     if (std::exchange(fetched_, false) && server_cursors_ && (in_transaction_ || begun_)) ask(u"reset kx.nothing");
     return true;
   }
