@@ -242,7 +242,6 @@ bool Registry::change(const std::function<bool(Keys&)>& edit) {
     const std::filesystem::path folder = std::filesystem::path(path_).parent_path();
     if (!folder.empty()) std::filesystem::create_directories(folder);
     const FileDescriptor file = open_locked(path_, O_RDWR | O_CREAT);
-    if (file_size(file.get()) == 0) ::fchmod(file.get(), 0600);  // applications keep passwords here
     if (!load(open_file(path_, O_RDONLY))) return false;
     Keys keys = keys_;
     if (!edit(keys)) return false;
@@ -253,7 +252,8 @@ bool Registry::change(const std::function<bool(Keys&)>& edit) {
       text += "\n[" + to_utf8(key) + "]\n";
       for (const auto& [name, value] : values) text += value_line(name, value);
     }
-    FileReplacement draft(path_, file.get());
+    FileReplacement draft(path_, file.get());  // refuses a device, such as /dev/null, and leaves it alone
+    if (file_size(file.get()) == 0) ::fchmod(draft.fd(), 0600);  // applications keep passwords here
     write_at(draft.fd(), std::as_bytes(std::span(text)), 0);
     draft.commit();
     return true;

@@ -93,6 +93,10 @@ TEST_F(SettingsTest, KeepsRegistryValuesAsTheyWere) {
   EXPECT_EQ(registry.get(key, u"none"), std::nullopt);
   EXPECT_FALSE(registry.set(key, u"x", {RegistryType(8), ""}));
   EXPECT_EQ(std::filesystem::status(path).permissions(), std::filesystem::perms(0600));
+  const std::string pipe = folder + "/pipe";  // like /dev/null, which all others need, too
+  ASSERT_EQ(::mkfifo(pipe.c_str(), 0644), 0);
+  EXPECT_FALSE(Registry(pipe).set(key, u"x", values[0].second));
+  EXPECT_EQ(std::filesystem::status(pipe).permissions(), std::filesystem::perms(0644));
 }
 
 TEST_F(SettingsTest, FindsAndRemovesRegistryKeys) {

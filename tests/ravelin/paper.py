@@ -1,11 +1,12 @@
 #!/usr/bin/env python3
-"""paper.py KX [LAYOUTS [SEED]]: writes reports with random columns, groups, rows and paper, reads the pages back with
+"""paper.py KX [LAYOUTS SEED]: writes reports with random columns, groups, rows and paper, reads the pages back with
 pdftotext, and compares each figure with what SQL says. No subtotal, total or heading may stand on a page without a row,
 and no figure of a cross table without the names of its line and column. A letter has figures at tab stops."""
 import os, random, re, sqlite3, subprocess, sys, tempfile
 from collections import Counter
 
-kx, layouts, seed = os.path.abspath(sys.argv[1]), int((sys.argv + ['20'])[2]), int((sys.argv + ['', '1'])[-1])
+kx = os.path.abspath(sys.argv[1])
+layouts, seed = map(int, sys.argv[2:] or [20, 1])
 random.seed(seed)
 folder = tempfile.TemporaryDirectory()
 os.chdir(folder.name)
