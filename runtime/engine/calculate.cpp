@@ -361,7 +361,7 @@ static bool make_fitting(Decimal& result, const OBDATA& value, int places) {
     place.flags &= uint16_t(~flag_null);
     return true;
   }
-  if (place.is_null() || place.dec->places() != number.places()) return false;
+  if (place.is_null() || place.dec->places() < number.places()) return false;
   if (opcode == SM_ADDASSIGN_DEC) return add<false>(*place.dec, *place.dec, number);
   return opcode == SM_SUBASSIGN_DEC && add<true>(*place.dec, *place.dec, number);
 }

@@ -290,24 +290,27 @@ constexpr uint16_t most_counted = 15, unknown_types = 0xFFF, unnumbered_types = 
   X(HOOK)                /* the debugger and the trace look at the instruction that follows, in line a */
 
 // An instruction that does the next one's work, too. That one stays as it is, for jumps to it and for the rare cases.
-#define KX_PAIRS(X, Y)           \
-  X(Y, ADD_DOUBLE, ADD_DOUBLE)   \
-  X(Y, ADD_DOUBLE, SUB_DOUBLE)   \
-  X(Y, ADD_DOUBLE, MULT_DOUBLE)  \
-  X(Y, SUB_DOUBLE, ADD_DOUBLE)   \
-  X(Y, SUB_DOUBLE, SUB_DOUBLE)   \
-  X(Y, SUB_DOUBLE, MULT_DOUBLE)  \
-  X(Y, MULT_DOUBLE, ADD_DOUBLE)  \
-  X(Y, MULT_DOUBLE, SUB_DOUBLE)  \
-  X(Y, MULT_DOUBLE, MULT_DOUBLE) \
-  X(Y, ADDI_LONG, CALL_OWN)      \
-  X(Y, ADD_LONG, RETURN_NUMBER)  \
-  X(Y, GET_FIELD, GET_ITEM)      \
-  X(Y, GET_FIELD, GET_ITEM_AS)   \
-  X(Y, GET_FIELD, GET_OBJECT)    \
-  X(Y, GET_OBJECT, GET_FIELD)    \
-  X(Y, GET_OBJECT, GET_FIELD_AS) \
-  X(Y, COMPUTE, JUMP_FALSE)      \
+#define KX_PAIRS(X, Y)            \
+  X(Y, ADD_DOUBLE, ADD_DOUBLE)    \
+  X(Y, ADD_DOUBLE, SUB_DOUBLE)    \
+  X(Y, ADD_DOUBLE, MULT_DOUBLE)   \
+  X(Y, SUB_DOUBLE, ADD_DOUBLE)    \
+  X(Y, SUB_DOUBLE, SUB_DOUBLE)    \
+  X(Y, SUB_DOUBLE, MULT_DOUBLE)   \
+  X(Y, MULT_DOUBLE, ADD_DOUBLE)   \
+  X(Y, MULT_DOUBLE, SUB_DOUBLE)   \
+  X(Y, MULT_DOUBLE, MULT_DOUBLE)  \
+  X(Y, ADDI_LONG, CALL_OWN)       \
+  X(Y, ADD_LONG, RETURN_NUMBER)   \
+  X(Y, GET_FIELD, GET_ITEM)       \
+  X(Y, GET_FIELD, GET_ITEM_AS)    \
+  X(Y, GET_FIELD, GET_OBJECT)     \
+  X(Y, GET_ARGUMENT, GET_ITEM)    \
+  X(Y, GET_ARGUMENT, GET_ITEM_AS) \
+  X(Y, GET_ARGUMENT, GET_OBJECT)  \
+  X(Y, GET_OBJECT, GET_FIELD)     \
+  X(Y, GET_OBJECT, GET_FIELD_AS)  \
+  X(Y, COMPUTE, JUMP_FALSE)       \
   X(Y, COMPUTE, JUMP_IF)
 // clang-format on
 #define KX_PAIR_INS(X, first, second) X(first##_THEN_##second)

@@ -117,6 +117,22 @@ CallResult rt_execute_pcode(ObThis* s) {
   ITEM_OF_FIELD(GET_ITEM_AS, is_typed(item, ip[1].c1), 0)
   ITEM_OF_FIELD(GET_OBJECT, item.is_object(), borrowed)
 
+  // The same of an array that has come by reference.
+#define ITEM_OF_ARGUMENT(name, fits, mark_it)                                                                  \
+  L_GET_ARGUMENT_THEN_##name: {                                                                                \
+    const OBDATA *array = place_behind(R(ip->b)), &index = R(ip[1].c0);                                        \
+    const uint32_t i = uint32_t(index.u) - 1;                                                                  \
+    if (!array || !array->is_array() || !array->array || index.is_null() || i >= array->array->count) [[unlikely]] \
+      goto L_GET_ARGUMENT;                                                                                     \
+    const OBDATA& item = *array->array->at(i);                                                                 \
+    if (!(fits)) [[unlikely]] goto L_GET_ARGUMENT;                                                             \
+    put(R(ip[1].a), item.u, meta(item) | mark_it);                                                             \
+    JUMP_BY(2);                                                                                                \
+  }
+  ITEM_OF_ARGUMENT(GET_ITEM, true, borrowed)
+  ITEM_OF_ARGUMENT(GET_ITEM_AS, is_typed(item, ip[1].c1), 0)
+  ITEM_OF_ARGUMENT(GET_OBJECT, item.is_object(), borrowed)
+
 #define FIELD_OF_ITEM(name, fits, mark_it)                                                                     \
   L_GET_OBJECT_THEN_##name: {                                                                                  \
     const OBDATA &array = R(ip->b), &index = R(ip->c0);                                                        \

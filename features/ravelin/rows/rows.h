@@ -118,9 +118,6 @@ class Rows {
 
   bool selected(RowSlot slot) const { return records_[slot].selected; }
   void select(RowSlot slot, bool on) { records_[slot].selected = on; }
-  // Whether the row's table may have filled in a default where we have null.
-  bool may_have_defaults(RowSlot slot) const { return records_[slot].may_have_defaults; }
-  void set_may_have_defaults(RowSlot slot, bool on) { records_[slot].may_have_defaults = on; }
 
   // ---- Searching the primary buffer for values of some columns
 
@@ -165,7 +162,7 @@ class Rows {
   struct Record {
     uint64_t last_edit : 48 = 0;
     Status status : 8 = Status::unchanged;
-    bool selected : 1 = false, has_originals : 1 = false, may_have_defaults : 1 = false;
+    bool selected : 1 = false, has_originals : 1 = false;
     int32_t id = 0;
   } __attribute__((packed));
   struct Original {

@@ -240,16 +240,13 @@ bool Update::insert(RowSlot slot) {
   if (list.empty() && plain != columns_.end()) add_column(int(plain - columns_.begin()));
   text_ = u"insert into " + names_.table +
           (list.empty() ? u" default values" : u" (" + list + u") values (" + markers + u")");
-  // What the table's defaults have put elsewhere is only asked for together with a key, since some servers and drivers
-  // can't answer.
+  // What the table's defaults have put elsewhere would later look like the change of somebody else. It is only asked
+  // for together with a key, since some servers and drivers can't answer.
   if (!read.empty()) read.insert(read.end(), left_out.begin(), left_out.end());
   for (const int& index : read)
     text_.append(&index == read.data() ? u" returning " : u", ").append(names_.columns[size_t(index)]);
   if (!preview(StatementKind::insert)) return false;
-  if (read.empty()) {
-    rows_->set_may_have_defaults(slot, !left_out.empty());
-    return execute() && ++inserted;
-  }
+  if (read.empty()) return execute() && ++inserted;
   std::optional<std::vector<Kept>> row = fetch_one(read);
   for (size_t i = 0; row && i < row->size(); ++i) read_back_.push_back({slot, read[i], std::move((*row)[i])});
   return row && ++inserted;
@@ -298,8 +295,7 @@ bool Update::change(RowSlot slot, StatementKind kind) {
   return ++(removes ? deleted : updated);
 }
 
-// The server may spell a value otherwise than we do, have more digits of it, or a default where we have nothing. Then
-// its own values find the row.
+// The server may spell a value otherwise than we do, or have more digits of it. Then its own values find the row.
 bool Update::change_again(RowSlot slot, std::span<const int> set, std::vector<Condition> conditions) {
   const std::u16string statement = text_;
   std::vector<int> wanted;
@@ -313,9 +309,7 @@ bool Update::change_again(RowSlot slot, std::span<const int> set, std::vector<Co
   for (size_t i = 0; i < conditions.size(); ++i) {
     Value theirs = (*now)[i], ours = conditions[i].value;
     const Field& field = column(wanted[i]);
-    const bool defaulted = is_null(ours) && rows_->may_have_defaults(slot);
-    if (!fit(theirs, field, unused) || !fit(ours, field, unused) || !(defaulted || same(theirs, ours)))
-      return conflict();
+    if (!fit(theirs, field, unused) || !fit(ours, field, unused) || !same(theirs, ours)) return conflict();
     conditions[i].value = (*now)[i];
   }
   write_change(slot, set, conditions);
@@ -346,7 +340,6 @@ class Reselection final : RowOperation {
       rows_->fill(slot, wanted[i], value);
     }
     rows_->set_status(slot, Status::unchanged);
-    rows_->set_may_have_defaults(slot, false);
     rows_->tell({Change::item, row, 1});
     return true;
   }

@@ -46,8 +46,8 @@ struct Spelling {
     else read<uint16_t>(name);
   }
   bool operator==(const Spelling&) const = default;
-  static constexpr size_t hashes = 32;
-  size_t hash() const { return (first + last) * 0x9E3779B97F4A7C15 >> 59; }
+  static constexpr size_t hashes = 128;  // so that few columns share one
+  size_t hash() const { return (first + last) * 0x9E3779B97F4A7C15 >> 57; }
   bool is_all() const { return size <= 8; }
 
   size_t size = 0;

@@ -331,6 +331,7 @@ void Decoder::join_pairs() {
     if (pair == std::end(pairs)) continue;
     const bool reads = pair->first == ins_GET_FIELD || pair->first == ins_GET_OBJECT;
     if (reads && (second.b != first.a || second.a != first.a)) continue;
+    if (pair->first == ins_GET_ARGUMENT && second.b != first.a) continue;
     if (pair->first == ins_COMPUTE && second.a != first.a) continue;
     if (pair->first >= ins_ADD_DOUBLE) {
       if (second.c == first.a && pair->second != ins_SUB_DOUBLE) second.c = std::exchange(second.b, first.a);
