@@ -29,7 +29,7 @@ DisplaySettings read_settings() {
   // clang-format on
   const auto own = ini_section(settings_path(), u"intl");
   for (const auto& [key, value] : keys) {
-    const auto found = std::ranges::find_if(own, [&](const auto& one) { return same_name(one.first, key); });
+    const auto found = std::ranges::find_if(own, [&key = key](const auto& one) { return same_name(one.first, key); });
     if (found == own.end()) continue;
     // Without a sign 12.50 would be 1250, and 10 in the evening 10 in the morning.
     if (!found->second.empty() || &value == &result.group_separator) value = found->second;
