@@ -108,10 +108,11 @@ class Services final : public DesktopServices {
   std::optional<MessageBoxButton> message_box(std::u16string_view title, std::u16string_view text,
                                               uint32_t style) override {
     ui::desktop().application_name = FN_ApplicationName(rt_get_current_this());
+    Windows::end_with_user(rt_get_current_this());
     return show_message_box(title, text, style);
   }
   void error_box(std::u16string_view title, std::u16string_view text) override {
-    show_error_box(title, text, !rt_get_current_this()->app_info->hosted);
+    show_error_box(title, text, Windows::end_with_user(rt_get_current_this()));
   }
 
   void show_popup_help(uint32_t control, std::u16string_view text) override {

@@ -85,6 +85,9 @@ class Windows final : public WindowLayer {
   using PartListener = void (*)(CtlData&, OB_OBJECT_BASE*, uint16_t field);
   explicit Windows(ObThis* s) : s_(s) {}
   static Windows& of(ObThis*);  // from the first use on; the session must have an AppInfo
+  // The end of the user's session, or of the process, ends this one, too, whatever it waits for. False: that is the
+  // host's to say.
+  static bool end_with_user(ObThis*);
 
   std::vector<Ref<WindowRecord>> all() const { return open_; }  // in the order in which they were opened
   std::vector<Ref<WindowRecord>> owned_by(const WindowRecord&) const;

@@ -262,9 +262,9 @@ constexpr uint16_t most_counted = 15, unknown_types = 0xFFF, unnumbered_types = 
                             if that is a's own text or blob, it grows now, and the sum has nothing left to add */   \
   X(CALL)                /* slot b of the class of object c1, signature c0; a: first slot of the new frame */       \
   X(CALL_OWN)            /* the same for the object whose script runs */                                            \
-  X(CALL_QUICK)          /* a = what the quick form of the native in slot b makes of object c0 and the arguments where   \
-                            they lie (QuickPlaces), and on by c1; without one, or if the call isn't plain, the usual \
-                            one follows */                                                                          \
+  X(CALL_QUICK)          /* a = what the quick form of the native in slot b makes of object c0 and arguments        \
+                            where they lie (QuickPlaces), and on by c1; without one, or if the call isn't plain,    \
+                            the usual one follows */                                                                \
   X(CALL_CLASS)          /* the same in the table of the class of the link in the next word */                      \
   X(CALL_GLOBAL)         /* the function of link c, signature b */                                                  \
   X(CALL_NAMED)          /* the function or event that is found by name, as c, the place in the code, says */       \

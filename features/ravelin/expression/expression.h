@@ -82,6 +82,7 @@ struct Expression {
 class ColumnsRead {
  public:
   void add(const Definition&, const Expression&);
+  void add(const ColumnsRead&);
   // From 1; 0 stands for any.
   bool has(int column) const {
     return all_ || !column || (size_t(column) <= fields_.size() && fields_[size_t(column - 1)]);

@@ -108,6 +108,12 @@ Expression make_sum(Op op, std::vector<Expression> operands, int level, size_t a
   return sum;
 }
 
+void ColumnsRead::add(const ColumnsRead& others) {
+  all_ |= others.all_;
+  fields_.resize(std::max(fields_.size(), others.fields_.size()));
+  for (size_t i = 0; i < others.fields_.size(); ++i) fields_[i] = fields_[i] || others.fields_[i];
+}
+
 void ColumnsRead::add(const Definition& definition, const Expression& e) {
   if (e.op == Op::column || e.op == Op::formula) {
     const size_t index = size_t(e.index);

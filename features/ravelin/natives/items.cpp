@@ -134,40 +134,36 @@ struct QuickItem {
   RowSlot slot = no_slot;
 };
 
-// (row, column, buffer, original): the original is the item itself unless that has changed.
-[[gnu::noinline]] QuickItem item_anywhere(QuickCall call) {
-  if (!call.has(2, ids::type::zqbuffer) || !call.has(3, type_boolean) || call[2].u > uint64_t(Buffer::filtered))
-    return {};
+// What reads an item has the form (row, column [, buffer, original]). The short one goes straight to its reader.
+using Reader = bool (*)(QuickCall, const QuickItem&);
+
+// The original is the item itself unless that has changed.
+template <Reader read>
+[[gnu::noinline]] bool read_anywhere(QuickCall call) {
+  const bool fits = call.has(2, ids::type::zqbuffer) && call.has(3, type_boolean);
+  if (!fits || call[2].u > uint64_t(Buffer::filtered)) return false;
   const QuickItem item(call, Buffer(call[2].u));
-  return item && call[3].u && item.cells->marked(item.slot) ? QuickItem() : item;
+  return item && !(call[3].u && item.cells->marked(item.slot)) && read(call, item);
 }
-// (row, column [, buffer, original])
-[[gnu::always_inline]] inline QuickItem item_to_read(QuickCall call) {
-  return call.count() == 4 ? item_anywhere(call) : QuickItem(call, Buffer::primary);
-}
-
-bool answer_moment(QuickCall call, uint16_t type) {
-  const QuickItem item = item_to_read(call);
-  return item && item.cells->type() == type &&
-         call.answer(node_of(call.self()->session, item.cells->get(item.slot), type));
+template <Reader read>
+[[gnu::always_inline]] inline bool read_item(QuickCall call) {
+  if (call.count() == 4) return read_anywhere<read>(call);
+  const QuickItem item(call, Buffer::primary);
+  return item && read(call, item);
 }
 
-}  // namespace
-
-bool fnGetItemString(QuickCall call) {
-  const QuickItem item = item_to_read(call);
-  if (!item || item.cells->type() != type_string) return false;
+[[gnu::always_inline]] inline bool read_text(QuickCall call, const QuickItem& item) {
+  if (item.cells->type() != type_string) return false;
   if (!item.cells->filled(item.slot)) return call.answer(node_null(type_string));
   return call.answer(node_string(call.self()->session, item.cells->text(item.slot)));
 }
-bool fnGetItemUnformattedString(QuickCall call) { return fnGetItemString(call); }
-bool fnGetItemDate(QuickCall call) { return answer_moment(call, type_date); }
-bool fnGetItemTime(QuickCall call) { return answer_moment(call, type_time); }
-bool fnGetItemDateTime(QuickCall call) { return answer_moment(call, type_datetime); }
 
-bool fnGetItemNumber(QuickCall call) {
-  const QuickItem item = item_to_read(call);
-  if (!item) return false;
+template <uint16_t type>
+bool read_moment(QuickCall call, const QuickItem& item) {
+  return item.cells->type() == type && call.answer(node_of(call.self()->session, item.cells->get(item.slot), type));
+}
+
+[[gnu::always_inline]] inline bool read_number(QuickCall call, const QuickItem& item) {
   const bool filled = item.cells->filled(item.slot);
   if (filled && item.cells->type() == type_long) return call.answer(node_double(item.cells->whole(item.slot)));
   if (!is_numeric(item.cells->type())) return false;
@@ -176,16 +172,24 @@ bool fnGetItemNumber(QuickCall call) {
   return number != DBL_MAX && call.answer(node_double(number));
 }
 
-bool fnGetItemDecimal(QuickCall call) {
-  const QuickItem item = item_to_read(call);
-  const uint16_t type = item ? item.cells->type() : uint16_t(type_void);
+[[gnu::always_inline]] inline bool read_decimal(QuickCall call, const QuickItem& item) {
+  const uint16_t type = item.cells->type();
   if (type != type_decimal && !is_whole(type)) return false;
-  Value value = item.cells->get(item.slot);
+  const Value value = item.cells->get(item.slot);
   if (is_null(value)) return call.answer(node_null(type_decimal));
-  std::u16string unused;
-  if (type != type_decimal && !fit(value, {type_decimal}, unused)) return false;
+  if (const auto* whole = std::get_if<int64_t>(&value)) return call.answer(dec_from_longlong(*whole));
   return call.answer(std::get<Decimal>(value));
 }
+
+}  // namespace
+
+bool fnGetItemString(QuickCall call) { return read_item<read_text>(call); }
+bool fnGetItemUnformattedString(QuickCall call) { return read_item<read_text>(call); }
+bool fnGetItemDate(QuickCall call) { return read_item<read_moment<type_date>>(call); }
+bool fnGetItemTime(QuickCall call) { return read_item<read_moment<type_time>>(call); }
+bool fnGetItemDateTime(QuickCall call) { return read_item<read_moment<type_datetime>>(call); }
+bool fnGetItemNumber(QuickCall call) { return read_item<read_number>(call); }
+bool fnGetItemDecimal(QuickCall call) { return read_item<read_decimal>(call); }
 
 // Most values are of the column's type, or numbers that become one without much ado. `put` gets the item as it is kept;
 // false: the long way finds out.

@@ -101,7 +101,7 @@ class Rows {
   void put(RowSlot slot, int column, const Item& value, int32_t row) {
     Column& cells = columns_[size_t(column)];
     if (cells.holds(slot, value)) return;
-    if (!cells.marked(slot) || !is_changed(status(slot)) || holds_ || remembers())
+    if (!cells.marked(slot) || !is_changed(status(slot)) || holds_ || remembers(column))
       return set(slot, column, as_value(value), row);
     cells.put(slot, value);
     cells.tidy();
@@ -177,7 +177,10 @@ class Rows {
     if constexpr (std::is_same_v<Item, int32_t>) return int64_t(item);
     else return item;
   }
-  bool remembers() const { return journal || !exchange.authors.empty() || !searched_.empty(); }
+  bool remembers(int column) const {  // what was there
+    const auto finds_by_it = [&](const Searched& known) { return known.columns.has(column); };
+    return journal || !exchange.authors.empty() || std::ranges::any_of(searched_, finds_by_it);
+  }
   void forget_originals(RowSlot);
   void give_id(RowSlot);
 

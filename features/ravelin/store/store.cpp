@@ -34,10 +34,10 @@ bool Store::stopped() const { return !attached_ || session->engine.pending_excep
 // ---- Telling of changes
 
 void Store::rows_changed(const Change& change) {
-  const bool has_results = pages_ || !sums_.empty() || !group_starts_.empty();
   const bool has_view = host ? host->view != nullptr : child_view != nullptr;
-  if (change.kind == Change::item && !has_results && !has_view && listeners.empty() && !generation_) {
-    ++version_;  // as most of the time
+  if (change.kind == Change::item && !has_view && !pages_ && listeners.empty() && !generation_ &&
+      !columns_of_sums_.has(change.column) && !group_columns_.has(change.column)) {
+    ++version_;  // nobody else wants to know, as most of the time
     ++data_version_;
     return;
   }
@@ -59,7 +59,11 @@ void Store::forget_results(const Change& change) {
   if (of_selection ? definition_->watches_selection() : change.kind != Change::text) {
     ++data_version_;
     const int column = change.kind == Change::item ? change.column : 0;
-    if (!sums_.empty()) std::erase_if(sums_, [&](const auto& known) { return known.second->columns.has(column); });
+    if (columns_of_sums_.has(column)) {
+      std::erase_if(sums_, [&](const auto& known) { return known.second->columns.has(column); });
+      columns_of_sums_ = {};
+      for (const auto& [serial, sums] : sums_) columns_of_sums_.add(sums->columns);
+    }
     if (group_columns_.has(column)) {
       group_starts_.clear();
       group_columns_ = {};

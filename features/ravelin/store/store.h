@@ -304,6 +304,7 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
 
   // Computed when next needed after a change of what they are made of.
   std::unordered_map<uint64_t, std::shared_ptr<const Sums>> sums_;
+  ColumnsRead columns_of_sums_;
   std::vector<std::shared_ptr<const std::vector<int32_t>>> group_starts_;
   ColumnsRead group_columns_;
   int formatting_ = 0;  // formats can need themselves by way of shown()

@@ -81,7 +81,10 @@ std::shared_ptr<const Sums> Calculator::all_sums(const Expression& e) {
   // Those of conditions that were only searched for once would pile up.
   if (store_.sums_.size() > 1000) store_.sums_.clear();
   if (e.index == per_page && store_.pages() && store_.pages()->is_counting()) return sums;
-  if (version == store_.data_version() && !store_.stopped()) store_.sums_.emplace(e.serial, sums);
+  if (version == store_.data_version() && !store_.stopped()) {
+    store_.sums_.emplace(e.serial, sums);
+    store_.columns_of_sums_.add(sums->columns);
+  }
   return sums;
 }
 

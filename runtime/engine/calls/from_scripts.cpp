@@ -456,8 +456,12 @@ CallResult rt_execute_routine(ObThis* s, CallTarget& target, OB_OBJECT_BASE* obj
 
 bool end_quick_call(ObThis* s, const Ins* ip, Slot* base) {
   const auto& places = *reinterpret_cast<const QuickPlaces*>(ip + 1);
-  for (uint16_t k = 0; k < places.count; ++k)
-    if (places.ending >> k & 1) drop_temporary(s, slot_at(base, places.arguments[k]), true);
+  for (uint16_t k = 0; k < places.count; ++k) {
+    if (!(places.ending >> k & 1)) continue;
+    Slot& argument = slot_at(base, places.arguments[k]);
+    const OBDATA& value = argument.node;  // mostly a number after all
+    if (value.is_class() || (value.mark == mark_owned && ot_type_loc(value))) drop_temporary(s, argument, true);
+  }
   Slot& result = slot_at(base, places.result);
   if (places.ending & places.wants_number && owns_something(result.node)) {
     drop_temporary(s, result, false);

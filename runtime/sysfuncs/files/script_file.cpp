@@ -251,7 +251,9 @@ bool ScriptFile::begins_file() {
   return position == 0;
 }
 
-// What belongs together goes out together; of what doesn't fit on the disk no part stays at the end of the file.
+// Nothing is held back for a larger write, although that would be several times as fast: a line must be there even if
+// the program is killed next, and only the system knows whether it fits on the disk. What belongs together goes out
+// together, and of what doesn't fit no part stays at the end of the file.
 void ScriptFile::write(std::string_view bytes) {
   try {
     write_at(file_.get(), std::as_bytes(std::span(bytes)), uint64_t(position));
