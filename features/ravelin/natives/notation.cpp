@@ -1,5 +1,6 @@
 // The object notation: store.object.price.width, .price[3], .price.was[3], .price.items. Each step but the last gives a
 // zqobject that knows the path so far.
+#include <cfloat>
 #include <cmath>
 
 #include "features/ravelin/natives/call.h"
@@ -234,20 +235,22 @@ const ScriptArray* list_argument(Arguments& arguments) {
 // Nearly all that loops read and set are items like `store.object.price[3]`. No script runs before these are done, and
 // there is no path to look at. What isn't found here is left to Access.
 struct PlainItem {
-  PlainItem(ObThis* s, Text name, const ScriptArray* subscripts) {
-    const Part* const part = find_part(s, ot_get_curr_obinst_expr(s));
-    if (!part || !part->path.empty() || !subscripts || subscripts->count != 1 || subscripts->at(0)->is_null()) return;
+  explicit PlainItem(QuickCall call) {  // (name, number of subscripts, subscript, ...)
+    const Part* const part = find_part(call.self()->session, call.self());
+    if (!part || !part->path.empty() || !call.has(0, type_string) || !call.has(2, type_long)) return;
     store = part->store.lock();
-    column = store && store->attached() ? store->column_number(name) : 0;
-    row = ot_get_long_value(*subscripts->at(0));
+    if (!store || !store->attached()) return;
+    const Store::Named& known = store->named(text_of(call[0]));
+    row = int32_t(call[2].u);
+    column = known.number;
+    if (known.cells && store->rows().has(Buffer::primary, row)) cells = known.cells;
   }
-  explicit operator bool() const {
-    return column && store->has_column(column) && store->rows().has(Buffer::primary, row);
-  }
+  explicit operator bool() const { return cells; }
   const Field& field() const { return store->definition().field(column - 1); }
   RowSlot slot() const { return store->rows().slot(Buffer::primary, row); }
 
   StorePtr store;
+  const Column* cells = nullptr;
   int column = 0;
   int32_t row = 0;
 };
@@ -274,10 +277,6 @@ int32_t zqGetPropertyItem(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   const Text name = arguments.text();
   const ScriptArray* const subscripts = list_argument(arguments);
-  if (const PlainItem item(s, name, subscripts); item) {
-    ot_set_return_val(s, node_of(s, item.store->rows().get(item.slot(), item.column - 1), item.field().type));
-    return 1;
-  }
   return attempt(s, name, for_properties,
                  [&](Store& store, Text path) { return Access(store, path, name).get_item(subscripts); });
 }
@@ -287,19 +286,34 @@ int32_t zqSetPropertyItem(ObThis* s, uint32_t count) {
   const Text name = arguments.text();
   const ScriptArray* const subscripts = list_argument(arguments);
   const OBDATA value = arguments.any();
-  if (const PlainItem item(s, name, subscripts); item && is_of_kind(value, item.field().type)) {
-    std::u16string buffer;
-    Value fitting = item_value(value, item.field().type, buffer);
-    if (fit(fitting, item.field(), buffer)) {
-      item.store->rows().set(item.slot(), item.column - 1, fitting, item.row);
-      return without_result(s, 1);
-    }
-  }
   const auto set = [&](Store& store, Text path) {
     Access(store, path, name).set_item(subscripts, value);
     return node_null(type_any);
   };
   return without_result(s, attempt(s, name, for_properties, set));
+}
+
+bool zqGetPropertyItem(QuickCall call) {
+  const PlainItem item(call);
+  if (!item) return false;
+  const uint16_t type = item.cells->type();
+  const Value value = item.cells->get(item.slot());
+  if (const auto* decimal = std::get_if<Decimal>(&value)) return call.answer(*decimal);
+  const double* const real = std::get_if<double>(&value);
+  const bool largest = real && *real >= (type == type_real ? double(FLT_MAX) : DBL_MAX);
+  return !largest && call.answer(node_of(call.self()->session, value, type));
+}
+
+bool zqSetPropertyItem(QuickCall call) {
+  const OBDATA& given = call[3];
+  const PlainItem item(call);
+  if (!item || given.is_array() || given.is_reference() || given.is_class()) return false;
+  if (!is_of_kind(given, item.field().type)) return false;
+  std::u16string buffer;
+  Value value = item_value(given, item.field().type, buffer);
+  if (!fit(value, item.field(), buffer)) return false;
+  item.store->rows().set(item.slot(), item.column - 1, value, item.row);
+  return call.answer(make_node(0, flag_in_use, type_void));
 }
 
 // get(path) and set(path, value)

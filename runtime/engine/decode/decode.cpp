@@ -394,6 +394,7 @@ void Decoder::move_to(size_t i, uint16_t to) {
 
 void Decoder::to_temporary(size_t i) {
   const uint16_t own = own_slot(i);
+  const uint16_t* const list = std::exchange(stack_[i].list, nullptr);
   move_to(i, own);
   Operand& o = stack_[i];
   o.owns |= o.where == Operand::field;
@@ -401,6 +402,11 @@ void Decoder::to_temporary(size_t i) {
   o.where = Operand::temporary;
   o.of_variable = o.wide = o.narrow = false;
   o.slot = own;
+  if (!list) return;
+  emit(ins_GENERAL, off(own + 1u), list[0], int32_t(list - block_.code.data()));
+  o = Operand();
+  o.slot = own;
+  describe_made(o, list);
 }
 
 void Decoder::flush(size_t from) {
@@ -411,6 +417,11 @@ void Decoder::flush(size_t from) {
 void Decoder::settle_operand(size_t i) {
   Operand& o = stack_[i];
   if (o.where == Operand::variable || o.where == Operand::released) return;
+  if (const uint16_t* const list = std::exchange(o.list, nullptr)) {  // only its number has to be safe
+    to_temporary(i);
+    stack_[i].list = list;
+    return;
+  }
   if (o.where != Operand::field) return to_temporary(i);
   const uint16_t own = own_slot(i);
   if (!std::exchange(o.checked, true)) emit(ins_CHECK_OBJECT, off(o.slot));

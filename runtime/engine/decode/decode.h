@@ -63,6 +63,7 @@ struct Operand {
   bool of_last = false;  // a field whose object nobody else may have
   bool wide = false;     // an item whose computed index lies in the temporary behind its own
   bool narrow = false;   // a long whose slot still has the integer that it comes from
+  const uint16_t* list = nullptr;  // makes a list of this one number as soon as somebody needs it
 };
 
 class Decoder {
@@ -211,6 +212,7 @@ class Decoder {
   // translate_calls.cpp
   void call_object(const uint16_t* op);
   std::optional<uint32_t> call_quickly(const CallRef&, std::u16string_view function, size_t object);
+  bool defer_list(const uint16_t* op);
   void call_named(size_t object);
   void trigger_event(uint16_t first, uint16_t object);
   bool is_for_named_call(const uint16_t* push) const;

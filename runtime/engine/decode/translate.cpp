@@ -312,6 +312,7 @@ void Decoder::translate(const uint16_t* op) {
     case SM_CALC_UNBOUNDED_ARRAY_BOUND: case SM_CALC_SIMPLE_ARRAY_BOUND: return subscript(op);
     case SM_CALC_COMPLEX_ARRAY_BOUND: return subscript_of_several(op);
     case SM_DUP_STACKED_LVALUE: return duplicate_target(op);
+    case SM_BUILD_UNBOUNDED_ARRAYLIST: return defer_list(op) ? void() : general(op);
     case SM_CREATE_EXT_OBJ: return create(op);
     case SM_DOTFUNCCALL: case SM_DOTFUNCCALL_DOUBLE: case SM_DOTFUNCCALL_LONGLONG: case SM_DOTFUNCCALL_DEC:
     case SM_DOTFUNCCALL_ANY: return call_object(op);

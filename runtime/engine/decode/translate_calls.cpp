@@ -78,6 +78,7 @@ std::optional<uint32_t> Decoder::call_quickly(const CallRef& call, std::u16strin
   places.object = off(object_slot(object));
   places.result = off(own_slot(object));
   for (size_t i = object + 1; i < stack_.size(); ++i) {
+    if (stack_[i].list) settle_operand(i);
     if (!stays(stack_[i])) places.ending |= uint16_t(1 << places.count);
     places.arguments[places.count++] = off(slot_of(i));
   }
@@ -85,6 +86,18 @@ std::optional<uint32_t> Decoder::call_quickly(const CallRef& call, std::u16strin
   emit_word(0);
   std::memcpy(static_cast<void*>(&code_.code.back()), &places, sizeof places);
   return at;
+}
+
+// `store.object.price[row]` passes a list of subscripts. Quick forms of natives take a single one as it is, and only
+// the usual call needs the list.
+bool Decoder::defer_list(const uint16_t* op) {
+  if (kind_ != Decoding::lean || op[1] != type_long || op[3] != 1 || top().type != type_long) return false;
+  const uint16_t* const call = taker_of(op, stack_.size(), stack_.size() - 1);
+  if (!call || !std::string_view(opcode_info(call[0])->name).starts_with("SM_DOTFUNCCALL") || call[4]) return false;
+  const CallRef function = read_record<CallRef>(pool(operand32(call)), operand32(call));
+  if (function.name == no_offset || !may_be_quick(pool(operand32(call)).text(function.name))) return false;
+  top().list = op;
+  return true;
 }
 
 void Decoder::call_object(const uint16_t* op) {
