@@ -212,6 +212,11 @@ void FileReplacement::commit() {
   else ::syncfs(file_.get());
 }
 
+void FileReplacement::commit(std::string_view bytes) {
+  write_at(file_.get(), std::as_bytes(std::span(bytes)), 0);
+  commit();
+}
+
 void FileReplacement::take_new_name() {
   if (::renameat2(AT_FDCWD, path_.c_str(), AT_FDCWD, target_.c_str(), RENAME_NOREPLACE) == 0) return;
   if (errno != EINVAL && errno != ENOSYS) fail(errno, target_);
@@ -221,8 +226,7 @@ void FileReplacement::take_new_name() {
 bool replace_file(const std::string& path, std::string_view bytes) try {
   const FileDescriptor old = std::filesystem::exists(path) ? open_locked(path, O_RDWR) : FileDescriptor();
   FileReplacement file(path, old.get());
-  write_at(file.fd(), std::as_bytes(std::span(bytes)), 0);
-  file.commit();
+  file.commit(bytes);
   return true;
 } catch (const std::system_error&) {
   return false;

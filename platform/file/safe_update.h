@@ -56,6 +56,7 @@ class FileReplacement {
   const std::string& path() const { return path_; }
   int fd() const { return file_.get(); }
   void commit();
+  void commit(std::string_view bytes);  // which are all that it holds
 
  private:
   enum class Over { no_file, any_file };

@@ -69,8 +69,7 @@ std::string write_to_folder(std::u16string_view name, std::string_view raw, int 
       }
       if (raw.empty()) return written;
       FileReplacement file(stem + ".prn");
-      write_at(file.fd(), std::as_bytes(std::span(raw)), 0);
-      file.commit();
+      file.commit(raw);
       return written;
     } catch (const std::system_error& error) {
       if (error.code() != std::errc::file_exists || attempt == 100) throw;

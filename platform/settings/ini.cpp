@@ -231,8 +231,7 @@ bool ini_set(const std::string& path, std::u16string_view section, std::u16strin
     const std::string changed = text.bytes();
     if (changed == old) return true;
     FileReplacement draft(path, file.get());
-    write_at(draft.fd(), std::as_bytes(std::span(changed)), 0);
-    draft.commit();
+    draft.commit(changed);
     return true;
   } catch (const std::system_error&) {
     return false;

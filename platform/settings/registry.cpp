@@ -254,8 +254,7 @@ bool Registry::change(const std::function<bool(Keys&)>& edit) {
     }
     FileReplacement draft(path_, file.get());  // refuses a device, such as /dev/null, and leaves it alone
     if (file_size(file.get()) == 0) ::fchmod(draft.fd(), 0600);  // applications keep passwords here
-    write_at(draft.fd(), std::as_bytes(std::span(text)), 0);
-    draft.commit();
+    draft.commit(text);
     return true;
   } catch (const std::system_error&) {
     return false;

@@ -158,8 +158,7 @@ class FileObject final : public BuiltIn, public IPersistFile {
     }
     copy_ = folder_ + "/" + name_;
     FileReplacement file(copy_, -1, 0600);
-    write_at(file.fd(), std::as_bytes(std::span(bytes_)), 0);
-    file.commit();
+    file.commit(bytes_);
     written_ = stamp();
     return true;
   } catch (const std::system_error&) {
