@@ -252,7 +252,7 @@ void Rows::mark_changed(RowSlot slot, int column, const Value& original) {
     columns_[size_t(column)].mark(slot, true);
   }
   records_[slot].has_originals = true;
-  set_status(slot, is_new(status(slot)) ? Status::new_changed : Status::changed);
+  set_status(slot, as_changed(status(slot)));
 }
 
 void Rows::mark_unchanged(RowSlot slot, int column) {

@@ -16,6 +16,7 @@ enum class Status : uint8_t { unchanged, changed, new_row, new_changed };
 constexpr Buffer all_buffers[] = {Buffer::primary, Buffer::deleted, Buffer::filtered};
 constexpr bool is_new(Status status) { return uint8_t(status) & 2; }
 constexpr bool is_changed(Status status) { return uint8_t(status) & 1; }
+constexpr Status as_changed(Status status) { return is_new(status) ? Status::new_changed : Status::changed; }
 
 // What a store and its view are told, after it has happened. Rows are those of the primary buffer.
 struct Change {

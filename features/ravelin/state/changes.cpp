@@ -227,7 +227,7 @@ int32_t get_changes(Store& store, db::Bytes cookie, Bytes& bytes) try {
   for (const auto& [deleted, slot] : changed) {
     out.number(deleted, 1);
     out.number(rows.last_edit(slot), 8);
-    write_row(out, rows, slot, deleted ? rows.status(slot) : Status(uint8_t(rows.status(slot)) | 1));
+    write_row(out, rows, slot, deleted ? rows.status(slot) : as_changed(rows.status(slot)));
   }
   for (const auto& [id, edit] : withdrawn) {
     out.number(true, 1);
