@@ -3,6 +3,7 @@
 #pragma once
 #include <bitset>
 #include <cstddef>
+#include <cstdint>
 
 #include "platform/ink/shape.h"
 

@@ -3,6 +3,7 @@
 
 #include "platform/number/number.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <limits>

@@ -1,4 +1,5 @@
 // The machine's result sets for extensions, and theirs for the machine.
+#include <algorithm>
 #include <cstring>
 
 #include "features/extension/modules/module.h"

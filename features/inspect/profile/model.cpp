@@ -1,5 +1,7 @@
 #include "features/inspect/profile/model.h"
 
+#include <algorithm>
+
 #include "platform/file/paths.h"
 #include "platform/trace/levels.h"
 #include "runtime/engine/engine.h"

@@ -19,7 +19,7 @@ class ListViewRecord : public CtlData {
   bool sort(SortType, int32_t column);                // false: that is no way to sort
 
   void drag_from_press();  // with `dragauto`, it begins
-  void dropped();
+  void item_dropped();
   DragShape drag_shape() override;
   void drop_items() override;
   void ended() override;
