@@ -184,7 +184,6 @@ std::optional<int32_t> raise_event(ObThis* s, OB_OBJECT_BASE* object, uint32_t c
   if (report->data == Data::two_texts) arguments = {text_at(s, data, 0, 127), text_at(s, data, 128, 255)};
   if (object && rtRoutineSearch(s, {object}, report->event, arguments, true) != no_entry) {
     rtRoutineExecByName(s, {object}, report->event, arguments, {.is_event = true});
-    rtReturnValFree(s);
   } else {
     for (OBDATA& argument : arguments) ot_free_out_node(s, argument);
   }

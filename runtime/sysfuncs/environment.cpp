@@ -161,10 +161,8 @@ int32_t fnSignalError(ObThis* s, uint32_t) {
   const ErrorStruct error = _rt_get_current_error_struct(s).value_or(ErrorStruct());
   trace_error(s, error.number, error.text);
   rt_report_unheard_signal(s, error);
-  if (s->appl_object.object) {
+  if (s->appl_object.object)
     rtRoutineExec(s, {s->appl_object.object, {}}, ids::application::event::systemerror, {}, event);
-    rtReturnValFree(s);
-  }
   return Arguments(s).answer(node_integer(1));
 }
 

@@ -224,7 +224,6 @@ void FN_EvtTimerWnd(uint32_t, uint32_t, uint32_t time) {
   if (time - app->idleClock < app->idleSeconds * 1000) return;
   app->idleClock = time;
   rtRoutineExec(s, {s->appl_object.object, {}}, ids::application::event::idle, {}, {.is_event = true});
-  rtReturnValFree(s);
 }
 
 }  // namespace

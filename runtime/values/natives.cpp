@@ -133,7 +133,6 @@ int32_t ot_halt(ObThis* s, bool run_close_event) {
     engine.skip_close_event = false;
     engine.set_halt_flag(false);
     rtRoutineExec(s, {s->appl_object.object, {}}, ids::application::event::close, {}, {.is_event = true});
-    rtReturnValFree(s);
   }
   engine.skip_close_event = true;
   engine.set_halt_flag(true);

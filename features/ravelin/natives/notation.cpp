@@ -182,7 +182,6 @@ Remedy ask_for_remedy(Store& store, const ErrorStruct& error, OBDATA& substitute
   rtReferenceArgCreate(s, arguments[7], substitute);
   rtRoutineExec(s, {object, {}}, control ? ids::ravelin::event::error : ids::datastore::event::error, arguments,
                 {.is_event = true});
-  rtReturnValFree(s);
   rtReferenceArgFree(s, arguments[6]);
   rtReferenceArgFree(s, arguments[7]);
   for (OBDATA& text : texts) ot_free_out_node(s, text);

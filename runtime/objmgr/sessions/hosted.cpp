@@ -97,7 +97,6 @@ PluginStatus FN_PluginStart(const PluginOptions& options, Plugin& plugin) {
   if (options.prepare) options.prepare(s);
   const OBDATA nothing = node_empty(type_string);
   rtRoutineExec(s, {FN_GetApplicationObInst(s), {}}, ids::application::event::open, {&nothing, 1}, as_event);
-  rtReturnValFree(s);
   if (options.object_class.empty()) return plugin_started;
   ob_insert_outside_ref(s, &plugin.object, rt_create_obinst(s, options.object_class));
   if (!plugin.object.object) return plugin_no_object;
@@ -113,7 +112,6 @@ void FN_PluginStop(Plugin& plugin) {
   if (plugin.object.object) plugin.object.object->destroy(true);
   if (OB_OBJECT_BASE* application = FN_GetApplicationObInst(s)) {
     rtRoutineExec(s, {application, {}}, ids::application::event::close, {}, as_event);
-    rtReturnValFree(s);
     FN_RuntimeDestroy(std::exchange(plugin.runtime, nullptr));
   }
   rt_add_task(host == s ? plugin.runtime : host);

@@ -67,7 +67,6 @@ ObThis::~ObThis() {
   request_queue.reset();
   ob_clear_instance_ref_no_del(this, &appl_object);
   if (call.return_set) ot_free_out_node(this, call.result.node);
-  if (!call.returned.node.is_object()) rtReturnValFree(this);
   // Whoever stops a run first lets the objects run their destructors.
   for (uint16_t id = 0; id < group_table.size(); ++id) ob_destroy_group_instances(this, id, false);
   for (GroupSlot& slot : group_table) {
