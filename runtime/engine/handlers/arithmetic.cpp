@@ -30,12 +30,6 @@ int32_t decimal(ObThis* s, Slot* top, const uint16_t*) {
   return fits || rt_error(s, err_overflow);
 }
 
-int32_t divide_decimal(ObThis* s, Slot* top, const uint16_t* op) {
-  if (nulls(top) || !decimal_at(top[-1]).is_zero()) return decimal<dec_div>(s, top, op);
-  put_decimal(top[-2], {}, false);
-  return rt_error(s, err_divide_by_zero);
-}
-
 // A negative number has only whole powers. The exponent must fit into a long.
 bool has_power(double base, double exponent) {
   return !(base < 0) || (std::fabs(exponent) < 0x1p31 && exponent == std::trunc(exponent));
@@ -46,11 +40,6 @@ int32_t power_decimal(ObThis* s, Slot* top, const uint16_t* op) {
     return decimal<dec_pow>(s, top, op);
   put_decimal(top[-2], {}, false);
   return rt_error(s, err_negative_power);
-}
-
-int32_t negate_decimal(ObThis*, Slot* top, const uint16_t*) {
-  const bool null = top[-1].node.is_null();
-  return put_decimal(top[-1], null ? Decimal{} : dec_neg(decimal_at(top[-1])), null);
 }
 
 // ---- Powers
@@ -104,12 +93,7 @@ int32_t compute_any(ObThis* s, Slot* top, const uint16_t*) {
 int32_t negate_any(ObThis* s, Slot* top, const uint16_t*) { return ot_neg_any(s, top[-1], top[-1].node); }
 
 constexpr HandlerEntry arithmetic_entries[] = {
-    {SM_ADD_DEC, decimal<dec_add>},
-    {SM_SUB_DEC, decimal<dec_sub>},
-    {SM_MULT_DEC, decimal<dec_mul>},
-    {SM_DIV_DEC, divide_decimal},
     {SM_POWER_DEC, power_decimal},
-    {SM_NEGATE_DEC, negate_decimal},
     {SM_POWER_INT, power_whole<int16_t, type_integer>},
     {SM_POWER_UINT, power_whole<uint16_t, type_uint>},
     {SM_POWER_LONG, power_whole<int32_t, type_long>},

@@ -90,20 +90,9 @@ int32_t to_descendant(ObThis* s, Slot* top, const uint16_t* op) {
 }
 
 constexpr HandlerEntry convert_entries[] = {
-    {SM_CNV_INT_TO_DEC, number<type_decimal>},
-    {SM_CNV_UINT_TO_DEC, number<type_decimal>},
-    {SM_CNV_LONG_TO_DEC, number<type_decimal>},
-    {SM_CNV_ULONG_TO_DEC, number<type_decimal>},
-    {SM_CNV_LONGLONG_TO_DEC, number<type_decimal>},
-    {SM_CNV_FLOAT_TO_DEC, number<type_decimal>},
-    {SM_CNV_DOUBLE_TO_DEC, number<type_decimal>},
-    {SM_CNV_DEC_TO_INT, number<type_integer>},
     {SM_CNV_DEC_TO_UINT, number<type_uint>},
-    {SM_CNV_DEC_TO_LONG, number<type_long>},
     {SM_CNV_DEC_TO_ULONG, number<type_ulong>},
-    {SM_CNV_DEC_TO_LONGLONG, number<type_longlong>},
     {SM_CNV_DEC_TO_FLOAT, number<type_real>},
-    {SM_CNV_DEC_TO_DOUBLE, number<type_double>},
     {SM_CONV_DBL_RVALUE_TO_PTR, nothing},
     {SM_CONV_DEC_RVALUE_TO_PTR, nothing},
     {SM_CONV_LONGLONG_RVALUE_TO_PTR, nothing},

@@ -21,12 +21,6 @@ int32_t replace(OBDATA& n, const OBDATA& result) {
   return 1;
 }
 
-int32_t int_of(ObThis*, Slot* top, const uint16_t*) {
-  OBDATA& n = top[-1].node;
-  const double whole = std::floor(n.d);
-  return replace(n, node_integer(whole >= INT16_MIN && whole <= INT16_MAX ? int16_t(whole) : int16_t(0)));
-}
-
 template <class T, uint16_t type>
 int32_t abs_whole(ObThis*, Slot* top, const uint16_t*) {
   OBDATA& n = top[-1].node;
@@ -79,14 +73,6 @@ int32_t not_generated(ObThis* s, Slot*, const uint16_t* op) {
   return 1;
 }
 
-int32_t abs_decimal(ObThis*, Slot* top, const uint16_t*) {
-  Slot& slot = top[-1];
-  const bool null = slot.node.is_null();
-  slot.set_decimal(null || !is_single(slot.node, type_decimal) ? Decimal{} : dec_abs(decimal_of(slot.node)));
-  if (null) slot.node.flags |= flag_null;
-  return 1;
-}
-
 // ---- Two numbers
 
 enum class Pick { remainder, least, greatest };
@@ -105,40 +91,6 @@ int32_t whole_pair(ObThis* s, Slot* top, const uint16_t*) {
   if constexpr (pick == Pick::remainder) result = std::is_signed_v<T> && y == T(-1) ? T(0) : T(x % y);
   a.u = std::make_unsigned_t<T>(result);
   return 1;
-}
-
-template <Pick pick>
-int32_t double_pair(ObThis* s, Slot* top, const uint16_t*) {
-  OBDATA& a = top[-2].node;
-  const double x = a.d, y = top[-1].node.d;
-  replace(a, node_double(x));
-  if (a.is_null() || top[-1].node.is_null()) {
-    a.flags |= flag_null;
-    return 1;
-  }
-  if (pick == Pick::remainder && y == 0) return rt_error(s, err_divide_by_zero);
-  if (pick == Pick::remainder) a = node_double(std::fmod(x, y));
-  else a = node_double(pick == Pick::least ? std::min(x, y) : std::max(x, y));
-  return 1;
-}
-
-template <Pick pick>
-int32_t decimal_pair(ObThis* s, Slot* top, const uint16_t*) {
-  Slot& a = top[-2];
-  if (a.node.is_null() || top[-1].node.is_null()) {
-    a.node = node_null(type_decimal);
-    return 1;
-  }
-  if (!is_single(a.node, type_decimal) || !is_single(top[-1].node, type_decimal)) {
-    rt_error(s, err_damaged_code);
-    return 0;
-  }
-  const Decimal x = decimal_of(a.node), y = decimal_of(top[-1].node);
-  Decimal result{};
-  if (pick != Pick::remainder) result = pick == Pick::least ? dec_min(x, y) : dec_max(x, y);
-  const bool fits = pick != Pick::remainder || dec_mod(result, x, y);
-  a.set_decimal(result);
-  return fits || rt_error(s, err_divide_by_zero);
 }
 
 template <int32_t (*operation)(ObThis*, Slot&, OBDATA, OBDATA)>
@@ -162,11 +114,6 @@ int32_t from_text(ObThis* s, Slot& slot, uint16_t type, Make&& make) {
   return 1;
 }
 
-int32_t first_unit(ObThis* s, Slot* top, const uint16_t*) {
-  return from_text(s, top[-1], type_integer,
-                   [](auto text) { return node_integer(text.empty() ? 0 : int16_t(text[0])); });
-}
-
 int32_t length(ObThis* s, Slot* top, const uint16_t*) {
   return from_text(s, top[-1], type_long, [](auto text) { return node_long(int32_t(text.size())); });
 }
@@ -183,28 +130,6 @@ int32_t blob_length(ObThis* s, Slot* top, const uint16_t* op) {
   drop_temporary(s, top[-1], false);
   n = result;
   return 1;
-}
-
-template <bool left, bool right>
-int32_t trim(ObThis* s, Slot* top, const uint16_t*) {
-  return from_text(s, top[-1], type_string, [s](std::u16string_view text) {
-    if (left) text.remove_prefix(std::min(text.find_first_not_of(u' '), text.size()));
-    if (right) text = text.substr(0, text.find_last_not_of(u' ') + 1);
-    return node_string(s, text);
-  });
-}
-
-template <void (*change)(std::span<char16_t>)>
-int32_t change_case(ObThis* s, Slot* top, const uint16_t*) {
-  return from_text(s, top[-1], type_string, [s](std::u16string_view text) {
-    const OBDATA result = node_string(s, text);
-    change({result.text, text.size()});
-    return result;
-  });
-}
-
-int32_t is_number_text(ObThis* s, Slot* top, const uint16_t*) {
-  return from_text(s, top[-1], type_boolean, [](auto text) { return node_boolean(!text.empty() && is_number(text)); });
 }
 
 template <DateKind kind>
@@ -251,13 +176,8 @@ int32_t is_valid(ObThis* s, Slot* top, const uint16_t*) {
   }
 
 constexpr HandlerEntry inline_entries[] = {
-    {SM_INT, int_of},
-    {SM_ABS_LONG, abs_whole<int32_t, type_long>},
     {SM_ABS_LONGLONG, abs_whole<int64_t, type_longlong>},
-    {SM_ABS_DOUBLE, real<std::fabs>},
-    {SM_ABS_DEC, abs_decimal},
     {SM_ABS_ANY, any_one<ot_abs_any>},
-    {SM_CEILING, real<std::ceil>},
     {SM_CEILING_ANY, any_one<ot_ceiling_any>},
     {SM_COS, real<std::cos>},
     {SM_SIN, real<std::sin>},
@@ -273,27 +193,12 @@ constexpr HandlerEntry inline_entries[] = {
     {SM_RAND_LONG, random_long},
     {SM_RAND_DOUBLE, not_generated},
     {SM_RAND_LONGLONG, not_generated},
-    PAIRS(LONG, int32_t, type_long),
     PAIRS(ULONG, uint32_t, type_ulong),
     PAIRS(LONGLONG, int64_t, type_longlong),
-    {SM_MOD_DOUBLE, double_pair<Pick::remainder>},
-    {SM_MIN_DOUBLE, double_pair<Pick::least>},
-    {SM_MAX_DOUBLE, double_pair<Pick::greatest>},
-    {SM_MOD_DEC, decimal_pair<Pick::remainder>},
-    {SM_MIN_DEC, decimal_pair<Pick::least>},
-    {SM_MAX_DEC, decimal_pair<Pick::greatest>},
     {SM_MOD_ANY, any_pair<ot_mod_any>},
     {SM_MIN_ANY, any_pair<ot_min_any>},
     {SM_MAX_ANY, any_pair<ot_max_any>},
-    {SM_ASC, first_unit},
-    {SM_LEN_STRING, length},
     {SM_LEN_BINARY, blob_length},
-    {SM_LEFTTRIM, trim<true, false>},
-    {SM_RIGHTTRIM, trim<false, true>},
-    {SM_TRIM, trim<true, true>},
-    {SM_LOWER, change_case<lower_in_place>},
-    {SM_UPPER, change_case<upper_in_place>},
-    {SM_ISNUMBER, is_number_text},
     {SM_ISDATE, is_date_text<DateKind::date>},
     {SM_ISTIME, is_date_text<DateKind::time>},
     {SM_BLOB, blob},
