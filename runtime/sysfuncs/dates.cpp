@@ -84,7 +84,7 @@ int32_t fnSecondsAfter(ObThis* s, uint32_t) {
 int32_t fnRelativeDate(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const DateTime date = arguments.date();
-  return arguments.answer_date(date_add_days(date, arguments.integer()), type_date);
+  return arguments.answer_date(date_add_days(date, arguments.whole()), type_date);
 }
 int32_t fnRelativeTime(ObThis* s, uint32_t) {
   Arguments arguments(s);
