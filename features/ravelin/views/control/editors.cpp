@@ -188,6 +188,9 @@ void Viewer::typed() {
   const DefinitionPtr definition = store->hold_definition();
   const Field& field = definition->field(edited_.column - 1);
   std::u16string text = text_of(*editor_);
+  // A mask may show less than the value has, which stays as it is until something else is seen there.
+  const std::u16string before = plain_text(store->item(store->current_row(), edited_.column), field.type);
+  if (editor_ == mask_edit_ && field.mask && editor_->text() == field.mask->show(before)) text = before;
   const bool rounded = editor_ == mask_edit_ && is_rounded(text, field);
   if (rounded) text = editor_->text();  // is refused as what a person has written
   edited_.text = text;
