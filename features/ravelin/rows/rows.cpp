@@ -12,8 +12,14 @@ Exchange::Exchange() {
   sender |= 1;  // 0 stands for no sender
 }
 
+int32_t Exchange::id_of(const Name& name) const {
+  const auto found = known.find(name);
+  if (found != known.end()) return found->second;
+  return name.first == sender ? name.second : 0;
+}
+
 void Exchange::learn(const Name& name, int32_t id) {
-  if (name.first == sender) return;
+  if (name == Name{sender, id}) return;
   const auto [place, is_new] = known.try_emplace(name, id);
   if (!is_new && place->second == id) return;
   if (!is_new) {
@@ -289,7 +295,9 @@ void Rows::mark_unchanged(RowSlot slot, int column) {
 }
 
 void Rows::reset_statuses() {
-  if (count(Buffer::deleted)) drop(take(Buffer::deleted, 1, count(Buffer::deleted)));
+  const std::vector<RowSlot> deleted = list(Buffer::deleted).all();
+  buffers_[size_t(Buffer::deleted)] = {};
+  if (!deleted.empty()) drop(deleted);
   for (RowSlot slot = 0; slot < slots(); ++slot) {
     Record& record = records_[slot];
     if (record.status == Status::new_changed) note_storing(slot);

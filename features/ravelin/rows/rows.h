@@ -56,7 +56,7 @@ struct Exchange {
   static constexpr int whole_row = -1, deletion = -2;   // as columns
   uint64_t sender;                                      // these rows, as long as their ids hold
   std::map<uint64_t, uint64_t> arrived;                 // by sender: its last edit that was applied here
-  std::map<Name, int32_t> known;                        // another store's row: ours
+  std::map<Name, int32_t> known;                        // a row by other names: ours, which may have had another id
   std::multimap<int32_t, Name> names;                   // the same by our rows
   std::map<std::pair<int32_t, int>, uint64_t> authors;  // who last set an item of the row with this id; 0: we did
   int32_t last_sent = 0;                                // the highest row id when changes were given away
@@ -66,6 +66,7 @@ struct Exchange {
   uint64_t settled = 0;                                 // the last edit before an update
 
   bool is_shared(int32_t id) const { return id > 0 && (id <= last_sent || names.contains(id)); }
+  int32_t id_of(const Name&) const;  // our row, which may be gone; 0: we have never had it
   void learn(const Name&, int32_t id);
 };
 

@@ -122,7 +122,7 @@ bool Merge::read(db::Bytes bytes) {
   return true;
 }
 
-// Without a key, all columns are one.
+// Without key columns, all are one. Empty for a row that still waits for its key.
 template <class Original>
 std::u16string Merge::key_of(Original&& original) const {
   const bool has_key = std::ranges::any_of(columns_, &Field::key);
@@ -130,6 +130,7 @@ std::u16string Merge::key_of(Original&& original) const {
   for (size_t index = 0; index < columns_.size(); ++index) {
     if (has_key ? !columns_[index].key : columns_[index].type == type_blob) continue;
     const Value value = original(index);
+    if (has_key && is_null(value)) return {};
     const std::u16string text = equality_text(value, columns_[index].type);
     key += is_null(value) ? u"-" : format_text(u"%d:%s", text.size(), text);
   }
@@ -151,9 +152,7 @@ void Merge::index_rows() {
 void Merge::find_target(Sent& sent) {
   int32_t id = 0;
   for (const Exchange::Name& name : sent.names) {
-    const auto known = exchange_.known.find(name);
-    if (name.first == exchange_.sender) id = name.second;
-    else if (known != exchange_.known.end()) id = known->second;
+    if (const int32_t known = exchange_.id_of(name)) id = known;
     if (const auto there = by_id_.find(id); there != by_id_.end()) {
       sent.target = there->second;
       return;
@@ -162,7 +161,7 @@ void Merge::find_target(Sent& sent) {
   if (!id) {
     if (is_new(sent.row.status)) return;
     const std::u16string key = key_of([&](size_t i) { return sent.row.original(i); });
-    if (const auto there = by_key_.lower_bound(key); there != by_key_.end() && there->first == key) {
+    if (const auto there = by_key_.lower_bound(key); there != by_key_.end() && !key.empty() && there->first == key) {
       sent.target = there->second;
       by_key_.erase(there);
     }
@@ -258,7 +257,13 @@ void Merge::set_items(const Sent& sent) {
     if (appends) exchange_.authors.erase({rows_.id(slot), int(column)});
     else exchange_.authors[{rows_.id(slot), int(column)}] = sender_;
   }
-  for (const Exchange::Name& name : sent.names) exchange_.learn(name, rows_.id(slot));
+  for (const Exchange::Name& name : sent.names) {
+    const int32_t before = exchange_.id_of(name);
+    exchange_.learn(name, rows_.id(slot));
+    if (!appends || !before) continue;
+    exchange_.withdrawn.erase(before);  // it is back, and others may know it by its old id
+    exchange_.learn({exchange_.sender, before}, rows_.id(slot));
+  }
 }
 
 void Merge::remove(const std::unordered_set<RowSlot>& slots) {
