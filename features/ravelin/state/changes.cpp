@@ -22,6 +22,15 @@ bool has_given_key(std::span<const Field> columns, Value_of&& value_of) {
 
 // ---- Sending
 
+// One row of which others are told.
+struct Telling {
+  uint8_t told;
+  uint64_t edit;
+  int32_t id;
+  RowSlot slot = no_slot;
+  const std::vector<Kept>* values = nullptr;  // of a row that has no slot any more
+};
+
 // Of what `update` would write, and of rows that others may still take for new or deleted.
 std::optional<uint8_t> what_to_tell(Store& store, Buffer buffer, RowSlot slot) {
   const Rows& rows = store.rows();
@@ -37,6 +46,33 @@ std::optional<uint8_t> what_to_tell(Store& store, Buffer buffer, RowSlot slot) {
   const auto value_of = [&](size_t column) { return rows.get(slot, int(column)); };
   if (exchange.stored.contains(id) && has_given_key(store.definition().columns(), value_of)) return Told::settled;
   return {};
+}
+
+std::vector<Telling> all_to_tell(Store& store, uint64_t arrived) {
+  const Rows& rows = store.rows();
+  std::vector<Telling> all;
+  for (const Buffer buffer : {Buffer::deleted, Buffer::primary, Buffer::filtered}) {
+    for (int32_t row = 1; row <= rows.count(buffer); ++row) {
+      const RowSlot slot = rows.slot(buffer, row);
+      if (rows.last_edit(slot) <= arrived) continue;
+      if (const auto told = what_to_tell(store, buffer, slot))
+        all.push_back({*told, rows.last_edit(slot), rows.id(slot), slot});
+    }
+  }
+  for (const auto& [id, row] : rows.exchange.withdrawn) {
+    const uint8_t told = row.edit > rows.exchange.settled ? Told::deleted : Told::deleted | Told::settled;
+    if (row.edit > arrived) all.push_back({told, row.edit, id, no_slot, &row.values});
+  }
+  return all;
+}
+
+void write_names(BlobWriter& out, const Exchange& exchange, int32_t id) {
+  const auto [first, last] = exchange.names.equal_range(id);
+  out.number(uint64_t(std::distance(first, last)), 4);
+  for (const auto& [ours, name] : std::ranges::subrange(first, last)) {
+    out.number(name.first, 8);
+    out.number(uint64_t(name.second), 4);
+  }
 }
 
 uint64_t arrived_from(db::Bytes cookie, uint64_t sender) {
@@ -112,6 +148,7 @@ bool Merge::read(db::Bytes bytes) {
     for (auto& [store, id] : names) {
       store = in.number(8);
       id = int32_t(in.number(4));
+      in.expect(id > 0);
     }
     Sent sent{bool(told & Told::deleted), bool(told & Told::settled), edit, std::move(names), RowImage(in, columns_)};
     sent.names.insert(sent.names.begin(), {sender_, sent.row.id});
@@ -306,48 +343,30 @@ int32_t Merge::apply(bool skip_conflicts) {
 int32_t get_changes(Store& store, db::Bytes cookie, Bytes& bytes) try {
   Rows& rows = store.rows();
   const Exchange& exchange = rows.exchange;
-  const uint64_t arrived = arrived_from(cookie, exchange.sender);
-  std::vector<std::pair<uint8_t, RowSlot>> changed;
-  for (const Buffer buffer : {Buffer::deleted, Buffer::primary, Buffer::filtered}) {
-    for (int32_t row = 1; row <= rows.count(buffer); ++row) {
-      const RowSlot slot = rows.slot(buffer, row);
-      const std::optional<uint8_t> told = what_to_tell(store, buffer, slot);
-      if (told && rows.last_edit(slot) > arrived) changed.emplace_back(*told, slot);
-    }
-  }
-  std::vector<std::pair<int32_t, const Exchange::Withdrawn*>> withdrawn;
-  for (const auto& [id, row] : exchange.withdrawn)
-    if (row.edit > arrived) withdrawn.emplace_back(id, &row);
-
-  BlobWriter out(BlobKind::changes);
+  const std::vector<Telling> all = all_to_tell(store, arrived_from(cookie, exchange.sender));
+  const auto settled = std::ranges::count_if(all, [](const Telling& one) { return one.told & Told::settled; });
+  // Machines of an older version know no names. What a store sends first has none.
+  const bool has_names = settled || !exchange.names.empty();
+  BlobWriter out(has_names ? BlobKind::changes : BlobKind::older_changes);
   out.number(exchange.sender, 8);
   out.number(rows.edits(), 8);
   out.number(uint64_t(rows.columns()), 4);
   for (const uint16_t type : rows.types()) out.number(type, 2);
-  out.number(changed.size() + withdrawn.size(), 4);
-  int32_t count = 0;
-  const auto begin_row = [&](uint8_t told, uint64_t edit, int32_t id) {
-    count += !(told & Told::settled);
-    out.number(told, 1);
-    out.number(edit, 8);
-    const auto [first, last] = exchange.names.equal_range(id);
-    out.number(uint64_t(std::distance(first, last)), 4);
-    for (const auto& [ours, name] : std::ranges::subrange(first, last)) {
-      out.number(name.first, 8);
-      out.number(uint64_t(name.second), 4);
+  out.number(all.size(), 4);
+  for (const Telling& one : all) {
+    out.number(one.told, 1);
+    out.number(one.edit, 8);
+    if (has_names) write_names(out, exchange, one.id);
+    if (one.values) {
+      write_dropped_row(out, one.id, *one.values);
+      continue;
     }
-  };
-  for (const auto& [told, slot] : changed) {
-    begin_row(told, rows.last_edit(slot), rows.id(slot));
-    write_row(out, rows, slot, told ? rows.status(slot) : as_changed(rows.status(slot)));
-  }
-  for (const auto& [id, row] : withdrawn) {
-    begin_row(Told::deleted | (row->edit > exchange.settled ? 0 : Told::settled), row->edit, id);
-    write_dropped_row(out, id, row->values);
+    const Status status = rows.status(one.slot);
+    write_row(out, rows, one.slot, one.told ? status : as_changed(status));
   }
   bytes = out.finish();
   rows.note_sending();
-  return count;
+  return int32_t(int64_t(all.size()) - settled);
 } catch (const DamagedBlob&) {
   store.fail(u"this is no cookie, or a damaged one");
   return -1;
