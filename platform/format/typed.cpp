@@ -232,15 +232,19 @@ std::u16string number_to_edit(View value, const DisplayFormat& format) {
   Digits number = *wanted;
   if (!number.digits.empty()) number.exponent += 2 * section.percents;
 
-  const std::u16string plain = number.plain(display_settings().decimal_separator);
+  const std::u16string& point = display_settings().decimal_separator;
+  std::u16string plain = number.plain(point);
+  if (percent.empty() && value.find_first_of(u"eE") == View::npos) {  // 12.50 keeps its zero
+    plain = value.substr(number.negative);
+    if (const size_t at = plain.find(u'.'); at != plain.npos) plain.replace(at, 1, point);
+  }
   const std::u16string scientific = number.digits + u'E' + longlong_text(number.exponent);
   const bool is_short = std::abs(number.exponent) <= most_zeros;
-  const View minus = number.negative ? u"-" : u"", any_sign = number.negative ? u"-" : u"+";
+  const std::u16string usual_sign = number.negative ? u"-" : u"", any_sign = number.negative ? u"-" : u"+";
   const Surroundings own(section);
   for (const std::u16string& digits : {is_short ? plain : scientific, scientific, plain}) {
-    for (const View sign : {minus, any_sign}) {
-      for (const std::u16string& unsigned_text : {digits + percent, own.before + digits + own.behind}) {
-        const std::u16string text = std::u16string(sign) + unsigned_text;
+    for (const std::u16string& sign : {usual_sign, any_sign}) {
+      for (const std::u16string& text : {sign + digits + percent, sign + own.before + digits + own.behind}) {
         const auto read = read_typed(text, format, Typed::number);
         if (read && Digits::of(*read) == wanted) return text;
       }
