@@ -47,7 +47,9 @@ struct Word {
 
   // The one that stands at the beginning.
   static std::optional<Word> in(std::string_view text) {
+    constexpr size_t longest = 1000;  // they should have 75 characters at most
     if (!text.starts_with("=?")) return {};
+    text = text.substr(0, longest);
     const size_t encoding = text.find('?', 2) + 1;
     if (encoding == 0 || encoding + 1 >= text.size() || text[encoding + 1] != '?') return {};
     const size_t content = encoding + 2, end = text.find("?=", content);
