@@ -137,7 +137,7 @@ bool check_overflow(ObThis* s, const Ins* ip, double result) {
   return rt_error(s, err_overflow);
 }
 
-// The zero may be what a null divisor held before.
+// Null divides as null: the zero may only be what the divisor held before.
 bool divide_by_zero(ObThis* s, const Ins* ip, Slot* base) {
   const OBDATA x = slot_at(base, ip->b).node, y = slot_at(base, ip->c).node;
   const bool null = x.is_null() || y.is_null();

@@ -81,6 +81,7 @@ int32_t fnSecondsAfter(ObThis* s, uint32_t) {
   const DateTime from = arguments.date(), to = arguments.date();
   return arguments.answer(node_long(time_diff_seconds(to, from)));
 }
+// Scripts give it an integer, formulas any number of days.
 int32_t fnRelativeDate(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const DateTime date = arguments.date();

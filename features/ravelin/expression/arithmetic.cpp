@@ -69,7 +69,7 @@ bool decimal_math(Op op, Decimal& result, const Decimal& a, const Decimal& b) {
   }
 }
 
-// Whole numbers are one already.
+// Of a decimal or floating number, with as many digits as a longlong has room for.
 Value whole_part(Op op, const Value& number) {
   const auto* const decimal = std::get_if<Decimal>(&number);
   if (!decimal) {

@@ -84,14 +84,15 @@ bool takes(Text parameters, std::span<const Expression> arguments) {
 
 // Whether the native gets the number as it is: what has no room would lose its high bits, and 40,000 be -25,536.
 bool has_room(const BuiltIn& function, size_t parameter, const Value& argument) {
-  const char16_t letter = function.parameters[parameter];
-  const bool is_cut = letter == u'i' || letter == u'l' || letter == u'N';
-  if (!is_cut || is_null(argument) || std::holds_alternative<Text>(argument)) return true;
-  const double whole = std::trunc(to_double(argument));
-  switch (letter) {
-    case u'i': return whole >= INT16_MIN && whole <= INT16_MAX;
-    case u'l': return whole >= INT32_MIN && whole <= INT32_MAX;
-    case u'N': return !is_null(convert_number(argument, function.result));
+  const auto is_within = [&](int32_t lowest, int32_t highest) {
+    const double whole = std::trunc(to_double(argument));
+    return whole >= lowest && whole <= highest;
+  };
+  if (is_null(argument)) return true;
+  switch (function.parameters[parameter]) {
+    case u'i': return is_within(INT16_MIN, INT16_MAX);
+    case u'l': return is_within(INT32_MIN, INT32_MAX);
+    case u'N': return std::holds_alternative<Text>(argument) || !is_null(convert_number(argument, function.result));
     default: return true;
   }
 }

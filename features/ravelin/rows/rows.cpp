@@ -23,8 +23,9 @@ void Exchange::learn(const Name& name, int32_t id) {
   const auto [place, is_new] = known.try_emplace(name, id);
   if (!is_new && place->second == id) return;
   if (!is_new) {
-    const auto [begin, end] = names.equal_range(std::exchange(place->second, id));
+    const auto [begin, end] = names.equal_range(place->second);
     names.erase(std::ranges::find(begin, end, name, [](const auto& one) { return one.second; }));
+    place->second = id;
   }
   names.emplace(id, name);
 }
@@ -185,8 +186,9 @@ std::vector<RowSlot> Rows::take(Buffer buffer, int32_t first, int32_t last) {
 
 void Rows::drop(std::span<const RowSlot> slots) {
   for (const RowSlot slot : slots) {
-    const bool may_be_new = is_new(status(slot)) || exchange.stored.erase(id(slot));
-    if (id(slot) && may_be_new && exchange.is_shared(id(slot))) {
+    const bool was_stored = exchange.stored.erase(id(slot));
+    const bool is_new_elsewhere = exchange.is_shared(id(slot)) && (was_stored || is_new(status(slot)));
+    if (is_new_elsewhere) {
       std::vector<Kept> values;
       for (const Column& column : columns_) values.emplace_back(column.get(slot));
       exchange.withdrawn[id(slot)] = {++edits_, std::move(values)};
