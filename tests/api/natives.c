@@ -1,8 +1,8 @@
-/* natives LIBRARY WORD CLASS...: a plug-in without services calls all functions of these built-in classes. Each text
- * that they take is WORD. Controls are those of the plug-in's window w_all, where their names are c_CLASS.
+/* natives LIBRARY WORD CLASS...: a plug-in without services sets all fields of these built-in classes that are texts,
+ * and calls all their functions. Each text is WORD. Controls are those of the plug-in's window w_all, named c_CLASS.
  *
- * In front of each call stands an access to a file that is named like the function. natives.py sees it, and what the
- * call asks of the system. */
+ * Before each of these stands an access to a file that is named like it. natives.py sees that, and what is asked of the
+ * system. */
 #include <kx/classes.h>
 #include <kx/run.h>
 #include <kx/values.h>
@@ -63,6 +63,24 @@ static OBValue* value_of(const char* type) {
   return object ? object : rt_value_parse(rt, type, NULL);
 }
 
+static void mark(const char* class, const char* member, const char* rest) {
+  char text[300];
+  snprintf(text, sizeof text, "/call/%s.%s(%s)", class, member, rest);
+  access(text, F_OK);
+}
+
+static void set_all(const char* class, OBValue* object) {
+  size_t count = 0;
+  const OBVariable* const fields = ob_get_obinst_field_info(rt, object, &count);
+  for (size_t i = 0; i < count; ++i) {
+    if (strcmp(fields[i].type, "string") || fields[i].flags & (OB_ARRAY | OB_CONSTANT | OB_READ_ONLY)) continue;
+    mark(class, fields[i].name, "=");
+    ob_set_variable_value(rt, &fields[i], rt_value_of_string(rt, word));
+    if (!strcmp(fields[i].name, "dataobject")) /* without one most functions of grids have nothing to do */
+      ob_set_variable_value(rt, &fields[i], rt_value_of_string(rt, "d_rows"));
+  }
+}
+
 static void call_all(const char* class, OBValue* object) {
   size_t count = 0;
   const OBPrototype* const functions =
@@ -70,14 +88,12 @@ static void call_all(const char* class, OBValue* object) {
   for (size_t i = 0; i < count; ++i) {
     const OBPrototype* const f = &functions[i];
     OBValue* arguments[30] = {0};
-    char mark[300];
     if (is_left_out(f->name)) continue;
     for (size_t k = 0; k < f->argument_count && k < 30; ++k)
       if (f->arguments[k].passing != OB_OPEN_LIST) arguments[k] = value_of(f->arguments[k].type);
     size_t given = f->argument_count;
     if (given && f->arguments[given - 1].passing == OB_OPEN_LIST) --given;
-    snprintf(mark, sizeof mark, "/call/%s.%s(%s)", class, f->name, f->signature);
-    access(mark, F_OK);
+    mark(class, f->name, f->signature);
     rtRoutineExecByName(rt, object, f->name, arguments, given, 0);
   }
 }
@@ -104,6 +120,8 @@ int main(int count, char** words) {
                  : !strcmp(classes[i], "window") ? window
                                                  : rt_create_obinst(rt, classes[i]);
   }
+  for (int i = 0; i < class_count; ++i)
+    if (objects[i]) set_all(classes[i], objects[i]);
   for (int i = 0; i < class_count; ++i)
     if (objects[i] || !strcmp(classes[i], "systemfunctions")) call_all(classes[i], objects[i]);
   access("/call/", F_OK); /* whatever follows is none of theirs */

@@ -1,7 +1,8 @@
 #!/usr/bin/env python3
 """natives.py KX NATIVES DECLARATIONS: what a plug-in without services can't do. It calls every function of the built-in
-classes, with the name of a file or an address wherever there is room for a text, and strace tells what that asks of the
-system. None may reach a file, the network, another program or a setting. To print and to show pictures is allowed."""
+classes and sets their fields, with the name of a file or an address wherever there is room for a text, and strace tells
+what that asks of the system. Nothing may reach a file, the network, another program or a setting. To print and to show
+pictures is allowed."""
 import os, re, subprocess, sys, tempfile
 from pathlib import Path
 
@@ -34,7 +35,7 @@ REACHES = re.compile(
     r"(?:creat|mkdir|mkdirat|rmdir|unlink|unlinkat|rename|renameat2?|link|linkat|symlink|symlinkat|truncate|chdir|chmod|fchmodat|"
     r"chown|fchownat|utimensat|execve|connect|bind|sendto|sendmsg|sendmmsg)\(|open(?:at)?\(.*\b(?:O_WRONLY|O_RDWR|O_CREAT)\b")
 PRINTS = re.compile(r"\.\w*print\w*\(|richtextedit\.pagecount\(")  # how long a page is, the printer knows
-SHOWS = re.compile(r"\.(?:add|load)\w*picture\(|\.set_pointer\(")
+SHOWS = re.compile(r"\.(?:drag|\w*(?:picture|pointer|icon|animation)\w*)\(")
 
 
 def is_harmless(function, call, folder):
