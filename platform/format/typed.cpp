@@ -238,10 +238,11 @@ std::u16string number_to_edit(View value, const DisplayFormat& format) {
     plain = value.substr(number.negative);
     if (const size_t at = plain.find(u'.'); at != plain.npos) plain.replace(at, 1, point);
   }
-  const std::u16string scientific = number.digits + u'E' + longlong_text(number.exponent);
+  const Surroundings own(section);
+  const char16_t letter = own.between.find(u'E') == View::npos ? u'E' : u'e';
+  const std::u16string scientific = number.digits + letter + longlong_text(number.exponent);
   const bool is_short = std::abs(number.exponent) <= most_zeros;
   const std::u16string usual_sign = number.negative ? u"-" : u"", any_sign = number.negative ? u"-" : u"+";
-  const Surroundings own(section);
   for (const std::u16string& digits : {is_short ? plain : scientific, scientific, plain}) {
     for (const std::u16string& sign : {usual_sign, any_sign}) {
       for (const std::u16string& text : {sign + digits + percent, sign + own.before + digits + own.behind}) {
