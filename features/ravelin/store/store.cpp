@@ -93,7 +93,7 @@ void Store::follow_current_row(const Change& change) {
   current_row_ = std::min(std::max(row, 1), row_count());
   const int32_t before = std::exchange(current_id_, row_id(current_row_));
   if (before != current_id_) pending_.reset();
-  if (!current_id_) announced_id_ = 0;
+  if (!current_id_ && announced_id_) announced_id_ = gone;
 }
 
 std::shared_ptr<View> Store::view() const { return host ? host->view : child_view; }
@@ -222,6 +222,8 @@ void Store::move_within(int32_t first, int32_t last, Buffer from, int32_t before
 }
 
 bool Store::copy_rows(int32_t first, int32_t last, Buffer from, Store& target, int32_t before, Buffer to, bool move) {
+  const bool leaves = move && from == Buffer::primary && (target.rows_ != rows_ || to == Buffer::filtered);
+  if (leaves && !accept_if([&](int32_t row) { return row >= first && row <= last; })) return false;
   if (!rows_->has(from, first) || !rows_->has(from, last) || first > last)
     return fail(u"there are no rows %d to %d", first, last);
   if (before < 0 || to > Buffer::filtered) return fail(u"there is no place %d", before);
@@ -253,6 +255,7 @@ bool Store::copy_rows(int32_t first, int32_t last, Buffer from, Store& target, i
 bool Store::reset() {
   if (!may_move_rows()) return false;
   rows_->clear();
+  announce_row();
   return true;
 }
 

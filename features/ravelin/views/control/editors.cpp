@@ -116,38 +116,50 @@ void Viewer::follow_with_editor() {
   if (before && before != editor_) before->set_visible(false);
 }
 
-// Caret and undo stay as long as the item and its text are the same.
+// Text, caret and undo stay as long as the editor has the same item and what was typed there, also when that has been
+// accepted: somebody may be in the middle of a number.
 void Viewer::load_editor(const Item& item) {
   const StorePtr store = store_;
   const Ref<ui::Edit> edit = editor_;
-  const LayoutPtr layout = scene_.layout;
   const int32_t row = store->current_row();
-  const Field& field = layout->definition->field(item.field);
   const bool writable = store->can_be_typed_in(row, item.column());
+  const bool waits = store->pending_text().has_value();
   std::u16string text = store->text();
-  if (!item.mask) text = writable || store->pending_text() ? store->text_to_edit() : store->shown(row, item.column());
-  const bool same_item = edited_.id == store->row_id(row) && edited_.column == item.column();
-  if (edit->read_only() == writable) edit->set_read_only(!writable);
+  if (!item.mask) text = writable || waits ? store->text_to_edit() : store->shown(row, item.column());
+  const bool same_item = edited_.by == edit && edited_.id == store->row_id(row) && edited_.column == item.column();
+  const bool same_text =
+      same_item && (edited_.text == text || (writable && !waits && store->is_typed(edited_.text, !item.mask)));
   loading_ = true;
-  if (!same_item || edited_.layout != layout) {
-    edit->set_multiline(item.editor == Editor::lines);
-    edit->set_scrolls_across(item.editor != Editor::lines);
-    const bool formatted = item.mask || field.format.picture;  // what is typed may be longer than the value
-    edit->set_limit(field.type == type_string && !formatted ? size_t(field.size) : 0);
-    edit->set_right_to_left(right_to_left() && field.type == type_string);
-    edit->set_font(item.look.font);
-    edit->set_bounds({0, 0, item.bounds.width, item.bounds.height});
-    std::u16string label = layout->definition->effective_text(*item.block, u"label");
-    std::erase(label, u'&');
-    edit->set_accessible(label, item.block->text(u"hint"));
-    if (item.mask) static_cast<ui::MaskEdit&>(*edit).set_mask(item.mask);
-  }
-  if (!same_item || edited_.text != text) {
+  if (edit->read_only() == writable) edit->set_read_only(!writable);
+  if (!same_item || edited_.layout != scene_.layout) fit_editor(item, same_item);
+  if (!same_text) {
     edit->set_text(text);
     if (item.editor != Editor::lines) edit->select_all();
+    edited_.text = text;
   }
   loading_ = false;
-  edited_ = {store->row_id(row), item.column(), layout, text};
+  edited_ = {edit, store->row_id(row), item.column(), scene_.layout, edited_.text};
+}
+
+// To what the definition says now. Place and font of an item that it has already are those of its piece.
+void Viewer::fit_editor(const Item& item, bool has_it) {
+  const Ref<ui::Edit> edit = editor_;
+  const DefinitionPtr definition = scene_.layout->definition;
+  const Field& field = definition->field(item.field);
+  edit->set_multiline(item.editor == Editor::lines);
+  edit->set_scrolls_across(item.editor != Editor::lines);
+  const bool formatted = item.mask || field.format.picture;  // what is typed may be longer than the value
+  edit->set_limit(field.type == type_string && !formatted ? size_t(field.size) : 0);
+  edit->set_right_to_left(right_to_left() && field.type == type_string);
+  if (!has_it) edit->set_font(item.look.font);
+  if (!has_it) edit->set_bounds({0, 0, item.bounds.width, item.bounds.height});
+  std::u16string label = definition->effective_text(*item.block, u"label");
+  std::erase(label, u'&');
+  edit->set_accessible(label, item.block->text(u"hint"));
+  // A new mask shows the value anew, with the caret at its start.
+  const auto mask_in = [&](const Definition& one) { return one.field(item.field).block->text(u"mask"); };
+  if (item.mask && !(has_it && mask_in(*edited_.layout->definition) == mask_in(*definition)))
+    static_cast<ui::MaskEdit&>(*edit).set_mask(item.mask);
 }
 
 void Viewer::select_text() {
