@@ -209,16 +209,17 @@ bool Store::discard_rows(int32_t first, int32_t last, Buffer buffer) {
 // `before` counts the rows as they were. The current row moves along.
 void Store::move_within(int32_t first, int32_t last, Buffer from, int32_t before, Buffer to) {
   if (from == to && before > first) before = std::max(first, before - (last - first + 1));
-  const int32_t current = current_id_;
+  const int32_t current = current_id_, announced = announced_id_;
   std::optional<std::u16string> pending = pending_;
   const std::vector<RowSlot> slots = rows_->take(from, first, last);
   for (const RowSlot slot : slots)
     if (from == Buffer::deleted || to == Buffer::deleted) rows_->touch(slot);
   rows_->put(to, before, slots);
-  if (const int32_t row = current != current_id_ ? row_of_id(current) : 0) {
-    pending_ = std::move(pending);
-    set_current(row, current_column_);
-  }
+  const int32_t row = row_of_id(current);
+  if (!row) return;
+  pending_ = std::move(pending);
+  announced_id_ = announced;
+  if (current != current_id_) set_current(row, current_column_);
 }
 
 bool Store::copy_rows(int32_t first, int32_t last, Buffer from, Store& target, int32_t before, Buffer to, bool move) {

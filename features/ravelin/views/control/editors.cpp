@@ -308,6 +308,13 @@ void Viewer::close_list() {
   if (const Ref<ui::DropDown> list = std::exchange(list_, nullptr)) list->end();
 }
 
+// Each item has choices of its own, and a script may have gone to another one.
+ui::TypeAhead& Viewer::type_ahead() {
+  const std::pair item(store_->row_id(store_->current_row()), store_->current_column());
+  if (std::exchange(chosen_in_, item) != item) type_ahead_.end();
+  return type_ahead_;
+}
+
 void Viewer::choose_by_letter(char16_t letter) {
   const StorePtr store = store_;
   const auto all = choices();
@@ -315,7 +322,7 @@ void Viewer::choose_by_letter(char16_t letter) {
   const Value now = store->item(store->current_row(), store->current_column());
   const auto chosen = std::ranges::find_if(all, [&](const auto& one) { return same(one.first, now); });
   const ui::TypeAhead::Search search =
-      type_ahead_.type(letter, chosen == all.end() ? -1 : int32_t(chosen - all.begin()));
+      type_ahead().type(letter, chosen == all.end() ? -1 : int32_t(chosen - all.begin()));
   for (size_t step = 1; step <= all.size(); ++step) {
     const size_t index = (size_t(search.after + 1) + step - 1) % all.size();
     if (!ui::begins_with(all[index].second, search.prefix)) continue;
@@ -344,7 +351,7 @@ bool Viewer::key_for_choice(ui::Key key) {
   }
   if (editor != Editor::radio) {
     const bool opens = key == ui::Key{ui::key_f4} || key == ui::Key{ui::key_down, {.alt = true}};
-    if (!opens && (!space || type_ahead_.under_way())) return false;
+    if (!opens && (!space || type_ahead().under_way())) return false;
     open_list();
     return true;
   }

@@ -63,9 +63,6 @@ void Viewer::changed(const Change& change) {
     reveal_ = Reveal::row;
     reveal_across_ |= change.column != store_->current_column();
   }
-  // Letters count together within one item, since each has choices of its own.
-  const int32_t current_id = store_->row_id(store_->current_row());
-  if (std::exchange(chosen_in_, current_id) != current_id || change.kind == Change::current) type_ahead_.end();
   make_stale();
 }
 

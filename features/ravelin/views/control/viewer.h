@@ -194,6 +194,7 @@ class Viewer final : public ui::Window, public View {
   void open_list();
   void show_list();
   void choose_by_letter(char16_t);
+  ui::TypeAhead& type_ahead();
   bool key_for_choice(ui::Key);
 
   // keys.cpp
@@ -261,7 +262,7 @@ class Viewer final : public ui::Window, public View {
   bool key_used_ = false;  // its character is dropped
   Ref<ui::DropDown> list_;
   ui::TypeAhead type_ahead_;
-  int32_t chosen_in_ = 0;  // the row's id
+  std::pair<int32_t, int> chosen_in_;  // for which item: the row's id, and the column
 
   ButtonPlace button_;
   Drag drag_;
