@@ -308,7 +308,7 @@ void Viewer::close_list() {
   if (const Ref<ui::DropDown> list = std::exchange(list_, nullptr)) list->end();
 }
 
-// Each item has choices of its own, and a script may have gone to another one.
+// Each item has choices of its own, so what was typed in another one doesn't count.
 ui::TypeAhead& Viewer::type_ahead() {
   const std::pair item(store_->row_id(store_->current_row()), store_->current_column());
   if (std::exchange(chosen_in_, item) != item) type_ahead_.end();

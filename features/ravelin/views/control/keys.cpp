@@ -64,7 +64,6 @@ bool Viewer::move_to(int32_t row, int column, Reveal how) {
   const StorePtr store = store_;
   if (!shows(store) || !store->move_to(row, column) || !shows(store)) return false;
   leave_button();
-  type_ahead_.end();
   reveal_ = how;
   reveal_across_ = !scene_.locked && how == Reveal::row;
   make_stale();

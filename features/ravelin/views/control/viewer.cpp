@@ -62,6 +62,7 @@ void Viewer::changed(const Change& change) {
     button_ = {};
     reveal_ = Reveal::row;
     reveal_across_ |= change.column != store_->current_column();
+    type_ahead();
   }
   make_stale();
 }
