@@ -154,11 +154,10 @@ const Outcome& SqliteStatement::deliver() {
   return connection_->succeed(1);
 }
 
-bool SqliteStatement::current(std::u16string& table, int64_t& row_id) const {
-  if (!connection_ || !on_row_ || !prepared_->has_row_id) return false;
-  table = prepared_->row_table;
-  row_id = row_id_;
-  return true;
+std::optional<int64_t> SqliteStatement::current_row() const {
+  if (!connection_ || !on_row_ || !prepared_->has_row_id) return {};
+  const auto moved = moved_.find(row_id_);
+  return moved == moved_.end() ? row_id_ : moved->second;
 }
 
 }  // namespace kx::db
