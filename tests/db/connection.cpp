@@ -198,34 +198,34 @@ TEST_P(PositionedChanges, TouchNoOtherRow) {
   if (server()) reconnect(u";UseDeclareFetch=1;Fetch=1", u", positioned=yes");
   fill(4);
   connection_->begin();
+  StatementPtr cursor;
   const auto fetch = [&](std::u16string_view text) {
-    StatementPtr cursor;
+    cursor.reset();
     connection_->open_cursor(u"c", text, {}, cursor);
-    EXPECT_TRUE(cursor && cursor->fetch().ok()) << narrow(text);
-    return cursor;
+    ASSERT_TRUE(cursor && cursor->fetch().ok()) << narrow(text);
   };
-  const auto change = [&](StatementPtr& cursor, std::u16string_view text) {
+  const auto change = [&](std::u16string_view text) {
     return connection_->execute_at(*cursor, text, {}).ok() && connection_->outcome().rows == 1;
   };
-  StatementPtr cursor = fetch(u"select id from item where id > 1");
+  fetch(u"select id from item where id > 1");
   for (const char16_t* more : {u" and name = 'x'", u" or id > 0", u") or (1 = 1"}) {
-    EXPECT_FALSE(change(cursor, std::u16string(u"delete from item where current of c") + more)) << narrow(more);
+    EXPECT_FALSE(change(std::u16string(u"delete from item where current of c") + more)) << narrow(more);
   }
-  EXPECT_TRUE(change(cursor, u"update item set name = 'where' where current of c;"));
-  EXPECT_TRUE(change(cursor, u"update item set id = 9 where current of c"));
+  EXPECT_TRUE(change(u"update item set name = 'where' where current of c;"));
+  EXPECT_TRUE(change(u"update item set id = 9 where current of c"));
   run(u"insert into item values (2, 'new')");
-  EXPECT_TRUE(change(cursor, u"update item set name = 'moved' where current of c"));
-  EXPECT_TRUE(change(cursor, u"delete from item where current of c"));
+  EXPECT_TRUE(change(u"update item set name = 'moved' where current of c"));
+  EXPECT_TRUE(change(u"delete from item where current of c"));
   run(u"insert into item values (9, 'new')");
-  EXPECT_FALSE(change(cursor, u"delete from item where current of c"));
+  EXPECT_FALSE(change(u"delete from item where current of c"));
   EXPECT_EQ(all(u"select id, name from item order by id"), "1,n;2,new;3,n;4,n;9,new");
 
   for (const char16_t* totals : {u"select count(*) from item", u"select max(id) from item where id > 1 order by 1"}) {
-    cursor = fetch(totals);
-    EXPECT_FALSE(change(cursor, u"delete from item where current of c")) << narrow(totals);
+    fetch(totals);
+    EXPECT_FALSE(change(u"delete from item where current of c")) << narrow(totals);
   }
-  cursor = fetch(u"select coalesce(id, 0), (select count(*) from item) from item");
-  EXPECT_TRUE(change(cursor, u"delete from item where current of c"));
+  fetch(u"select coalesce(id, 0), (select count(*) from item) from item");
+  EXPECT_TRUE(change(u"delete from item where current of c"));
   cursor.reset();
   EXPECT_EQ(all(u"select count(*) from item"), "4");
   connection_->rollback();
