@@ -20,24 +20,23 @@ Value to_be_written(const Value& value, uint16_t type) {
   return type == type_real && !is_null(value) ? Value(parse_double(plain_text(value, type))) : value;
 }
 
-// An item that the database has filled in, in a row that still counts as one to be written.
+// What the database has put into a row that keeps its status until the transaction is committed.
 struct FilledItem {
   RowSlot slot;
-  int32_t id;
-  bool new_row;
   int column;
-  bool changed;  // besides
+  int32_t row_id;
+  bool row_is_new, is_changed;
   Kept before, now;
 };
 
-// The transaction was rolled back, and what the database had given the rows isn't theirs any more: somebody else may
-// get their keys. What was set since then stays.
+// The transaction was rolled back, and somebody else may get the keys that its new rows had. What a script has set
+// since then stays. So do new rows that it has reset, which count as written.
 void take_back(Rows& rows, uint64_t owner, std::span<const FilledItem> items) {
-  if (rows.exchange.sender != owner) return;  // other rows have their ids now
+  if (rows.exchange.sender != owner) return;  // other rows have these ids now
   for (size_t i = items.size(); i-- > 0;) {
-    const auto& [slot, id, new_row, column, changed, before, now] = items[i];
-    const bool same_row = rows.id(slot) == id && is_new(rows.status(slot)) == new_row;
-    if (!same_row || rows.changed(slot, column) != changed || !same(rows.get(slot, column), now)) continue;
+    const auto& [slot, column, row_id, row_is_new, is_changed, before, now] = items[i];
+    if (rows.id(slot) != row_id || is_new(rows.status(slot)) != row_is_new) continue;
+    if (rows.changed(slot, column) != is_changed || !same(rows.get(slot, column), now)) continue;
     rows.fill(slot, column, before);
   }
   rows.tell({Change::rows});
@@ -211,13 +210,12 @@ bool Update::run(bool reset) {
   row_ = 0;
   if (!(connection = connect())) return false;
   if (own_transaction_ && !connection->commit().ok()) return report(connection->outcome());
-  const bool open = !std::exchange(own_transaction_, false);
+  const bool is_committed = std::exchange(own_transaction_, false);
   finish(reset);
-  if (open && !filled_.empty())
-    connection->when_rolled_back(
-        [rows = std::weak_ptr(rows_.watch()), owner = rows_->exchange.sender, items = std::move(filled_)] {
-          if (const std::shared_ptr<Rows> still = rows.lock()) take_back(*still, owner, items);
-        });
+  if (is_committed || filled_.empty()) return true;
+  connection->when_rolled_back([known = rows_.watch(), owner = rows_->exchange.sender, items = std::move(filled_)] {
+    if (const std::shared_ptr<Rows> rows = known.lock()) take_back(*rows, owner, items);
+  });
   return true;
 }
 
@@ -250,7 +248,7 @@ void Update::finish(bool reset) {
     }
     if (same(rows_->get(slot, index), value)) continue;
     if (!reset)
-      filled_.push_back({slot, rows_->id(slot), is_new(rows_->status(slot)), index, rows_->changed(slot, index),
+      filled_.push_back({slot, index, rows_->id(slot), is_new(rows_->status(slot)), rows_->changed(slot, index),
                          rows_->get(slot, index), value});
     rows_->fill(slot, index, value);
   }

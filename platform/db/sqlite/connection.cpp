@@ -217,7 +217,9 @@ std::unique_ptr<Prepared> SqliteConnection::prepare_cursor(std::u16string_view t
     extended.insert(from.at, u", _rowid_ ");
     auto prepared = prepare(extended);
     if (prepared && !prepared->has_totals) prepared->has_totals = has_totals(text, conditions_end);
-    if (prepared && !*prepared->has_totals) {
+    if (prepared && *prepared->has_totals) {
+      release(std::move(prepared));  // which remembers it
+    } else if (prepared) {
       sqlite3_stmt* handle = prepared->handle.get();
       const int last = sqlite3_column_count(handle) - 1;
       prepared->table = {text16(sqlite3_column_table_name16(handle, last)),
