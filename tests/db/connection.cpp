@@ -377,6 +377,19 @@ TEST_P(AnySqlite, LosesATransactionAsAWhole) {
   run(u"insert into item values (4, 'd')");
 }
 
+TEST_P(Embedded, ReadsAgainWhatWasLocked) {
+  fill(1);
+  run(u"pragma busy_timeout = 0");
+  const auto other = open();
+  for (const bool is_locked : {false, true, false}) {
+    other->execute(is_locked ? u"begin exclusive" : u"select 1");
+    StatementPtr found;
+    EXPECT_EQ(connection_->execute(u"select id, name from item", {}, &found).ok(), !is_locked);
+    EXPECT_EQ(found ? rest(*found) : "", is_locked ? "" : "1,n");
+    other->execute(u"rollback");
+  }
+}
+
 TEST_P(Embedded, TakesNumberedValuesAndOnlyOneStatement) {
   run(u"insert into item values (:2, @Parm1)", {u"first", int64_t(7)});
   EXPECT_EQ(all(u"select * from item"), "7,first");

@@ -13,7 +13,7 @@ SqliteStatement::SqliteStatement(SqliteConnection& connection, std::unique_ptr<P
 
 void SqliteStatement::close() {
   if (!connection_) return;
-  prepared_->columns = std::move(columns_);
+  if (!columns_.empty()) prepared_->columns = std::move(columns_);  // it has taken none if it couldn't start
   columns_.clear();
   std::erase(connection_->open_, this);
   connection_->release(std::move(prepared_));
