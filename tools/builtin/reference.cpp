@@ -248,7 +248,9 @@ std::map<std::string, std::string> reference_pages(const Declarations& d) {
     }
     pages[type.name + ".md"] = ClassPage(d, type).text();
     areas[type.area] +=
-        "- " + link(type) + (type.text.empty() ? "" : ": " + type.text.substr(0, std::min(type.text.find(". "), type.text.find('\n')))) + "\n";
+        "- " + link(type) +
+        (type.text.empty() ? "" : ": " + type.text.substr(0, std::min(type.text.find(". "), type.text.find('\n')))) +
+        "\n";
   }
   std::string& index = pages["README.md"] =
       made +
