@@ -58,8 +58,9 @@ global type person from application
 end type
 event open
    n_user user
+   n_reader reader
    transaction colleague
-   string by, statement
+   string by, statement, names[] = {"Cy", "Ann", "Bob"}
    int file
    sqlca.dbms = "sqlite"
    sqlca.database = "shop.db"
@@ -133,6 +134,10 @@ event open
    messagebox("", string(f_iban("DE89 3704 0044 0532 0130 00")) + " " + string(f_iban("DE88 3704 0044 0532 0130 00")))
    messagebox("", f_words(2001219))
    messagebox("", f_compute("(12 + 3) * 1.2"))
+   messagebox("", reader.text_of("turkish.txt", "CP1254") + string(isnull(reader.text_of("turkish.txt", "CP932"))))
+   messagebox("", f_search("IŞIK") = f_search("ışık"))
+   f_sort(names)
+   messagebox("", names[1] + names[3])
 end event
 """
 
@@ -177,6 +182,7 @@ with tempfile.TemporaryDirectory() as folder:
         follow(f"{page}.md")
     for page in "windows", "fields", "data", "files", "values", "paper", "application":
         follow(f"recipes/{page}.md")
+    Path("turkish.txt").write_text("Işık", "cp1254")
     work(RECIPES, """true
 107.5
 [Kunden] Somebody else has just changed this customer. Please look, and change it again.
@@ -194,4 +200,7 @@ true
 true false
 two million one thousand two hundred nineteen
 18
+Işıktrue
+true
+AnnCy
 """)

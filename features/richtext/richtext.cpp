@@ -85,9 +85,8 @@ bool RichText::change_field(Text field, Text value) {
     set_value(field, value, true);
     return true;
   }
-  if (!store->accept_text()) return false;  // of another item, which somebody is to correct first
   const bool taken = store->type_into(shown_row(), column, value);
-  if (!taken) store->drop_text();
+  if (!taken && store->pending_text() == value) store->drop_text();  // else it is another item's, for people to correct
   fetch();
   return taken;
 }

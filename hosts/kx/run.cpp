@@ -29,23 +29,26 @@ int run(LibraryNames libraries, const std::u16string& application, Words argumen
   return *status;
 }
 
-// Without it a signal that ends the program would leave the compiled bundle behind. Once is the sign that the usual end
-// follows, for those who ask the windows first.
-std::string left_file, left_folder;
+// What a signal that ends the program would leave behind. Never destroyed: one can come at any time.
+auto& left_file = *new std::string;
+auto& left_folder = *new std::string;
+
 void clean_up(int signal) {
   ::unlink(left_file.c_str());
   ::rmdir(left_folder.c_str());
-  ::raise(signal);
+  ::raise(signal);  // for the usual end
 }
+
 void clean_up_at_signals(const std::filesystem::path& folder, const std::u16string& file) {
   left_file = to_utf8(file);
   left_folder = folder.string();
-  struct sigaction once {
-  }, now{};
+  struct sigaction once {};
   once.sa_handler = clean_up;
-  once.sa_flags = int(SA_RESETHAND);
-  for (const int signal : {SIGINT, SIGTERM, SIGHUP})
+  once.sa_flags = int(SA_RESETHAND);  // tells the display, too, that the windows are still to be asked first
+  for (const int signal : {SIGINT, SIGTERM, SIGHUP}) {
+    struct sigaction now {};
     if (::sigaction(signal, nullptr, &now) == 0 && now.sa_handler == SIG_DFL) ::sigaction(signal, &once, nullptr);
+  }
 }
 
 }  // namespace

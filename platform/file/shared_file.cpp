@@ -135,8 +135,8 @@ FileDescriptor open_shared(const std::string& path, const FileUse& use) {
   if (!file || ::fstat(file.get(), &status) != 0 || S_ISDIR(status.st_mode) || S_ISFIFO(status.st_mode))
     return FileDescriptor();
   if (S_ISREG(status.st_mode)) return agree(file.get(), use) ? std::move(file) : FileDescriptor();
-  ::fcntl(file.get(), F_SETFL,
-          ::fcntl(file.get(), F_GETFL) & ~O_NONBLOCK);  // devices are everybody's, and take their time
+  // Devices are everybody's, and take their time.
+  ::fcntl(file.get(), F_SETFL, ::fcntl(file.get(), F_GETFL) & ~O_NONBLOCK);
   return file;
 }
 
