@@ -1,8 +1,12 @@
 #include "platform/memory/reserve.h"
 
 #include <malloc.h>
+#include <pthread.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
 #include <atomic>
+#include <cstdio>
 #include <cstdlib>
 #include <mutex>
 #include <new>
@@ -65,6 +69,15 @@ void* for_scripts(Allocate&& allocate) {
 
 }  // namespace
 
+size_t resident_memory() {
+  size_t pages = 0;
+  if (std::FILE* const file = std::fopen("/proc/self/statm", "re")) {
+    if (std::fscanf(file, "%*u %zu", &pages) != 1) pages = 0;
+    std::fclose(file);
+  }
+  return pages * size_t(sysconf(_SC_PAGESIZE));
+}
+
 MemoryEmergency::MemoryEmergency(bool is_one) : before_(std::exchange(emergency, is_one)) {}
 MemoryEmergency::~MemoryEmergency() {
   if (std::exchange(emergency, before_) && !before_) put_by_again();
@@ -83,6 +96,24 @@ void put_memory_by() {
 void keep_freed_memory() {
   mallopt(M_MMAP_THRESHOLD, 32 << 20);
   mallopt(M_TRIM_THRESHOLD, 128 << 20);
+}
+
+void fit_into_limit() {
+  constexpr size_t stack_bytes = 2 << 20;
+  rlimit limit{};
+  if (::getrlimit(RLIMIT_AS, &limit) != 0 || limit.rlim_cur == RLIM_INFINITY) return;
+  mallopt(M_ARENA_MAX, 1);
+  pthread_attr_t threads;
+  pthread_attr_init(&threads);
+  pthread_attr_setstacksize(&threads, stack_bytes);
+  pthread_setattr_default_np(&threads);
+  pthread_attr_destroy(&threads);
+}
+
+void give_back_memory() {
+  constexpr size_t much = 64 << 20;
+  if (resident_memory() < ::mallinfo2().uordblks + ::mallinfo2().hblkhd + much) return;
+  ::malloc_trim(0);
 }
 
 void* allocate_for_scripts(size_t bytes) {

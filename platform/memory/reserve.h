@@ -17,11 +17,20 @@ class MemoryEmergency {
   const bool before_;
 };
 
+size_t resident_memory();  // bytes of this process that are in real memory
+
 void put_memory_by();  // once for the process, before scripts run
 
 // For programs that do little else than run scripts: large blocks that were freed stay with the process, up to 128 MB
 // for a thread. Scripts copy long texts and arrays again and again, and to get fresh pages costs more than the copy.
 void keep_freed_memory();
+
+// Where the address space is limited (`ulimit -v`), what threads only reserve counts, too. Then they reserve less, and
+// what one has freed serves the others.
+void fit_into_limit();
+
+// For servers, every few seconds: what calls have needed goes back to the system, if it is much.
+void give_back_memory();
 
 // Like malloc, for what scripts want to keep: it leaves them no memory while the reserve is nearly used up. Both throw
 // a std::bad_alloc.

@@ -142,7 +142,8 @@ SmiError dkx_run_connection_event(ObThis* s, uint16_t event, const DKX_Client& c
 
 // Whoever guesses passwords has to wait for each answer, and doesn't take a client's place meanwhile.
 void DKX_SESSION_SERVICE::turnAway() {
-  write_log_sparingly(connection_.who(client_.connect_user) + u" was refused: the application doesn't let it in");
+  constexpr std::u16string_view what = u" was refused: the application doesn't let it in";
+  write_log_sparingly(connection_.who(client_.connect_user).append(what), what);
   connection_.turnAway();
   std::this_thread::sleep_for(std::chrono::seconds(1));
 }

@@ -466,7 +466,9 @@ void SMI_CONNECTION::turnAway() {
 }
 
 std::u16string SMI_CONNECTION::who(std::u16string_view user) const {
-  return format_text(u"%s, from %s,", user.empty() ? u"Somebody" : user, peer_.empty() ? u"here" : peer_);
+  constexpr size_t longest = 100;
+  return format_text(u"%s, from %s,", user.empty() ? u"Somebody" : user.substr(0, longest),
+                     peer_.empty() ? u"here" : peer_);
 }
 
 void SMI_CONNECTION::forceDisconnect(std::u16string_view requester) {

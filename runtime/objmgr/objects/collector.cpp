@@ -1,10 +1,9 @@
 // Objects that only refer to each other, and groups that nobody needs any more. What scripts, variables, requests and
-// places outside refer to is marked; the rest goes. Marking works from a list, so chains may be of any length.
-#include <unistd.h>
-
+// places outside refer to is marked; the rest goes. Marking works from a list, so chains may be of any length. It is
+// needed most when memory is short, so it also finds its way when there is none left for the list.
 #include <algorithm>
-#include <cstdio>
 
+#include "platform/memory/reserve.h"
 #include "platform/trace/levels.h"
 #include "runtime/classes/classes.h"
 #include "runtime/distrib/distrib.h"
@@ -32,9 +31,9 @@ class Marker {
 
   void object(OB_OBJECT_BASE* o) {
     if (!o || o->used) return;
+    if (o->isNonLocal() && !add(foreign_, o)) return object(o->getParent());
     o->used = true;
-    objects_.push_back(o);
-    if (o->isNonLocal()) foreign_.push_back(o);
+    if (!add(objects_, o)) has_skipped_ = true;
   }
 
   void value(const OBDATA& n) {
@@ -43,7 +42,8 @@ class Marker {
     if (n.is_reference()) {
       if (n.ref->kind == RefPackage::a_node || n.ref->kind == RefPackage::an_item) value(*n.ref->target.place);
     } else if (n.is_array()) {
-      if (n.array->item_type() >= first_class_type || n.array->item_type() == type_any) arrays_.push_back(n.array);
+      const bool may_refer = n.array->item_type() >= first_class_type || n.array->item_type() == type_any;
+      if (may_refer && !add(arrays_, n.array)) items(*n.array);
     } else if (n.is_object()) {
       object(n.object);
     }
@@ -54,22 +54,40 @@ class Marker {
       if (!arrays_.empty()) {
         const ScriptArray* array = arrays_.back();
         arrays_.pop_back();
-        for (uint32_t i = 0; i < array->count; ++i) value(*array->at(i));
+        items(*array);
         continue;
       }
       OB_OBJECT_BASE* o = objects_.back();
       objects_.pop_back();
-      object(o->getParent());
-      if (o->isNonLocal()) continue;
-      auto* local = static_cast<OB_OBJECT_LOCAL*>(o);
-      for (uint32_t i = 0, n = local->getNumFields(); i < n; ++i) value(local->fields()[i]);
+      fields(*o);
     }
   }
+  // What a marked object refers to.
+  void fields(OB_OBJECT_BASE& o) {
+    object(o.getParent());
+    if (o.isNonLocal()) return;
+    auto& local = static_cast<OB_OBJECT_LOCAL&>(o);
+    for (uint32_t i = 0, n = local.getNumFields(); i < n; ++i) value(local.fields()[i]);
+  }
+  // There was no room for some objects, whose fields nobody has looked at: the marked ones must be gone through again.
+  bool takeSkipped() { return std::exchange(has_skipped_, false); }
 
  private:
+  template <class List>
+  static bool add(List& list, typename List::value_type one) try {
+    list.push_back(one);
+    return true;
+  } catch (const std::bad_alloc&) {
+    return false;
+  }
+  void items(const ScriptArray& array) {
+    for (uint32_t i = 0; i < array.count; ++i) value(*array.at(i));
+  }
+
   ObThis* const session_;
   std::vector<OB_OBJECT_BASE*> objects_, foreign_;
   std::vector<const ScriptArray*> arrays_;
+  bool has_skipped_ = false;
 };
 
 void ob_mark_value_references(ObThis* s, const OBDATA& value) {
@@ -114,15 +132,29 @@ void mark_all(ObThis* s, Marker& marker) {
     });
   });
   marker.trace();
+  while (marker.takeSkipped())
+    each_class(s, [&marker](SessionClass& type) {
+      each_instance(type, [&marker](OB_OBJECT_LOCAL* o) {
+        if (!o->used) return;
+        marker.fields(*o);
+        marker.trace();
+      });
+    });
 }
 
 // From here on a mark means that the object is to go. One that is made meanwhile, perhaps in the same place, has none.
+// Those for which there is no room go another time.
 std::vector<OB_OBJECT_LOCAL*> condemn(ObThis* s) {
   std::vector<OB_OBJECT_LOCAL*> garbage;
   each_class(s, [&garbage](SessionClass& type) {
     each_instance(type, [&garbage](OB_OBJECT_LOCAL* o) {
       o->used = !o->used;
-      if (o->used) garbage.push_back(o);
+      if (!o->used) return;
+      try {
+        garbage.push_back(o);
+      } catch (const std::bad_alloc&) {
+        o->used = false;
+      }
     });
   });
   // Inner objects wait for the destructor of the one around them.
@@ -211,11 +243,15 @@ bool is_search_due(ObThis* s) {
 void end_unreachable_objects(ObThis* s) {
   const TraceSpan traced(s, Activity::collect);
   const uint32_t start = tick_count();
+  std::vector<OB_OBJECT_LOCAL*> all;
   {
-    Marker marker(s);
-    mark_all(s, marker);
+    const MemoryEmergency emergency;
+    {
+      Marker marker(s);
+      mark_all(s, marker);
+    }
+    all = condemn(s);
   }
-  const std::vector<OB_OBJECT_LOCAL*> all = condemn(s);
   RingSearch& search = state_of<RingSearch>(s);
   search.end = tick_count();
   search.duration = search.end - start;
@@ -226,15 +262,6 @@ void end_unreachable_objects(ObThis* s) {
       garbage->destroy(true);
     }
   search.left = count_instances(s);
-}
-
-size_t resident_memory() {
-  size_t pages = 0;
-  if (std::FILE* const file = std::fopen("/proc/self/statm", "re")) {
-    if (std::fscanf(file, "%*u %zu", &pages) != 1) pages = 0;
-    std::fclose(file);
-  }
-  return pages * size_t(sysconf(_SC_PAGESIZE));
 }
 
 }  // namespace
@@ -260,8 +287,11 @@ int32_t ob_run_garbage_collection(ObThis* s, bool force) {
   if (!s->running || o.gc_running || (!force && tick_count() - o.gc_last_tick <= s->gc_interval)) return 0;
   o.gc_running = true;
   if (force || is_search_due(s)) end_unreachable_objects(s);
-  ob_collect_proxies(s);
-  collect_groups(s);
+  try {
+    const MemoryEmergency emergency;
+    ob_collect_proxies(s);
+    collect_groups(s);
+  } catch (const std::bad_alloc&) {}  // another time
   o.gc_last_tick = tick_count();
   o.gc_running = false;
   return 0;

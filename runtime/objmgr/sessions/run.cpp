@@ -93,7 +93,12 @@ bool set_up(ObThis* s, const RuntimeOptions& options, bool windows) {
 
 ObThis* create_runtime(const RuntimeOptions& options, bool windows) {
   ObThis* const s = ob_mgr_init();
-  if (set_up(s, options, windows)) return s;
+  try {
+    if (set_up(s, options, windows)) return s;
+  } catch (const std::exception&) {  // there is too little memory
+    FN_RuntimeDestroy(s);
+    throw;
+  }
   FN_RuntimeDestroy(s);
   return nullptr;
 }
