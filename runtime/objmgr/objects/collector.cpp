@@ -22,7 +22,15 @@ namespace kx {
 
 class Marker {
  public:
-  explicit Marker(ObThis* s) : session_(s) { s->objects.marker = this; }
+  explicit Marker(ObThis* s) : session_(s) {
+    s->objects.marker = this;
+    const MemoryEmergency emergency;  // for a few only: others need the reserve, too
+    try {
+      objects_.reserve(1000);
+    } catch (const std::bad_alloc&) {
+      is_short_ = true;
+    }
+  }
   // Objects that live elsewhere aren't swept, so their marks go here.
   ~Marker() {
     session_->objects.marker = nullptr;
@@ -31,9 +39,9 @@ class Marker {
 
   void object(OB_OBJECT_BASE* o) {
     if (!o || o->used) return;
-    if (o->isNonLocal() && !add(foreign_, o)) return object(o->getParent());
+    if (o->isNonLocal() && !add_if_room(foreign_, o, is_short_)) return object(o->getParent());
     o->used = true;
-    if (!add(objects_, o)) has_skipped_ = true;
+    if (!add_if_room(objects_, o, is_short_)) has_skipped_ = true;
   }
 
   void value(const OBDATA& n) {
@@ -43,7 +51,7 @@ class Marker {
       if (n.ref->kind == RefPackage::a_node || n.ref->kind == RefPackage::an_item) value(*n.ref->target.place);
     } else if (n.is_array()) {
       const bool may_refer = n.array->item_type() >= first_class_type || n.array->item_type() == type_any;
-      if (may_refer && !add(arrays_, n.array)) items(*n.array);
+      if (may_refer && !add_if_room(arrays_, n.array, is_short_)) items(*n.array);
     } else if (n.is_object()) {
       object(n.object);
     }
@@ -73,13 +81,6 @@ class Marker {
   bool takeSkipped() { return std::exchange(has_skipped_, false); }
 
  private:
-  template <class List>
-  static bool add(List& list, typename List::value_type one) try {
-    list.push_back(one);
-    return true;
-  } catch (const std::bad_alloc&) {
-    return false;
-  }
   void items(const ScriptArray& array) {
     for (uint32_t i = 0; i < array.count; ++i) value(*array.at(i));
   }
@@ -87,7 +88,7 @@ class Marker {
   ObThis* const session_;
   std::vector<OB_OBJECT_BASE*> objects_, foreign_;
   std::vector<const ScriptArray*> arrays_;
-  bool has_skipped_ = false;
+  bool is_short_ = false, has_skipped_ = false;
 };
 
 void ob_mark_value_references(ObThis* s, const OBDATA& value) {
@@ -146,15 +147,11 @@ void mark_all(ObThis* s, Marker& marker) {
 // Those for which there is no room go another time.
 std::vector<OB_OBJECT_LOCAL*> condemn(ObThis* s) {
   std::vector<OB_OBJECT_LOCAL*> garbage;
-  each_class(s, [&garbage](SessionClass& type) {
-    each_instance(type, [&garbage](OB_OBJECT_LOCAL* o) {
+  bool is_short = false;
+  each_class(s, [&](SessionClass& type) {
+    each_instance(type, [&](OB_OBJECT_LOCAL* o) {
       o->used = !o->used;
-      if (!o->used) return;
-      try {
-        garbage.push_back(o);
-      } catch (const std::bad_alloc&) {
-        o->used = false;
-      }
+      if (o->used) o->used = add_if_room(garbage, o, is_short);
     });
   });
   // Inner objects wait for the destructor of the one around them.
@@ -243,15 +240,11 @@ bool is_search_due(ObThis* s) {
 void end_unreachable_objects(ObThis* s) {
   const TraceSpan traced(s, Activity::collect);
   const uint32_t start = tick_count();
-  std::vector<OB_OBJECT_LOCAL*> all;
   {
-    const MemoryEmergency emergency;
-    {
-      Marker marker(s);
-      mark_all(s, marker);
-    }
-    all = condemn(s);
+    Marker marker(s);
+    mark_all(s, marker);
   }
+  const std::vector<OB_OBJECT_LOCAL*> all = condemn(s);
   RingSearch& search = state_of<RingSearch>(s);
   search.end = tick_count();
   search.duration = search.end - start;
