@@ -54,7 +54,6 @@ constexpr Command commands[] = {
 
 int main(int count, char** words) {
   keep_freed_memory();
-  fit_into_limit();
   for (const Command& command : commands) {
     if (count < 2 || std::strcmp(words[1], command.name) != 0) continue;
     try {

@@ -8,7 +8,6 @@
 
 int main(int count, char** words) {
   kx::keep_freed_memory();
-  kx::fit_into_limit();
   try {
     if (!kx::Library(kx::program_path()).find(u"ob.exe")) throw kx::LibraryError(kx::LibraryStatus::missing, "");
   } catch (const kx::LibraryError&) {

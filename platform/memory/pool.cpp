@@ -104,6 +104,8 @@ thread_local SpareRun spare;
 
 }  // namespace
 
+void free_spare_block() { std::free(std::exchange(spare.memory, nullptr)); }
+
 SubPool::SubPool(uint32_t id, std::string name, bool locked) : locked_(locked), id_(id), name_(std::move(name)) {}
 
 std::unique_lock<std::mutex> SubPool::guard() const {

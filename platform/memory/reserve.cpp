@@ -2,9 +2,11 @@
 
 #include <malloc.h>
 #include <pthread.h>
+#include <sys/mman.h>
 #include <sys/resource.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cstdio>
 #include <cstdlib>
@@ -16,9 +18,14 @@ namespace kx {
 namespace {
 
 // Pieces, since one error uses up a part of what it gets, and the next may come before anything is freed. malloc itself
-// asks the system for a megabyte at a time when memory gets short. They are never written, so they take addresses only.
-constexpr size_t piece_bytes = 1280 << 10;
+// asks the system for a megabyte at a time when memory gets short. They take addresses only.
 constexpr int most_pieces = 8;
+size_t piece_bytes = 1280 << 10;
+
+void* take_addresses(size_t bytes) {
+  void* const taken = ::mmap(nullptr, bytes, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+  return taken == MAP_FAILED ? nullptr : taken;
+}
 
 std::mutex lock;
 void* pieces[most_pieces];
@@ -28,7 +35,7 @@ thread_local bool emergency = false;
 bool give_a_piece() {
   const std::lock_guard guard(lock);
   if (!held) return false;
-  std::free(pieces[--held]);
+  ::munmap(pieces[--held], piece_bytes);
   return true;
 }
 
@@ -36,9 +43,11 @@ bool give_a_piece() {
 void fill_up(int count) {
   const std::lock_guard guard(lock);
   while (held < count) {
-    void* const probe = std::malloc(piece_bytes * size_t(2 * count - held));
-    std::free(probe);
-    if (!probe || !(pieces[held] = std::malloc(piece_bytes))) return;
+    const size_t all = piece_bytes * size_t(2 * count - held);
+    void* const probe = take_addresses(all);
+    if (!probe) return;
+    ::munmap(probe, all);
+    if (!(pieces[held] = take_addresses(piece_bytes))) return;
     ++held;
   }
 }
@@ -98,10 +107,16 @@ void keep_freed_memory() {
   mallopt(M_TRIM_THRESHOLD, 128 << 20);
 }
 
+static bool are_short = false;
+
+bool addresses_are_short() { return are_short; }
+
 void fit_into_limit() {
-  constexpr size_t stack_bytes = 2 << 20;
+  constexpr size_t stack_bytes = 1 << 20;
   rlimit limit{};
   if (::getrlimit(RLIMIT_AS, &limit) != 0 || limit.rlim_cur == RLIM_INFINITY) return;
+  are_short = true;
+  piece_bytes = std::max(piece_bytes, limit.rlim_cur / 128 >> 16 << 16);  // whole pages
   mallopt(M_ARENA_MAX, 1);
   pthread_attr_t threads;
   pthread_attr_init(&threads);
@@ -110,8 +125,18 @@ void fit_into_limit() {
   pthread_attr_destroy(&threads);
 }
 
+void make_room(size_t bytes) {
+  for (;;) {
+    if (void* const probe = take_addresses(bytes)) {
+      ::munmap(probe, bytes);
+      return;
+    }
+    if (!give_a_piece()) return;
+  }
+}
+
 void give_back_memory() {
-  constexpr size_t much = 64 << 20;
+  constexpr size_t much = 16 << 20;
   if (resident_memory() < ::mallinfo2().uordblks + ::mallinfo2().hblkhd + much) return;
   ::malloc_trim(0);
 }

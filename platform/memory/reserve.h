@@ -25,12 +25,18 @@ void put_memory_by();  // once for the process, before scripts run
 // for a thread. Scripts copy long texts and arrays again and again, and to get fresh pages costs more than the copy.
 void keep_freed_memory();
 
-// Where the address space is limited (`ulimit -v`), what threads only reserve counts, too. Then they reserve less, and
-// what one has freed serves the others.
+// For servers, before they start threads. Where the address space is limited (`ulimit -v`), what threads and sessions
+// only reserve counts, too. Then they reserve less, and what one thread has freed serves the others.
 void fit_into_limit();
+bool addresses_are_short();  // so it has been done
+
+// For something new that needs little and shouldn't fail because others have taken all: so much comes from the reserve.
+void make_room(size_t bytes);
 
 // For servers, every few seconds: what calls have needed goes back to the system, if it is much.
 void give_back_memory();
+// At the end of a call: the thread keeps the last large block that it has freed for the next one.
+void free_spare_block();
 
 // Like malloc, for what scripts want to keep: it leaves them no memory while the reserve is nearly used up. Both throw
 // a std::bad_alloc.

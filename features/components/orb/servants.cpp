@@ -58,6 +58,7 @@ struct Upcall : omniCallDescriptor {
     } catch (const std::bad_alloc&) {
       s.fail(no_memory);
     }
+    free_spare_block();
     if (s.status == fine) return;
     if (s.status != user_exception) throw_system(s.status);
     raised_id = s.exception_id;

@@ -4,6 +4,7 @@
 #include <malloc.h>
 
 #include "features/network/marshal/serving.h"
+#include "platform/memory/reserve.h"
 #include "platform/trace/log.h"
 #include "runtime/classes/classes.h"
 #include "runtime/engine/engine.h"
@@ -93,6 +94,7 @@ int32_t DKX_SessionRequest::execute(ObThis* s) {
   const bool others_wait = service_->posts_ > this_post;
   if (!others_wait && service_->exports.takeBackReturned()) ob_get_session_object(s)->releaseUnused();
   if (connection_->trace->isOn(SMI_TRACE::memory)) service_->traceMemory(s);
+  free_spare_block();
   return queue_done;
 }
 
