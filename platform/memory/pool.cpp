@@ -86,11 +86,11 @@ struct SpareRun {
     std::optional<MemoryEmergency> modest;
     if (taken + size <= little) modest.emplace();
     try {
-      return allocate_for_scripts(size);
+      return allocate_for_scripts(size, taken);
     } catch (const std::bad_alloc&) {
       if (!memory) throw;
       std::free(std::exchange(memory, nullptr));
-      return allocate_for_scripts(size);
+      return allocate_for_scripts(size, taken);
     }
   }
   bool keep(void* run, size_t size) {
@@ -228,7 +228,7 @@ void* SubPool::resize_large(PoolRun* run, size_t bytes) {
   unlink(full_, run);
   PoolRun* moved;
   try {
-    moved = static_cast<PoolRun*>(resize_for_scripts(run, total));
+    moved = static_cast<PoolRun*>(resize_for_scripts(run, total, total_));
   } catch (const std::bad_alloc&) {
     link(full_, run);
     throw;

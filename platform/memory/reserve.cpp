@@ -8,10 +8,12 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <mutex>
 #include <new>
+#include <thread>
 #include <utility>
 
 namespace kx {
@@ -30,7 +32,8 @@ void* take_addresses(size_t bytes) {
 std::mutex lock;
 void* pieces[most_pieces];
 std::atomic<int> held = 0, wanted = 0;  // as many as there was room for at the start
-thread_local bool emergency = false;
+thread_local bool emergency = false, takes_much = false;
+bool are_short = false;
 
 bool give_a_piece() {
   const std::lock_guard guard(lock);
@@ -56,23 +59,44 @@ void put_by_again() {
   if (held < wanted) fill_up(wanted);
 }
 
+// In a server the others soon give back what they have taken, or fail. Who takes little himself waits for that; false
+// when he has done so for long enough.
+bool wait_for_others() {
+  using Clock = std::chrono::steady_clock;
+  constexpr std::chrono::milliseconds patience{3000}, pause{5}, calm{100};
+  thread_local Clock::time_point begun, last;
+  if (!are_short || takes_much) return false;
+  const Clock::time_point now = Clock::now();
+  if (now - last > calm) begun = now;
+  if (now - begun > patience) return false;
+  std::this_thread::sleep_for(pause);
+  last = Clock::now();
+  return true;
+}
+
 std::new_handler earlier;
 
 void when_new_fails() {
   if (emergency && give_a_piece()) return;
+  if (wait_for_others()) return;
   if (!earlier) throw std::bad_alloc();
   earlier();
 }
 
+// In a server what others have given back is for those who need little.
+bool is_reserve_low() {
+  put_by_again();
+  return held < (are_short ? wanted.load() : wanted / 2);
+}
+
 template <class Allocate>
-void* for_scripts(Allocate&& allocate) {
-  if (!emergency && held < wanted) {
-    put_by_again();
-    if (held < wanted / 2) throw std::bad_alloc();
-  }
+void* for_scripts(size_t taken, Allocate&& allocate) {
+  takes_much = taken > piece_bytes;
   for (;;) {
-    if (void* const memory = allocate()) return memory;
-    if (!emergency || !give_a_piece()) throw std::bad_alloc();
+    const bool may_try = emergency || held == wanted || !is_reserve_low();
+    if (void* const memory = may_try ? allocate() : nullptr) return memory;
+    if (emergency && give_a_piece()) continue;
+    if (!wait_for_others()) throw std::bad_alloc();
   }
 }
 
@@ -107,8 +131,6 @@ void keep_freed_memory() {
   mallopt(M_TRIM_THRESHOLD, 128 << 20);
 }
 
-static bool are_short = false;
-
 bool addresses_are_short() { return are_short; }
 
 void fit_into_limit() {
@@ -118,6 +140,8 @@ void fit_into_limit() {
   are_short = true;
   piece_bytes = std::max(piece_bytes, limit.rlim_cur / 128 >> 16 << 16);  // whole pages
   mallopt(M_ARENA_MAX, 1);
+  mallopt(M_MMAP_THRESHOLD, 128 << 10);
+  mallopt(M_TRIM_THRESHOLD, 128 << 10);
   pthread_attr_t threads;
   pthread_attr_init(&threads);
   pthread_attr_setstacksize(&threads, stack_bytes);
@@ -125,14 +149,18 @@ void fit_into_limit() {
   pthread_attr_destroy(&threads);
 }
 
-void make_room(size_t bytes) {
-  for (;;) {
-    if (void* const probe = take_addresses(bytes)) {
-      ::munmap(probe, bytes);
-      return;
+bool make_room(size_t bytes) {
+  do {
+    put_by_again();
+    while (held > wanted / 2) {
+      if (void* const probe = take_addresses(bytes)) {
+        ::munmap(probe, bytes);
+        return true;
+      }
+      give_a_piece();
     }
-    if (!give_a_piece()) return;
-  }
+  } while (wait_for_others());
+  return false;
 }
 
 void give_back_memory() {
@@ -141,12 +169,12 @@ void give_back_memory() {
   ::malloc_trim(0);
 }
 
-void* allocate_for_scripts(size_t bytes) {
-  return for_scripts([&] { return std::malloc(bytes); });
+void* allocate_for_scripts(size_t bytes, size_t taken) {
+  return for_scripts(taken + bytes, [&] { return std::malloc(bytes); });
 }
 
-void* resize_for_scripts(void* block, size_t bytes) {
-  return for_scripts([&] { return std::realloc(block, bytes); });
+void* resize_for_scripts(void* block, size_t bytes, size_t taken) {
+  return for_scripts(taken + bytes, [&] { return std::realloc(block, bytes); });
 }
 
 }  // namespace kx

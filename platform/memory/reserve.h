@@ -30,17 +30,18 @@ void keep_freed_memory();
 void fit_into_limit();
 bool addresses_are_short();  // so it has been done
 
-// For something new that needs little and shouldn't fail because others have taken all: so much comes from the reserve.
-void make_room(size_t bytes);
+// For something new that needs little and shouldn't fail because others have taken all: so much comes from the reserve,
+// if need be. False when that is nearly used up; then the new thing has to fail.
+bool make_room(size_t bytes);
 
 // For servers, every few seconds: what calls have needed goes back to the system, if it is much.
 void give_back_memory();
 // At the end of a call: the thread keeps the last large block that it has freed for the next one.
 void free_spare_block();
 
-// Like malloc, for what scripts want to keep: it leaves them no memory while the reserve is nearly used up. Both throw
-// a std::bad_alloc.
-void* allocate_for_scripts(size_t bytes);
-void* resize_for_scripts(void* block, size_t bytes);
+// Like malloc, for what scripts want to keep: it leaves them no memory while the reserve is nearly used up. `taken` is
+// how much they have of it. Both throw a std::bad_alloc.
+void* allocate_for_scripts(size_t bytes, size_t taken);
+void* resize_for_scripts(void* block, size_t bytes, size_t taken);
 
 }  // namespace kx

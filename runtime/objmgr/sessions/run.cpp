@@ -93,7 +93,7 @@ bool set_up(ObThis* s, const RuntimeOptions& options, bool windows) {
 
 ObThis* create_runtime(const RuntimeOptions& options, bool windows) {
   constexpr size_t usual_need = 8 << 20;
-  if (addresses_are_short()) make_room(usual_need);
+  const MemoryEmergency emergency(make_room(usual_need));  // others may have used up the memory
   ObThis* const s = ob_mgr_init();
   try {
     if (set_up(s, options, windows)) return s;
