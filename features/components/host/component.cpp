@@ -455,8 +455,8 @@ Instance::Answer Instance::invoke(orb::Stream& stream, std::string_view operatio
 
   if (!outer_client) rtdb_begin_work(s_);
   const Answer answer = activate();
-  if (answer == served && !guarded(*component, u"invoke KX method " + name.substr(0, 200) + u" in",
-                                   [&] { call(stream, *method, name); })) {
+  if (answer == served &&
+      !guarded(*component, u"invoke KX method " + name.substr(0, 200) + u" in", [&] { call(stream, *method, name); })) {
     stream.fail(orb::no_memory);
     failed_ = true;
   }

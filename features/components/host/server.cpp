@@ -260,7 +260,8 @@ std::optional<User> Server::check(const std::string& name, const std::string& pa
     user = repository_.login(name, password);
     return user.has_value();
   });
-  if (!user) log_refusal(name, caller, heard ? u"the password is wrong" : u"too many from there guess this one's password");
+  if (!user)
+    log_refusal(name, caller, heard ? u"the password is wrong" : u"too many from there guess this one's password");
   return user;
 }
 

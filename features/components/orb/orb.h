@@ -102,8 +102,8 @@ void withdraw(const Ref&);
 std::string listening_on();
 // The addresses of all who are connected now, as callers have them.
 std::set<std::string, std::less<>> connected();
-// Whose call this thread handles has logged in. At a port of the kind "giop:port:tcp:HOST:PORT" (or ssl) others may only
-// send short messages, and soon have to go. Whoever names an object without a well-known key has logged in, too.
+// Whose call this thread handles has logged in. At a port of the kind "giop:port:tcp:HOST:PORT" (or ssl) others may
+// only send short messages, and soon have to go. Whoever names an object without a well-known key has logged in, too.
 void admit_caller();
 
 // ---- The ORB of this process

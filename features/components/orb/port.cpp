@@ -37,13 +37,13 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-constexpr size_t header_size = 12;            // of a message: GIOP, version, flags, kind, size
+constexpr size_t header_size = 12;  // of a message: GIOP, version, flags, kind, size
 constexpr size_t longest_of_stranger = 64 << 10;
-constexpr size_t key_is_within = 1024;        // the first bytes of a message
-constexpr size_t most_strangers = 1000;       // fewer when the process may open few files
-constexpr size_t most_heard = 200;            // strangers whose messages have a thread
-constexpr std::chrono::seconds to_send{10};   // a stranger's message
-constexpr int patience = 60'000;              // milliseconds, with a client who neither sends on nor takes his answer
+constexpr size_t key_is_within = 1024;       // the first bytes of a message
+constexpr size_t most_strangers = 1000;      // fewer when the process may open few files
+constexpr size_t most_heard = 200;           // strangers whose messages have a thread
+constexpr std::chrono::seconds to_send{10};  // a stranger's message
+constexpr int patience = 60'000;             // milliseconds, with a client who neither sends on nor takes his answer
 
 // Never waits.
 class Socket {
@@ -223,8 +223,8 @@ class Port final : public giopEndpoint {
   void* cookie_ = nullptr;
   Clock::time_point looked_ = Clock::now();
   size_t most_silent_ = most_strangers;
-  std::mutex mutex_;                // guards all that follows
-  std::list<Connection*> silent_;   // strangers whose messages aren't whole; who has been silent for longest comes first
+  std::mutex mutex_;               // guards all that follows
+  std::list<Connection*> silent_;  // strangers whose messages aren't whole; who has been silent for longest comes first
   std::deque<Connection*> waiting_;  // strangers whose messages are, for a thread
   size_t heard_ = 0;
 };
@@ -281,8 +281,8 @@ int Connection::move(short event, const omni_time_t& deadline, Move&& move) {
     if (deadline) {
       omni_time_t now;
       omni_thread::get_time(now);
-      const int64_t left = (int64_t(deadline.s) - int64_t(now.s)) * 1000 +
-                           (int64_t(deadline.ns) - int64_t(now.ns)) / 1'000'000;
+      const int64_t left =
+          (int64_t(deadline.s) - int64_t(now.s)) * 1000 + (int64_t(deadline.ns) - int64_t(now.ns)) / 1'000'000;
       time = int(std::clamp<int64_t>(left, 0, patience));
     }
     pollfd waiting{.fd = socket_.descriptor(), .events = event, .revents = 0};
@@ -305,8 +305,8 @@ int Connection::Recv(void* to, size_t size, const omni_time_t& deadline) {
   return move(POLLIN, deadline, [&] { return socket_.read(to, size); });
 }
 
-// The ORB begins with 1, says 0 or 1 before each call, and 2 when the thread has answered and leaves. Each connection has
-// one thread at a time, so that there is nothing to look for meanwhile.
+// The ORB begins with 1, says 0 or 1 before each call, and 2 when the thread has answered and leaves. Each connection
+// has one thread at a time, so that there is nothing to look for meanwhile.
 void Connection::setSelectable(int now, CORBA::Boolean data_in_buffer) {
   orb_has_more_ |= data_in_buffer;
   const bool begins = !std::exchange(begun_, true);
@@ -405,8 +405,8 @@ giopConnection* Port::AcceptAndMonitor(giopConnection::notifyReadable_t notify, 
 
 FileDescriptor Port::accept(sockaddr_storage& peer, socklen_t& size) {
   make_room(1);
-  FileDescriptor connected(::accept4(listening_.get(), reinterpret_cast<sockaddr*>(&peer), &size,
-                                     SOCK_NONBLOCK | SOCK_CLOEXEC));
+  FileDescriptor connected(
+      ::accept4(listening_.get(), reinterpret_cast<sockaddr*>(&peer), &size, SOCK_NONBLOCK | SOCK_CLOEXEC));
   if (connected || (errno != EMFILE && errno != ENFILE && errno != ENOBUFS && errno != ENOMEM)) return connected;
   const int why = errno;
   write_log_sparingly(u"Somebody can't connect: " + to_utf16(std::strerror(why)));

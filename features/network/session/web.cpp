@@ -57,7 +57,7 @@ class Parameters {
   }
 
  private:
-  std::vector<std::vector<std::u16string>> all_;                                // the values of each
+  std::vector<std::vector<std::u16string>> all_;                            // the values of each
   std::unordered_map<std::u16string, size_t, NameHash, NameEqual> places_;  // by name
   bool unnamed_ = false;
 };
