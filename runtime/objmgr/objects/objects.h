@@ -104,20 +104,6 @@ void each_instance(const SessionClass& type, Visit&& visit) {
   }
 }
 
-// For lists that are made when the memory may be used up: false when there is no room for one more. A list that has
-// once been refused some keeps to what it has.
-template <class List>
-bool add_if_room(List& list, typename List::value_type one, bool& is_short) {
-  if (list.size() == list.capacity() && is_short) return false;
-  try {
-    list.push_back(one);
-    return true;
-  } catch (const std::bad_alloc&) {
-    is_short = true;
-    return false;
-  }
-}
-
 // The address sanitizer reports whoever still looks at the fields of an object that is gone.
 inline void allow_fields(OB_OBJECT_LOCAL* o, bool allowed) {
 #ifdef __SANITIZE_ADDRESS__
