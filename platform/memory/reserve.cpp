@@ -63,7 +63,7 @@ void put_by_again() {
 // when he has done so for long enough.
 bool wait_for_others() {
   using Clock = std::chrono::steady_clock;
-  constexpr std::chrono::milliseconds patience{3000}, pause{5}, calm{100};
+  constexpr std::chrono::milliseconds patience{10'000}, pause{5}, calm{100};
   thread_local Clock::time_point begun, last;
   if (!are_short || takes_much) return false;
   const Clock::time_point now = Clock::now();

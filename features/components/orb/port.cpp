@@ -370,11 +370,15 @@ CORBA::Boolean Port::Bind() {
   return ::epoll_ctl(watched_.get(), EPOLL_CTL_ADD, listening_.get(), &event) == 0;
 }
 
-CORBA::Boolean Port::publish(const orbServer::PublishSpecs&, CORBA::Boolean, CORBA::Boolean,
+// The ORB's own settings may name another address by which clients reach this port.
+CORBA::Boolean Port::publish(const orbServer::PublishSpecs& wanted, CORBA::Boolean, CORBA::Boolean,
                              orbServer::EndpointList& published) {
-  giopEndpoint::addToIOR(addresses_[0]);
+  std::string address = addresses_[0].in();
+  for (CORBA::ULong i = 0; i < wanted.length(); ++i)
+    if (std::string_view(wanted[i]).starts_with(type_ + ":")) address = wanted[i];
+  if (!giopEndpoint::addToIOR(address.c_str())) return false;
   published.length(published.length() + 1);
-  published[published.length() - 1] = addresses_[0];
+  published[published.length() - 1] = CORBA::string_dup(address.c_str());
   return true;
 }
 
