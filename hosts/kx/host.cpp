@@ -3,11 +3,13 @@
 
 #include "hosts/kx/commands.h"
 #include "platform/library/modules.h"
+#include "platform/memory/reserve.h"
 
 namespace kx {
 
 int host_command(Words words) {
   if (words.size() < 2 || words.size() > 3) throw CommandError("kx host: an address and a folder, please");
+  fit_into_limit();
   void* const library = load_own_library("libkxcomponents.so");
   void* const function = library ? dlsym(library, "kx_host_components") : nullptr;
   if (!function) throw CommandError("libkxcomponents.so isn't beside this program");

@@ -5,6 +5,7 @@
 #include "features/network/network.h"
 #include "hosts/kx/commands.h"
 #include "platform/library/modules.h"
+#include "platform/memory/reserve.h"
 #include "platform/text/text.h"
 
 namespace kx {
@@ -19,6 +20,7 @@ UnreadOutput::~UnreadOutput() {
 }
 
 int serve_application(Words words) {
+  fit_into_limit();
   const UnreadOutput output;
   // A message box on the server's screen would hold up the client.
   for (const char* screen : {"DISPLAY", "WAYLAND_DISPLAY"}) unsetenv(screen);
