@@ -159,6 +159,7 @@ void SourceFiles::write_components() const {
 std::optional<int> run_application(const LibraryNames& libraries, std::u16string_view name,
                                    std::u16string_view command_line, bool machine_code,
                                    std::function<void(ObThis*)> work) {
+  if (!rt_can_run()) return 1;
   ObThis* const s = ob_mgr_init();
   s->native_mode = machine_code;
   ob_set_mode(s, SessionMode::deployed);

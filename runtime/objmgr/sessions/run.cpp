@@ -7,6 +7,7 @@
 #include "platform/file/whole_file.h"
 #include "platform/memory/reserve.h"
 #include "platform/settings/settings.h"
+#include "platform/text/icu.h"
 #include "platform/trace/levels.h"
 #include "runtime/classes/classes.h"
 #include "runtime/classes/info.h"
@@ -35,6 +36,12 @@ constexpr uint32_t built_program_run = 2;  // among the flags of a run, which fn
 }  // namespace
 
 // ---- Creating a runtime
+
+bool rt_can_run() {
+  const char* const missing = missing_icu();
+  if (missing) std::fprintf(stderr, "%s\n", missing);
+  return !missing;
+}
 
 void rt_init() {
   put_memory_by();
@@ -92,6 +99,7 @@ bool set_up(ObThis* s, const RuntimeOptions& options, bool windows) {
 }
 
 ObThis* create_runtime(const RuntimeOptions& options, bool windows) {
+  if (!rt_can_run()) return nullptr;
   ObThis* const s = ob_mgr_init();
   if (set_up(s, options, windows)) return s;
   FN_RuntimeDestroy(s);
@@ -419,6 +427,7 @@ void start_debug_trace(ObThis* s, const ExecutableRecord& record) {
 }  // namespace
 
 int32_t FN_RunExecutableEx(const ExecutableRecord& record) {
+  if (!rt_can_run()) return 1;
   ObThis* const s = ob_mgr_init();
   start_debug_trace(s, record);
   ob_set_mode(s, SessionMode::deployed);
