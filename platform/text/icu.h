@@ -7,9 +7,9 @@ namespace kx {
 // The address of a function in the newest version that the machine has. Throws std::runtime_error when there is none.
 void* icu_function(const char* name);
 
-// For the start of a program, so that it doesn't fail at its first accented letter: what to tell when there is no ICU,
-// else null. This doesn't open it.
-const char* missing_icu();
+// For the start of a program, so that it doesn't fail at its first accented letter. Doesn't open it. When the machine
+// has none, standard error tells so.
+bool has_icu();
 
 }  // namespace kx
 

@@ -37,12 +37,6 @@ constexpr uint32_t built_program_run = 2;  // among the flags of a run, which fn
 
 // ---- Creating a runtime
 
-bool rt_can_run() {
-  const char* const missing = missing_icu();
-  if (missing) std::fprintf(stderr, "%s\n", missing);
-  return !missing;
-}
-
 void rt_init() {
   put_memory_by();
   // A zone whose file can't be opened at first use would be UTC for good.
@@ -99,7 +93,7 @@ bool set_up(ObThis* s, const RuntimeOptions& options, bool windows) {
 }
 
 ObThis* create_runtime(const RuntimeOptions& options, bool windows) {
-  if (!rt_can_run()) return nullptr;
+  if (!has_icu()) return nullptr;
   ObThis* const s = ob_mgr_init();
   if (set_up(s, options, windows)) return s;
   FN_RuntimeDestroy(s);
@@ -427,7 +421,7 @@ void start_debug_trace(ObThis* s, const ExecutableRecord& record) {
 }  // namespace
 
 int32_t FN_RunExecutableEx(const ExecutableRecord& record) {
-  if (!rt_can_run()) return 1;
+  if (!has_icu()) return 1;
   ObThis* const s = ob_mgr_init();
   start_debug_trace(s, record);
   ob_set_mode(s, SessionMode::deployed);

@@ -23,9 +23,6 @@ struct RuntimeOptions {
 ObThis* FN_RuntimeCreate(const RuntimeOptions&);
 ObThis* FN_RuntimeCreateMinimum(const RuntimeOptions&);  // without windows and application object
 void FN_RuntimeDestroy(ObThis*);                         // any kind
-// Whether the machine has what every application needs; if not, standard error tells what is missing. All that create
-// a runtime or run an application ask for it.
-bool rt_can_run();
 // Chooses the ANSI code page: that of the settings, else the user's, or the system's when KX_DEFAULT_LOCALE is
 // "system".
 void rt_init();
