@@ -1,7 +1,7 @@
 // The current item, and the text that is typed into it.
-#include "features/ravelin/natives/call.h"
 #include "features/ravelin/store/calculator.h"
 #include "platform/date/order.h"
+#include "runtime/h/rights.h"
 
 namespace kx::ravelin {
 
@@ -78,7 +78,7 @@ int32_t Store::run_action(Action action) {
     case Action::update: return update(true, true) ? 1 : -1;
     case Action::deleterow: return delete_row(0) ? 1 : -1;
     case Action::print:
-      if (refused_without_databases(session, u"Print")) return -1;
+      if (refused_when_secured(session, u"Print", no_databases)) return -1;
       return pages_or_error() && pages()->print(true, false) ? 1 : -1;
     case Action::scrollnextpage: return scroll(Scroll::next_page, 0);
     case Action::scrollnextrow: return scroll(Scroll::next_row, 0);

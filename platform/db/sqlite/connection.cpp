@@ -1,4 +1,7 @@
 // The embedded database: connecting, transactions, running statements.
+#include <dlfcn.h>
+#include <odbcinst.h>
+
 #include <algorithm>
 
 #include "platform/db/sqlite/sqlite.h"
@@ -33,6 +36,33 @@ std::u16string changed_table(std::u16string_view text) {
   return std::u16string(quoted ? name.substr(1, name.size() - 2) : name);
 }
 
+// ---- Sessions that are kept from files
+// Such a session has databases in memory, and the files of data sources that the machine or its user has set up for
+// SQLite's ODBC driver. That driver isn't needed, and isn't used either: by it any statement could load a library.
+
+std::string source_attribute(const std::string& source, const char* key) {
+  static void* const library = dlopen("libodbcinst.so.2", RTLD_NOW);  // not on every machine
+  const auto read = reinterpret_cast<decltype(&SQLGetPrivateProfileString)>(
+      library ? dlsym(library, "SQLGetPrivateProfileString") : nullptr);
+  char value[4096] = "";
+  if (read && !source.empty()) read(source.c_str(), key, "", value, sizeof value, "odbc.ini");
+  return value;
+}
+
+std::string file_for_secured(const std::string& name) {
+  if (name == ":memory:") return name;
+  const bool is_ours = to_lower(to_utf16(source_attribute(name, "Driver"))).find(u"sqlite") != std::u16string::npos;
+  return is_ours ? source_attribute(name, "Database") : "";
+}
+
+// These hold for all databases of the process.
+bool changes_process(std::string_view pragma) {
+  constexpr std::string_view names[] = {"data_store_directory", "hard_heap_limit", "soft_heap_limit",
+                                        "temp_store_directory"};
+  return std::ranges::any_of(names,
+                             [&](std::string_view name) { return !sqlite3_stricmp(pragma.data(), name.data()); });
+}
+
 }  // namespace
 
 ConnectionPtr SqliteConnection::open(const Settings& settings, Outcome& outcome) {
@@ -42,17 +72,21 @@ ConnectionPtr SqliteConnection::open(const Settings& settings, Outcome& outcome)
   };
   // Counting its memory costs a lock for each allocation. A host that uses the library already keeps its own choice.
   [[maybe_unused]] static const int configured = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
-  if (settings.database.empty()) return refuse(code_refused, u"No database file is named");
+  const bool names_source = settings.secured && !settings.servername.empty();
+  const std::u16string& name = names_source ? settings.servername : settings.database;
+  if (name.empty()) return refuse(code_refused, u"No database file is named");
+  const std::string file = settings.secured ? file_for_secured(to_utf8(name)) : to_utf8(name);
+  if (file.empty()) return refuse(code_refused, format_text(u"There is no data source \"%s\" for SQLite", name));
   const int create = is_on(settings.dbparm, u"create") && !settings.secured ? SQLITE_OPEN_CREATE : 0;
   sqlite3* database = nullptr;
-  const int result = sqlite3_open_v2(to_utf8(settings.database).c_str(), &database,
-                                     SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX | create, nullptr);
+  const int result =
+      sqlite3_open_v2(file.c_str(), &database, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX | create, nullptr);
   if (!database) throw std::bad_alloc();
   std::unique_ptr<SqliteConnection> connection(new SqliteConnection(settings, database));
   // A file that is no database shows only when it is read.
   if (result != SQLITE_OK || sqlite3_exec(database, "select count(*) from sqlite_schema", nullptr, nullptr, nullptr)) {
     const std::u16string reason = text16(sqlite3_errmsg16(database));
-    return refuse(-sqlite3_extended_errcode(database), format_text(u"%s: %s", settings.database, reason));
+    return refuse(-sqlite3_extended_errcode(database), format_text(u"%s: %s", name, reason));
   }
   outcome = connection->succeed();
   return connection;
@@ -139,10 +173,9 @@ const Outcome& SqliteConnection::fail_here() {
 
 int SqliteConnection::note_read(void* connection, int action, const char* table, const char* column,
                                 const char* database, const char*) {
-  if (action == SQLITE_READ && table && column && database) {
-    static_cast<SqliteConnection*>(connection)->reads_.push_back({database, table, column});
-  }
-  return SQLITE_OK;
+  auto& self = *static_cast<SqliteConnection*>(connection);
+  if (action == SQLITE_READ && table && column && database) self.reads_.push_back({database, table, column});
+  return action == SQLITE_PRAGMA && self.settings().secured && changes_process(table) ? SQLITE_DENY : SQLITE_OK;
 }
 
 bool SqliteConnection::reads_fractions() {
