@@ -137,7 +137,10 @@ bool Operation::execute(db::StatementPtr* result) {
   bound_.assign(values_.begin(), values_.end());
   const db::Outcome& outcome = connection->execute(text_, bound_, result);
   rows_affected_ = outcome.rows;
-  return outcome.status >= 0 || report(outcome);
+  if (outcome.status >= 0) return true;
+  const auto* const guard = dynamic_cast<const db::GuardingServer*>(connection);
+  const bool overtaken = request_ == Request::update && guard && guard->was_overtaken();
+  return overtaken ? report(code_conflict, conflict_text) : report(outcome);
 }
 
 bool Operation::report(const db::Outcome& outcome) {

@@ -7,6 +7,7 @@
 #include "platform/file/whole_file.h"
 #include "platform/memory/reserve.h"
 #include "platform/settings/settings.h"
+#include "platform/text/icu.h"
 #include "platform/trace/levels.h"
 #include "runtime/classes/classes.h"
 #include "runtime/classes/info.h"
@@ -92,6 +93,7 @@ bool set_up(ObThis* s, const RuntimeOptions& options, bool windows) {
 }
 
 ObThis* create_runtime(const RuntimeOptions& options, bool windows) {
+  if (!has_icu()) return nullptr;
   constexpr size_t usual_need = 8 << 20;
   const MemoryEmergency emergency(make_room(usual_need));  // others may have used up the memory
   ObThis* const s = ob_mgr_init();
@@ -430,6 +432,7 @@ void start_debug_trace(ObThis* s, const ExecutableRecord& record) {
 }  // namespace
 
 int32_t FN_RunExecutableEx(const ExecutableRecord& record) {
+  if (!has_icu()) return 1;
   ObThis* const s = ob_mgr_init();
   start_debug_trace(s, record);
   ob_set_mode(s, SessionMode::deployed);
