@@ -44,8 +44,17 @@ db::Value database_value(const OBDATA& n, std::forward_list<std::u16string>& tex
   }
 }
 
+void Inputs::add(const OBDATA& value) {
+  if (value.type == type_boolean && !value.is_array() && !value.is_null()) truths_.push_back(values_.size());
+  values_.push_back(database_value(value, texts_));
+}
+
 std::u16string_view Inputs::build_sql_text(db::Connection& connection, std::u16string_view text) {
-  return connection.capabilities().binds ? text : texts_.emplace_front(connection.with_literals(text, values_));
+  if (connection.capabilities().binds) return text;
+  for (const size_t truth : truths_) {
+    if (connection.capabilities().quoted_truths) values_[truth] = std::get<int64_t>(values_[truth]) ? u"1" : u"0";
+  }
+  return texts_.emplace_front(connection.with_literals(text, values_));
 }
 
 // ---- Coming out

@@ -1,0 +1,303 @@
+#include "platform/db/odbc/servers/postgres_types.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "platform/text/text.h"
+
+namespace kx::db {
+
+// ---- The types of literals
+
+namespace {
+
+// The server's own numbers for types.
+// clang-format off
+enum : int {
+  boolean = 16, bytea = 17, int8 = 20, int2 = 21, int4 = 23, text = 25, oid = 26, float4 = 700, float8 = 701,
+  money = 790, date = 1082, time = 1083, timestamp = 1114, timestamptz = 1184, timetz = 1266, numeric = 1700
+};
+// clang-format on
+
+}  // namespace
+
+struct LiteralType {
+  std::u16string_view name;
+  int same[8];  // the guesses with which a value means the same as with this type
+};
+
+namespace {
+
+// clang-format off
+constexpr LiteralType
+    whole      = {u"int4", {int4, int8, numeric, float4, float8, oid, money, boolean}},
+    large      = {u"int8", {int8, numeric, boolean}},
+    fraction   = {u"numeric", {numeric, float4, money}},
+    // A double without a fraction is still one in "? / 4", but finds a whole number by its index.
+    whole_real = {u"numeric", {numeric, float4, money, int4, int8, oid, boolean}},
+    no_number  = {u"float8", {float8, float4}},  // infinite, or none at all
+    day        = {u"date", {date, timestamp, timestamptz}},
+    hour       = {u"time", {time, timetz}},
+    moment     = {u"timestamp", {timestamp, timestamptz}},
+    bytes      = {u"bytea", {bytea}},
+    characters = {u"text", {text}};
+// clang-format on
+
+// Null for one whose literal has no type of its own either: texts in quotes, and nulls.
+const LiteralType* type_of(const Value& value, bool divided) {
+  if (const auto* number = std::get_if<int64_t>(&value)) return *number == int32_t(*number) ? &whole : &large;
+  if (const auto* number = std::get_if<Decimal>(&value)) {
+    if (divided || number->places() > 0 || number->digits() > INT64_MAX) return &fraction;
+    return number->digits() <= INT32_MAX ? &whole : &large;
+  }
+  if (const auto* number = std::get_if<double>(&value)) {
+    if (!std::isfinite(*number)) return &no_number;
+    const bool is_whole = std::abs(*number) <= INT32_MAX && *number == std::trunc(*number);
+    return is_whole && !divided ? &whole_real : &fraction;
+  }
+  if (const auto* when = std::get_if<DateTime>(&value)) {
+    if (!when->has_time()) return &day;
+    return when->has_date() ? &moment : &hour;
+  }
+  return std::holds_alternative<Bytes>(value) ? &bytes : nullptr;
+}
+
+bool means_same(const LiteralType& type, int guess) {
+  return std::ranges::find(type.same, guess) != std::end(type.same);
+}
+
+// Whether the server can read a text as what it takes it for.
+bool is_readable(std::u16string_view value, int guess) {
+  switch (guess) {
+    case int2:
+    case int4:
+    case int8:
+    case oid:
+    case float4:
+    case float8:
+    case numeric: return is_number(value);
+    case date:
+    case time:
+    case timestamp:
+    case timestamptz: {
+      Value read = value;
+      std::u16string unused;
+      return convert(read, guess == time ? Type::time : Type::datetime, unused);
+    }
+    default: return true;
+  }
+}
+
+}  // namespace
+
+std::u16string postgres_literal(std::u16string_view text) {
+  std::u16string quoted = text.find(u'\\') == text.npos ? u"'" : u"E'";
+  for (const char16_t c : text) quoted.append(c == u'\'' || c == u'\\' ? 2 : 1, c);
+  return quoted + u"'";
+}
+
+// ---- Statements
+
+void ValueTypes::forget() {
+  statements_.clear();
+  kept_ = 0;
+}
+
+ValueTypes::Statement& ValueTypes::find(std::u16string_view text) {
+  const auto known = statements_.find(text);
+  if (known != statements_.end() && !known->second.depends_on_settings) return known->second;
+  constexpr size_t most_kept = 2'000'000;
+  if (kept_ > most_kept) forget();
+  kept_ += text.size();
+  return statements_.insert_or_assign(std::u16string(text), read(text)).first->second;
+}
+
+namespace {
+
+std::vector<size_t> places_of_markers(const TokenList& tokens) {
+  std::vector<size_t> places;
+  for (size_t i = 0; i < tokens.size(); i++) {
+    if (tokens.is(i, u"?")) places.push_back(tokens[i].at);
+  }
+  return places;
+}
+
+bool begins_query(const Token& token) {
+  constexpr std::u16string_view words[] = {u"select", u"insert", u"update", u"delete",
+                                           u"values", u"with",   u"merge",  u"("};
+  return token.depth == 0 && std::ranges::any_of(words, [&](std::u16string_view word) { return token.is(word); });
+}
+
+// The text as PREPARE takes it: with $1 for the first marker, and without "explain". Empty for other statements, and
+// for several in one.
+std::u16string prepared_text(std::u16string_view text, const TokenList& tokens) {
+  size_t first = 0;
+  while (tokens.is(0, u"explain") && first < tokens.size() && !begins_query(tokens[first])) first++;
+  if (first == tokens.size() || !begins_query(tokens[first])) return {};
+  std::u16string built;
+  size_t copied = tokens[first].at, markers = 0;
+  for (size_t i = first; i < tokens.size(); i++) {
+    const Token& token = tokens[i];
+    if (token.text == u";") {
+      const bool is_last = tokens[i + 1].text.empty();
+      return is_last ? built.append(text.substr(copied, token.at - copied)) : u"";
+    }
+    if (token.text != u"?") continue;
+    built.append(text.substr(copied, token.at - copied)).append(u" $" + longlong_text(int64_t(++markers)) + u" ");
+    copied = token.at + 1;
+  }
+  return built.append(text.substr(copied));
+}
+
+}  // namespace
+
+ValueTypes::Statement ValueTypes::read(std::u16string_view text) const {
+  Statement statement;
+  std::optional<TokenList> tokens(std::in_place, text, Syntax{.dollar_quotes = true});
+  statement.markers = places_of_markers(*tokens);
+  if (text.find(u'\\') != text.npos) {
+    TokenList escaped(text, {.backslashes = true, .dollar_quotes = true});
+    std::vector<size_t> others = places_of_markers(escaped);
+    statement.depends_on_settings = statement.markers != others;
+    if (statement.depends_on_settings && server_.takes_backslashes()) {
+      statement.markers = std::move(others);
+      tokens.emplace(std::move(escaped));
+    }
+  }
+  statement.divided = divided_markers(*tokens);
+  statement.needs_type.resize(statement.markers.size());
+  for (size_t i = 0; i < tokens->size(); i++) {
+    if (tokens->is(i, u"?")) statement.follows.push_back(tokens->is(i - 1, u",") && tokens->is(i - 2, u"?"));
+  }
+  statement.question = prepared_text(text, *tokens);
+  return statement;
+}
+
+// ---- What the server says
+
+// `untold` becomes the number of a marker for which the server has no guess, counted from 1.
+ValueTypes::Answer ValueTypes::ask(const Statement& statement, const Types& types, size_t& untold) const {
+  if (statement.question.empty()) return {};
+  std::u16string list;
+  for (const LiteralType* type : types) list.append(list.empty() ? u"" : u", ").append(type ? type->name : u"unknown");
+  // Within a block, a refusal harms neither the transaction nor the driver's savepoints.
+  const std::u16string block =
+      u"begin if exists (select from pg_prepared_statements where name = 'kx_question') then deallocate kx_question; "
+      u"end if; execute " +
+      postgres_literal(u"prepare kx_question(" + list + u") as " + statement.question) +
+      u"; perform set_config('kx.answer', parameter_types::oid[]::text, false) from pg_prepared_statements "
+      u"where name = 'kx_question'; deallocate kx_question; "
+      u"exception when others then perform set_config('kx.answer', sqlstate || ' ' || sqlerrm, false); end";
+  const auto reply = server_.ask(u"do " + postgres_literal(block) + u"; select current_setting('kx.answer')");
+  Answer answer;
+  if (!reply) return answer;
+  if (reply->starts_with(u'{')) {
+    answer.outcome = Answer::taken;
+    for (size_t at = 1; answer.guesses.size() < types.size(); at = reply->find(u',', at) + 1)
+      answer.guesses.push_back(int(parse_longlong(std::u16string_view(*reply).substr(at))));
+    return answer;
+  }
+  constexpr std::u16string_view about_types[] = {u"22", u"42883", u"42804", u"42725", u"42846", u"42P18"};
+  if (std::ranges::any_of(about_types, [&](std::u16string_view state) { return reply->starts_with(state); }))
+    answer.outcome = Answer::refused;
+  const size_t marker = reply->rfind(u'$');
+  if (reply->starts_with(u"42P18") && marker != reply->npos)
+    untold = size_t(parse_longlong(std::u16string_view(*reply).substr(marker + 1)));
+  return answer;
+}
+
+// Markers for which the server has no guess are told their types, now and in later runs.
+const ValueTypes::Answer& ValueTypes::answer(Statement& statement, Types& types, const Types& own) {
+  while (true) {
+    if (const auto known = statement.answers.find(types); known != statement.answers.end()) return known->second;
+    size_t untold = 0;
+    Answer given = ask(statement, types, untold);
+    if (untold == 0 || untold > types.size() || types[untold - 1])
+      return statement.answers.emplace(types, std::move(given)).first->second;
+    statement.needs_type[untold - 1] = true;
+    types[untold - 1] = own[untold - 1] ? own[untold - 1] : &characters;
+  }
+}
+
+// A text beside a number is one, too. If it can't be read as such, they can only be compared as texts.
+bool ValueTypes::works(Statement& statement, Types& types, const Types& own, const Answer& guess,
+                       std::span<const Value> values) {
+  const Answer& answered = answer(statement, types, own);
+  if (answered.outcome != Answer::taken) return false;
+  for (size_t i = 0; i < values.size(); i++) {
+    const auto* value = std::get_if<std::u16string_view>(&values[i]);
+    if (!value || types[i]) continue;
+    const bool is_by_our_types = guess.outcome != Answer::taken || guess.guesses[i] != answered.guesses[i];
+    if (is_by_our_types && !is_readable(*value, answered.guesses[i])) return false;
+  }
+  return true;
+}
+
+ValueTypes::Types ValueTypes::choose(Statement& statement, std::span<const Value> values) {
+  const size_t count = values.size();
+  Types own(count), guessed(count);
+  for (size_t i = 0; i < count; i++) {
+    own[i] = type_of(values[i], statement.divided[i]);
+    if (statement.needs_type[i]) guessed[i] = own[i] ? own[i] : &characters;
+  }
+  const Answer& guess = answer(statement, guessed, own);
+  const auto means_the_same = [&](size_t i) {
+    if (statement.question.empty()) return own[i] != &bytes;
+    return !own[i] || (guess.outcome == Answer::taken && means_same(*own[i], guess.guesses[i]));
+  };
+  Types typed = guessed;
+  for (size_t i = 0; i < count; i++) {
+    if (!means_the_same(i)) typed[i] = own[i];
+    if (typed[i] == &bytes) guessed[i] = &bytes;  // else four bytes would be a number
+  }
+  const auto is_taken = [&](Types& types) { return works(statement, types, own, guess, values); };
+  if (guess.outcome == Answer::none) {
+    statement.answers.clear();  // the table that it doesn't find may come
+    return typed;
+  }
+  if (typed == guessed || is_taken(typed)) return typed;
+
+  // The server has no such operation for some of them. Those are found list by list: an "in (...)" can have thousands.
+  std::vector<size_t> lists;
+  for (size_t i = 0; i < count; i++) {
+    if (!statement.follows[i]) lists.push_back(i);
+  }
+  lists.push_back(count);
+  const auto with = [&](Types types, size_t list, const Types& others) {
+    std::copy(others.begin() + lists[list], others.begin() + lists[list + 1], types.begin() + lists[list]);
+    return types;
+  };
+  const auto add_types = [&](Types types) {
+    for (size_t list = 0; list + 1 < lists.size(); list++) {
+      Types more = with(types, list, typed);
+      if (more != types && is_taken(more)) types = std::move(more);
+    }
+    return types;
+  };
+  if (is_taken(guessed)) return add_types(guessed);
+  for (size_t list = 0; list + 1 < lists.size(); list++) {  // others need theirs, as in "day + ?"
+    for (Types start : {with(typed, list, guessed), with(guessed, list, typed)}) {
+      if (is_taken(start)) return add_types(start);
+    }
+  }
+  return typed;  // the server will say what is wrong
+}
+
+std::optional<std::u16string> ValueTypes::write_types(std::u16string_view text, std::span<const Value> values) {
+  if (values.empty()) return {};
+  Statement& statement = find(text);
+  if (statement.markers.size() != values.size()) return {};  // the driver will say so
+  const Types types = choose(statement, values);
+  if (std::ranges::all_of(types, [](const LiteralType* type) { return !type; })) return {};
+  std::u16string written;
+  size_t copied = 0;
+  for (size_t i = 0; i < types.size(); i++) {
+    if (!types[i]) continue;
+    const size_t marker = statement.markers[i];
+    written.append(text.substr(copied, marker - copied)).append(u" cast(? as ").append(types[i]->name).append(u")");
+    copied = marker + 1;
+  }
+  return written.append(text.substr(copied));
+}
+
+}  // namespace kx::db
