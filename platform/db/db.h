@@ -99,8 +99,8 @@ bool is_on(std::u16string_view dbparm, std::u16string_view key);
 
 // What a connection can do.
 struct Capabilities {
-  bool binds = true;           // false: callers are asked to write values into the text
-  bool quoted_truths = false;  // a column of truths takes '1', and no plain 1
+  bool binds = true;              // false: callers are asked to write values into the text
+  bool truths_are_texts = false;  // a column of truths takes '1', but not the number
   int32_t longest_text = 32766;
   bool autocommit = true;            // each statement can be committed by itself
   bool describe = true;              // a statement's result is known before it runs

@@ -50,10 +50,11 @@ void Inputs::add(const OBDATA& value) {
 }
 
 std::u16string_view Inputs::build_sql_text(db::Connection& connection, std::u16string_view text) {
-  if (connection.capabilities().binds) return text;
+  const db::Capabilities& can = connection.capabilities();
   for (const size_t truth : truths_) {
-    if (connection.capabilities().quoted_truths) values_[truth] = std::get<int64_t>(values_[truth]) ? u"1" : u"0";
+    if (can.truths_are_texts) values_[truth] = std::get<int64_t>(values_[truth]) ? u"1" : u"0";
   }
+  if (can.binds) return text;
   return texts_.emplace_front(connection.with_literals(text, values_));
 }
 

@@ -33,10 +33,7 @@ class Postgres final : public OdbcConnection, public PatientServer {
   Postgres(const Settings& settings, std::unique_ptr<Link> link) : OdbcConnection(settings, std::move(link)) {
     manners_.rereads = manners_.keeps_columns = manners_.invents_dates = manners_.types_texts = true;
     manners_.most_values = 7'000;  // the client library loses the connection over the description of 7,499
-    constexpr SQLINTEGER use_declare_fetch = 65539;
-    SQLGetConnectAttr(link_->handle(), use_declare_fetch, &server_cursors_, sizeof server_cursors_, nullptr);
-    SQLGetConnectAttr(link_->handle(), fetch, &rows_at_once_, sizeof rows_at_once_, nullptr);
-    capabilities_.array_arguments = capabilities_.batches = capabilities_.quoted_truths = true;
+    capabilities_.array_arguments = capabilities_.batches = capabilities_.truths_are_texts = true;
   }
 
   bool set_up() override {
@@ -127,7 +124,13 @@ class Postgres final : public OdbcConnection, public PatientServer {
   }
 
  private:
-  static constexpr SQLINTEGER fetch = 65541;  // an attribute of the driver's own
+  // The driver's own attributes, named as its options.
+  enum : SQLINTEGER { use_declare_fetch = 65539, use_server_side_prepare, fetch };
+  int attribute(SQLINTEGER which) const {
+    SQLINTEGER value = 0;
+    SQLGetConnectAttr(link_->handle(), which, &value, sizeof value, nullptr);
+    return value;
+  }
 
   void read_one_by_one(bool on) override {
     if (server_cursors_ && rows_at_once_ > 1)
@@ -191,25 +194,26 @@ class Postgres final : public OdbcConnection, public PatientServer {
     return outcome.message.starts_with(u"SQLSTATE = 0A000");
   }
 
-  // The driver sends everything as text, and is slow at making it. A whole number must look like one: 100000, not
-  // 1e+05.
+  // Numbers and moments go as texts. The driver would write them, too, but slower, and with some of its settings it
+  // adds types that it thinks fit. A whole number must look like one: 100000, not 1e+05.
   Slot::Parameter set_parameter(Slot& slot, const Value& value) override {
-    Slot::Parameter to = slot.set(value, false);
-    char digits[40];
     const auto* number = std::get_if<double>(&value);
-    if (number && std::abs(*number) <= INT32_MAX && *number == std::trunc(*number)) {
-      slot.encoded.assign(digits, std::to_chars(digits, std::end(digits), int64_t(*number)).ptr);
-    } else if (number && std::isfinite(*number)) {
-      slot.encoded.assign(digits, std::to_chars(digits, std::end(digits), *number).ptr);
-    } else if (std::holds_alternative<Decimal>(value)) {
+    if (number && std::isfinite(*number)) {
+      char digits[40];
+      const bool is_whole = std::abs(*number) <= INT32_MAX && *number == std::trunc(*number);
+      const auto end = is_whole ? std::to_chars(digits, std::end(digits), int64_t(*number))
+                                : std::to_chars(digits, std::end(digits), *number);
+      slot.encoded.assign(digits, end.ptr);
+    } else if (std::holds_alternative<Decimal>(value) || std::holds_alternative<DateTime>(value)) {
+      Value written = value;
+      convert(written, Type::text, slot.text);
       to_utf8(slot.text, slot.encoded);
     } else {
-      return to;
+      return slot.set(value, false);
     }
     slot.kind = SQL_C_CHAR;
     slot.length = SQLLEN(slot.encoded.size());
-    to.data = slot.encoded.c_str();
-    return to;
+    return {SQL_VARCHAR, slot.encoded.size(), 0, slot.encoded.c_str()};
   }
 
   void refine(Column& column, SQLHSTMT, size_t) override {
@@ -243,13 +247,14 @@ class Postgres final : public OdbcConnection, public PatientServer {
     types_.forget();
   }
 
+  const bool server_cursors_ = attribute(use_declare_fetch);
+  const int rows_at_once_ = attribute(fetch);  // that the driver reads from one
   ValueTypes types_{{.ask = [this](std::u16string_view question) { return ask_before_statement(question); },
-                     .takes_backslashes = [this] { return takes_backslashes(); }}};
+                     .takes_backslashes = [this] { return takes_backslashes(); },
+                     .repeats_values = server_cursors_ || !attribute(use_server_side_prepare)}};
   std::map<std::u16string, bool> is_procedure_;
-  SQLINTEGER server_cursors_ = 0;
-  SQLINTEGER rows_at_once_ = 0;  // that the driver reads from one
-  bool has_commas_ = false;      // in money, unless it is told otherwise
-  bool limited_ = false;         // how long a statement waits for locks, outside transactions
+  bool has_commas_ = false;  // in money, unless it is told otherwise
+  bool limited_ = false;     // how long a statement waits for locks, outside transactions
 };
 
 }  // namespace

@@ -30,17 +30,16 @@ namespace {
 
 // clang-format off
 constexpr LiteralType
-    whole      = {u"int4", {int4, int8, numeric, float4, float8, oid, money, boolean}},
+    whole      = {u"int4", {int4, int8, numeric, float4, oid, money, boolean}},
     large      = {u"int8", {int8, numeric, boolean}},
     fraction   = {u"numeric", {numeric, float4, money}},
-    // A double without a fraction is still one in "? / 4", but finds a whole number by its index.
-    whole_real = {u"numeric", {numeric, float4, money, int4, int8, oid, boolean}},
+    whole_real = {u"numeric", {numeric, float4, money}},
     no_number  = {u"float8", {float8, float4}},  // infinite, or none at all
     day        = {u"date", {date, timestamp, timestamptz}},
     hour       = {u"time", {time, timetz}},
     moment     = {u"timestamp", {timestamp, timestamptz}},
-    bytes      = {u"bytea", {bytea}},
-    characters = {u"text", {text}};
+    bytes      = {u"bytea", {}},
+    characters = {u"text", {}};
 // clang-format on
 
 // Null for one whose literal has no type of its own either: texts in quotes, and nulls.
@@ -165,7 +164,6 @@ ValueTypes::Statement ValueTypes::read(std::u16string_view text) const {
     }
   }
   statement.divided = divided_markers(*tokens);
-  statement.needs_type.resize(statement.markers.size());
   for (size_t i = 0; i < tokens->size(); i++) {
     if (tokens->is(i, u"?")) statement.follows.push_back(tokens->is(i - 1, u",") && tokens->is(i - 2, u"?"));
   }
@@ -175,19 +173,30 @@ ValueTypes::Statement ValueTypes::read(std::u16string_view text) const {
 
 // ---- What the server says
 
-// `untold` becomes the number of a marker for which the server has no guess, counted from 1.
-ValueTypes::Answer ValueTypes::ask(const Statement& statement, const Types& types, size_t& untold) const {
-  if (statement.question.empty()) return {};
+// For a value without a type beside several others, such as "date versus text".
+static const LiteralType* type_among(std::u16string_view names) {
+  constexpr std::pair<std::u16string_view, const LiteralType*> known[] = {
+      {u"timestamp", &moment}, {u"date", &day},        {u"time", &hour},    {u"numeric", &fraction},
+      {u"int", &fraction},     {u"double", &fraction}, {u"real", &fraction}};
+  for (const auto& [name, type] : known) {
+    if (names.find(name) != names.npos) return type;
+  }
+  return &characters;
+}
+
+ValueTypes::Answer ValueTypes::ask(const Statement& statement, const Types& types) const {
   std::u16string list;
   for (const LiteralType* type : types) list.append(list.empty() ? u"" : u", ").append(type ? type->name : u"unknown");
   // Within a block, a refusal harms neither the transaction nor the driver's savepoints.
   const std::u16string block =
-      u"begin if exists (select from pg_prepared_statements where name = 'kx_question') then deallocate kx_question; "
-      u"end if; execute " +
+      u"declare detail text; begin "
+      u"if exists (select from pg_prepared_statements where name = 'kx_question') then deallocate kx_question; end if; "
+      u"execute " +
       postgres_literal(u"prepare kx_question(" + list + u") as " + statement.question) +
       u"; perform set_config('kx.answer', parameter_types::oid[]::text, false) from pg_prepared_statements "
       u"where name = 'kx_question'; deallocate kx_question; "
-      u"exception when others then perform set_config('kx.answer', sqlstate || ' ' || sqlerrm, false); end";
+      u"exception when others then get stacked diagnostics detail = pg_exception_detail; "
+      u"perform set_config('kx.answer', concat_ws(chr(10), sqlstate, sqlerrm, detail), false); end";
   const auto reply = server_.ask(u"do " + postgres_literal(block) + u"; select current_setting('kx.answer')");
   Answer answer;
   if (!reply) return answer;
@@ -197,25 +206,25 @@ ValueTypes::Answer ValueTypes::ask(const Statement& statement, const Types& type
       answer.guesses.push_back(int(parse_longlong(std::u16string_view(*reply).substr(at))));
     return answer;
   }
-  constexpr std::u16string_view about_types[] = {u"22", u"42883", u"42804", u"42725", u"42846", u"42P18"};
-  if (std::ranges::any_of(about_types, [&](std::u16string_view state) { return reply->starts_with(state); }))
-    answer.outcome = Answer::refused;
-  const size_t marker = reply->rfind(u'$');
-  if (reply->starts_with(u"42P18") && marker != reply->npos)
-    untold = size_t(parse_longlong(std::u16string_view(*reply).substr(marker + 1)));
+  const auto is_state = [&](std::u16string_view state) { return reply->starts_with(state); };
+  constexpr std::u16string_view about_types[] = {u"22", u"42883", u"42804", u"42725", u"42846", u"42P08", u"42P18"};
+  if (std::ranges::any_of(about_types, is_state)) answer.outcome = Answer::refused;
+  // "could not determine data type of parameter $1", or "inconsistent types deduced for parameter $1"
+  const size_t marker = reply->find(u'$');
+  if (marker == reply->npos || !(is_state(u"42P18") || is_state(u"42P08"))) return answer;
+  answer.untold = size_t(parse_longlong(std::u16string_view(*reply).substr(marker + 1)));
+  answer.missing = type_among(std::u16string_view(*reply).substr(std::min(reply->find(u'\n', marker), reply->size())));
   return answer;
 }
 
-// Markers for which the server has no guess are told their types, now and in later runs.
 const ValueTypes::Answer& ValueTypes::answer(Statement& statement, Types& types, const Types& own) {
   while (true) {
-    if (const auto known = statement.answers.find(types); known != statement.answers.end()) return known->second;
-    size_t untold = 0;
-    Answer given = ask(statement, types, untold);
-    if (untold == 0 || untold > types.size() || types[untold - 1])
-      return statement.answers.emplace(types, std::move(given)).first->second;
-    statement.needs_type[untold - 1] = true;
-    types[untold - 1] = own[untold - 1] ? own[untold - 1] : &characters;
+    auto known = statement.answers.find(types);
+    if (known == statement.answers.end()) known = statement.answers.emplace(types, ask(statement, types)).first;
+    const Answer& answer = known->second;
+    if (answer.untold == 0 || answer.untold > types.size() || types[answer.untold - 1]) return answer;
+    const size_t marker = answer.untold - 1;
+    types[marker] = own[marker] ? own[marker] : answer.missing;
   }
 }
 
@@ -233,54 +242,73 @@ bool ValueTypes::works(Statement& statement, Types& types, const Types& own, con
   return true;
 }
 
+// The markers from `begin` on get their own types where the server's guess wouldn't mean the same.
+bool ValueTypes::add_types(Types& types, const Types& own, const Answer& answer, size_t begin, size_t end) {
+  bool has_added = false;
+  for (size_t i = begin; i < end; i++) {
+    const bool stays =
+        types[i] || !own[i] || (answer.outcome == Answer::taken && means_same(*own[i], answer.guesses[i]));
+    if (stays) continue;
+    types[i] = own[i];
+    has_added = true;
+  }
+  return has_added;
+}
+
 ValueTypes::Types ValueTypes::choose(Statement& statement, std::span<const Value> values) {
   const size_t count = values.size();
-  Types own(count), guessed(count);
+  Types own(count), least(count);
   for (size_t i = 0; i < count; i++) {
     own[i] = type_of(values[i], statement.divided[i]);
-    if (statement.needs_type[i]) guessed[i] = own[i] ? own[i] : &characters;
+    if (own[i] == &bytes) least[i] = &bytes;  // else four bytes would be a number
   }
-  const Answer& guess = answer(statement, guessed, own);
-  const auto means_the_same = [&](size_t i) {
-    if (statement.question.empty()) return own[i] != &bytes;
-    return !own[i] || (guess.outcome == Answer::taken && means_same(*own[i], guess.guesses[i]));
-  };
-  Types typed = guessed;
-  for (size_t i = 0; i < count; i++) {
-    if (!means_the_same(i)) typed[i] = own[i];
-    if (typed[i] == &bytes) guessed[i] = &bytes;  // else four bytes would be a number
+  if (statement.question.empty()) return least;
+  static const Answer no_answer;
+  const Answer& guess = answer(statement, least, own);
+  for (size_t i = 0; i < guess.guesses.size(); i++) {  // else a double would find no whole number by its index
+    if (own[i] == &whole_real && (guess.guesses[i] == int4 || guess.guesses[i] == int8)) own[i] = &whole;
   }
   const auto is_taken = [&](Types& types) { return works(statement, types, own, guess, values); };
+
+  // A type that is added can change what the server takes the others for.
+  Types types = least;
+  const Answer* latest = server_.repeats_values ? &no_answer : &guess;
+  for (; latest->outcome == Answer::taken; latest = &answer(statement, types, own)) {
+    if (add_types(types, own, *latest, 0, count)) continue;
+    if (is_taken(types)) return types;
+    break;
+  }
+  Types all = least;
+  add_types(all, own, no_answer, 0, count);
   if (guess.outcome == Answer::none) {
     statement.answers.clear();  // the table that it doesn't find may come
-    return typed;
+    return all;
   }
-  if (typed == guessed || is_taken(typed)) return typed;
+  if (is_taken(all)) return all;
 
   // The server has no such operation for some of them. Those are found list by list: an "in (...)" can have thousands.
-  std::vector<size_t> lists;
+  std::vector<std::pair<size_t, size_t>> lists;
   for (size_t i = 0; i < count; i++) {
-    if (!statement.follows[i]) lists.push_back(i);
+    if (statement.follows[i]) lists.back().second = i + 1;
+    else lists.emplace_back(i, i + 1);
   }
-  lists.push_back(count);
-  const auto with = [&](Types types, size_t list, const Types& others) {
-    std::copy(others.begin() + lists[list], others.begin() + lists[list + 1], types.begin() + lists[list]);
-    return types;
-  };
-  const auto add_types = [&](Types types) {
-    for (size_t list = 0; list + 1 < lists.size(); list++) {
-      Types more = with(types, list, typed);
-      if (more != types && is_taken(more)) types = std::move(more);
+  const auto complete = [&](Types types) {
+    for (const auto& [begin, end] : lists) {
+      Types more = types;
+      const Answer& known = server_.repeats_values ? no_answer : answer(statement, types, own);
+      if (add_types(more, own, known, begin, end) && is_taken(more)) types = std::move(more);
     }
     return types;
   };
-  if (is_taken(guessed)) return add_types(guessed);
-  for (size_t list = 0; list + 1 < lists.size(); list++) {  // others need theirs, as in "day + ?"
-    for (Types start : {with(typed, list, guessed), with(guessed, list, typed)}) {
-      if (is_taken(start)) return add_types(start);
-    }
+  if (is_taken(least)) return complete(least);
+  for (const auto& [begin, end] : lists) {  // others need theirs, as in "day + ?"
+    Types without = all, alone = least;
+    std::copy(least.begin() + begin, least.begin() + end, without.begin() + begin);
+    std::copy(all.begin() + begin, all.begin() + end, alone.begin() + begin);
+    if (is_taken(without)) return complete(without);
+    if (is_taken(alone)) return complete(alone);
   }
-  return typed;  // the server will say what is wrong
+  return all;  // the server will say what is wrong
 }
 
 std::optional<std::u16string> ValueTypes::write_types(std::u16string_view text, std::span<const Value> values) {

@@ -27,6 +27,9 @@ class ValueTypes {
   struct Server {
     std::function<std::optional<std::u16string>(std::u16string_view text)> ask;  // the first value that it gives
     std::function<bool()> takes_backslashes;
+    // The driver writes the values into some texts. What stands first in a `between` or `in` the server then reads
+    // several times, each time as another type, so its guess is worth nothing.
+    bool repeats_values = false;
   };
   explicit ValueTypes(Server server) : server_(std::move(server)) {}
 
@@ -40,13 +43,15 @@ class ValueTypes {
   struct Answer {
     enum { taken, refused, none } outcome = none;  // none: it refuses the statement whatever the types
     std::vector<int> guesses;                      // by marker, in the server's own numbers
+    // A marker that must be told its type, counted from 1, and the one for a value that has none.
+    size_t untold = 0;
+    const LiteralType* missing = nullptr;
   };
   struct Statement {
-    std::vector<size_t> markers;   // their places in the text
-    std::vector<bool> divided;     // by marker
-    std::vector<bool> follows;     // the marker before, with only a comma between them
-    std::vector<bool> needs_type;  // nothing there from which the server could guess
-    std::u16string question;       // the text with $1 for its first marker; empty when the server can't be asked
+    std::vector<size_t> markers;  // their places in the text
+    std::vector<bool> divided;    // by marker
+    std::vector<bool> follows;    // the marker before, with only a comma between them
+    std::u16string question;      // the text with $1 for its first marker; empty when the server can't be asked
     bool depends_on_settings = false;
     std::map<Types, Answer> answers;  // by the types that it was told
   };
@@ -57,9 +62,10 @@ class ValueTypes {
 
   Statement& find(std::u16string_view text);
   Statement read(std::u16string_view text) const;
-  Answer ask(const Statement&, const Types&, size_t& untold) const;
+  Answer ask(const Statement&, const Types&) const;
   const Answer& answer(Statement&, Types&, const Types& own);
   bool works(Statement&, Types&, const Types& own, const Answer& guess, std::span<const Value>);
+  static bool add_types(Types&, const Types& own, const Answer&, size_t begin, size_t end);
   Types choose(Statement&, std::span<const Value>);
 
   const Server server_;
