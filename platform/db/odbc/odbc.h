@@ -162,6 +162,7 @@ class OdbcConnection : public Connection {
   virtual void read_one_by_one(bool /*on*/) {}
   virtual std::u16string call_text(std::u16string_view name, std::u16string_view arguments, bool gives_value);
   virtual SQLSMALLINT argument_type(Type, SQLSMALLINT usual) { return usual; }
+  virtual std::u16string_view argument_marker(const Argument&) { return u"?"; }
   virtual void forget_catalog();
 
   // ---- For them to use

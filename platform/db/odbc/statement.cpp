@@ -71,7 +71,7 @@ Slot::Parameter Slot::set_moment(const DateTime& value, bool narrow) {
 
 bool Slot::value(Value& value) {
   if (length == SQL_NULL_DATA) {
-    value = std::monostate();
+    value = Null();
     return true;
   }
   DateTime time;

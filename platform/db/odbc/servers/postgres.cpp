@@ -241,6 +241,11 @@ class Postgres final : public OdbcConnection, public PatientServer {
     return type == Type::boolean ? SQL_VARCHAR : usual;  // fits its booleans and its numbers
   }
 
+  // Without its type, the server would take a blob of four bytes for a whole number.
+  std::u16string_view argument_marker(const Argument& argument) override {
+    return std::holds_alternative<Bytes>(argument.value) && !argument.output ? u"cast(? as bytea)" : u"?";
+  }
+
   void forget_catalog() override {
     OdbcConnection::forget_catalog();
     is_procedure_.clear();

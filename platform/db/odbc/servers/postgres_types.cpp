@@ -42,8 +42,22 @@ constexpr LiteralType
     characters = {u"text", {}};
 // clang-format on
 
-// Null for one whose literal has no type of its own either: texts in quotes, and nulls.
+// Those of variables. A null that has none can be anything.
+const LiteralType* type_of_null(Type type) {
+  switch (group_of(type)) {
+    case Group::whole: return type == Type::boolean ? nullptr : &whole;
+    case Group::real:
+    case Group::decimal: return &whole_real;
+    case Group::moment:
+      if (type == Type::date) return &day;
+      return type == Type::time ? &hour : &moment;
+    default: return nullptr;
+  }
+}
+
+// Null for one whose literal has no type of its own either, as a text in quotes.
 const LiteralType* type_of(const Value& value, bool divided) {
+  if (const auto* null = std::get_if<Null>(&value)) return type_of_null(null->type);
   if (const auto* number = std::get_if<int64_t>(&value)) return *number == int32_t(*number) ? &whole : &large;
   if (const auto* number = std::get_if<Decimal>(&value)) {
     if (divided || number->places() > 0 || number->digits() > INT64_MAX) return &fraction;
@@ -189,13 +203,13 @@ ValueTypes::Answer ValueTypes::ask(const Statement& statement, const Types& type
   for (const LiteralType* type : types) list.append(list.empty() ? u"" : u", ").append(type ? type->name : u"unknown");
   // Within a block, a refusal harms neither the transaction nor the driver's savepoints.
   const std::u16string block =
-      u"declare detail text; begin "
-      u"if exists (select from pg_prepared_statements where name = 'kx_question') then deallocate kx_question; end if; "
-      u"execute " +
+      u"declare detail text; begin execute " +
       postgres_literal(u"prepare kx_question(" + list + u") as " + statement.question) +
       u"; perform set_config('kx.answer', parameter_types::oid[]::text, false) from pg_prepared_statements "
       u"where name = 'kx_question'; deallocate kx_question; "
-      u"exception when others then get stacked diagnostics detail = pg_exception_detail; "
+      u"exception when duplicate_prepared_statement then deallocate kx_question; "  // one that was cancelled
+      u"perform set_config('kx.answer', '', false); "
+      u"when others then get stacked diagnostics detail = pg_exception_detail; "
       u"perform set_config('kx.answer', concat_ws(chr(10), sqlstate, sqlerrm, detail), false); end";
   const auto reply = server_.ask(u"do " + postgres_literal(block) + u"; select current_setting('kx.answer')");
   Answer answer;
