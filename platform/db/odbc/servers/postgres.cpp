@@ -220,6 +220,12 @@ class Postgres final : public OdbcConnection, public PatientServer {
     if (column.type_name == u"bool") column.type = Type::boolean;  // the driver shows it as a text
   }
 
+  // It prepares nothing when it is told so, and no cursors.
+  bool inlines_values(std::u16string_view text) const {
+    const bool is_change = begins_with(text, {u"insert", u"update", u"delete"});
+    return !attribute(use_server_side_prepare) || (server_cursors_ && !is_change);
+  }
+
   std::optional<std::u16string> adapt(std::u16string_view text, std::span<const Value> values) override {
     return types_.write_types(text, values);
   }
@@ -256,7 +262,7 @@ class Postgres final : public OdbcConnection, public PatientServer {
   const int rows_at_once_ = attribute(fetch);  // that the driver reads from one
   ValueTypes types_{{.ask = [this](std::u16string_view question) { return ask_before_statement(question); },
                      .takes_backslashes = [this] { return takes_backslashes(); },
-                     .repeats_values = server_cursors_ || !attribute(use_server_side_prepare)}};
+                     .inlines = [this](std::u16string_view text) { return inlines_values(text); }}};
   std::map<std::u16string, bool> is_procedure_;
   bool has_commas_ = false;  // in money, unless it is told otherwise
   bool limited_ = false;     // how long a statement waits for locks, outside transactions

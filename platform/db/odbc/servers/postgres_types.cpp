@@ -182,6 +182,7 @@ ValueTypes::Statement ValueTypes::read(std::u16string_view text) const {
     if (tokens->is(i, u"?")) statement.follows.push_back(tokens->is(i - 1, u",") && tokens->is(i - 2, u"?"));
   }
   statement.question = prepared_text(text, *tokens);
+  statement.is_inlined = server_.inlines(text);
   return statement;
 }
 
@@ -286,7 +287,7 @@ ValueTypes::Types ValueTypes::choose(Statement& statement, std::span<const Value
 
   // A type that is added can change what the server takes the others for.
   Types types = least;
-  const Answer* latest = server_.repeats_values ? &no_answer : &guess;
+  const Answer* latest = statement.is_inlined ? &no_answer : &guess;
   for (; latest->outcome == Answer::taken; latest = &answer(statement, types, own)) {
     if (add_types(types, own, *latest, 0, count)) continue;
     if (is_taken(types)) return types;
@@ -300,16 +301,18 @@ ValueTypes::Types ValueTypes::choose(Statement& statement, std::span<const Value
   }
   if (is_taken(all)) return all;
 
-  // The server has no such operation for some of them. Those are found list by list: an "in (...)" can have thousands.
+  // The server has no such operation for some of them. Those are found one by one, or list by list where there are
+  // many: an "in (...)" can have thousands.
+  const bool are_many = count > 50;
   std::vector<std::pair<size_t, size_t>> lists;
   for (size_t i = 0; i < count; i++) {
-    if (statement.follows[i]) lists.back().second = i + 1;
+    if (are_many && statement.follows[i]) lists.back().second = i + 1;
     else lists.emplace_back(i, i + 1);
   }
   const auto complete = [&](Types types) {
     for (const auto& [begin, end] : lists) {
       Types more = types;
-      const Answer& known = server_.repeats_values ? no_answer : answer(statement, types, own);
+      const Answer& known = statement.is_inlined ? no_answer : answer(statement, types, own);
       if (add_types(more, own, known, begin, end) && is_taken(more)) types = std::move(more);
     }
     return types;

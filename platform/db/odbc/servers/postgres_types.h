@@ -27,9 +27,9 @@ class ValueTypes {
   struct Server {
     std::function<std::optional<std::u16string>(std::u16string_view text)> ask;  // the first value that it gives
     std::function<bool()> takes_backslashes;
-    // The driver writes the values into some texts. What stands first in a `between` or `in` the server then reads
-    // several times, each time as another type, so its guess is worth nothing.
-    bool repeats_values = false;
+    // Whether the driver writes the values into this text. What stands first in a `between` or `in` the server then
+    // reads several times, each time as another type, so its guess is worth nothing.
+    std::function<bool(std::u16string_view text)> inlines;
   };
   explicit ValueTypes(Server server) : server_(std::move(server)) {}
 
@@ -52,6 +52,7 @@ class ValueTypes {
     std::vector<bool> divided;    // by marker
     std::vector<bool> follows;    // the marker before, with only a comma between them
     std::u16string question;      // the text with $1 for its first marker; empty when the server can't be asked
+    bool is_inlined = false;
     bool depends_on_settings = false;
     std::map<Types, Answer> answers;  // by the types that it was told
   };
