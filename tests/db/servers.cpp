@@ -264,6 +264,7 @@ TEST_P(Postgres, ReadsNothingThatIsntThere) {
   EXPECT_EQ(columns[0].length + columns[2].length + columns[4].length, 0);
   EXPECT_EQ(columns[1].scale, 6);
   EXPECT_EQ(columns[3].length, 255);
+  EXPECT_TRUE(connection_->describe(u"select d + ? from odd where ? is null or name = ?", columns).ok());
 }
 
 // Such columns take the text of a number, but no number as such. A blob is neither, and to refuse it harms nothing

@@ -88,7 +88,10 @@ class Postgres final : public OdbcConnection, public PatientServer {
 
   // The driver gives columns without a declared size one that looks like any other.
   const Outcome& describe(std::u16string_view text, std::vector<Column>& columns) override {
-    if (!OdbcConnection::describe(text, columns).ok()) return outcome_;
+    // "day + ?" gives nothing without a type. Any value will do to find those that fit.
+    const std::vector<Value> values(markers(text).size(), int64_t(1));
+    const std::optional<std::u16string> typed = adapt(text, values);
+    if (!OdbcConnection::describe(typed ? *typed : text, columns).ok()) return outcome_;
     const Outcome described = outcome_;
     for (Column& column : columns) {
       const bool number = column.type == Type::decimal && column.length == 28 && column.scale == 6;
