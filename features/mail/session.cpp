@@ -183,7 +183,6 @@ Code read(ObThis* s, mail::Account& account, const std::string& id, OB_OBJECT_BA
 
 // ([user, password] [, option]). There is nothing to download, and every session is a new one.
 int32_t fnmailLogon(ObThis* s, uint32_t count) {
-  if (refused_when_secured(s, u"mailLogon")) return 0;
   MailCall call(s, count);
   mail::Profile profile = profile_named(count >= 2 ? std::u16string(call.text()) : u"");
   if (count >= 2) profile.password = to_utf8(call.text());
@@ -192,7 +191,6 @@ int32_t fnmailLogon(ObThis* s, uint32_t count) {
 }
 
 int32_t fnmailLogoff(ObThis* s, uint32_t count) {
-  if (refused_when_secured(s, u"mailLogoff")) return 0;
   MailCall call(s, count);
   return call.run([&] {
     state_of<MailContext>(s).accounts.erase(call.id());
@@ -202,12 +200,10 @@ int32_t fnmailLogoff(ObThis* s, uint32_t count) {
 }
 
 int32_t fnmailHandle(ObThis* s, uint32_t count) {
-  if (refused_when_secured(s, u"mailHandle")) return 0;
   return Arguments(s).answer(node_ulong(uint32_t(MailCall(s, count).id())));
 }
 
 int32_t fnmailSend(ObThis* s, uint32_t count) {
-  if (refused_when_secured(s, u"mailSend")) return 0;
   MailCall call(s, count);
   OB_OBJECT_BASE* const message = count ? call.structure() : nullptr;
   return call.run([&] { return send(message ? draft_of(message) : MailDraft(), *call.account); });
@@ -215,7 +211,6 @@ int32_t fnmailSend(ObThis* s, uint32_t count) {
 
 // ([type] [, unread only])
 int32_t fnmailGetMessages(ObThis* s, uint32_t count) {
-  if (refused_when_secured(s, u"mailGetMessage")) return 0;
   MailCall call(s, count);
   std::string type;
   bool unread_only = false;
@@ -236,7 +231,6 @@ int32_t fnmailGetMessages(ObThis* s, uint32_t count) {
 }
 
 int32_t fnmailReadMessage(ObThis* s, uint32_t count) {
-  if (refused_when_secured(s, u"mailReadMessage")) return 0;
   MailCall call(s, count);
   const std::string id = to_utf8(call.text());
   OB_OBJECT_BASE* const message = call.structure();
@@ -246,7 +240,6 @@ int32_t fnmailReadMessage(ObThis* s, uint32_t count) {
 }
 
 int32_t fnmailSaveMessage(ObThis* s, uint32_t count) {
-  if (refused_when_secured(s, u"mailSaveMessage")) return 0;
   MailCall call(s, count);
   const std::string id = to_utf8(call.text());
   OB_OBJECT_BASE* const message = call.structure();
@@ -254,7 +247,6 @@ int32_t fnmailSaveMessage(ObThis* s, uint32_t count) {
 }
 
 int32_t fnmailDeleteMessage(ObThis* s, uint32_t count) {
-  if (refused_when_secured(s, u"mailDeleteMessage")) return 0;
   MailCall call(s, count);
   const std::string id = to_utf8(call.text());
   return call.run([&] { return code_of(call.account->remove(id)); });
@@ -263,7 +255,6 @@ int32_t fnmailDeleteMessage(ObThis* s, uint32_t count) {
 // ---- The address book
 
 int32_t fnmailAddress(ObThis* s, uint32_t count) {
-  if (refused_when_secured(s, u"mailAddress")) return 0;
   MailCall call(s, count);
   const KeptValue message(s, count ? call.structure() : nullptr);
   return call.run([&] {
@@ -277,7 +268,6 @@ int32_t fnmailAddress(ObThis* s, uint32_t count) {
 
 // (a text or a mailrecipient [, allow updates])
 int32_t fnmailResolveRecipient(ObThis* s, uint32_t count) {
-  if (refused_when_secured(s, u"mailResolveRecipient")) return 0;
   MailCall call(s, count);
   RefPackage* const variable = call.variable();
   if (call.more()) call.boolean();
@@ -301,7 +291,6 @@ int32_t fnmailResolveRecipient(ObThis* s, uint32_t count) {
 }
 
 int32_t fnmailRecipientDetails(ObThis* s, uint32_t count) {
-  if (refused_when_secured(s, u"mailRecipientDetails")) return 0;
   MailCall call(s, count);
   OB_OBJECT_BASE* const object = call.structure();
   const bool may_change = call.more() && call.boolean();

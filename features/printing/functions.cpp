@@ -35,11 +35,6 @@ std::shared_ptr<ScriptJob> find_job(ObThis* s, int32_t number) {
   return found != jobs.end() && found->second->job->is_open() ? found->second : nullptr;
 }
 
-bool refused(ObThis* s, Text function) {
-  constexpr uint32_t no_printing = 0x40;
-  return s->restrictions & no_printing && refused_when_secured(s, function);
-}
-
 // A function whose first argument is a job.
 struct JobCall : Arguments {
   JobCall(ObThis* s, uint32_t count) : Arguments(s, count), id(whole()), job(find_job(s, id)) {}
@@ -190,7 +185,6 @@ using namespace printing;
 // ---- Jobs
 
 int32_t fnPrintOpen(ObThis* s, uint32_t count) {
-  if (refused(s, u"PrintOpen")) return 0;
   Arguments call(s, count);
   const Text name = call.more() ? call.text() : Text();
   const bool ask = call.more() && call.boolean();
@@ -204,14 +198,12 @@ int32_t fnPrintOpen(ObThis* s, uint32_t count) {
 }
 
 int32_t fnPrintClose(ObThis* s, uint32_t count) {
-  if (refused(s, u"PrintClose")) return 0;
   JobCall call(s, count);
   state_of<Printing>(s).jobs.erase(call.id);
   return call.status(call.ready() && close(s, *call->job));
 }
 
 int32_t fnPrintCancel(ObThis* s, uint32_t count) {
-  if (refused(s, u"PrintCancel")) return 0;
   JobCall call(s, count);
   if (!call.null) stop_reports(s);
   if (call.ready()) call->job->cancel();
@@ -220,7 +212,6 @@ int32_t fnPrintCancel(ObThis* s, uint32_t count) {
 }
 
 int32_t fnPrintPage(ObThis* s, uint32_t count) {
-  if (refused(s, u"PrintPage")) return 0;
   JobCall call(s, count);
   if (!call.ready()) return call.status(false);
   call->turn_page();
@@ -228,7 +219,6 @@ int32_t fnPrintPage(ObThis* s, uint32_t count) {
 }
 
 int32_t fnPrintSend(ObThis* s, uint32_t count) {
-  if (refused(s, u"PrintSend")) return 0;
   JobCall call(s, count);
   std::u16string text(call.text());
   if (call.more())
@@ -241,13 +231,11 @@ int32_t fnPrintSend(ObThis* s, uint32_t count) {
 // ---- Text
 
 int32_t fnPrint(ObThis* s, uint32_t count) {
-  if (refused(s, u"Print")) return 0;
   if (count != 5 && (count != 3 || is_text_argument(s, 1) || is_text_argument(s, 2))) return print_text(s, count);
   return print_pixels(s, count, [s] { return picture_of_object(ot_get_curr_obinst_expr(s)); });
 }
 
 int32_t fnPrintText(ObThis* s, uint32_t count) {
-  if (refused(s, u"PrintText")) return 0;
   JobCall call(s, count);
   const Text text = call.text();
   const draw::Point at = call.point();
@@ -257,7 +245,6 @@ int32_t fnPrintText(ObThis* s, uint32_t count) {
 }
 
 int32_t fnPrintDefineFont(ObThis* s, uint32_t count) {
-  if (refused(s, u"PrintDefineFont")) return 0;
   enum { fixed = 1 };
   JobCall call(s, count);
   const int number = call.integer();
@@ -276,14 +263,12 @@ int32_t fnPrintDefineFont(ObThis* s, uint32_t count) {
 }
 
 int32_t fnPrintSetFont(ObThis* s, uint32_t count) {
-  if (refused(s, u"PrintSetFont")) return 0;
   JobCall call(s, count);
   const int number = call.integer();
   return call.value(call.ready() && call->has_font(number) ? call->set_font(number) : -1);
 }
 
 int32_t fnPrintSetSpacing(ObThis* s, uint32_t count) {
-  if (refused(s, u"PrintSetSpacing")) return 0;
   JobCall call(s, count);
   const double factor = call.number();
   const bool valid = call.ready() && factor > 0 && factor <= 1000;
@@ -292,20 +277,17 @@ int32_t fnPrintSetSpacing(ObThis* s, uint32_t count) {
 }
 
 int32_t fnPrintWidth(ObThis* s, uint32_t count) {
-  if (refused(s, u"PrintWidth")) return 0;
   JobCall call(s, count);
   const Text text = call.text();
   return call.value(call.ready() ? call->width_of(text) : -1);
 }
 
 int32_t fnPrintX(ObThis* s, uint32_t count) {
-  if (refused(s, u"PrintX")) return 0;
   JobCall call(s, count);
   return call.value(call.ready() ? call->cursor().x : -1);
 }
 
 int32_t fnPrintY(ObThis* s, uint32_t count) {
-  if (refused(s, u"PrintY")) return 0;
   JobCall call(s, count);
   return call.value(call.ready() ? call->cursor().y : -1);
 }
@@ -313,7 +295,6 @@ int32_t fnPrintY(ObThis* s, uint32_t count) {
 // ---- Shapes, pictures and reports
 
 int32_t fnPrintLine(ObThis* s, uint32_t count) {
-  if (refused(s, u"PrintLine")) return 0;
   JobCall call(s, count);
   const draw::Point from = call.point(), to = call.point();
   const int32_t thickness = call.integer();
@@ -321,14 +302,11 @@ int32_t fnPrintLine(ObThis* s, uint32_t count) {
   return call.mark([&](draw::Canvas& canvas) { canvas.line(from, to, pen_of(thickness)); });
 }
 
-int32_t fnPrintRect(ObThis* s, uint32_t count) { return refused(s, u"PrintRect") ? 0 : print_shape(s, count, false); }
-int32_t fnPrintOval(ObThis* s, uint32_t count) { return refused(s, u"PrintOval") ? 0 : print_shape(s, count, true); }
-int32_t fnPrintRoundRect(ObThis* s, uint32_t count) {
-  return refused(s, u"PrintRoundRect") ? 0 : print_shape(s, count, false);
-}
+int32_t fnPrintRect(ObThis* s, uint32_t count) { return print_shape(s, count, false); }
+int32_t fnPrintOval(ObThis* s, uint32_t count) { return print_shape(s, count, true); }
+int32_t fnPrintRoundRect(ObThis* s, uint32_t count) { return print_shape(s, count, false); }
 
 int32_t fnPrintBitmap(ObThis* s, uint32_t count) {
-  if (refused(s, u"PrintBitmap")) return 0;
   JobCall call(s, count);
   const Text name = call.text();
   const draw::Point at = call.point();
@@ -336,12 +314,9 @@ int32_t fnPrintBitmap(ObThis* s, uint32_t count) {
   return print_picture(call, call.ready() ? FN_ResCreateBitmap(s, name) : nullptr, at, size);
 }
 
-int32_t fnPrintScreen(ObThis* s, uint32_t count) {
-  return refused(s, u"PrintScreen") ? 0 : print_pixels(s, count, picture_of_screen);
-}
+int32_t fnPrintScreen(ObThis* s, uint32_t count) { return print_pixels(s, count, picture_of_screen); }
 
 int32_t fnPrintRavelin(ObThis* s, uint32_t count) {
-  if (refused(s, u"PrintRavelin")) return 0;
   JobCall call(s, count);
   OB_OBJECT_BASE* const object = call.object();
   RavelinEngine* const engine = call.ready() && object ? FN_ZQBindEngine() : nullptr;
@@ -355,11 +330,10 @@ int32_t fnPrintRavelin(ObThis* s, uint32_t count) {
 
 // ---- Printers
 
-int32_t fnPrintSetup(ObThis* s, uint32_t) { return refused(s, u"PrintSetup") ? 0 : set_up(s, choose_paper); }
-int32_t fnSetupPrinter(ObThis* s, uint32_t) { return refused(s, u"SetupPrint") ? 0 : set_up(s, choose_printer); }
+int32_t fnPrintSetup(ObThis* s, uint32_t) { return set_up(s, choose_paper); }
+int32_t fnSetupPrinter(ObThis* s, uint32_t) { return set_up(s, choose_printer); }
 
 int32_t fnSetPrinter(ObThis* s, uint32_t) {
-  if (refused(s, u"SetPrinter")) return 0;
   Arguments call(s);
   const Text name = call.text();
   const std::vector<std::u16string> known =
@@ -370,12 +344,10 @@ int32_t fnSetPrinter(ObThis* s, uint32_t) {
 }
 
 int32_t fnGetPrinter(ObThis* s, uint32_t) {
-  if (refused(s, u"GetPrinter")) return 0;
   return Arguments(s).answer_text(settings(s).printer.empty() ? print::default_printer() : settings(s).printer);
 }
 
 int32_t fnGetPrinters(ObThis* s, uint32_t) {
-  if (refused(s, u"GetPrinters")) return 0;
   std::u16string lines;
   for (const std::u16string& name : print::printers()) lines += (lines.empty() ? u"" : u"\n") + name;
   return Arguments(s).answer_text(lines);

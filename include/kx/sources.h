@@ -113,7 +113,8 @@ typedef struct OBProperty {
 const OBProperty* ob_get_property_set(FNRuntime*, const OBPropertyOwner*, size_t* count);
 int ob_add_property(FNRuntime*, const OBPropertyOwner*, const char* name, const char* value);
 
-/* ---- Whole objects, with all their entries */
+/* ---- Whole objects, with all their entries: after a failure nothing has changed. `entry` is the compiled one or the
+ * source. One that `to` has already is replaced. */
 
 int ob_copy_group_with_name(FNRuntime*, const char* entry, const char* from, const char* to);
 int ob_move_group_with_name(FNRuntime*, const char* entry, const char* from, const char* to);

@@ -35,8 +35,12 @@ const char* chars(const xmlChar* text) { return reinterpret_cast<const char*>(te
 xmlSAXHandler handlers() {
   xmlSAXHandler sax{};
   sax.initialized = XML_SAX2_MAGIC;
-  sax.startElementNs = [](void* context, const xmlChar* name, auto...) {
+  sax.startElementNs = [](void* context, const xmlChar* name, auto, auto, auto, auto, int count, auto,
+                          const xmlChar** attributes) {
+    constexpr int parts = 5;  // of an attribute: its name, prefix, namespace, and where its value begins and ends
     Reading::tell(context, [&](XmlContent& content) { return content.begins(chars(name)); });
+    for (const xmlChar** one = attributes; count > 0; --count, one += parts)
+      if (!one[1]) Reading::tell(context, [&](XmlContent& content) { return content.attribute(chars(one[0])); });
   };
   sax.endElementNs = [](void* context, auto...) {
     Reading::tell(context, [](XmlContent& content) { return content.ends(); });

@@ -3,6 +3,7 @@
 
 #include "runtime/api/api.h"
 #include "runtime/engine/engine.h"
+#include "runtime/h/rights.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/typedef/ids/types.h"
 
@@ -24,7 +25,8 @@ class ServicesOfHost final : public HostContext,
       if (object_is_a(s, own, class_handle(s->typedef_group_id, ids::type::service))) return own;
       ob_let_go(s, own);
     }
-    OB_OBJECT_BASE* const service = ob_make_service(s, name, host_.fetch || host_.show || !is_secured(s));
+    OB_OBJECT_BASE* const service =
+        ob_make_service(s, name, host_.fetch || host_.show || !(s->restrictions & no_internet));
     if (service) ob_set_host_service(s, service, shared_from_this());
     return service;
   }
@@ -66,20 +68,17 @@ class ServicesOfHost final : public HostContext,
     return fetch(s, {to_utf8(url).c_str(), 1, data.data(), data.size(), to_utf8(headers).c_str()}, result);
   }
   int32_t hyperlinkToUrl(ObThis* s, std::u16string_view url) override {
-    if (!host_.show) return without_host(s);
+    if (!host_.show) return service_absent;
     return host_.show(handle_of(s), to_utf8(url).c_str(), host_.context) ? 0 : failed;
   }
 
  private:
-  static bool is_secured(ObThis* s) { return s->restrictions & no_internet; }
-  static int32_t without_host(ObThis* s) { return is_secured(s) ? failed : service_absent; }
-
   template <class Question>
   OBValue* ask(ObThis* s, OBValue* (*function)(FNRuntime*, Question, void*), Question question) const {
     return function ? function(handle_of(s), question, host_.context) : nullptr;
   }
   int32_t fetch(ObThis* s, const FNFetch& what, OB_OBJECT_BASE* result) const {
-    if (!host_.fetch) return without_host(s);
+    if (!host_.fetch) return service_absent;
     OBValue* const value = new_value(s, node_object(result, no_class, no_group));
     return host_.fetch(handle_of(s), &what, value, host_.context) ? 0 : failed;
   }

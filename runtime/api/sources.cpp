@@ -94,11 +94,9 @@ void note_last_edit(ObThis* s, const ClassPlace& type, uint16_t slot) {
   host(s).last_edited[type.handle()] = slot;
 }
 
-// The session no longer knows where that object is.
-int moved(ObThis* s, bool done, const char* entry, const char* from) {
-  if (const uint16_t group = ob_find_group_id(s, wide(from), wide(entry)); group != no_group) ob_remove_group(s, group);
-  ob_liblist_free_cached_lists(s);
-  return need(done, quoted(entry) + " is not in " + quoted(from) + " with its source, or a library can't be written");
+int moved(ObThis* s, bool done, const char* entry, const char* from, const char* to) {
+  for (const char* const library : {from, to}) ob_forget_object(s, wide(library), wide(entry));
+  return need(done, quoted(entry) + " is no object in " + quoted(from) + ", or a library can't be written");
 }
 
 std::u16string new_name(const char* name) {
@@ -314,20 +312,20 @@ int ob_add_property(FNRuntime* runtime, const OBPropertyOwner* owner, const char
 
 int ob_copy_group_with_name(FNRuntime* runtime, const char* entry, const char* from, const char* to) {
   return as_tool(runtime, [&](ObThis* s) {
-    return moved(s, kx::ob_copy_group_with_name(wide(entry), wide(from), wide(to)), entry, from);
+    return moved(s, kx::ob_copy_group_with_name(wide(entry), wide(from), wide(to)), entry, from, to);
   });
 }
 
 int ob_move_group_with_name(FNRuntime* runtime, const char* entry, const char* from, const char* to) {
   return as_tool(runtime, [&](ObThis* s) {
-    return moved(s, kx::ob_move_group_with_name(wide(entry), wide(from), wide(to)), entry, from);
+    return moved(s, kx::ob_move_group_with_name(wide(entry), wide(from), wide(to)), entry, from, to);
   });
 }
 
 int ob_delete_group_with_name(FNRuntime* runtime, const char* library, const char* name, int kind) {
   return as_tool(runtime, [&](ObThis* s) {
     return need(kx::ob_delete_group_with_name(s, wide(library), wide(name), kind_of(kind)),
-                quoted(name) + " is not in " + quoted(library) + " with its source, or that can't be written");
+                quoted(name) + " is not in " + quoted(library) + ", or that can't be written");
   });
 }
 

@@ -16,13 +16,20 @@
 namespace kx {
 namespace {
 
-// Everything that can belong to the object. The compiled entry and the source come first.
+// Everything that can belong to an object, told by the name of its compiled entry or of its source. These two come
+// first, in this order, and the compiler writes `compiler_writes` of them. Empty for any other name.
+constexpr size_t compiler_writes = 3;
 std::vector<std::u16string> entries_of_object(std::u16string_view entry) {
-  const std::u16string name(object_name(entry)), source = ob_src_entry_name(entry);
-  std::vector<std::u16string> entries{std::u16string(entry), source, name + u".prp"};
-  const std::u16string extension = to_lower(entry_extension(entry));
-  if (extension == u".udo" || extension == u".win") entries.push_back(name + u".bin");
-  if (extension == u".apl") entries.push_back(name + u".p" + source.substr(name.size() + 2));
+  const std::u16string name(object_name(entry)), extension = to_lower(entry_extension(entry));
+  if (extension == u".srp") return {name + extension};  // a pipeline has only its source
+  if (extension == u".srd" || extension == u".zqo") return {name + u".zqo", name + u".srd"};
+  const bool is_source = !ob_compiled_entry_name(entry).empty();
+  const std::u16string source = is_source ? std::u16string(entry) : ob_src_entry_name(entry);
+  const std::u16string compiled = ob_compiled_entry_name(source);
+  if (compiled.empty()) return {};
+  std::vector<std::u16string> entries{compiled, source, name + u".prp"};
+  if (compiled.ends_with(u".udo") || compiled.ends_with(u".win")) entries.push_back(name + u".bin");
+  if (compiled.ends_with(u".apl")) entries.push_back(name + u".pra");
   return entries;
 }
 
@@ -31,44 +38,46 @@ std::vector<std::u16string> existing(const Library& library, std::vector<std::u1
   return entries;
 }
 
-// What became of an object: a compiled object without its source is only half of one.
-enum class Done { nothing, without_source, all };
-
-Done done_with(const std::vector<std::u16string>& entries, std::u16string_view entry) {
-  if (entries.empty() || !same_name(entries[0], entry)) return Done::nothing;
-  return entries.size() > 1 && same_name(entries[1], ob_src_entry_name(entry)) ? Done::all : Done::without_source;
+// The entries that the library has of it; none without the compiled one.
+std::vector<std::u16string> find_object(const Library& library, std::u16string_view entry) {
+  const std::vector<std::u16string> entries = entries_of_object(entry);
+  if (entries.empty() || !library.find(entries[0])) return {};
+  return existing(library, entries);
 }
 
-Done ob_delete_group_entries(std::u16string_view library, std::u16string_view entry) {
-  try {
-    Library file(native_path(library), Library::read_write);
-    const std::vector<std::u16string> entries = existing(file, entries_of_object(entry));
-    const Done done = done_with(entries, entry);
-    if (done == Done::nothing) return done;
-    for (const std::u16string& one : entries) file.remove(one);
-    file.commit();
-    return done;
-  } catch (const LibraryError&) {
-    return Done::nothing;
+void remove_object(Library& library, std::u16string_view entry) {
+  for (const std::u16string& one : existing(library, entries_of_object(entry))) library.remove(one);
+}
+
+bool are_same_file(std::u16string_view a, std::u16string_view b) {
+  std::error_code missing;
+  return std::filesystem::equivalent(native_path(a), native_path(b), missing);
+}
+
+// What an object in a library was, in case that it has to come back.
+class FormerObject {
+ public:
+  FormerObject(const Library& library, std::u16string_view entry) : entry_(entry) {
+    for (const std::u16string& name : existing(library, entries_of_object(entry))) {
+      const LibraryEntry& found = *library.find(name);
+      const LibraryData data = library.read(name);
+      entries_.push_back({name, std::u16string(found.comment), found.time, {data.bytes.begin(), data.bytes.end()}});
+    }
   }
-}
-
-Done ob_copy_group_entries(std::u16string_view entry, std::u16string_view from, std::u16string_view to) {
-  try {
-    const Library source(native_path(from));
-    const std::vector<std::u16string> entries = existing(source, entries_of_object(entry));
-    const Done done = done_with(entries, entry);
-    std::error_code missing;
-    if (done == Done::nothing || std::filesystem::equivalent(native_path(from), native_path(to), missing))
-      return Done::nothing;
-    Library target(native_path(to), Library::read_write);
-    target.copy(source, entries);
-    target.commit();
-    return done;
-  } catch (const LibraryError&) {
-    return Done::nothing;
+  void put_back(Library& library) const {
+    remove_object(library, entry_);
+    for (const Entry& one : entries_) library.write(one.name, one.bytes, one.comment, one.time);
   }
-}
+
+ private:
+  struct Entry {
+    std::u16string name, comment;
+    int64_t time;
+    std::vector<std::byte> bytes;
+  };
+  const std::u16string entry_;
+  std::vector<Entry> entries_;
+};
 
 std::u16string binary_entry(std::u16string_view entry) { return std::u16string(object_name(entry)) + u".bin"; }
 
@@ -91,21 +100,63 @@ void ob_clear_group_slot(ObThis* s, uint16_t group) {
 // ---- Objects in libraries
 
 bool ob_copy_group_with_name(std::u16string_view entry, std::u16string_view from, std::u16string_view to) {
-  return ob_copy_group_entries(entry, from, to) == Done::all;
+  if (are_same_file(from, to)) return false;
+  try {
+    const Library source(native_path(from));
+    const std::vector<std::u16string> entries = find_object(source, entry);
+    if (entries.empty()) return false;
+    Library target(native_path(to), Library::read_write);
+    remove_object(target, entry);  // the old one may have had more entries
+    target.copy(source, entries);
+    target.commit();
+    return true;
+  } catch (const LibraryError&) {
+    return false;
+  }
 }
 
-// The copy is safe before the old one goes.
+// The copy is safe before the old one goes. If that can't go, the other library gets back what it had.
 bool ob_move_group_with_name(std::u16string_view entry, std::u16string_view from, std::u16string_view to) {
-  return ob_copy_group_entries(entry, from, to) != Done::nothing && ob_delete_group_entries(from, entry) == Done::all;
+  if (are_same_file(from, to)) return false;
+  try {
+    Library source(native_path(from), Library::read_write);
+    if (find_object(source, entry).empty()) return false;
+    const FormerObject former(Library(native_path(to)), entry);
+    if (!ob_copy_group_with_name(entry, from, to)) return false;
+    try {
+      remove_object(source, entry);
+      source.commit();
+      return true;
+    } catch (const LibraryError&) {
+      Library target(native_path(to), Library::read_write);
+      former.put_back(target);
+      target.commit();
+      return false;
+    }
+  } catch (const LibraryError&) {
+    return false;
+  }
 }
 
 bool ob_delete_group_with_name(ObThis* s, std::u16string_view library, std::u16string_view name, uint16_t kind) {
   const std::u16string entry = ob_get_qualified_name(name, kind);
-  const uint16_t group = ob_find_group_id(s, library, entry);
-  const bool removed = ob_delete_group_entries(library, entry) == Done::all;
+  try {
+    Library file(native_path(library), Library::read_write);
+    if (find_object(file, entry).empty()) return false;
+    remove_object(file, entry);
+    file.commit();
+  } catch (const LibraryError&) {
+    return false;
+  }
+  ob_forget_object(s, library, entry);
+  return true;
+}
+
+void ob_forget_object(ObThis* s, std::u16string_view library, std::u16string_view entry) {
+  const std::vector<std::u16string> entries = entries_of_object(entry);
+  const uint16_t group = entries.empty() ? no_group : ob_find_group_id(s, library, entries[0]);
   if (group != no_group) ob_clear_group_slot(s, group);
   ob_liblist_free_cached_lists(s);
-  return removed;
 }
 
 // ---- Renaming
@@ -185,8 +236,10 @@ Renaming ob_rename_group(ObThis* s, uint16_t group, std::u16string_view name) {
   if (!ob_compile_sources(s, sources)) return Renaming::not_compiled;
 
   Library file(native_path(library), Library::read_write);
-  if (file.find(binary_entry(entry))) file.write(binary_entry(new_entry), file.read(binary_entry(entry)).bytes);
-  for (const std::u16string& one : existing(file, entries_of_object(entry))) file.remove(one);
+  const std::vector<std::u16string> before = entries_of_object(entry), now = entries_of_object(new_entry);
+  for (size_t i = compiler_writes; i < before.size(); ++i)
+    if (file.find(before[i])) file.write(now[i], file.read(before[i]).bytes);
+  remove_object(file, entry);
   file.commit();
   ob_clear_group_slot(s, group);
   ob_liblist_free_cached_lists(s);

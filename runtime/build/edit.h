@@ -12,11 +12,15 @@ namespace kx {
 
 class Library;
 
-// ---- Objects that lie in libraries. False when there is no such object or the library can't be changed.
+// ---- Objects that lie in libraries, named by their compiled entry or their source. One that is in the other library
+// already is replaced. False: there is no such object or a library can't be changed, and all is as before.
 
 bool ob_copy_group_with_name(std::u16string_view entry, std::u16string_view from, std::u16string_view to);
 bool ob_move_group_with_name(std::u16string_view entry, std::u16string_view from, std::u16string_view to);
 bool ob_delete_group_with_name(ObThis*, std::u16string_view library, std::u16string_view name, uint16_t kind);
+
+// The session has to look anew where that object is.
+void ob_forget_object(ObThis*, std::u16string_view library, std::u16string_view entry);
 
 // Another name for an object, in its own source and in all others that mention it, also in quotes where `open`, `create
 // using` and the like take it so. Everything is compiled, and stays as before when that fails: the compiler's errors

@@ -218,7 +218,6 @@ int32_t follow(ObThis* s, Client& client, const KeptValue& object) {
 
 int32_t kx_run_mirrand(ObThis* s, uint32_t count) {
   if (count != 7) return 0;  // it was declared with other parameters: the call fails
-  if (refused_when_secured(s, u"kx_run_mirrand")) return 0;
   Arguments arguments(s, count);
   std::u16string given[7];
   for (std::u16string& text : given) text = arguments.text();

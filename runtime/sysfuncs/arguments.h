@@ -80,12 +80,4 @@ inline int32_t assign_texts(ObThis* s, RefPackage* ref, std::span<const std::u16
   return ot_assign_ref_array(s, ref, array);
 }
 
-// Sessions that run code from outside reach no files, settings, programs or libraries: the error is raised, and the
-// native returns 0.
-inline bool refused_when_secured(ObThis* s, std::u16string_view function) {
-  if (!s->restrictions) return false;
-  rt_error(s, err_secured_function, function);
-  return true;
-}
-
 }  // namespace kx

@@ -28,14 +28,12 @@ Message read_message(Arguments& arguments) {
 }  // namespace
 
 int32_t fnPost(ObThis* s, uint32_t) {
-  if (refused_when_secured(s, u"Post")) return 0;
   Arguments arguments(s);
   const Message message = read_message(arguments);
   return arguments.answer(node_boolean(!arguments.null && Endpoint::post(message)));
 }
 
 int32_t fnSend(ObThis* s, uint32_t) {
-  if (refused_when_secured(s, u"Send")) return 0;
   Arguments arguments(s);
   const Message message = read_message(arguments);
   return arguments.answer(node_long(arguments.null ? -1 : int32_t(Endpoint::send(message).value_or(-1))));

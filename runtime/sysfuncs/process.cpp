@@ -104,7 +104,6 @@ bool only_shows(std::u16string_view address) {
 }
 
 int32_t fnRun(ObThis* s, uint32_t count) {
-  if (refused_when_secured(s, u"Run")) return 0;
   Arguments arguments(s, count);
   const std::u16string_view command = arguments.text();
   if (arguments.more()) arguments.any();  // how its window begins is up to the desktop
@@ -118,7 +117,6 @@ int32_t fnRun(ObThis* s, uint32_t count) {
 }
 
 int32_t fnDoScript(ObThis* s, uint32_t) {
-  if (refused_when_secured(s, u"DoScript")) return 0;
   Arguments arguments(s);
   arguments.text();
   RefPackage* result = arguments.place();
@@ -140,7 +138,6 @@ bool show_help(std::u16string_view file) {
 // (file, command [, topic or keyword])
 int32_t fnShowHelp(ObThis* s, uint32_t count) {
   enum Command : uint16_t { index, topic, keyword };
-  if (refused_when_secured(s, u"ShowHelp")) return 0;
   Arguments arguments(s, count);
   const std::u16string_view file = arguments.text();
   const uint16_t command = arguments.choice();
@@ -152,7 +149,6 @@ int32_t fnShowHelp(ObThis* s, uint32_t count) {
 
 // (file or the text itself, control, topic)
 int32_t fnShowPopupHelp(ObThis* s, uint32_t) {
-  if (refused_when_secured(s, u"ShowPopupHelp")) return 0;
   Arguments arguments(s);
   const std::u16string text(arguments.text());
   const uint32_t control = window_of(arguments.object());

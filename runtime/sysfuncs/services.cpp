@@ -8,6 +8,7 @@
 #include "platform/library/modules.h"
 #include "runtime/classes/classes.h"
 #include "runtime/engine/engine.h"
+#include "runtime/h/rights.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/sysfuncs/arguments.h"
@@ -191,7 +192,8 @@ int32_t ob_get_ci_host_object(ObThis* s, uint32_t) {
 }
 int32_t ob_destroy_ci(ObThis* s, uint32_t) { return release_host_service(s); }
 
-// Without a host: the environment variable of that name, as the only item of a list.
+// Without a host: the environment variable of that name, as the only item of a list. These can hold secrets, which
+// sessions with restrictions don't get.
 int32_t ob_get_context_keywords(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const std::u16string_view name = arguments.text();
@@ -200,7 +202,7 @@ int32_t ob_get_context_keywords(ObThis* s, uint32_t) {
   std::vector<std::u16string> values;
   bool found = true;
   if (const int32_t status = host_service(s)->getKeywords(s, name, values); status == service_absent) {
-    const char* value = std::getenv(to_utf8(name).c_str());
+    const char* value = s->restrictions ? nullptr : std::getenv(to_utf8(name).c_str());
     values.assign(value ? 1 : 0, to_utf16(value ? value : ""));
     found = value;
   } else if (status < 0) {
@@ -232,10 +234,10 @@ int16_t fetch_for(ObThis* s, const HttpRequest& request, OB_OBJECT_BASE* result)
   return !data.empty() && ob_inet_deliver(s, result, data) ? 1 : -1;
 }
 
-// The host's answer, if it has one.
+// The host's answer, if it has one. Without it, plug-ins get none.
 template <class Own>
-int32_t answer_fetched(Arguments& arguments, int32_t status, const Own& own) {
-  if (status == service_absent) return arguments.answer(node_integer(own()));
+int32_t answer_fetched(ObThis* s, Arguments& arguments, int32_t status, const Own& own) {
+  if (status == service_absent && !(s->restrictions & no_internet)) return arguments.answer(node_integer(own()));
   return arguments.answer(node_integer(status ? -1 : 1));
 }
 
@@ -259,7 +261,7 @@ int32_t ob_get_url(ObThis* s, uint32_t) {
   const std::u16string_view url = arguments.text();
   OB_OBJECT_BASE* const result = result_object(arguments);
   if (!result) return arguments.answer(node_integer(-1));
-  return answer_fetched(arguments, host_service(s)->getUrl(s, url, result),
+  return answer_fetched(s, arguments, host_service(s)->getUrl(s, url, result),
                         [&] { return fetch_for(s, {.url = to_utf8(url)}, result); });
 }
 
@@ -272,7 +274,7 @@ int32_t ob_put_url(ObThis* s, uint32_t count) {
   const uint16_t port = count > 4 ? uint16_t(arguments.whole()) : 0;
   OB_OBJECT_BASE* const result = result_object(arguments);
   if (!result) return arguments.answer(node_integer(-1));
-  return answer_fetched(arguments, host_service(s)->postUrl(s, url, data, headers, result), [&] {
+  return answer_fetched(s, arguments, host_service(s)->postUrl(s, url, data, headers, result), [&] {
     return fetch_for(s, {to_utf8(url), true, {data.begin(), data.end()}, to_utf8(headers), port}, result);
   });
 }
@@ -281,7 +283,7 @@ int32_t ob_hlink_to_url(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const std::u16string_view url = arguments.text();
   if (arguments.null) return arguments.answer(node_integer(-1));
-  return answer_fetched(arguments, host_service(s)->hyperlinkToUrl(s, url),
+  return answer_fetched(s, arguments, host_service(s)->hyperlinkToUrl(s, url),
                         [url]() -> int16_t { return only_shows(url) && open_on_desktop(to_utf8(url)) ? 1 : -1; });
 }
 int32_t ob_destroy_inet(ObThis* s, uint32_t) { return release_host_service(s); }

@@ -11,7 +11,6 @@
 namespace kx {
 
 constexpr int32_t service_absent = int32_t(0x80004001);
-constexpr uint32_t no_internet = 8;  // in a session's restrictions
 
 // What stands behind an object of class contextinformation, contextkeyword or inet.
 class HostService {

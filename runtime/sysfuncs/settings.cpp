@@ -33,7 +33,6 @@ std::optional<std::string> find_profile(std::u16string_view name, bool write = f
 // ---- INI files
 
 int32_t fnProfileInt(ObThis* s, uint32_t) {
-  if (refused_when_secured(s, u"ProfileInt")) return 0;
   Arguments arguments(s);
   const std::optional<std::string> file = find_profile(arguments.text());
   const std::u16string_view section = arguments.text(), key = arguments.text();
@@ -42,7 +41,6 @@ int32_t fnProfileInt(ObThis* s, uint32_t) {
   return arguments.answer(node_integer(int16_t(value)));
 }
 int32_t fnProfileString(ObThis* s, uint32_t) {
-  if (refused_when_secured(s, u"ProfileString")) return 0;
   Arguments arguments(s);
   const std::optional<std::string> file = find_profile(arguments.text());
   const std::u16string_view section = arguments.text(), key = arguments.text(), missing = arguments.text();
@@ -50,7 +48,6 @@ int32_t fnProfileString(ObThis* s, uint32_t) {
   return arguments.answer_text((value ? std::u16string_view(*value) : missing).substr(0, longest_value - 1));
 }
 int32_t fnSetProfileString(ObThis* s, uint32_t) {
-  if (refused_when_secured(s, u"SetProfileString")) return 0;
   Arguments arguments(s);
   const std::optional<std::string> file = find_profile(arguments.text(), true);
   const std::u16string_view section = arguments.text(), key = arguments.text(), value = arguments.text();
@@ -123,7 +120,6 @@ int32_t answer_names(ObThis* s, std::optional<std::vector<std::u16string>> (Regi
 }  // namespace
 
 int32_t fnRegistryGet(ObThis* s, uint32_t) {
-  if (refused_when_secured(s, u"RegistryGet")) return 0;
   Arguments arguments(s);
   const std::u16string_view key = arguments.text(), name = arguments.text();
   RefPackage* ref = arguments.place();
@@ -132,7 +128,6 @@ int32_t fnRegistryGet(ObThis* s, uint32_t) {
   return answer_done(arguments, ref && text && ot_assign_ref_string(s, ref, registry_text(*value)));
 }
 int32_t fnRegistryGet2(ObThis* s, uint32_t) {
-  if (refused_when_secured(s, u"RegistryGet2")) return 0;
   Arguments arguments(s);
   const std::u16string_view key = arguments.text(), name = arguments.text();
   const RegistryType type = RegistryType(arguments.choice());
@@ -143,13 +138,11 @@ int32_t fnRegistryGet2(ObThis* s, uint32_t) {
 }
 
 int32_t fnRegistrySet(ObThis* s, uint32_t) {
-  if (refused_when_secured(s, u"RegistrySet")) return 0;
   Arguments arguments(s);
   const std::u16string_view key = arguments.text(), name = arguments.text(), value = arguments.text();
   return answer_done(arguments, !arguments.null && registry().set(key, name, registry_text(value)));
 }
 int32_t fnRegistrySet2(ObThis* s, uint32_t) {
-  if (refused_when_secured(s, u"RegistrySet")) return 0;
   Arguments arguments(s);
   const std::u16string_view key = arguments.text(), name = arguments.text();
   const RegistryType type = RegistryType(arguments.choice());
@@ -161,17 +154,12 @@ int32_t fnRegistrySet2(ObThis* s, uint32_t) {
 }
 
 int32_t fnRegistryDelete(ObThis* s, uint32_t) {
-  if (refused_when_secured(s, u"RegistryDelete")) return 0;
   Arguments arguments(s);
   const std::u16string_view key = arguments.text(), name = arguments.text();
   if (arguments.null) return answer_done(arguments, false);
   return answer_done(arguments, name.empty() ? registry().remove_key(key) : registry().remove_value(key, name));
 }
-int32_t fnRegistryKeys(ObThis* s, uint32_t) {
-  return refused_when_secured(s, u"RegistryKeys") ? 0 : answer_names(s, &Registry::keys);
-}
-int32_t fnRegistryValues(ObThis* s, uint32_t) {
-  return refused_when_secured(s, u"RegistryValues") ? 0 : answer_names(s, &Registry::values);
-}
+int32_t fnRegistryKeys(ObThis* s, uint32_t) { return answer_names(s, &Registry::keys); }
+int32_t fnRegistryValues(ObThis* s, uint32_t) { return answer_names(s, &Registry::values); }
 
 }  // namespace kx

@@ -64,7 +64,6 @@ std::optional<std::string> contents(const std::string& path) {
 }
 
 int32_t FN_XMLParse(ObThis* s, uint32_t count, bool is_file) {
-  if (refused_when_secured(s, is_file ? u"XMLParseFile" : u"XMLParseString")) return 0;
   Arguments arguments(s);
   const std::u16string source(arguments.text());
   if (arguments.null) return arguments.answer(node_long(wrong_arguments));

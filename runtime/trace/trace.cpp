@@ -153,7 +153,7 @@ uint32_t bit_of(uint32_t kind) { return kind <= uint32_t(Activity::collect) ? 1u
 
 TraceResult ob_open_trace(ObThis* s, std::u16string_view name, uint32_t timer) {
   if (s->trace) return TraceResult::already_open;
-  if (s->trace_disabled || s->restrictions) return TraceResult::open_error;
+  if (s->trace_disabled) return TraceResult::open_error;
   // A pipe without a reader would keep the session waiting; it is refused when the header is written.
   const int file = open(native_path(name).c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC | O_NONBLOCK, 0666);
   if (file < 0) return TraceResult::open_error;

@@ -9,8 +9,8 @@
 #include "platform/library/modules.h"
 #include "platform/text/text.h"
 #include "runtime/engine/debug/remote_debug.h"
-#include "runtime/h/error.h"
 #include "runtime/classes/groups.h"
+#include "runtime/h/rights.h"
 #include "runtime/sql/synchronization.h"
 #include "runtime/typedef/typedef.h"
 #include "runtime/values/values.h"
@@ -20,10 +20,12 @@ namespace kx {
 // What is declared and has no body is an error of the linker.
 #define NATIVE(name) int32_t name(ObThis*, uint32_t);
 #define QUICK(name) NATIVE(name) bool name(QuickCall);
-#define ELSEWHERE(name, declared, library)
+#define GUARDED(name, restrictions, refused_as) NATIVE(name)
+#define ELSEWHERE(name, declared, library, restrictions, refused_as)
 #include "runtime/typedef/natives.inc"
 #undef NATIVE
 #undef QUICK
+#undef GUARDED
 #undef ELSEWHERE
 
 int32_t fnListAnsiLibraryEntries(ObThis*, uint32_t);
@@ -31,13 +33,19 @@ int32_t fnGetKXLBinaryType(ObThis*, uint32_t);
 
 namespace {
 
+// A native that isn't for every session is only handed out behind a function that asks first, so that no caller can
+// forget to. Sessions that may do everything pay for this only where a file or the like takes far longer anyway.
 const Native own[] = {
 #define NATIVE(name) {#name, name},
 #define QUICK(name) {#name, name, name},
-#define ELSEWHERE(name, declared, library)
+#define GUARDED(name, restrictions, refused_as) \
+  {#name,                                       \
+   [](ObThis* s, uint32_t count) { return refused_when_secured(s, refused_as, restrictions) ? 0 : name(s, count); }},
+#define ELSEWHERE(name, declared, library, restrictions, refused_as)
 #include "runtime/typedef/natives.inc"
 #undef NATIVE
 #undef QUICK
+#undef GUARDED
 #undef ELSEWHERE
 };
 
@@ -51,15 +59,20 @@ struct FeatureNative {
   const char* name;
   const char16_t* declared;  // the library that compiled groups name
   const char16_t* library;   // the feature's, where it really is
+  uint32_t restrictions;     // sessions with one of these can't call it; they are told this name
+  const char16_t* refused_as;
 };
 
 constexpr FeatureNative elsewhere[] = {
 #define NATIVE(name)
 #define QUICK(name)
-#define ELSEWHERE(name, declared, library) {#name, declared, library},
+#define GUARDED(name, restrictions, refused_as)
+#define ELSEWHERE(name, declared, library, restrictions, refused_as) \
+  {#name, declared, library, restrictions, refused_as},
 #include "runtime/typedef/natives.inc"
 #undef NATIVE
 #undef QUICK
+#undef GUARDED
 #undef ELSEWHERE
 };
 
@@ -103,6 +116,8 @@ std::atomic<NativeFunction> behind_gate[std::size(elsewhere)];
 
 template <size_t number>
 int32_t gate(ObThis* s, uint32_t count) {
+  constexpr FeatureNative wanted = elsewhere[number];
+  if (wanted.restrictions && refused_when_secured(s, wanted.refused_as, wanted.restrictions)) return 0;
   const NativeFunction function = behind_gate[number];
   return function ? function(s, count) : open_gate(s, count, number);
 }
@@ -130,7 +145,8 @@ bool may_be_quick(std::u16string_view function) {
 NativeForms load_native(std::u16string_view library, std::u16string_view alias) {
   const std::string name = to_utf8(alias);
   const FeatureNative* const there = find_elsewhere(library, name);
-  if (const NativeForms found = there ? find_in_library(there->library, name) : NativeForms(); found.usual)
+  const bool for_all = there && !there->restrictions;  // else the gate has to ask each time
+  if (const NativeForms found = for_all ? find_in_library(there->library, name) : NativeForms(); found.usual)
     return found;
   const Native* const here = same_name(library, builtin_library) ? find_row<Native>(own, name) : nullptr;
   return here ? NativeForms{here->function, here->quick} : NativeForms{find_native(library, alias)};

@@ -112,8 +112,9 @@ TEST_F(Host, SeesBoxesInTheApplicationsDirection) {
 }
 
 TEST_F(Host, ThatSecuresTheSessionIsNotReached) {
-  std::string lines = "string a[]\n dragobject control\n host()\n";
-  for (const char* call : {"fileopen(s)",
+  std::string lines = "string a[]\n dragobject control\n connection c\n host()\n c = create connection\n";
+  for (const char* call : {"c.connecttoserver()",
+                           "fileopen(s)",
                            "fileclose(1)",
                            "fileread(1, s)",
                            "filereadex(1, s)",
@@ -167,16 +168,21 @@ TEST_F(Host, ThatSecuresTheSessionIsNotReached) {
   EXPECT_EQ(run(lines + "say('end')", [](ObThis* s) { s->restrictions = 1; }), "end");
 }
 
-TEST_F(Host, ThatDistrustsLetsNoDatabaseMakeFiles) {
+TEST_F(Host, ThatDistrustsLetsADatabaseReachNoOtherFiles) {
   save("there.db", "");
-  EXPECT_EQ(run("host(); sqlca.dbms = 'sqlite'; sqlca.dbparm = 'create=yes'; sqlca.autocommit = true\n"
-                "sqlca.database = 'new.db'\n connect;\n say(sqlca.sqlcode)\n"
-                "sqlca.database = 'there.db'\n connect;\n say(sqlca.sqlcode)\n"
-                "s = \"vacuum into 'new.db'\"\n execute immediate :s;\n say(sqlca.sqlcode)\n"
-                "s = \"attach 'file:new.db?mode=rwc' as other\"\n execute immediate :s;\n say(sqlca.sqlcode)",
-                [](ObThis* s) { s->restrictions = 1; }),
-            "-1 0 -1 -1");
+  save("odbc.ini", "[diary]\nDriver = SQLite3\nDatabase = " + std::filesystem::absolute("there.db").string() +
+                       "\n[other]\nDriver = PostgreSQL\nDatabase = there.db\n");
+  setenv("ODBCINI", std::filesystem::absolute("odbc.ini").c_str(), 1);
+  std::string lines = "host(); sqlca.dbms = 'sqlite'; sqlca.dbparm = 'create=yes'; sqlca.autocommit = true\n";
+  for (const char* name : {"new.db", "there.db", "other", "file:there.db", ":memory:", "diary"})
+    lines += "disconnect;\n sqlca.database = '" + std::string(name) + "'\n connect;\n say(sqlca.sqlcode)\n";
+  for (const char* statement : {"create table day (word text)", "vacuum into 'new.db'", "attach 'there.db' as other",
+                                "attach 'file:new.db?mode=rwc' as other", "pragma temp_store_directory = '/'"})
+    lines += "s = \"" + std::string(statement) + "\"\n execute immediate :s;\n say(sqlca.sqlcode)\n";
+  EXPECT_EQ(run(lines, [](ObThis* s) { s->restrictions = 1; }), "-1 -1 -1 -1 0 0 0 -1 -1 -1 -1");
+  unsetenv("ODBCINI");
   EXPECT_FALSE(std::filesystem::exists("new.db"));
+  EXPECT_GT(std::filesystem::file_size("there.db"), 0u);
 }
 
 }  // namespace

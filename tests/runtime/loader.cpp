@@ -358,9 +358,23 @@ TEST_F(Libraries, ObjectsAreCopiedAndSaved) {
   }
   EXPECT_TRUE(ob_copy_group_with_name(u"n_part.udo", one, two));
   EXPECT_EQ(entries(two), "n_other.udo n_part.bin n_part.sru n_part.udo ");
-  EXPECT_FALSE(ob_move_group_with_name(u"n_other.udo", two, one));  // moved, but there was no source
+  EXPECT_TRUE(ob_move_group_with_name(u"n_other.udo", two, one));  // it has no source
   EXPECT_EQ(entries(two), "n_part.bin n_part.sru n_part.udo ");
-  EXPECT_FALSE(ob_copy_group_with_name(u"n_gone.udo", one, two));
+  EXPECT_EQ(entries(one), "n_other.udo n_part.bin n_part.sru n_part.udo n_user.udo ");
+  EXPECT_TRUE(ob_copy_group_with_name(u"n_other.udo", one, two));
+  {
+    Library file(to_utf8(one), Library::read_write);
+    file.write(u"n_other.sru", std::as_bytes(std::span("abcd", 4)));
+    file.write(u"n_other.prp", std::as_bytes(std::span("abcd", 4)));
+    file.commit();
+  }
+  EXPECT_TRUE(ob_move_group_with_name(u"n_other.sru", one, two));  // over the one that is there
+  EXPECT_EQ(entries(two), "n_other.prp n_other.sru n_other.udo n_part.bin n_part.sru n_part.udo ");
+  EXPECT_EQ(entries(one), "n_part.bin n_part.sru n_part.udo n_user.udo ");
+  for (const std::u16string_view none : {u"n_gone.udo", u"n_part.bin", u"n_part"})
+    EXPECT_FALSE(ob_move_group_with_name(none, two, one));
+  EXPECT_TRUE(ob_delete_group_with_name(session({two}).get(), two, u"n_other", kind_user_object));
+  EXPECT_EQ(entries(two), "n_part.bin n_part.sru n_part.udo ");
 
   const auto owner = session({one, two}, SessionMode::idle);
   ObThis* const s = owner.get();

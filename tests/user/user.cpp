@@ -148,7 +148,14 @@ int32_t act(ObThis* s, void (*body)(User&, Arguments&)) {
 }
 
 USER_FUNCTION(user_arrive) {}
-USER_FUNCTION(user_distrust) { rt_get_current_this()->restrictions = arguments.boolean() ? ~0u : 0; }
+USER_FUNCTION(user_distrust) {
+  ObThis* const s = rt_get_current_this();
+  OB_OBJECT_BASE* const target = arguments.object();
+  const std::u16string name(arguments.text());
+  s->restrictions = ~0u;
+  rtRoutineExecByName(s, {target, {}}, name, {});
+  s->restrictions = 0;
+}
 USER_FUNCTION(user_answer) { user.answers.push_back(to_utf8(arguments.text())); }
 
 USER_FUNCTION(user_wait) {

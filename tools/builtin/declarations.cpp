@@ -52,6 +52,13 @@ class Tokens {
     if (done() || !std::isdigit(uint8_t(peek()[0]))) fail("expected a number instead of '" + peek() + "'");
     return sign * std::stoi(words_[at_++].text, nullptr, 0);
   }
+  std::string quoted() {
+    const size_t begin = done() ? text_.npos : words_[at_].begin, end = text_.find('"', begin + 1);
+    expect("\"");
+    if (end == text_.npos) fail("expected another '\"'");
+    while (!done() && words_[at_].begin <= end) ++at_;
+    return text_.substr(begin + 1, end - begin - 1);
+  }
   std::string rest() {  // as it is written
     const size_t begin = done() ? text_.size() : words_[at_].begin;
     at_ = words_.size();
@@ -132,6 +139,21 @@ std::vector<FunctionLine> forms_of(Tokens& t, const FunctionLine& function) {
 
 // ---- Members of a class
 
+// One of those behind a native.
+void add_word(Tokens& t, FunctionLine& binding) {
+  if (t.skip("safe")) {
+    binding.right = "safe";
+  } else if (t.skip("with")) {
+    binding.right = t.name();
+    if (binding.right != "databases" && binding.right != "printing") t.fail("there is no right to " + binding.right);
+  } else if (t.skip("quick")) {
+    binding.quick = true;
+  } else {
+    t.expect("in");
+    binding.feature = t.name();
+  }
+}
+
 void add_functions(Tokens& t, TypeLines& type, FunctionLine function) {
   std::vector<FunctionLine> forms = t.peek() == "(" ? forms_of(t, function) : std::vector{function};
   FunctionLine binding;
@@ -143,11 +165,8 @@ void add_functions(Tokens& t, TypeLines& type, FunctionLine function) {
     binding.library = machine_library;
     binding.alias = t.name();
     if (t.skip(":")) binding.library = std::exchange(binding.alias, t.name());
-    binding.quick = t.peek(1) == "quick" && t.skip(",") && t.skip("quick");
-    if (t.skip(",")) {
-      t.expect("in");
-      binding.feature = t.name();
-    }
+    if (t.skip("as")) binding.refused_as = t.quoted();
+    while (t.skip(",")) add_word(t, binding);
   }
   for (FunctionLine& f : forms) {
     f.system_event = binding.system_event;
@@ -155,6 +174,8 @@ void add_functions(Tokens& t, TypeLines& type, FunctionLine function) {
     f.alias = binding.alias;
     f.feature = binding.feature;
     f.quick = binding.quick;
+    f.right = binding.right;
+    f.refused_as = binding.refused_as;
     f.script = binding.script;
     if (!f.system_event.empty()) f.result = "long";
     type.functions.push_back(std::move(f));
@@ -326,6 +347,33 @@ void find_homes(Declarations& d) {
       if (f.quick) d.natives.at(f.alias).quick = true;
 }
 
+// What a restricted session reads about a function that it can't call: as in a script, but with capitals.
+std::string refused_name(const FunctionLine& f) {
+  if (f.right == "safe") return "";
+  if (!f.refused_as.empty()) return f.refused_as;
+  for (const std::string prefix : {"fnInkPicture", "fnzq", "fngr", "fnw", "fn", "rtc"})
+    if (f.alias.starts_with(prefix) && std::isupper(uint8_t(f.alias[prefix.size()])))
+      return f.alias.substr(prefix.size());
+  return f.alias.starts_with("fnmail") ? f.alias.substr(2) : f.name;
+}
+
+// All lines that share a native say the same, so that each can be read alone.
+void find_rights(Declarations& d) {
+  for (const TypeLines& type : d.types)
+    for (const FunctionLine& f : type.functions) {
+      if (f.alias.empty()) continue;
+      NativeHome& home = d.natives.at(f.alias);
+      if (home.right.empty()) {
+        home.right = f.right;
+        home.refused_as = refused_name(f);
+      }
+      if (home.right != f.right || home.refused_as != refused_name(f))
+        throw std::runtime_error(f.place + ": another line says something else about who can call " + f.alias);
+      if (home.quick && home.right != "safe")
+        throw std::runtime_error(f.place + ": only what is safe can be quick, since nobody looks who calls it");
+    }
+}
+
 // ---- Files
 
 struct TypeBlock {
@@ -399,6 +447,7 @@ Declarations read_declarations(const std::string& folder) {
   for (const auto& [id, block] : blocks) result.types.push_back(read_type(block, result));
   check_types(result);
   find_homes(result);
+  find_rights(result);
   return result;
 }
 

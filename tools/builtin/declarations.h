@@ -33,6 +33,8 @@ struct FunctionLine {
   std::string library, alias;  // of a native
   std::string feature;         // where the native lives, if this line says so
   bool quick = false;          // it has a quick form
+  std::string right = "any";   // which a session needs to call it, as in NativeHome
+  std::string refused_as;      // its name in the runtime error, if this line says so
   std::string script;
   uint16_t slot = 0;
 };
@@ -84,6 +86,10 @@ struct TypeLines {
 struct NativeHome {
   std::string library;  // as compiled groups name it
   std::string feature;  // empty: the runtime
+  // Which sessions can call it: "safe" all of them, "any" those without restrictions, "databases" and "printing" those
+  // that have this right.
+  std::string right;
+  std::string refused_as;  // the name that all others are told
   bool quick = false;
 };
 

@@ -94,11 +94,22 @@ std::string row_of(const std::string& native, const NativeHome& home) {
   return (home.quick ? "QUICK(" : "NATIVE(") + native + ")\n";
 }
 
+// Which restrictions keep a session from calling it, and the name that it is told then.
+std::string refusal_of(const NativeHome& home) {
+  std::string restrictions = "no_" + home.right;
+  if (home.right == "safe") restrictions = "0";
+  if (home.right == "any") restrictions = "any_restriction";
+  return restrictions + ", u\"" + home.refused_as + "\"";
+}
+
 std::string native_list(const Declarations& d) {
   std::string text;
   for (const auto& [name, home] : d.natives) {
-    if (home.feature.empty()) text += row_of(name, home);
-    else text += "ELSEWHERE(" + name + ", u\"" + home.library + "\", u\"" + library_of(home.feature) + "\")\n";
+    if (!home.feature.empty())
+      text += "ELSEWHERE(" + name + ", u\"" + home.library + "\", u\"" + library_of(home.feature) + "\", " +
+              refusal_of(home) + ")\n";
+    else if (home.right != "safe") text += "GUARDED(" + name + ", " + refusal_of(home) + ")\n";
+    else text += row_of(name, home);
   }
   return text;
 }

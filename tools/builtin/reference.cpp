@@ -100,9 +100,25 @@ class ClassPage {
       text += "### " + name + "\n\n";
       for (const std::string& line : lines) text += "    " + line + "\n";
       const auto fits = [&, &name = name](const FunctionLine& f) { return f.name == name && f.event == events; };
-      text += "\n" + paragraphs(fits);
+      text += "\n" + paragraphs(fits) + refusal(fits);
     }
     return text;
+  }
+
+  // Plug-ins have the right to print, and no other.
+  template <class Fits>
+  std::string refusal(Fits fits) const {
+    std::string refused;
+    bool all = true;
+    for (const FunctionLine& f : type_.functions) {
+      const bool is_refused = !f.alias.empty() && (f.right == "any" || f.right == "databases");
+      if (!fits(f)) continue;
+      all &= is_refused;
+      if (is_refused && refused.find(f.written) == refused.npos)
+        refused += (refused.empty() ? "`" : ", `") + f.written + "`";
+    }
+    if (refused.empty()) return "";
+    return "[Plug-ins](../embedding.md#plug-ins) can't call " + (all ? "it" : refused) + ".\n\n";
   }
 
   // Each line of forms can have a text of its own.

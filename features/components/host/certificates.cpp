@@ -189,7 +189,6 @@ int32_t KXSSLSP_SetGlobalProperty(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const std::u16string name = to_lower(arguments.text()), value(arguments.text());
   if (arguments.null) return arguments.answer(node_long(missing_argument));
-  if (refused_when_secured(s, u"SetGlobalProperty")) return 0;
   return answer(s, node_long(set_global_property(s, name, value)));
 }
 

@@ -85,7 +85,7 @@ bool is_same_file(const std::string& a, const std::string& b) {
 TraceResult ob_dump_trace(ObThis* s, std::u16string_view from, std::u16string_view to) {
   if (s->trace) return TraceResult::already_open;
   const std::string input = native_path(from), output = native_path(to);
-  if (s->restrictions || is_same_file(input, output)) return TraceResult::open_error;
+  if (is_same_file(input, output)) return TraceResult::open_error;
   TraceFile file;
   if (const TraceResult opened = file.open_unchecked(input); opened != TraceResult::success)
     return opened == TraceResult::open_error ? opened : TraceResult::read_error;
@@ -122,7 +122,7 @@ int32_t traceFile_Open(ObThis* s, uint32_t) {
   if (native_of_this<Reader>(s)) return answer_result(s, TraceResult::already_open);
   const auto reader = std::make_shared<Reader>();
   NativeObject_Set(s, ot_get_curr_obinst_expr(s), reader);
-  reader->last_error = reader->open(s, name);
+  reader->last_error = reader->open(name);
   if (reader->last_error == TraceResult::success) reader->last_error = reader->find_names(s);
   return answer_result(s, reader->last_error);
 }

@@ -58,8 +58,8 @@ class Progress {
 
 }  // namespace
 
-TraceResult TraceSource::open(ObThis* s, std::u16string_view file_name) {
-  const TraceResult result = s->restrictions ? TraceResult::open_error : file.open(native_path(file_name));
+TraceResult TraceSource::open(std::u16string_view file_name) {
+  const TraceResult result = file.open(native_path(file_name));
   if (result == TraceResult::success) name = std::u16string(file_name);
   return result;
 }
@@ -76,7 +76,7 @@ OBDATA TraceSource::seconds(ObThis* s, int64_t ticks) const {
 // ---- Models
 
 TraceResult TraceModel::build(ObThis* s, const std::function<bool(uint32_t)>& go_on) {
-  TraceResult result = open(s, name);
+  TraceResult result = open(name);
   if (result == TraceResult::success) result = find_names(s);
   if (result != TraceResult::success) {
     file.close();
@@ -141,7 +141,7 @@ int32_t model_set_file(ObThis* s, std::shared_ptr<TraceModel> (*make)()) {
   auto self = native_of_this<TraceModel>(s);
   if (!self) NativeObject_Set(s, ot_get_curr_obinst_expr(s), self = make());
   if (self->state != TraceModel::empty) return answer_result(s, TraceResult::model_exists);
-  const TraceResult result = self->open(s, name);
+  const TraceResult result = self->open(name);
   self->file.close();
   return answer_result(s, result);
 }

@@ -12,7 +12,7 @@ namespace kx::inspect {
 
 class TraceSource : public ObNativeObject {
  public:
-  TraceResult open(ObThis*, std::u16string_view file_name);
+  TraceResult open(std::u16string_view file_name);
   TraceResult find_names(ObThis*);  // of the open file
   OBDATA seconds(ObThis*, int64_t ticks) const;
 

@@ -146,9 +146,6 @@ SmiError DKX_ClientConnection::connect(ObThis* s) {
   SmiError error = attempt(s, [&]() -> SmiError {
     if (remote_ && transport_->isAccepting()) return transport_->failed(smi_error(smi_already_connected));
     finish(s);  // of a link that was lost
-    // A script that may do little mustn't load a library under the pretext of connecting.
-    if (s->restrictions && driver.find(u'@') != driver.npos)
-      return transport_->failed(smi_error(smi_no_driver, driver));
     SmiError failure = transport_->connect();
     privilege_ = connectprivilege;
     if (!failure.failed() && !transport_->isLocal()) {

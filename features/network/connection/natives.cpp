@@ -9,6 +9,7 @@
 #include "platform/text/errors.h"
 #include "runtime/classes/classes.h"
 #include "runtime/h/feature.h"
+#include "runtime/h/rights.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/sessions.h"
 #include "runtime/sysfuncs/arguments.h"
@@ -143,7 +144,6 @@ int32_t DKXPasswordGet(ObThis* s, uint32_t) { return read_property(s, u"__Passwo
 
 // It names a file that is written anew.
 int32_t DKXTraceSet(ObThis* s, uint32_t) {
-  if (refused_when_secured(s, u"Trace")) return 0;
   Arguments arguments(s);
   const std::u16string_view options = arguments.text();
   if (const auto object = connect_object(s); object && !arguments.null) object->trace->setOptions(options);
@@ -199,6 +199,9 @@ int32_t DKXDestroyConnectObject(ObThis* s, uint32_t) {
 int32_t DKXConnectToRemote(ObThis* s, uint32_t) {
   Arguments none(s);
   const std::shared_ptr<ObConnectObject> object = connect_object(s);
+  // With the driver "Local" the objects live in the application itself.
+  const bool leaves = object && !same_name(object->properties->getString(u"__DriverName"), u"Local");
+  if (leaves && refused_when_secured(s, u"ConnectToServer")) return 0;
   return answer_number(none, object ? connect(s, object) : general_failure);
 }
 

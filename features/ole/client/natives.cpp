@@ -128,14 +128,12 @@ int32_t KXROI_Destroy_Object(ObThis* s, uint32_t) {
 // ---- Connecting
 
 int32_t KXROI_New_Object(ObThis* s, uint32_t) {
-  if (refused_when_secured(s, u"ConnectToNewObject")) return 0;
   Arguments arguments(s);
   const std::u16string_view type = arguments.text();
   return answer(s, arguments, not_created, [&](Dispatcher& d) { return d.OpenNew(type, in_transaction(s)); });
 }
 
 int32_t KXROI_Open_Object(ObThis* s, uint32_t count) {
-  if (refused_when_secured(s, u"ConnectToObject")) return 0;
   Arguments arguments(s, count);
   const std::u16string_view file = arguments.text(), type = arguments.more() ? arguments.text() : u"";
   return answer(s, arguments, other_connect_failure,
@@ -143,7 +141,6 @@ int32_t KXROI_Open_Object(ObThis* s, uint32_t count) {
 }
 
 int32_t KXROI_New_RemoteObject(ObThis* s, uint32_t) {
-  if (refused_when_secured(s, u"ConnectToNewRemoteObject")) return 0;
   Arguments arguments(s);
   const std::u16string_view host = arguments.text(), type = arguments.text();
   const Connected reached = type.empty() ? no_such_class : check_host(s, host);
@@ -151,7 +148,6 @@ int32_t KXROI_New_RemoteObject(ObThis* s, uint32_t) {
 }
 
 int32_t KXROI_Open_RemoteObject(ObThis* s, uint32_t count) {
-  if (refused_when_secured(s, u"ConnectToRemoteObject")) return 0;
   Arguments arguments(s, count);
   const std::u16string_view host = arguments.text(), file = arguments.text();
   const std::u16string_view type = arguments.more() ? arguments.text() : u"";

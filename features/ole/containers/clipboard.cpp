@@ -6,7 +6,6 @@
 #include "features/windows/method.h"
 #include "platform/text/text.h"
 #include "platform/toolkit/services.h"
-#include "runtime/sysfuncs/arguments.h"
 #include "runtime/typedef/ids/enums.h"
 
 namespace kx::ole {
@@ -130,17 +129,14 @@ int32_t fnOLECut(ObThis* s, uint32_t) {
       not_shown);
 }
 int32_t fnOLEPaste(ObThis* s, uint32_t) {
-  if (refused_when_secured(s, u"Paste")) return 0;
   return method<int32_t>(
       s, [](OleRecord& c) { return int32_t(ole::paste(c, false)); }, not_shown);
 }
 int32_t fnPasteLink(ObThis* s, uint32_t) {
-  if (refused_when_secured(s, u"PasteLink")) return 0;
   return method<int16_t>(
       s, [](OleRecord& c) { return ole::paste(c, true); }, not_shown);
 }
 int32_t fnPasteSpecial(ObThis* s, uint32_t) {
-  if (refused_when_secured(s, u"PasteSpecial")) return 0;
   return method<int16_t>(
       s, [](OleRecord& c) { return ole::ClipboardPasteSpecial(c); }, not_shown);
 }

@@ -121,7 +121,6 @@ int32_t set_data(ObThis* s, bool as_text) {
 // ---- Inserting, opening, saving
 
 int32_t fnInsertClass(ObThis* s, uint32_t count) {
-  if (refused_when_secured(s, u"InsertClass")) return 0;
   Arguments arguments(s, count);
   const std::u16string type(arguments.text());
   const std::optional<Place> place = place_after(s, arguments);
@@ -129,7 +128,6 @@ int32_t fnInsertClass(ObThis* s, uint32_t count) {
 }
 
 int32_t fnInsertFile(ObThis* s, uint32_t count) {
-  if (refused_when_secured(s, u"InsertFile")) return 0;
   Arguments arguments(s, count);
   const std::u16string file(arguments.text());
   const std::optional<Place> place = place_after(s, arguments);
@@ -137,14 +135,12 @@ int32_t fnInsertFile(ObThis* s, uint32_t count) {
 }
 
 int32_t fnInsertObject(ObThis* s, uint32_t count) {
-  if (refused_when_secured(s, u"InsertObject")) return 0;
   Arguments arguments(s, count);
   const std::optional<Place> place = place_after(s, arguments);
   return insert(s, arguments, place, [](KXOLEIP& control) { return InsertObject(control); });
 }
 
 int32_t fnLinkTo(ObThis* s, uint32_t count) {
-  if (refused_when_secured(s, u"LinkTo")) return 0;
   Arguments arguments(s, count);
   const std::u16string file(arguments.text());
   const std::u16string item(count == 2 || count == 4 ? arguments.text() : u"");
@@ -153,7 +149,6 @@ int32_t fnLinkTo(ObThis* s, uint32_t count) {
 }
 
 int32_t fnOpenOle(ObThis* s, uint32_t count) {
-  if (refused_when_secured(s, u"Open")) return 0;
   Arguments arguments(s, count);
   const std::u16string file(count == 1 ? arguments.text() : u"");
   const std::optional<Place> place = place_after(s, arguments);
@@ -163,7 +158,6 @@ int32_t fnOpenOle(ObThis* s, uint32_t count) {
 }
 
 int32_t fnOLESaveAs(ObThis* s, uint32_t count) {
-  if (refused_when_secured(s, u"SaveAs")) return 0;
   Arguments arguments(s, count);
   const std::u16string file(count == 1 ? arguments.text() : u"");
   const std::optional<Place> place = place_after(s, arguments);
@@ -240,7 +234,6 @@ int32_t KXROI_ControlsysGetObjectData(ObThis* s, uint32_t) {
   return Arguments(s).answer(node_blob(s, bytes));
 }
 int32_t KXROI_ControlsysSetObjectData(ObThis* s, uint32_t) {
-  if (refused_when_secured(s, u"ObjectData")) return 0;
   Arguments arguments(s);
   const Bytes bytes = arguments.blob();
   const auto record = std::dynamic_pointer_cast<OleRecord>(FN_GetObjectWindowRecord(ot_get_curr_obinst_expr(s)));

@@ -93,7 +93,6 @@ int32_t KXROI_StoragesysGetDocName(ObThis* s, uint32_t) {
 }
 
 int32_t fnOpenStg(ObThis* s, uint32_t count) {
-  if (refused_when_secured(s, u"Open")) return 0;
   Arguments arguments(s, count);
   const std::u16string_view name = arguments.text();
   const uint16_t read_mode = mode(arguments), share_mode = mode(arguments);
@@ -110,7 +109,6 @@ int32_t fnCloseStg(ObThis* s, uint32_t) {
 }
 
 int32_t fnSTGSaveAs(ObThis* s, uint32_t count) {
-  if (refused_when_secured(s, u"SaveAs")) return 0;
   Arguments arguments(s, count);
   const std::u16string_view name = arguments.text();
   const std::shared_ptr<KXROISTORAGE> parent = parent_storage(s, arguments);

@@ -133,7 +133,6 @@ bool save(GraphCall& call, const std::string& path, FileType type, bool headings
 }  // namespace
 
 int32_t fngrSaveAs(ObThis* s, uint32_t count) {
-  if (refused_when_secured(s, u"SaveAs")) return 0;
   GraphCall call(s, count);
   const bool told = call.more();
   std::u16string name(told ? call.text() : Text());
@@ -155,7 +154,6 @@ int32_t fngrClipboard(ObThis* s, uint32_t count) {
 }
 
 int32_t fngrImportFile(ObThis* s, uint32_t count) {
-  if (refused_when_secured(s, u"ImportFile")) return 0;
   ImportCall call(s, count, true);
   const std::u16string name =
       call.ready() && call.source.empty() ? ask_for_file(s, FileQuestion::open) : std::u16string(call.source);

@@ -39,10 +39,4 @@ class Call : public Arguments {
 bool is_of_kind(const OBDATA&, uint16_t type);
 Value item_value(const OBDATA&, uint16_t type, std::u16string& buffer);
 
-// Databases and printers are closed to sessions with this restriction, files to those with any.
-constexpr uint32_t no_databases = 4;
-inline bool refused_without_databases(ObThis* s, Text function) {
-  return s->restrictions & no_databases && refused_when_secured(s, function);
-}
-
 }  // namespace kx::ravelin

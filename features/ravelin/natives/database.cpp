@@ -50,7 +50,6 @@ OB_OBJECT_BASE* transaction_argument(Call& call) {
 // ---- Connections
 
 int32_t fnSetTransObject(ObThis* s, uint32_t count) {
-  if (refused_without_databases(s, u"SetTransObject")) return 0;
   Call call(s, count);
   OB_OBJECT_BASE* const transaction = transaction_argument(call);
   const std::shared_ptr<Link> link = transaction ? Link::borrow(s, transaction) : nullptr;
@@ -59,7 +58,6 @@ int32_t fnSetTransObject(ObThis* s, uint32_t count) {
 }
 
 int32_t fnSetTrans(ObThis* s, uint32_t count) {
-  if (refused_without_databases(s, u"SetTrans")) return 0;
   Call call(s, count);
   OB_OBJECT_BASE* const transaction = transaction_argument(call);
   if (!call.ready() || !transaction) return call.status(false);
@@ -68,7 +66,6 @@ int32_t fnSetTrans(ObThis* s, uint32_t count) {
 }
 
 int32_t fnResetTransObject(ObThis* s, uint32_t count) {
-  if (refused_without_databases(s, u"ResetTransObject")) return 0;
   Call call(s, count);
   if (call.ready()) call->link = nullptr;
   return call.status(call.ready());
@@ -105,7 +102,6 @@ int32_t fnzqSyntaxFromSQL(ObThis* s, uint32_t count) {
 
 // A first argument that is a data store, control or child is retrieved in place of the object.
 int32_t fnRetrieve(ObThis* s, uint32_t count) {
-  if (refused_without_databases(s, u"Retrieve")) return 0;
   Call call(s, count);
   StorePtr store = call.store;
   std::vector<Argument> arguments;
@@ -130,7 +126,6 @@ int32_t fnDBCancel(ObThis* s, uint32_t count) {
 }
 
 int32_t fnUpdate(ObThis* s, uint32_t count) {
-  if (refused_without_databases(s, u"Update")) return 0;
   Call call(s, count);
   const bool accept = !call.more() || call.boolean(), reset = !call.more() || call.boolean();
   return call.status(!call.ready() || call->update(accept, reset));

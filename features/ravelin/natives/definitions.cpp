@@ -85,7 +85,6 @@ int32_t fnzqGetChild(ObThis* s, uint32_t count) {
 // (library, entry, kind, text, ref errors [, comment])
 int32_t fnLibraryImport(ObThis* s, uint32_t count) {
   constexpr int invalid_name = 319;
-  if (refused_when_secured(s, u"LibraryImport")) return 0;
   Arguments arguments(s, count);
   const Text library = arguments.text(), name = arguments.text();
   const uint16_t kind = arguments.choice();

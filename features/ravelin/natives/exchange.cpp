@@ -2,6 +2,7 @@
 #include "features/ravelin/files/files.h"
 #include "features/ravelin/natives/call.h"
 #include "features/ravelin/state/state.h"
+#include "runtime/h/rights.h"
 
 namespace kx {
 
@@ -132,7 +133,7 @@ int32_t fnzqSetHTMLAction(ObThis* s, uint32_t count) {
   if (!number) return call.status(call->fail(u"there is no action '%s'", word));
   const auto action = Action(*number);
   if ((action == Action::retrieve || action == Action::update || action == Action::print) &&
-      refused_without_databases(s, u"SetHTMLAction"))
+      refused_when_secured(s, u"SetHTMLAction", no_databases))
     return 0;
   if (!apply_posted(*call.store, posted) || call->raise(kxm_zqnhtmlcontextapplied, {node_string(s, word)}))
     return call.status(false);

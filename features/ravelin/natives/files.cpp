@@ -78,7 +78,6 @@ struct ImportCall : Call {
 }  // namespace
 
 int32_t fnSaveAs(ObThis* s, uint32_t count) {
-  if (refused_when_secured(s, u"SaveAs")) return 0;
   Call call(s, count);
   std::u16string name(count ? call.text() : Text());
   std::optional<FileType> type;
@@ -91,16 +90,11 @@ int32_t fnSaveAs(ObThis* s, uint32_t count) {
       save_as(*call.store, native_path(name), type.value_or(type_by_extension(name)), headings, encoding));
 }
 
-int32_t fnSaveAsAscii(ObThis* s, uint32_t count) {
-  return refused_when_secured(s, u"SaveAsAscii") ? 0 : save_as_shown(s, count, false);
-}
+int32_t fnSaveAsAscii(ObThis* s, uint32_t count) { return save_as_shown(s, count, false); }
 
-int32_t fnSaveAsFormattedText(ObThis* s, uint32_t count) {
-  return refused_when_secured(s, u"SaveAsFormattedText") ? 0 : save_as_shown(s, count, true);
-}
+int32_t fnSaveAsFormattedText(ObThis* s, uint32_t count) { return save_as_shown(s, count, true); }
 
 int32_t fnImportFile(ObThis* s, uint32_t count) {
-  if (refused_when_secured(s, u"ImportFile")) return 0;
   ImportCall call(s, count, true);
   if (call.null_type) return call.no_type();
   const std::u16string name =

@@ -69,7 +69,6 @@ int32_t fnzqCrosstabDialog(ObThis* s, uint32_t count) {
 }
 
 int32_t fnzqOleActivate(ObThis* s, uint32_t count) {
-  if (refused_when_secured(s, u"OleActivate")) return 0;
   Call call(s, count);
   const int32_t row = call.whole();
   const int column = call.column(), verb = call.integer();
@@ -84,7 +83,6 @@ int32_t fnzqOleActivate(ObThis* s, uint32_t count) {
 
 // A server component has nobody to answer a dialog.
 int32_t fnzqPrint(ObThis* s, uint32_t count) {
-  if (refused_without_databases(s, u"Print")) return 0;
   Call call(s, count);
   const bool cancel_dialog = !call.more() || call.boolean(), print_dialog = call.more() && call.boolean();
   Pages* const pages = call.ready() ? call->pages_or_error() : nullptr;
@@ -93,7 +91,6 @@ int32_t fnzqPrint(ObThis* s, uint32_t count) {
 }
 
 int32_t fnzqPrintCancel(ObThis* s, uint32_t count) {
-  if (refused_without_databases(s, u"PrintCancel")) return 0;
   Call call(s, count);
   return call.status(call.ready() && call->pages() && call->pages()->cancel_printing());
 }

@@ -71,7 +71,10 @@ const SqlNames& Link::names(db::Connection& connection, const Definition& defini
     const db::Column known = column == stored.end() ? db::Column{.name = connection.stored_name(origin)} : *column;
     const std::u16string& name = names_.columns.emplace_back(connection.quote_name(known.name));
     names_.text_conditions.push_back(connection.text_condition(name, known));
+    names_.defaults.push_back(!known.default_text.empty());
   }
+  names_.rewrites_rows = found && connection.rewrites_rows(*found);
+  names_.returning = connection.capabilities().returning;
   names_of_ = std::move(all);
   return names_;
 }
@@ -142,6 +145,7 @@ bool Operation::execute(db::StatementPtr* result) {
 }
 
 bool Operation::report(const db::Outcome& outcome) {
+  if (quiet_) return false;
   const int32_t code = outcome.code;
   const std::u16string message = outcome.message;  // the outcome ends with the next statement
   undo();

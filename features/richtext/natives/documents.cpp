@@ -166,19 +166,16 @@ int32_t rtcSelectedPage(ObThis* s, uint32_t) {
 // ---- Files
 
 int32_t rtcInsertDocument(ObThis* s, uint32_t) {
-  if (refused_when_secured(s, u"InsertDocument")) return 0;
   return text_method<int16_t>(s, [](RichText& t, Text file, bool in_place_of_all, std::optional<FileType> type) {
     return status(t.insert_file(file, type.value_or(type_by_extension(file)), in_place_of_all));
   });
 }
 
 int32_t rtcInsertPicture(ObThis* s, uint32_t) {
-  if (refused_when_secured(s, u"InsertPicture")) return 0;
   return text_method<int16_t>(s, [](RichText& t, Text file) { return status(t.insert_picture(file)); });
 }
 
 int32_t rtcSaveDocument(ObThis* s, uint32_t) {
-  if (refused_when_secured(s, u"SaveDocument")) return 0;
   return text_method<int16_t>(
       s, [](RichRecord& c, Text file, std::optional<FileType> type, std::optional<Encoding> encoding) {
         const std::u16string name(file);

@@ -99,8 +99,8 @@ File picture_bytes(InkPad& pad, int16_t format, std::optional<bool> with_ink) {
 }
 
 // After a failure the old file is as it was.
-int32_t save_file(ObThis* s, Text name, const File& bytes) {
-  if (bytes.empty() || name.empty() || s->restrictions) return -1;
+int32_t save_file(Text name, const File& bytes) {
+  if (bytes.empty() || name.empty()) return -1;
   return replace_file(native_path(name), {reinterpret_cast<const char*>(bytes.data()), bytes.size()}) ? 1 : -1;
 }
 
@@ -120,8 +120,8 @@ extern const ControlClass ink_picture{.make = make_control<InkPad, InkPictureRec
                                       .focus = {got_focus, button_code::lost_focus}};
 
 int32_t fnInkPictureLoadInk(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [s](InkPictureRecord& c, Text name) {
-    const std::optional<std::string> file = s->restrictions ? std::nullopt : read_whole_file(native_path(name));
+  return method<int16_t>(s, [](InkPictureRecord& c, Text name) {
+    const std::optional<std::string> file = read_whole_file(native_path(name));
     return file ? load_ink(c, {reinterpret_cast<const uint8_t*>(file->data()), file->size()}, name) : -1;
   });
 }
@@ -140,7 +140,7 @@ int32_t fnInkPictureLoadPictureBlob(ObThis* s, uint32_t) {
 
 int32_t fnInkPictureSave(ObThis* s, uint32_t) {
   return method<int16_t>(s, [s](InkPad& pad, Text name, int16_t format, std::optional<bool> with_ink) {
-    return save_file(s, name, picture_bytes(pad, format, with_ink));
+    return save_file(name, picture_bytes(pad, format, with_ink));
   });
 }
 
@@ -152,7 +152,7 @@ int32_t fnInkPictureSaveBlob(ObThis* s, uint32_t) {
 
 int32_t fnInkPictureSaveInk(ObThis* s, uint32_t) {
   return method<int16_t>(s, [s](InkPictureRecord& c, Text name, Choice format, Choice packing) {
-    const int32_t result = save_file(s, name, ink_bytes(c.as<InkPad>(), format, packing));
+    const int32_t result = save_file(name, ink_bytes(c.as<InkPad>(), format, packing));
     if (result == 1) c.ink_file = name;
     return result;
   });

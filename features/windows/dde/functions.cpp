@@ -262,28 +262,24 @@ int32_t respond(Call call) {
 
 }  // namespace
 
-#define BOTH_FORMS(name, body, guarded)                                                 \
-  int32_t fn##name(ObThis* s, uint32_t count) {                                         \
-    return guarded && refused_when_secured(s, u"" #name) ? 0 : body({s, count, false}); \
-  }                                                                                     \
-  int32_t fnw##name(ObThis* s, uint32_t count) {                                        \
-    return guarded && refused_when_secured(s, u"" #name) ? 0 : body({s, count, true});  \
-  }
+#define BOTH_FORMS(name, body)                                                    \
+  int32_t fn##name(ObThis* s, uint32_t count) { return body({s, count, false}); } \
+  int32_t fnw##name(ObThis* s, uint32_t count) { return body({s, count, true}); }
 
-BOTH_FORMS(OpenChannel, open_channel, false)
-BOTH_FORMS(CloseChannel, close_channel, true)
-BOTH_FORMS(ExecRemote, exec_remote, true)
-BOTH_FORMS(GetRemote, get_remote, true)
-BOTH_FORMS(SetRemote, set_remote, true)
-BOTH_FORMS(StartHotLink, start_hot_link, true)
-BOTH_FORMS(StopHotLink, stop_hot_link, false)
-BOTH_FORMS(StartServerDDE, start_server, true)
-BOTH_FORMS(StopServerDDE, stop_server, true)
-BOTH_FORMS(SetDataDDE, set_data, true)
-BOTH_FORMS(GetDataDDE, get_data, true)
-BOTH_FORMS(GetDataDDEOrigin, get_data_origin, true)
-BOTH_FORMS(GetCommandDDE, get_command, false)
-BOTH_FORMS(GetCommandDDEOrigin, get_command_origin, false)
-BOTH_FORMS(RespondRemote, respond, false)
+BOTH_FORMS(OpenChannel, open_channel)
+BOTH_FORMS(CloseChannel, close_channel)
+BOTH_FORMS(ExecRemote, exec_remote)
+BOTH_FORMS(GetRemote, get_remote)
+BOTH_FORMS(SetRemote, set_remote)
+BOTH_FORMS(StartHotLink, start_hot_link)
+BOTH_FORMS(StopHotLink, stop_hot_link)
+BOTH_FORMS(StartServerDDE, start_server)
+BOTH_FORMS(StopServerDDE, stop_server)
+BOTH_FORMS(SetDataDDE, set_data)
+BOTH_FORMS(GetDataDDE, get_data)
+BOTH_FORMS(GetDataDDEOrigin, get_data_origin)
+BOTH_FORMS(GetCommandDDE, get_command)
+BOTH_FORMS(GetCommandDDEOrigin, get_command_origin)
+BOTH_FORMS(RespondRemote, respond)
 
 }  // namespace kx

@@ -66,7 +66,6 @@ std::optional<std::vector<std::u16string>> list_folder(Text spec, uint16_t kinds
 }  // namespace
 
 int32_t fnDirList(ObThis* s, uint32_t) {
-  if (refused_when_secured(s, u"DirList")) return 0;
   return method<bool>(s, [](ListRecord& c, Text spec, int16_t kinds, std::optional<Ref<CtlData>> label) {
     const auto names = list_folder(spec, uint16_t(kinds));
     if (!names) return false;
@@ -81,7 +80,6 @@ int32_t fnDirList(ObThis* s, uint32_t) {
 }
 
 int32_t fnDirSelect(ObThis* s, uint32_t) {
-  if (refused_when_secured(s, u"DirSelect")) return 0;
   return method<bool>(s, [s](ListRecord& c, RefPackage* selection) {
     std::u16string name = c.list().item(c.list().first_selected());
     const bool drive = name.size() > 4 && name.starts_with(u"[-") && name.ends_with(u"-]");

@@ -201,9 +201,10 @@ OBDATA null_result(const Implementation& from) {
 
 // A list of parameters as the row of a native has it: a routine without code. Null unless they are of simple types or
 // enumerated, so that the type of an argument tells whether it fits. Which enumeration it is doesn't matter: natives
-// have to look at such a number anyway.
+// have to look at such a number anyway. The lists of natives that scripts declare name a class.
 const DecodedRoutine* simple_parameters(ObThis* s, const Implementation& native) {
-  static auto& lists = *new std::map<std::vector<uint16_t>, DecodedRoutine>;
+  static auto& lists = *new std::map<std::pair<bool, std::vector<uint16_t>>, DecodedRoutine>;
+  const bool is_built_in = native.group == s->typedef_group;
   std::vector<uint16_t> types;
   std::vector<OBDATA> nodes;
   for (int i = 0; i < native.prototype->parameter_count(); ++i) {
@@ -214,9 +215,10 @@ const DecodedRoutine* simple_parameters(ObThis* s, const Implementation& native)
     types.push_back(is_enum ? uint16_t(known_enumerated) : p.type);
     nodes.push_back(is_enum ? node_enumerated(0, p.type, native.group->id) : node_null(p.type));
   }
-  const auto [known, fresh] = lists.try_emplace(types);
+  const auto [known, fresh] = lists.try_emplace({is_built_in, types});
   DecodedRoutine& list = known->second;
   if (!fresh) return &list;
+  if (!is_built_in) list.class_id = native.class_id;
   list.frame.initial = std::move(nodes);
   list.parameters = uint16_t(types.size());
   list.sig = signature_number(parameter_types(list));
@@ -229,7 +231,7 @@ NativeFunction publish_native(ObThis* s, CallTarget& target, const Implementatio
       from.bound.function ? NativeForms{from.bound.function} : native_forms(*from.group, *from.prototype);
   std::lock_guard lock(decoding);
   if (target.native || !native.usual) return target.native;
-  target.quick = native.quick;
+  if (from.group == s->typedef_group) target.quick = native.quick;
   target.native = native.usual;
   if (const DecodedRoutine* const list = simple_parameters(s, from)) {
     target.routine = list;
@@ -264,6 +266,12 @@ CallResult run_other_kind(ObThis* s, CallTarget& target, const Implementation& f
       if (!done) rt_error(s, err_bad_routine);
       break;
     case OB_PROTOTYPE::native: {
+      // The declarations of the built-in classes say who can call what. Scripts can declare any function of any
+      // library.
+      if (s->restrictions && from.group != s->typedef_group) {
+        rt_error(s, err_secured, prototype_name(*from.group, *from.prototype));
+        break;
+      }
       if (s->debug_trace.on(30)) s->debug_trace.write(30, u"Executing system dll function\n");
       NativeFunction native = target.native;
       if (!native) native = publish_native(s, target, from);
@@ -474,6 +482,12 @@ const Ins* call_known_native(ObThis* s, const Ins* next, const CallTarget& targe
                              Slot* slot0) {
   const uint32_t count = target.parameters;
   slot0->node = reference_to(object);
+  if (s->restrictions && target.routine->class_id != no_class) [[unlikely]] {  // the usual way refuses it
+    std::vector<CallTarget>& row = target.type->targets;
+    s->engine.expr_stack_top = slot0 + 1 + count;
+    return after_entering(s, next, slot0, count,
+                          rt_execute_routine(s, row[size_t(&target - row.data())], object, slot0, count));
+  }
   own_views(s, slot0 + 1, count);
   for (uint32_t k = 1; k <= count; ++k) slot0[k].node.flags &= uint16_t(~flag_any);  // which is for scripts, too
   const bool done = run_native(s, target.native, object, slot0 + 1, count);

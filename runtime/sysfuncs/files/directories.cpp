@@ -11,8 +11,7 @@ namespace kx {
 namespace {
 
 // `work` answers 0 when it is done, as the system does.
-int32_t answer_folder(ObThis* s, std::u16string_view function, int (*work)(const char* path)) {
-  if (refused_when_secured(s, function)) return 0;
+int32_t answer_folder(ObThis* s, int (*work)(const char* path)) {
   Arguments arguments(s);
   const std::optional<std::string> path = full_path(arguments.text());
   return arguments.answer(node_integer(path && work(path->c_str()) == 0 ? 1 : -1));
@@ -20,17 +19,13 @@ int32_t answer_folder(ObThis* s, std::u16string_view function, int (*work)(const
 
 }  // namespace
 
-int32_t fnGetCurrentDirectory(ObThis* s, uint32_t) {
-  if (refused_when_secured(s, u"GetCurrentDirectory")) return 0;
-  return Arguments(s).answer_text(current_folder());
-}
-int32_t fnChangeDirectory(ObThis* s, uint32_t) { return answer_folder(s, u"ChangeDirectory", ::chdir); }
+int32_t fnGetCurrentDirectory(ObThis* s, uint32_t) { return Arguments(s).answer_text(current_folder()); }
+int32_t fnChangeDirectory(ObThis* s, uint32_t) { return answer_folder(s, ::chdir); }
 int32_t fnCreateDirectory(ObThis* s, uint32_t) {
-  return answer_folder(s, u"CreateDirectory", [](const char* path) { return ::mkdir(path, 0777); });
+  return answer_folder(s, [](const char* path) { return ::mkdir(path, 0777); });
 }
-int32_t fnRemoveDirectory(ObThis* s, uint32_t) { return answer_folder(s, u"RemoveDirectory", ::rmdir); }
+int32_t fnRemoveDirectory(ObThis* s, uint32_t) { return answer_folder(s, ::rmdir); }
 int32_t fnDirectoryExists(ObThis* s, uint32_t) {
-  if (refused_when_secured(s, u"DirectoryExists")) return 0;
   Arguments arguments(s);
   const std::optional<std::string> path = full_path(arguments.text());
   std::error_code error;

@@ -62,7 +62,6 @@ bool store_answer(ObThis* s, RefPackage* path, RefPackage* file, bool multiple,
 
 // (title, path, file or files [, extension] [, filter] [, folder] [, flags])
 int32_t answer_chosen(ObThis* s, uint32_t count, FileQuestion::Kind kind) {
-  if (refused_when_secured(s, kind == FileQuestion::open ? u"GetFileOpenName" : u"GetFileSaveName")) return 0;
   Arguments arguments(s, count);
   FileQuestion question{
       .kind = kind, .title = std::u16string(arguments.text()), .filters = {{u"All Files (*.*)", u"*.*"}}};
@@ -96,7 +95,6 @@ int32_t fnGetFileOpenName(ObThis* s, uint32_t count) { return answer_chosen(s, c
 int32_t fnGetFileSaveName(ObThis* s, uint32_t count) { return answer_chosen(s, count, FileQuestion::save); }
 
 int32_t fnGetFolder(ObThis* s, uint32_t) {
-  if (refused_when_secured(s, u"GetFolder")) return 0;
   Arguments arguments(s);
   FileQuestion question{.kind = FileQuestion::folder, .title = std::u16string(arguments.text())};
   RefPackage* folder = arguments.variable();

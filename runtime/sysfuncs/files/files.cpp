@@ -52,7 +52,6 @@ int64_t attempt(Work&& work) {
 // ---- Opening, closing, positions
 
 int32_t fnFileOpen(ObThis* s, uint32_t count) {
-  if (refused_when_secured(s, u"FileOpen")) return 0;
   Arguments arguments(s, count);
   const std::optional<std::string> path = full_path(arguments.text());
   ScriptFile::Choices how;
@@ -69,7 +68,6 @@ int32_t fnFileOpen(ObThis* s, uint32_t count) {
 }
 
 int32_t fnFileClose(ObThis* s, uint32_t) {
-  if (refused_when_secured(s, u"FileClose")) return 0;
   Arguments arguments(s);
   const int16_t number = arguments.integer();
   if (arguments.null || !find_open(s, number)) return arguments.answer(node_integer(-1));
@@ -80,7 +78,6 @@ int32_t fnFileClose(ObThis* s, uint32_t) {
 namespace {
 
 int32_t answer_sought(ObThis* s, uint32_t count, bool wide) {
-  if (refused_when_secured(s, u"FileSeek")) return 0;
   Arguments arguments(s, count);
   ScriptFile* f = find_open(s, arguments.integer());
   const int64_t distance = arguments.longlong();
@@ -134,7 +131,7 @@ bool widen(std::string_view bytes, char16_t* text) {
   return !(halves[0] | halves[1]);
 }
 
-// Answers how many bytes they are.
+// Answers how many bytes they are; -1 when they are no text of this encoding.
 int64_t store(const Target& target, std::string_view bytes, Encoding encoding) {
   ObThis* const s = target.s;
   const int64_t count = int64_t(bytes.size());
@@ -149,8 +146,9 @@ int64_t store(const Target& target, std::string_view bytes, Encoding encoding) {
   }
   pool_free(plain);
   const std::u16string text = text_of_bytes(bytes, encoding);
-  if (target.strict && encoding == Encoding::utf8 && text.find(u'\xFFFD') != text.npos && !is_utf8(bytes)) {
-    rt_error(s, err_system_function, u"Conversion from UTF8 to UTF16LE failed!");
+  if (text.find(u'\xFFFD') != text.npos && !is_text(bytes, encoding)) {
+    if (target.strict && encoding == Encoding::utf8)
+      rt_error(s, err_system_function, u"Conversion from UTF8 to UTF16LE failed!");
     return -1;
   }
   ot_assign_ref_string(s, target.ref, std::u16string_view(text).substr(0, text.find(u'\0')));
@@ -201,7 +199,6 @@ bool suits_older(const ScriptFile& f, bool text, bool blob) {
 }  // namespace
 
 int32_t fnFileRead(ObThis* s, uint32_t) {
-  if (refused_when_secured(s, u"FileRead")) return 0;
   Arguments arguments(s);
   ScriptFile* f = find_open(s, arguments.integer());
   const Target target = next_target(s, arguments, false);
@@ -213,7 +210,6 @@ int32_t fnFileRead(ObThis* s, uint32_t) {
 }
 
 int32_t fnFileReadEx(ObThis* s, uint32_t count) {
-  if (refused_when_secured(s, u"FileRead")) return 0;
   Arguments arguments(s, count);
   ScriptFile* f = find_open(s, arguments.integer());
   const Target target = next_target(s, arguments, true);
@@ -255,7 +251,6 @@ int64_t write_value(ScriptFile& f, const OBDATA& value, size_t most) {
 }  // namespace
 
 int32_t fnFileWrite(ObThis* s, uint32_t) {
-  if (refused_when_secured(s, u"FileWrite")) return 0;
   Arguments arguments(s);
   ScriptFile* f = find_open(s, arguments.integer());
   const OBDATA value = arguments.any();
@@ -265,7 +260,6 @@ int32_t fnFileWrite(ObThis* s, uint32_t) {
 }
 
 int32_t fnFileWriteEx(ObThis* s, uint32_t count) {
-  if (refused_when_secured(s, u"FileWrite")) return 0;
   Arguments arguments(s, count);
   ScriptFile* f = find_open(s, arguments.integer());
   const OBDATA value = arguments.any();
@@ -306,38 +300,29 @@ int32_t answer_moved(ObThis* s, uint32_t count, bool copy) {
 }  // namespace
 
 int32_t fnFileLength64(ObThis* s, uint32_t) {
-  if (refused_when_secured(s, u"FileLength")) return 0;
   Arguments arguments(s);
   return arguments.answer(node_longlong(look_into(arguments.text(), length_of)));
 }
 int32_t fnFileLength(ObThis* s, uint32_t) {
-  if (refused_when_secured(s, u"FileLength")) return 0;
   Arguments arguments(s);
   return arguments.answer(node_long(int32_t(std::min<int64_t>(look_into(arguments.text(), length_of), INT32_MAX))));
 }
 int32_t fnFileEncoding(ObThis* s, uint32_t) {
-  if (refused_when_secured(s, u"FileEncoding")) return 0;
   Arguments arguments(s);
   const int64_t encoding = look_into(arguments.text(), detect_encoding);
   arguments.null |= encoding < 0;
   return arguments.answer(node_integer(int16_t(encoding)));
 }
 int32_t fnFileExists(ObThis* s, uint32_t) {
-  if (refused_when_secured(s, u"FileExists")) return 0;
   Arguments arguments(s);
   return arguments.answer(node_boolean(find_file(arguments.text()).has_value()));
 }
 int32_t fnFileDelete(ObThis* s, uint32_t) {
-  if (refused_when_secured(s, u"FileDelete")) return 0;
   Arguments arguments(s);
   const std::optional<std::string> path = full_path(arguments.text());
   return arguments.answer(node_boolean(!arguments.null && path && delete_file(*path)));
 }
-int32_t fnFileCopy(ObThis* s, uint32_t count) {
-  return refused_when_secured(s, u"FileCopy") ? 0 : answer_moved(s, count, true);
-}
-int32_t fnFileMove(ObThis* s, uint32_t count) {
-  return refused_when_secured(s, u"FileMove") ? 0 : answer_moved(s, count, false);
-}
+int32_t fnFileCopy(ObThis* s, uint32_t count) { return answer_moved(s, count, true); }
+int32_t fnFileMove(ObThis* s, uint32_t count) { return answer_moved(s, count, false); }
 
 }  // namespace kx

@@ -77,7 +77,6 @@ T attempt(T failed, Work&& work) {
 }
 
 int32_t answer_directory(ObThis* s, bool kinds_too) {
-  if (refused_when_secured(s, u"LibraryDirectory")) return 0;
   Arguments arguments(s);
   const std::u16string_view library = arguments.text();
   const uint16_t type = arguments.choice();
@@ -103,7 +102,6 @@ std::vector<std::u16string> names_in(std::u16string_view list, bool keep_empty) 
 }  // namespace
 
 int32_t fnLibraryCreate(ObThis* s, uint32_t count) {
-  if (refused_when_secured(s, u"LibraryCreate")) return 0;
   Arguments arguments(s, count);
   const std::u16string_view library = arguments.text(), comment = arguments.more() ? arguments.text() : u"";
   const int16_t done = arguments.null ? -1 : attempt<int16_t>(-1, [&] {
@@ -115,7 +113,6 @@ int32_t fnLibraryCreate(ObThis* s, uint32_t count) {
 
 // (library) deletes the file, (library, entry, kind) a Ravelin object with its source.
 int32_t fnLibraryDelete(ObThis* s, uint32_t count) {
-  if (refused_when_secured(s, u"LibraryDelete")) return 0;
   Arguments arguments(s, count);
   const std::string library = native_path(arguments.text());
   if (count < 2) return arguments.answer(node_integer(!arguments.null && delete_library(library) ? 1 : -1));
@@ -152,7 +149,6 @@ int32_t fnGetKXLBinaryType(ObThis* s, uint32_t count) {
 
 // The source of an entry.
 int32_t fnLibraryExport(ObThis* s, uint32_t) {
-  if (refused_when_secured(s, u"LibraryExport")) return 0;
   Arguments arguments(s);
   const std::u16string_view library = arguments.text();
   std::u16string entry = std::u16string(arguments.text()) + u".sr";
@@ -178,7 +174,6 @@ int32_t fnGetLibraryList(ObThis* s, uint32_t) {
 }
 
 int32_t fnSetLibraryList(ObThis* s, uint32_t) {
-  if (refused_when_secured(s, u"SetLibraryList")) return 0;
   Arguments arguments(s);
   std::vector<std::u16string> names = names_in(arguments.text(), true);
   if (arguments.null || s->mode != SessionMode::deployed) return arguments.answer(node_integer(-1));
@@ -188,7 +183,6 @@ int32_t fnSetLibraryList(ObThis* s, uint32_t) {
 }
 
 int32_t fnAddToLibraryList(ObThis* s, uint32_t) {
-  if (refused_when_secured(s, u"AddToLibraryList ")) return 0;
   Arguments arguments(s);
   const std::vector<std::u16string> names = names_in(arguments.text(), false);
   if (arguments.null || s->mode != SessionMode::deployed) return arguments.answer(node_integer(-1));

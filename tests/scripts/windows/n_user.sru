@@ -39,8 +39,8 @@ subroutine plug_in (long width, long height) native "libkxuser.so" alias for "us
 // For the next file, folder or colour dialog: paths with "|" between, or a colour's number. Without one it is cancelled.
 subroutine answer (string choice) native "libkxuser.so" alias for "user_answer"
 
-// Whether the application is kept from files, programs, libraries and components, as a host does with foreign code.
-subroutine distrust (boolean on) native "libkxuser.so" alias for "user_distrust"
+// Runs that function, and keeps it from files, programs, libraries and components, as a host does with foreign code.
+subroutine distrust (fluxobject target, string name) native "libkxuser.so" alias for "user_distrust"
 
 // ---- Time
 subroutine wait (long milliseconds) native "libkxuser.so" alias for "user_wait"

@@ -41,6 +41,7 @@ class MariaDb final : public OdbcConnection, public PatientServer {
     capabilities_.positioned = false;  // the driver would look for some row with the same values
     capabilities_.transactional_ddl = false;
     capabilities_.owners = true;  // its databases
+    capabilities_.returning = true;
     delimiter_ = u'`';
   }
 
@@ -77,6 +78,7 @@ class MariaDb final : public OdbcConnection, public PatientServer {
   std::optional<TableName> find_table(const TableName& wanted) override;
   const Outcome& table_columns(const TableName& table, std::vector<Column>& columns) override;
   const Outcome& key_columns(const TableName& table, std::vector<std::u16string>& names) override;
+  bool rewrites_rows(const TableName& table) override;
   const Outcome& call(std::u16string_view name, std::span<Argument> arguments, Argument* result) override;
 
  private:
@@ -97,6 +99,9 @@ class MariaDb final : public OdbcConnection, public PatientServer {
     return OdbcConnection::gave_up(failure) ||
            (std::ranges::count(may_end, failure.code) && ask(u"select @@in_transaction") != u"1");
   }
+
+  // Of tables without transactions the server only warns.
+  bool undoes_all() override { return ask(u"select @@warning_count") == u"0"; }
 
   bool is_short_of_room(const Diagnostic& failure) override {
     constexpr int full[] = {1021, 1114};  // a disk, a table
@@ -258,6 +263,19 @@ const Outcome& MariaDb::key_columns(const TableName& table, std::vector<std::u16
     names.emplace_back(text_at(*found, 0));
   }
   return outcome_.has_failed() ? outcome_ : succeed(int64_t(names.size()));
+}
+
+// A view may stand for any table.
+bool MariaDb::rewrites_rows(const TableName& table) {
+  const StatementPtr found =
+      about(u"select 1 from (select coalesce(?, database()) as place, ? as name) as wanted where "
+            u"exists (select 1 from information_schema.triggers where event_object_schema = place "
+            u"and event_object_table = name) or "
+            u"exists (select 1 from information_schema.columns where table_schema = place and table_name = name "
+            u"and (extra like '%on update%' or is_generated = 'ALWAYS')) or "
+            u"exists (select 1 from information_schema.views where table_schema = place and table_name = name)",
+            table);
+  return found && found->fetch().ok();
 }
 
 }  // namespace

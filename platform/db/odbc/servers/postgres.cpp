@@ -33,7 +33,8 @@ class Postgres final : public OdbcConnection, public PatientServer {
   Postgres(const Settings& settings, std::unique_ptr<Link> link) : OdbcConnection(settings, std::move(link)) {
     manners_.rereads = manners_.keeps_columns = manners_.invents_dates = manners_.types_texts = true;
     manners_.most_values = 7'000;  // the client library loses the connection over the description of 7,499
-    capabilities_.array_arguments = capabilities_.batches = capabilities_.truths_are_texts = true;
+    capabilities_.array_arguments = capabilities_.batches = capabilities_.returning = true;
+    capabilities_.truths_are_texts = true;
   }
 
   bool set_up() override {
@@ -124,6 +125,18 @@ class Postgres final : public OdbcConnection, public PatientServer {
       }
     }
     return {};
+  }
+
+  // A view may stand for any table.
+  bool rewrites_rows(const TableName& table) override {
+    const std::u16string place = table_text(table);
+    const Value value = std::u16string_view(place);
+    StatementPtr found;
+    execute(u"select 1 from pg_class c where oid = to_regclass(?) and (relkind = 'v' or "
+            u"exists (select from pg_trigger where tgrelid = c.oid and not tgisinternal) or "
+            u"exists (select from pg_attribute where attrelid = c.oid and attgenerated <> ''))",
+            {&value, 1}, &found);
+    return found && found->fetch().ok();
   }
 
  private:

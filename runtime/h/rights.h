@@ -1,0 +1,25 @@
+// What sessions may not do whose scripts come from somebody whom the host doesn't trust, such as plug-ins. The
+// declaration of each native (runtime/typedef/builtin/) says who can call it, and runtime/typedef/natives.cpp sees to
+// it, whatever the way in which the call comes.
+#pragma once
+#include "platform/text/errors.h"
+#include "runtime/h/error.h"
+#include "runtime/h/session.h"
+
+namespace kx {
+
+// Bits of ObThis::restrictions. Whatever the bit, such a session reaches no files, settings, programs or libraries.
+constexpr uint32_t no_databases = 4;  // for data stores; transactions connect to what has been set up
+constexpr uint32_t no_internet = 8;   // but by the services of the host
+constexpr uint32_t no_printing = 0x40;
+constexpr uint32_t any_restriction = ~0u;
+
+// For natives that everybody can call, but not with all arguments, and for what isn't a native: whether the session
+// has one of these restrictions. The error has been raised then, and the native returns 0.
+inline bool refused_when_secured(ObThis* s, std::u16string_view function, uint32_t restrictions = any_restriction) {
+  if (!(s->restrictions & restrictions)) return false;
+  rt_error(s, err_secured_function, function);
+  return true;
+}
+
+}  // namespace kx
