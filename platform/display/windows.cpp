@@ -15,7 +15,8 @@ namespace kx::display {
 namespace {
 
 constexpr int32_t longest_side = 16384;
-constexpr guint request_echo = 100, report_gap = 10;  // milliseconds
+constexpr guint request_echo = 100, report_gap = 10;           // milliseconds
+constexpr guint no_other_opens = 300, desktop_is_slow = 2000;  // after which a window that closes is given up
 
 // The last pixels of a window: the desktop is served from them while a script is busy.
 struct Picture {
@@ -253,21 +254,25 @@ void end_leaving() {
   if (const std::unique_ptr<Window> gone = std::move(leaving)) forget_picture(gone->id);
 }
 
-// A window that closes while it has the keyboard stays until another one has got that. In between it would be nobody's,
-// and what people type on would be lost.
-void let_go(std::unique_ptr<Window> window) {
-  constexpr guint longest = 300;  // milliseconds, for an application that opens no other
-  end_leaving();
-  leaving = std::move(window);
-  leaving->leaves = true;
-  g_clear_handle_id(&leaving->settling, g_source_remove);
-  gdk_window_set_modal_hint(gtk_widget_get_window(leaving->top), false);  // its owner may have the keyboard now
+void end_leaving_after(guint milliseconds) {
+  g_clear_handle_id(&leaving_timer, g_source_remove);
   const auto waited = [](void*) {
     leaving_timer = 0;
     end_leaving();
     return gboolean(G_SOURCE_REMOVE);
   };
-  leaving_timer = g_timeout_add(longest, waited, nullptr);
+  leaving_timer = g_timeout_add(milliseconds, waited, nullptr);
+}
+
+// A window that closes while it has the keyboard stays until another one has got that. In between it would be nobody's,
+// and what people type on would be lost.
+void let_go(std::unique_ptr<Window> window) {
+  end_leaving();
+  leaving = std::move(window);
+  leaving->heir = 0;
+  g_clear_handle_id(&leaving->settling, g_source_remove);
+  gdk_window_set_modal_hint(gtk_widget_get_window(leaving->top), false);  // its owner may have the keyboard now
+  end_leaving_after(no_other_opens);
   keyboard_left_at = g_get_monotonic_time();
 }
 
@@ -385,6 +390,10 @@ void hide_window(WindowId id) {
 void activate_window(Window& w) {
   constexpr gint64 soon = 1'000'000;  // later on it might be taken from another application
   GdkWindow* const own = gtk_widget_get_window(w.top);
+  if (leaving && leaving->client == w.client) {
+    leaving->heir = w.id;
+    end_leaving_after(desktop_is_slow);
+  }
   const bool handed_on = keyboard_left_at && g_get_monotonic_time() - keyboard_left_at < soon;
   keyboard_left_at = 0;
   const guint32 time = handed_on && !GDK_IS_WAYLAND_WINDOW(own) ? gdk_x11_get_server_time(own) : GDK_CURRENT_TIME;

@@ -109,6 +109,7 @@ void Desktop::State::await_focus(uint32_t window) {
 }
 
 void Desktop::State::Inbox::put(Event event) {
+  event.time = queue->ticks();
   {
     const std::lock_guard lock(mutex);
     const bool outdates =

@@ -62,9 +62,9 @@ Ref<Widget> under_pointer(Widget& window) {
   return window.enabled() && window.visible() ? Inside::descendant_at(window, at, false) : nullptr;
 }
 
-bool is_second_click(const Widget& target, Mouse::Button button) {
+bool is_second_click(const Widget& target, Mouse::Button button, uint32_t time) {
   Desktop::State& s = state();
-  const Desktop::State::Click now{target.handle(), s.queue->ticks(), button, s.pointer};
+  const Desktop::State::Click now{target.handle(), time, button, s.pointer};
   const Desktop::State::Click last = std::exchange(s.last_click, now);
   const Point way = now.at - last.at;
   if (last.widget != now.widget || last.button != button || now.time - last.time > double_click_time ||
@@ -168,7 +168,7 @@ std::optional<Message> Desktop::State::mouse_message(const Event& event) {
     if (button == Mouse::none) return {};
     Mouse::Action action = Mouse::down;
     if (event.kind == Event::pointer_up) action = Mouse::up;
-    else if (is_second_click(*target, button)) action = Mouse::double_click;
+    else if (is_second_click(*target, button, event.time)) action = Mouse::double_click;
     number = ButtonMessage{button, action}.number();
   }
   const Point at = target->from_screen(pointer);
