@@ -57,17 +57,18 @@ int build_command(Words words) {
   request.progress = [](std::u16string_view, std::u16string_view) { return !interrupted; };
   for (const int signal : {SIGINT, SIGTERM}) std::signal(signal, [](int) { interrupted = 1; });
   const LibraryNames libraries = existing_libraries(words[2]);
+  std::vector<ConsolidatedInput> inputs;
+  for (const std::u16string& library : libraries) {
+    if (is_delivered(library)) request.separate.push_back(library);
+    else inputs.push_back({library, ConsolidatedInput::everything});
+  }
   const ApplicationSession session(libraries);
   if (words.size() == 3) {
-    std::vector<ConsolidatedInput> inputs;
-    for (const std::u16string& library : libraries)
-      if (!request.machine_code || !is_delivered(library)) inputs.push_back({library, ConsolidatedInput::everything});
+    if (inputs.empty()) throw CommandError("kx build: these libraries are built already");
     return tell(ob_create_consolidated_library(session.get(), request, inputs));
   }
   const LocalLauncher launcher;
   request.launcher = launcher.path();
-  for (const std::u16string& library : libraries)
-    if (is_delivered(library)) request.separate.push_back(library);
   for (const char* object : words.subspan(4)) request.objects.push_back(to_utf16(object));
   ob_set_default_appl(session.get(), {}, to_utf16(words[3]));
   return tell(ob_create_executable(session.get(), request));

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "hosts/kx/commands.h"
+#include "kx_version.h"
 #include "platform/memory/reserve.h"
 #include "runtime/objmgr/sessions/run.h"
 
@@ -30,7 +31,7 @@ constexpr char usage[] =
     "kx version\n";
 
 int version_command(Words) {
-  std::puts("kx 10.2.1");
+  std::puts("kx 10.2.1 (" KX_SOURCES ")");
   return 0;
 }
 

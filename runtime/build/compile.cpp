@@ -7,6 +7,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <unordered_set>
 #include <vector>
 
 #include "platform/file/paths.h"
@@ -16,6 +17,7 @@
 #include "platform/trace/levels.h"
 #include "runtime/build/definitions.h"
 #include "runtime/build/generate.h"
+#include "runtime/build/source.h"
 #include "runtime/classes/declare.h"
 #include "runtime/classes/faces.h"
 #include "runtime/h/hooks.h"
@@ -83,6 +85,8 @@ class Shelves {
   std::vector<std::pair<std::u16string, std::unique_ptr<Library>>> open_;
 };
 
+using NameSet = std::unordered_set<std::u16string, NameHash, NameEqual>;
+
 class Compilation {
  public:
   explicit Compilation(ObThis* s) : s_(s), compiler_(*hooks.compiler) {}
@@ -90,6 +94,7 @@ class Compilation {
   bool run();
   std::vector<LibraryObject> with_new_constants();
   bool changes_globals();  // sqlca and the like have other classes than before
+  NameSet new_names();     // that every script can use
   void save(std::span<const ObjectSource> definitions);
   bool create_proxies();
 
@@ -236,6 +241,36 @@ bool Compilation::changes_globals() {
   });
 }
 
+// What a group declares for all scripts: types, functions and variables, the application's external functions, and the
+// values of enumerations.
+NameSet names_for_all(const OB_GROUP_DATA& group) {
+  NameSet names;
+  for (const GlobalSymbol& symbol : group.globals)
+    if (symbol.is_declaration()) names.emplace(group.constants.text(symbol.name));
+  for (const ClassSlot& type : group.types.classes) {
+    for (const EnumValue& value : type->values) names.emplace(group.types.enum_values.names.text(value.name));
+    if (!group.entry_name.ends_with(u".apl")) continue;
+    for (const OB_PROTOTYPE& prototype : type->prototypes)
+      if (prototype.kind() == OB_PROTOTYPE::external) names.emplace(prototype_name(group, prototype));
+  }
+  return names;
+}
+
+NameSet Compilation::new_names() {
+  NameSet names;
+  Shelves shelves;
+  for (const Object& object : objects_) {
+    if (!object.changed) continue;
+    NameSet own = names_for_all(*s_->group_table[object.group].data);
+    const Library* const library = shelves.open(object.source.library);
+    const GroupResult old = library ? ob_read_group(*library, object.entry, SessionMode::deployed) : GroupResult();
+    if (old.group)
+      for (const std::u16string& name : names_for_all(*old.group)) own.erase(name);
+    names.merge(own);
+  }
+  return names;
+}
+
 // An object that was only compiled again keeps the time of its last change. Times count in seconds: the new ones are
 // later than those of whatever used the old objects, however fast one compile follows the other.
 void Compilation::stamp() {
@@ -313,18 +348,47 @@ bool is_among(const LibraryObject& object, const auto& objects) {
   });
 }
 
+bool mentions(std::u16string_view source, const NameSet& names) {
+  while (!source.empty()) {
+    const std::u16string_view token = source.substr(0, token_length(source));
+    if (names.contains(token)) return true;
+    source.remove_prefix(token.size());
+  }
+  return false;
+}
+
+// Scripts that have used a name for something else, such as a field or a built-in function, must see that a new global
+// one hides it. No compiled object tells which names it has looked up, but its source does.
+std::vector<LibraryObject> objects_that_mention(ObThis* s, const NameSet& names) {
+  std::vector<LibraryObject> found;
+  if (names.empty()) return found;
+  for (const std::u16string& path : ob_get_liblist(s)) try {
+      const Library library(native_path(path));
+      for (const LibraryEntry& entry : library.entries()) {
+        if (ob_compiled_entry_name(entry.name).empty()) continue;
+        if (mentions(ob_read_source_entry(library, entry.name).value(), names))
+          found.push_back({path, std::u16string(entry.name)});
+      }
+    } catch (const LibraryError&) {
+      // It doesn't exist yet, or has no sources.
+    }
+  return found;
+}
+
 // `stored` have their sources in their libraries. With `follow`, so has whatever the changes concern, in the library
 // `only` or in all.
 bool compile_all(ObThis* s, std::span<const ObjectSource> edited, std::vector<LibraryObject> stored, bool follow,
                  std::span<const ObjectSource> definitions = {}, std::u16string_view only = {}) {
   std::vector<LibraryObject> changed(edited.begin(), edited.end());
-  const auto add_users = [&](bool of_globals) {
+  const auto add = [&](const auto& objects) {
     const size_t before = stored.size();
-    for (const LibraryObject& object :
-         ob_build_ordered_compile_list(s, CompileExtent::changed, changed, of_globals).entries)
+    for (const LibraryObject& object : objects)
       if (!is_among(object, edited) && !is_among(object, stored) && (only.empty() || same_name(object.library, only)))
         stored.push_back(object);
     return stored.size() != before;
+  };
+  const auto add_users = [&](bool of_globals) {
+    return add(ob_build_ordered_compile_list(s, CompileExtent::changed, changed, of_globals).entries);
   };
   for (;; follow = true) {
     if (follow) add_users(false);
@@ -344,6 +408,7 @@ bool compile_all(ObThis* s, std::span<const ObjectSource> edited, std::vector<Li
     const std::vector<LibraryObject> more = compilation.with_new_constants();
     changed.insert(changed.end(), more.begin(), more.end());
     if (!more.empty() || (compilation.changes_globals() && add_users(true))) continue;
+    if (add(objects_that_mention(s, compilation.new_names()))) continue;
     compilation.save(definitions);
     return compilation.create_proxies();
   }

@@ -59,6 +59,7 @@ class CompilePlanner {
     const bool same_face = changed.reason == CompileReason::up_to_date || changed.reason == CompileReason::reference;
     return !same_face || changed.stamp > user.group->compile_time || ob_has_changed_for(*changed.group, *user.group);
   }
+  Node* application_of(const Node& user);
   void look_at_ancestors(Node&);
   void look_at_references(Node&);
   void list(Node&);
@@ -136,6 +137,13 @@ void CompilePlanner::look_at_ancestors(Node& node) {
   else if (everything_) node.reason = CompileReason::version;
 }
 
+// Whose variables it was compiled with. If that one is edited or gone, it is the chosen one's turn.
+CompilePlanner::Node* CompilePlanner::application_of(const Node& user) {
+  for (Node& node : nodes_)
+    if (node.entry.ends_with(u".apl") && node.group && ob_knows(*user.group, *node.group)) return &node;
+  return find(object_name(library_list(s_).appl_entry));
+}
+
 void CompilePlanner::look_at_references(Node& node) {
   if (node.reason != CompileReason::up_to_date) return;
   for (const GlobalSymbol& symbol : node.group->globals) {
@@ -144,7 +152,7 @@ void CompilePlanner::look_at_references(Node& node) {
     const bool variable = symbol.kind() == GlobalSymbol::variable;
     if (variable && !with_globals_ && is_global_of_every_application(name)) continue;
     Node* used = find(name);  // objects are variables, too
-    if (!used && variable) used = find(object_name(library_list(s_).appl_entry));
+    if (!used && variable) used = application_of(node);
     if (!used && declared_by_machine(name)) continue;
     if (used && used != &node) {
       look_at_ancestors(*used);

@@ -413,7 +413,7 @@ BuildResult ob_create_consolidated_library(ObThis* from, const OB_BUILD_REQUEST&
     for (const ConsolidatedInput& input : inputs)
       if (input.what != What::separate) sources.push_back(input.library);
     LibraryCode code(from, request, sources);
-    if (!ob_renew_stale_objects(from, {}, result)) return false;
+    if (!ob_renew_stale_objects(from, request.separate, result)) return false;
     LinkedApplication application(from, link);
     if (links && (!application.link(result) || !application.ob_build_collect_resources(result))) return false;
 

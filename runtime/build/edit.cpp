@@ -153,7 +153,9 @@ std::u16string with_other_name(std::u16string_view source, std::u16string_view o
 std::u16string empty_object(ObThis* s, const OB_GROUP_DATA& group) {
   const std::u16string name(group.group_name());
   if (group.object_type == kind_function) return u"global subroutine " + name + u" ()\nend subroutine\n";
-  const std::u16string_view ancestor = ob_class_name(s, class_handle(s->typedef_group_id, group.object_type));
+  const bool enumeration = group.object_type == no_class;
+  const std::u16string_view ancestor =
+      enumeration ? u"enumerated" : ob_class_name(s, class_handle(s->typedef_group_id, group.object_type));
   return u"global type " + name + u" from " + std::u16string(ancestor) + u"\nend type\n";
 }
 

@@ -183,6 +183,10 @@ void ob_note_known_faces(ObThis* s, OB_GROUP_DATA& group) {
   ob_note_built_in(s, group);
 }
 
+bool ob_knows(const OB_GROUP_DATA& user, const OB_GROUP_DATA& used) {
+  return std::ranges::binary_search(user.known_faces, key_of(used), {}, &Face::key);
+}
+
 bool ob_has_changed_for(const OB_GROUP_DATA& used, const OB_GROUP_DATA& user) {
   if (&used == &user) return false;
   if (used.face && user.face) return knows_another(user, used.face);

@@ -24,6 +24,8 @@ void ob_note_known_faces(ObThis*, OB_GROUP_DATA&);
 
 // ---- Afterwards
 
+// Whether `user` was compiled with some version of `used`.
+bool ob_knows(const OB_GROUP_DATA& user, const OB_GROUP_DATA& used);
 // Whether `user` was compiled against another version of `used`. Groups that no compile has made go by their times.
 bool ob_has_changed_for(const OB_GROUP_DATA& used, const OB_GROUP_DATA& user);
 // The same for a global variable's type.

@@ -124,7 +124,7 @@ bool ob_resolve_inherited_slot(ObThis*, OB_GROUP_DATA&, OB_CLASS_ENTRY&);
 // clang-format off
 enum GroupCode : uint32_t {                       // also the session's last_error after a lookup or load
   group_read = 0, group_not_opened = 1, group_damaged = 2, group_too_old = 5, group_missing = 6, group_not_for_mode = 7,
-  group_incomplete = 14
+  group_incomplete = 14, group_too_new = 15
 };
 // clang-format on
 

@@ -250,7 +250,7 @@ PrototypePlace ob_func_search(ObThis* s, std::u16string_view name, std::span<con
   }
   s->last_error = 0;
   const GlobalDeclaration global = ob_global_func_decl_search(s, name);
-  if (s->last_error == group_too_old) {
+  if (s->last_error == group_too_old || s->last_error == group_too_new) {
     result = CallMatch::not_loaded;
     return PrototypePlace();
   }

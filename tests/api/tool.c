@@ -132,6 +132,10 @@ static void renaming(void) {
   CHECK(FN_RunApplication(run, "demo", NULL, &status) && status == 12);
   CHECK(FN_RuntimeDestroy(run));
   CHECK(ob_rename_group(tool, type("n_kid"), "n_child"));
+  CHECK(ob_compile_sources(
+      tool, &(OBSource){both[1], "e_side.srs", "global type e_side from enumerated\n left\nend type\n"}, 1));
+  CHECK(ob_rename_group(tool, type("e_side"), "e_edge"));
+  SAME(kept(ob_read_source_entry(both[1], "e_edge.srs")), "global type e_edge from enumerated\n left\nend type\n");
   SAME(kept(ob_read_source_entry(both[1], "n_user.sru")), user);
   CHECK(FN_RuntimeDestroy(tool) && (tool = ob_mgr_init(&library, 1)));
 }

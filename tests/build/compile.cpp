@@ -126,6 +126,41 @@ TEST_F(Compile, OfTheApplicationOnlyTheClassOfSqlcaConcernsAll) {
   EXPECT_GT(compiled_at(app, u"f_connect.fun"), before);
 }
 
+// What scripts have called `total` or `upper` until now is hidden by a new global name.
+TEST_F(Compile, NewGlobalNamesConcernWhoeverMentionsThem) {
+  const std::u16string application = u"global type demo from application\nend type\n";
+  const ObjectSource user{{app, u"n_user.sru"},
+                          u"global type n_user from nonvisualobject\n   long total, left_side\nend type\n"
+                          u"function string text ()\n   return upper(string(total + left_side))\nend function\n"};
+  ASSERT_TRUE(compile({user, {{app, u"demo.sra"}, application}}).empty());
+  const ObjectSource hiding[] = {
+      {{app, u"demo.sra"}, application + u"global variables\n   long total\nend variables\n"},
+      {{app, u"upper.srf"}, u"global function string upper (string s)\n   return \"mine\"\nend function\n"},
+      {{base, u"e_side.srs"}, u"global type e_side from enumerated\n   left_side\nend type\n"},
+  };
+  int64_t before = compiled_at(app, u"n_user.udo");
+  ASSERT_TRUE(compile({{{app, u"n_new.sru"}, object("n_new", "nonvisualobject", "1")}}).empty());
+  EXPECT_EQ(compiled_at(app, u"n_user.udo"), before);
+  for (const ObjectSource& source : hiding) {
+    EXPECT_EQ(compile({source}), std::vector<std::string>());
+    EXPECT_GT(compiled_at(app, u"n_user.udo"), std::exchange(before, compiled_at(app, u"n_user.udo")))
+        << to_utf8(source.source);
+  }
+}
+
+// Its functions go on using the variables of the first one.
+TEST_F(Compile, ASecondApplicationComesAlone) {
+  const std::u16string variables = u"global variables\n   long gv\nend variables\n";
+  ASSERT_TRUE(compile({{{app, u"demo.sra"}, u"global type demo from application\nend type\n" + variables},
+                       {{app, u"f_gv.srf"}, u"global function long f_gv ()\n   return gv\nend function\n"}})
+                  .empty());
+  const int64_t before = compiled_at(app, u"f_gv.fun");
+  EXPECT_EQ(compile({{{app, u"test.sra"}, u"global type test from application\nend type\n"}}),
+            std::vector<std::string>());
+  EXPECT_EQ(compiled_at(app, u"f_gv.fun"), before);
+  EXPECT_EQ(compile({{{app, u"demo.sra"}, u"global type demo from application\nend type\n"}}).size(), 1u);
+}
+
 TEST_F(Compile, AttachedTextsConcernNobody) {
   ASSERT_TRUE(compile({{{app, u"n_child.sru"}, object("n_child", "n_base", "2")},
                        {{base, u"n_base.sru"}, object("n_base", "nonvisualobject", "1")}})

@@ -326,6 +326,14 @@ TEST_F(Damage, ValuesMustBeWhatTheyAreDeclaredAs) {
   }
 }
 
+// As an application meets an older machine: it is in order, so nobody should look for damage.
+TEST_F(Damage, WhatANewerMachineHasMadeIsNotDamaged) {
+  Bytes bytes = std::ranges::find(objects, u"n_child.udo", &std::pair<std::u16string, Bytes>::first)->second;
+  bytes[7] |= 0x80;  // a flag that nobody knows yet
+  const std::string printed = run(u"n_child.udo", bytes);
+  EXPECT_NE(printed.find("n_child was made by a newer version"), printed.npos) << printed;
+}
+
 // Other compilers give local variables their first values as constants, not by code.
 TEST_F(Damage, LocalVariablesBeginWithConstants) {
   const std::string printed = run_changed(u"demo.apl", [](OB_GROUP_DATA&, OB_CLASS_ENTRY& type) {

@@ -384,13 +384,14 @@ TEST(Groups, HeadersDecideWhatIsRead) {
   } cases[] = {
       {0, 0xED, SessionMode::deployed, group_too_old},    {6, 0, SessionMode::deployed, group_incomplete},
       {20, 4, SessionMode::deployed, group_not_for_mode}, {20, 4, SessionMode::extension_import, group_read},
-      {20, 4, SessionMode::compile_planning, group_read},
+      {20, 4, SessionMode::compile_planning, group_read}, {0, 0xEF, SessionMode::deployed, group_too_new},
+      {7, 0x80, SessionMode::deployed, group_too_new},
   };
   for (const auto& c : cases) {
     Bytes bytes = demo;
     bytes[c.at] = c.value;
     EXPECT_EQ(ob_group_read(bytes, c.mode).code, c.code) << c.at << ' ' << int(c.value);
-    EXPECT_EQ(ob_group_glbsym_read(bytes).code, group_read);
+    EXPECT_EQ(ob_group_glbsym_read(bytes).code, c.code == group_too_new ? c.code : group_read);
   }
   EXPECT_EQ(read_group_header(demo)->object_type, 0x4077);
 }

@@ -363,6 +363,10 @@ void read_built_in_use(Reader& in, OB_GROUP_DATA& group, const EntryHeader& head
   require(std::ranges::is_sorted(group.built_in.classes, {}, &BuiltInUse::Class::id));
 }
 
+bool is_newer(const EntryHeader& header) {
+  return header.version > group_version || (header.flags & ~known_entry_flags);
+}
+
 template <class Read>
 GroupResult guarded(Reader in, const Read& read) {
   auto group = std::make_unique<OB_GROUP_DATA>();
@@ -379,6 +383,7 @@ GroupResult read_group(const Reader& reader, SessionMode mode) {
   return guarded(reader, [&](Reader& in, OB_GROUP_DATA& group) -> uint32_t {
     const auto header = in.get<EntryHeader>();
     if (header.version < group_version) return group_too_old;
+    if (is_newer(header)) return group_too_new;
     if (!(header.flags & 1)) return group_incomplete;
     read_head(in, group, header);
     const bool any_kind = mode == SessionMode::extension_import || mode == SessionMode::compile_planning;
@@ -413,6 +418,7 @@ GroupResult ob_group_glbsym_read(std::span<const uint8_t> bytes) {
   return guarded(Reader(bytes), [](Reader& in, OB_GROUP_DATA& group) -> uint32_t {
     const auto header = in.get<EntryHeader>();
     if (header.version < 0x10000) return group_too_old;
+    if (is_newer(header)) return group_too_new;
     read_head(in, group, header);
     ob_glbsym_read(in, group, header.version);
     ob_old_const_read(in, group.constants, header.version);

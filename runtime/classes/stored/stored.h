@@ -13,6 +13,9 @@ struct EntryHeader {
 // Behind the constants stand the group's face, a u16 count and the faces that it knows, then in the same way the
 // built-in classes and the global functions that it uses.
 constexpr uint16_t entry_has_faces = 2, entry_has_built_in = 4, entry_is_parted = 8;
+// Whoever adds to the stored form adds a flag, or raises `group_version`: machines from before then say that the library
+// was made by a newer one.
+constexpr uint16_t known_entry_flags = 1 | entry_has_faces | entry_has_built_in | entry_is_parted;
 static_assert(sizeof(EntryHeader) == 8);
 
 // A value from stored bytes, which need not be aligned.

@@ -31,8 +31,12 @@ bool ob_report_unusable_group(ObThis* s, std::u16string_view name) {
     rt_error(s, err_outdated_file, name);
     return true;
   }
-  if (s->last_error != group_damaged && s->last_error != group_incomplete) return false;
-  rt_error_text(s, err_unresolved, format_text(u"The compiled object %s is damaged and can't be loaded", name));
+  const char16_t* text = nullptr;
+  if (s->last_error == group_too_new) text = u"The compiled object %s was made by a newer version of kx";
+  if (s->last_error == group_damaged || s->last_error == group_incomplete)
+    text = u"The compiled object %s is damaged and can't be loaded";
+  if (!text) return false;
+  rt_error_text(s, err_unresolved, format_text(text, name));
   return true;
 }
 
