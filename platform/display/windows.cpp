@@ -29,6 +29,7 @@ struct Picture {
 auto& windows = *new std::vector<std::unique_ptr<Window>>;  // owners first
 auto& pictures = *new std::map<WindowId, Picture>;
 gint64 keyboard_left_at = 0;                   // when a window closed that had it
+WindowId chosen = 0;                           // the window that an application has last asked the keyboard for
 auto& leaving = *new std::unique_ptr<Window>;  // see let_go
 guint leaving_timer = 0;
 
@@ -278,6 +279,14 @@ void let_go(std::unique_ptr<Window> window) {
 
 }  // namespace
 
+// A Wayland compositor hands the keyboard on by itself, but before it hears of a window's end it has sent further keys
+// there, which GTK would drop.
+void redirect_key(GdkEvent* event) {
+  const bool is_key = event->type == GDK_KEY_PRESS || event->type == GDK_KEY_RELEASE;
+  if (!is_key || !event->any.window || !gdk_window_is_destroyed(event->any.window)) return;
+  if (Window* const w = find_window(chosen)) g_set_object(&event->any.window, gtk_widget_get_window(w->top));
+}
+
 // Not at once, since GTK is still telling it.
 void keyboard_moved() {
   post([] {
@@ -376,7 +385,7 @@ void resize_windows() {
 
 void hide_window(WindowId id) {
   std::unique_ptr<Window> closing = take_window(id);
-  if (closing && !closing->is_popup() && gtk_window_is_active(GTK_WINDOW(closing->top))) {
+  if (closing && !closing->is_popup() && has_positions() && gtk_window_is_active(GTK_WINDOW(closing->top))) {
     let_go(std::move(closing));
   } else {
     closing.reset();
@@ -390,6 +399,7 @@ void hide_window(WindowId id) {
 void activate_window(Window& w) {
   constexpr gint64 soon = 1'000'000;  // later on it might be taken from another application
   GdkWindow* const own = gtk_widget_get_window(w.top);
+  chosen = w.id;
   if (leaving && leaving->client == w.client) {
     leaving->heir = w.id;
     end_leaving_after(desktop_is_slow);
