@@ -284,7 +284,10 @@ void let_go(std::unique_ptr<Window> window) {
 void redirect_key(GdkEvent* event) {
   const bool is_key = event->type == GDK_KEY_PRESS || event->type == GDK_KEY_RELEASE;
   if (!is_key || !event->any.window || !gdk_window_is_destroyed(event->any.window)) return;
-  if (Window* const w = find_window(chosen)) g_set_object(&event->any.window, gtk_widget_get_window(w->top));
+  const Window* w = find_window(chosen);
+  for (const auto& other : windows)
+    if (!w && !other->is_popup()) w = other.get();
+  if (w) g_set_object(&event->any.window, gtk_widget_get_window(w->top));
 }
 
 // Not at once, since GTK is still telling it.
