@@ -122,7 +122,7 @@ gboolean on_focus(GtkWidget*, GdkEventFocus* event, Window* w) {
   else gtk_im_context_focus_out(w->input);
   w->send({event->in ? Event::focus_in : Event::focus_out});
   if (!event->in && w->is_popup() && w->stands_alone()) w->send({Event::dismiss});
-  keyboard_moved();
+  keyboard_moved(*w, event->in);
   return popup;
 }
 

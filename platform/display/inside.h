@@ -106,7 +106,7 @@ Window* find_window(WindowId);
 void show_window(const ClientRef&, WindowId, const WindowSpec&);
 void hide_window(WindowId);
 void activate_window(Window&);
-void keyboard_moved();  // a window has got or lost it
+void keyboard_moved(const Window&, bool has_it);
 void redirect_key(GdkEvent*);
 void hide_windows_of(const ClientRef&);
 void report_places();  // the monitors have changed, and with them perhaps where 0, 0 is

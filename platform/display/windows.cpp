@@ -273,6 +273,9 @@ void let_go(std::unique_ptr<Window> window) {
   leaving->heir = 0;
   g_clear_handle_id(&leaving->settling, g_source_remove);
   gdk_window_set_modal_hint(gtk_widget_get_window(leaving->top), false);  // its owner may have the keyboard now
+  cairo_region_t* const nowhere = cairo_region_create();
+  gtk_widget_input_shape_combine_region(leaving->top, nowhere);  // clicks are for what lies behind
+  cairo_region_destroy(nowhere);
   end_leaving_after(no_other_opens);
   keyboard_left_at = g_get_monotonic_time();
 }
@@ -291,9 +294,11 @@ void redirect_key(GdkEvent* event) {
 }
 
 // Not at once, since GTK is still telling it.
-void keyboard_moved() {
-  post([] {
-    if (leaving && !gtk_window_is_active(GTK_WINDOW(leaving->top))) end_leaving();
+void keyboard_moved(const Window& w, bool has_it) {
+  const bool another_has_it = leaving && has_it == (&w != leaving.get());
+  if (!another_has_it) return;
+  post([id = leaving->id] {
+    if (leaving && leaving->id == id) end_leaving();
   });
 }
 
@@ -386,9 +391,11 @@ void resize_windows() {
   }
 }
 
+// One that has closed at once may be getting the keyboard just now.
 void hide_window(WindowId id) {
   std::unique_ptr<Window> closing = take_window(id);
-  if (closing && !closing->is_popup() && has_positions() && gtk_window_is_active(GTK_WINDOW(closing->top))) {
+  if (closing && !closing->is_popup() && has_positions() &&
+      (closing->id == chosen || gtk_window_is_active(GTK_WINDOW(closing->top)))) {
     let_go(std::move(closing));
   } else {
     closing.reset();
@@ -405,7 +412,7 @@ void activate_window(Window& w) {
   chosen = w.id;
   if (leaving && leaving->client == w.client) {
     leaving->heir = w.id;
-    end_leaving_after(desktop_is_slow);
+    end_leaving_after(gtk_window_is_active(GTK_WINDOW(w.top)) ? no_other_opens : desktop_is_slow);
   }
   const bool handed_on = keyboard_left_at && g_get_monotonic_time() - keyboard_left_at < soon;
   keyboard_left_at = 0;
