@@ -412,7 +412,7 @@ void activate_window(Window& w) {
   chosen = w.id;
   if (leaving && leaving->client == w.client) {
     leaving->heir = w.id;
-    end_leaving_after(gtk_window_is_active(GTK_WINDOW(w.top)) ? no_other_opens : desktop_is_slow);
+    end_leaving_after(desktop_is_slow);
   }
   const bool handed_on = keyboard_left_at && g_get_monotonic_time() - keyboard_left_at < soon;
   keyboard_left_at = 0;
