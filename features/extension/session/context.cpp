@@ -23,7 +23,7 @@ Context::~Context() {
   leave_modules(*this);
   for (size_t i = 0; i < values_.size(); ++i) values_[i].clear();
   proxies.clear();
-  delete_sessions(*this);
+  end_sessions(*this);
 }
 
 void Context::mark(ObThis*) {
