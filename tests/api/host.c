@@ -383,6 +383,7 @@ static void gives_services(void) {
   static char coin[] = "penny";
   const FNServices all = {coin, make_service, inform, colours, fetch, NULL};
   rt = FN_PluginStart(&(FNPluginOptions){.runtime = shop, .command_line = "services", .services = &all}, NULL);
+  SAME(text(ob_get_variable_value(rt, kept(ob_named_global_var_info(rt, "g_code")))), "8"); /* the open event's line */
   SAME(global_log(), "open Market 7 Heltrix, Inc. n_bell colours shop:page penny -1");
   CHECK(FN_PluginStop(rt));
 }

@@ -194,7 +194,10 @@ bool NativeCall::guarded(void (*foreign)(void*), void* argument) {
   const uint32_t level = s->engine.call_level;
   bool returned = false;
   try {
-    returned = run_guarded(s, foreign, argument);
+    const GuardedEnd end = run_guarded(s, foreign, argument);
+    returned = end == GuardedEnd::returned;
+    if (!returned && mistake.empty())
+      mistake = end == GuardedEnd::stack_overflow ? u"it has used up its stack" : u"it has caused a processor fault";
   } catch (const abi::__forced_unwind&) {
     throw;  // the thread is being cancelled
   } catch (const std::exception& e) {

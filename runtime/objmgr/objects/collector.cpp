@@ -23,7 +23,7 @@ namespace kx {
 
 class Marker {
  public:
-  explicit Marker(ObThis* s) : session_(s) { s->objects.marker = this; }
+  explicit Marker(ObThis* s) : session_(s), traced_(s->debug_trace.on(debug_marks)) { s->objects.marker = this; }
   // Objects that live elsewhere aren't swept, so their marks go here.
   ~Marker() {
     session_->objects.marker = nullptr;
@@ -31,7 +31,11 @@ class Marker {
   }
 
   void object(OB_OBJECT_BASE* o) {
-    if (!o || o->used) return;
+    if (!o) return;
+    if (traced_) [[unlikely]]
+      session_->debug_trace.write(debug_marks, u"%s used object is: %08X of class %s", o->used ? u"Already" : u"New",
+                                  trace_identity(o), o->getClassName());
+    if (o->used) return;
     o->used = true;
     objects_.push_back(o);
     if (o->isNonLocal()) foreign_.push_back(o);
@@ -68,6 +72,7 @@ class Marker {
 
  private:
   ObThis* const session_;
+  const bool traced_;
   std::vector<OB_OBJECT_BASE*> objects_, foreign_;
   std::vector<const ScriptArray*> arrays_;
 };

@@ -8,6 +8,7 @@
 #include "platform/message/endpoint.h"
 #include "platform/settings/settings.h"
 #include "runtime/classes/classes.h"
+#include "runtime/engine/calls/from_runtime.h"
 #include "runtime/engine/engine.h"
 #include "runtime/events/dialogs.h"
 #include "runtime/objmgr/sessions/errors.h"
@@ -45,7 +46,8 @@ class Asked {
     const ThreadBinding binding(s);
     const RtLevelGuard level(s);
     OBDATA value;
-    const bool ran = call_by_name(s, record_->obj(), false, name, arguments, value) == call_done;
+    const bool ran = functions().invokeDynamic(s, record_->obj(), false, name, arguments, value) == call_done;
+    free_arguments(s, arguments);
     const bool failed = s->engine.pending_exception != nullptr;
     if (failed) rt_take_exception(s);
     const bool good = ran && !failed && !value.is_null();
@@ -64,6 +66,13 @@ class Asked {
   }
 
  private:
+  // Scripts can't put another component into an olecustomcontrol, but others can, by the functions of an olecontrol.
+  OB_RUNTIME_CLASS& functions() const {
+    ObThis* const s = session();
+    if (record_->classId != ids::type::olecustomcontrol) return *record_->obj()->getClassInfo();
+    return *ob_get_runtime_class(s, s->typedef_group, ids::type::olecontrol);
+  }
+
   std::shared_ptr<CtlData> record_;
 };
 
@@ -256,7 +265,10 @@ int32_t FNX_RteSetCurrentBand(uint32_t window, int32_t band) {
 
 namespace {
 
-Asked component(uint32_t window) { return {window, ids::type::olecontrol}; }
+Asked component(uint32_t window) {
+  const Asked document(window, ids::type::olecontrol);
+  return document ? document : Asked(window, ids::type::olecustomcontrol);
+}
 
 int32_t ask_component(uint32_t window, std::u16string_view function, std::vector<OBDATA> arguments = {}) {
   return component(window).number(function, std::move(arguments), not_shown);
