@@ -21,12 +21,16 @@ Parts parts_now(const ObThis* s) {
 }
 
 int32_t write_growth(ObThis* s, Parts since, std::u16string_view format) {
+  DebugTrace& trace = s->debug_trace;
+  const bool was_on = trace.on(debug_faults);
+  trace.set_level(debug_faults, true);
   for (const auto& [name, now] : parts_now(s)) {
     const PoolStats& then = since[name];
     if (now.blocks <= then.blocks) continue;
     const auto more_bytes = int64_t(now.allocated) - int64_t(then.allocated);
-    s->debug_trace.write(debug_faults, format, name, int32_t(now.blocks - then.blocks), int32_t(more_bytes));
+    trace.write(debug_faults, format, name, int32_t(now.blocks - then.blocks), int32_t(more_bytes));
   }
+  trace.set_level(debug_faults, was_on);
   ot_set_return_val(s, node_long(0));
   return 1;
 }
