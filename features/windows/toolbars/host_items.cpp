@@ -113,6 +113,7 @@ class Bars {
   void put_into_frame(ui::Widget& field, const FNToolControl& wanted, int32_t height) const {
     field.begin(&set_->frame());
     field.set_visible(false);  // until it has its place
+    field.set_border(ui::Border::box);
     field.set_bounds({0, 0, wanted.width > 0 ? wanted.width : usual_width, height});
   }
   Ref<ui::Widget> make_edit(const FNToolControl& wanted) const {
