@@ -22,14 +22,14 @@ function boolean save ()
    return false
 end function
 
+// "No" leaves the rows alone: another sheet may refuse to close, and then this one stays, too.
 event closequery
-   if rows.accepttext() = 1 and rows.modifiedcount() + rows.deletedcount() = 0 then return 0
+   if rows.accepttext() <> 1 then return 1    // what is being typed isn't allowed
+   if rows.modifiedcount() + rows.deletedcount() = 0 then return 0
    integer answer = messagebox("Shop", "Save the articles?", question, yesnocancel)
    if answer = 3 then return 1
    if answer = 1 then
       if not save() then return 1
-   else
-      rows.reset()                            // else a refused text would keep the window open
    end if
 end event
 

@@ -79,10 +79,15 @@ bool FN_WindowCloseQuery(WindowRecord& w) {
   return !failed && !refusal.value_or(0) && w.may_close();
 }
 
+// One that refuses comes to the front, or nobody would see why the others stay.
 bool FN_OwnedWindowsAgreeToClose(WindowRecord& w) {
-  return std::ranges::all_of(Windows::of(w.runtime).owned_by(w), [&](const Ref<WindowRecord>& owned) {
-    return !w.widget->contains(*owned->widget) || owned->widget->send(WM_QUERYENDSESSION) || owned->widget->ended();
-  });
+  for (const Ref<WindowRecord>& owned : Windows::of(w.runtime).owned_by(w)) {
+    if (!w.widget->contains(*owned->widget)) continue;
+    if (owned->widget->send(WM_QUERYENDSESSION) || owned->widget->ended()) continue;
+    bring_to_top(*owned);
+    return false;
+  }
+  return true;
 }
 
 // Refuses while its script is still being asked, and so perhaps the user.

@@ -116,6 +116,7 @@ struct Capabilities {
   bool read_only = false;
   bool long_integers = false;         // what is declared as an integer of 32 bits can hold 64
   bool batches = false;               // one INSERT of many rows is much quicker than many
+  bool returning = false;             // INSERT can give what has become of its row
   bool fails_whole = true;            // else a table can be declared to keep the rows before the one that fails
   bool commit_at_disconnect = false;  // open work is kept when the connection ends, else rolled back
 };
@@ -169,6 +170,7 @@ struct Argument {
 
 struct TableName {
   std::u16string name, owner;
+  bool operator==(const TableName&) const = default;
 };
 
 // A type of the server, for creating tables.
@@ -211,6 +213,9 @@ class Connection {
   virtual const Outcome& begin() = 0;
   virtual const Outcome& commit() = 0;
   virtual const Outcome& rollback() = 0;
+  // Has `undo` called when the open transaction is rolled back, in whatever way. Not after a commit that was cut off,
+  // which the server may have done. It may not use the connection.
+  void when_rolled_back(std::function<void()> undo) { undo_.push_back(std::move(undo)); }
   bool in_transaction() const { return in_transaction_; }
   bool has_lost_transaction() const { return lost_; }
   // Whether something has, or may have, been committed since this was asked for the last time.
@@ -263,6 +268,9 @@ class Connection {
   virtual const Outcome& table_columns(const TableName& table, std::vector<Column>& columns) = 0;
   // The primary key, else a unique index; none when the table has neither.
   virtual const Outcome& key_columns(const TableName& table, std::vector<std::u16string>& names) = 0;
+  // Whether a row may differ from what was written, since the table has triggers or calculates columns. Its defaults
+  // are told by `table_columns`.
+  virtual bool rewrites_rows(const TableName&) { return false; }
 
   // Statements that make and drop tables. A column's type stands in `type_name`, with its length and scale beside it
   // when `types` says that it takes them. The key becomes what `capabilities` says.
@@ -275,6 +283,12 @@ class Connection {
   const Outcome& succeed(int64_t rows = 0);
   const Outcome& no_row();
   const Outcome& fail(int32_t code, std::u16string message);
+  // For drivers, when a transaction has ended.
+  void work_is_kept() { undo_.clear(); }
+  void work_is_undone() {
+    for (const std::function<void()>& undo : std::exchange(undo_, {})) undo();
+  }
+  bool is_work_watched() const { return !undo_.empty(); }
 
   Outcome outcome_;
   Capabilities capabilities_;
@@ -284,6 +298,9 @@ class Connection {
   bool committed_ = false;
   bool short_of_room_ = false;
   char16_t delimiter_ = u'"';  // of names
+
+ private:
+  std::vector<std::function<void()>> undo_;
 };
 using ConnectionPtr = std::unique_ptr<Connection>;
 

@@ -107,6 +107,7 @@ struct Surroundings {
       }
     }
     for (std::u16string* text : {&before, &between, &behind}) *text = usual(*text);
+    std::erase_if(between, is_digit);  // nobody could tell them from the number's own
   }
   bool operator==(const Surroundings&) const = default;
 
@@ -132,16 +133,18 @@ bool take_sign(View& text, bool& negative) {
 }
 
 std::optional<std::u16string> read_unsigned(View text, const Surroundings& around, int percents) {
-  std::u16string digits(text);
-  if (!around.between.empty()) std::erase_if(digits, [&](char16_t c) { return around.between.find(c) != View::npos; });
+  if (text.starts_with(u'-') || text.starts_with(u'+')) return {};
+  const auto is_between = [&](char16_t c) { return around.between.find(c) != View::npos; };
   int64_t exponent = 0;
-  if (const size_t e = digits.find_first_of(u"eE"); e != View::npos) {
-    const View number = View(digits).substr(e + 1);
+  if (const size_t e = text.find_first_of(u"eE"); e != View::npos && !is_between(text[e])) {
+    const View number = text.substr(e + 1);
     const bool has_sign = number.starts_with(u'+') || number.starts_with(u'-');
     if (number.size() <= has_sign || number.size() > 5 || !all_digits(number.substr(has_sign))) return {};
     exponent = parse_longlong(number);
-    digits.resize(e);
+    text = text.substr(0, e);
   }
+  std::u16string digits(text);
+  std::erase_if(digits, is_between);
   std::optional<std::u16string> read = read_digits(digits);
   exponent -= 2 * percents;
   if (read && exponent != 0) *read += u'e' + longlong_text(exponent);
@@ -180,30 +183,75 @@ std::optional<std::u16string> read_number(View text, const DisplayFormat& format
   return {};
 }
 
-// Moves the point: "0.125" becomes "12.5".
-std::u16string times_hundred(View number, int percents) {
-  const bool negative = number.starts_with(u'-');
-  number.remove_prefix(negative);
-  const size_t point = std::min(number.find(u'.'), number.size()), moved = point + 2 * size_t(percents);
-  std::u16string digits(number.substr(0, point));
-  if (point < number.size()) digits += number.substr(point + 1);
-  if (digits.size() < moved) digits.resize(moved, u'0');
-  std::u16string fraction = digits.substr(moved);
-  fraction.erase(fraction.find_last_not_of(u'0') + 1);
-  digits.resize(moved);
-  digits.erase(0, std::min(digits.find_first_not_of(u'0'), digits.size() - 1));
-  if (!fraction.empty()) digits += u'.' + fraction;
-  return negative ? u'-' + digits : digits;
-}
+// A number in the form that all programs read, as its digits without the zeros around them: 0.0125 is 125 with the
+// exponent -4.
+struct Digits {
+  bool negative = false;
+  std::u16string digits;
+  int64_t exponent = 0;
+  bool operator==(const Digits&) const = default;
 
+  static std::optional<Digits> of(View text) {
+    Digits number;
+    number.negative = text.starts_with(u'-');
+    text.remove_prefix(number.negative);
+    const size_t e = std::min(text.find_first_of(u"eE"), text.size());
+    if (e < text.size()) number.exponent = parse_longlong(text.substr(e + 1));
+    text = text.substr(0, e);
+    const size_t point = std::min(text.find(u'.'), text.size());
+    number.digits = text.substr(0, point);
+    if (point < text.size()) {
+      number.digits += text.substr(point + 1);
+      number.exponent -= int64_t(text.size() - point - 1);
+    }
+    if (number.digits.empty() || !all_digits(number.digits)) return {};
+    number.digits.erase(0, std::min(number.digits.find_first_not_of(u'0'), number.digits.size()));
+    const size_t significant = number.digits.find_last_not_of(u'0') + 1;
+    number.exponent += int64_t(number.digits.size() - significant);
+    number.digits.resize(significant);
+    return significant ? number : Digits{};
+  }
+
+  std::u16string plain(View point) const {
+    if (digits.empty()) return u"0";
+    if (exponent >= 0) return digits + std::u16string(size_t(exponent), u'0');
+    const auto places = size_t(-exponent);
+    std::u16string text = places < digits.size() ? digits : std::u16string(places + 1 - digits.size(), u'0') + digits;
+    return text.insert(text.size() - places, point);
+  }
+};
+
+// Mostly the digits alone, which nearly all formats read. Where one has signs or digits among its own characters, the
+// sign or those characters go with them; where it has the point there, an exponent stands for the point.
 std::u16string number_to_edit(View value, const DisplayFormat& format) {
-  const int percents = format.picture ? format.picture->sections[0].percents : 0;
-  const bool shifts = percents > 0 && value.find_first_of(u"eE") == View::npos;
-  std::u16string text = shifts ? times_hundred(value, percents) : std::u16string(value);
-  if (const size_t point = text.find(u'.'); point != text.npos)
-    text.replace(point, 1, display_settings().decimal_separator);
-  if (!shifts) return percents ? std::u16string(value) : text;
-  return text.append(size_t(percents), u'%');
+  constexpr int64_t most_zeros = 40;  // that somebody might look through
+  const std::optional<Digits> wanted = Digits::of(value);
+  if (!wanted) return std::u16string(value);
+  const Section section = format.picture ? format.picture->sections[0] : Section();
+  const std::u16string percent(size_t(section.percents), u'%');
+  Digits number = *wanted;
+  if (!number.digits.empty()) number.exponent += 2 * section.percents;
+
+  const std::u16string& point = display_settings().decimal_separator;
+  std::u16string plain = number.plain(point);
+  if (percent.empty() && value.find_first_of(u"eE") == View::npos) {  // 12.50 keeps its zero
+    plain = value.substr(number.negative);
+    if (const size_t at = plain.find(u'.'); at != plain.npos) plain.replace(at, 1, point);
+  }
+  const Surroundings own(section);
+  const char16_t letter = own.between.find(u'E') == View::npos ? u'E' : u'e';
+  const std::u16string scientific = number.digits + letter + longlong_text(number.exponent);
+  const bool is_short = std::abs(number.exponent) <= most_zeros;
+  const std::u16string usual_sign = number.negative ? u"-" : u"", any_sign = number.negative ? u"-" : u"+";
+  for (const std::u16string& digits : {is_short ? plain : scientific, scientific, plain}) {
+    for (const std::u16string& sign : {usual_sign, any_sign}) {
+      for (const std::u16string& text : {sign + digits + percent, sign + own.before + digits + own.behind}) {
+        const auto read = read_typed(text, format, Typed::number);
+        if (read && Digits::of(*read) == wanted) return text;
+      }
+    }
+  }
+  return std::u16string(value);
 }
 
 // ---- Dates and times

@@ -6,6 +6,7 @@
 #include <charconv>
 #include <mutex>
 
+#include "platform/mail/encoded_words.h"
 #include "platform/mail/mail.h"
 
 namespace kx::mail {
@@ -82,6 +83,18 @@ void set_body(GMimeMessage* message, const Letter& letter) {
 
 // ---- Reading
 
+// GMime reads a header anew when it gets another text.
+void mend_headers(GMimeObject* object) {
+  GMimeHeaderList* const headers = g_mime_object_get_header_list(object);
+  for (int i = 0; i < g_mime_header_list_get_count(headers); ++i) {
+    GMimeHeader* const header = g_mime_header_list_get_header_at(headers, i);
+    std::string written = text_of(g_mime_header_get_raw_value(header));
+    written.resize(written.find_last_not_of("\r\n") + 1);
+    const std::string mended = with_joined_words(written);
+    if (mended != written) g_mime_header_set_raw_value(header, mended.c_str());
+  }
+}
+
 void add_people(InternetAddressList* list, Recipient::Kind kind, std::vector<Recipient>& people) {
   for (int i = 0; list && i < internet_address_list_length(list); ++i) {
     InternetAddress* one = internet_address_list_get_address(list, i);
@@ -135,6 +148,7 @@ struct Reading {
 // The first plain text is the letter's. Its other forms are left out, and everything else is a file.
 void add_part(GMimeObject* parent, GMimeObject* part, void* target) {
   auto& [letter, around_text] = *static_cast<Reading*>(target);
+  mend_headers(part);
   const auto memory = held(g_mime_stream_mem_new());
   if (GMIME_IS_MESSAGE_PART(part)) {
     if (GMimeMessage* inner = g_mime_message_part_get_message(GMIME_MESSAGE_PART(part)))
@@ -231,6 +245,7 @@ Letter read_letter(std::string_view bytes) {
     letter.text = bytes;
     return letter;
   }
+  mend_headers(GMIME_OBJECT(message.get()));
   std::vector<Recipient> senders;
   add_people(g_mime_message_get_from(message.get()), Recipient::originator, senders);
   if (!senders.empty()) letter.from = senders[0];

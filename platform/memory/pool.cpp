@@ -86,11 +86,11 @@ struct SpareRun {
     std::optional<MemoryEmergency> modest;
     if (taken + size <= little) modest.emplace();
     try {
-      return allocate_for_scripts(size);
+      return allocate_for_scripts(size, taken);
     } catch (const std::bad_alloc&) {
       if (!memory) throw;
       std::free(std::exchange(memory, nullptr));
-      return allocate_for_scripts(size);
+      return allocate_for_scripts(size, taken);
     }
   }
   bool keep(void* run, size_t size) {
@@ -103,6 +103,8 @@ struct SpareRun {
 thread_local SpareRun spare;
 
 }  // namespace
+
+void free_spare_block() { std::free(std::exchange(spare.memory, nullptr)); }
 
 SubPool::SubPool(uint32_t id, std::string name, bool locked) : locked_(locked), id_(id), name_(std::move(name)) {}
 
@@ -226,7 +228,7 @@ void* SubPool::resize_large(PoolRun* run, size_t bytes) {
   unlink(full_, run);
   PoolRun* moved;
   try {
-    moved = static_cast<PoolRun*>(resize_for_scripts(run, total));
+    moved = static_cast<PoolRun*>(resize_for_scripts(run, total, total_));
   } catch (const std::bad_alloc&) {
     link(full_, run);
     throw;

@@ -1,12 +1,10 @@
 // Reads a document from its beginning to its end, without a tree.
-#include <libxml/parser.h>
-
 #include <exception>
 #include <memory>
 #include <mutex>
 
 #include "platform/text/text.h"
-#include "platform/xml/xml.h"
+#include "platform/xml/libxml.h"
 
 namespace kx {
 namespace {
@@ -35,8 +33,12 @@ const char* chars(const xmlChar* text) { return reinterpret_cast<const char*>(te
 xmlSAXHandler handlers() {
   xmlSAXHandler sax{};
   sax.initialized = XML_SAX2_MAGIC;
-  sax.startElementNs = [](void* context, const xmlChar* name, auto...) {
+  sax.startElementNs = [](void* context, const xmlChar* name, auto, auto, auto, auto, int count, auto,
+                          const xmlChar** attributes) {
+    constexpr int parts = 5;  // of an attribute: its name, prefix, namespace, and where its value begins and ends
     Reading::tell(context, [&](XmlContent& content) { return content.begins(chars(name)); });
+    for (const xmlChar** one = attributes; count > 0; --count, one += parts)
+      if (!one[1]) Reading::tell(context, [&](XmlContent& content) { return content.attribute(chars(one[0])); });
   };
   sax.endElementNs = [](void* context, auto...) {
     Reading::tell(context, [](XmlContent& content) { return content.ends(); });
@@ -58,6 +60,7 @@ xmlSAXHandler handlers() {
 
 extern "C" [[gnu::visibility("default")]] bool kx_read_xml(std::string_view document, bool decoded, XmlContent& content,
                                                            XmlProblem& problem) {
+  if (!open_libxml(problem)) return false;
   static std::once_flag started;
   std::call_once(started, xmlInitParser);
   xmlSAXHandler sax = handlers();

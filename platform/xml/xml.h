@@ -26,6 +26,7 @@ using CheckXml = bool (*)(std::string_view document, const std::string& path, co
 class XmlContent {
  public:
   virtual bool begins(std::string_view name) = 0;
+  virtual bool attribute(std::string_view name) = 0;  // of the element that has just begun; not those with a prefix
   virtual bool text(std::string_view piece) = 0;
   virtual bool ends() = 0;
 

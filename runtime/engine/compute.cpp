@@ -240,14 +240,10 @@ double rest_of(double x, double y) {
 }
 
 OBDATA modulo(ObThis* s, const Operands& o) {
-  OBDATA result = node_double(o[0]->d);
-  if (o[0]->is_null() || o[1]->is_null()) {  // the number stays, as a null 0 can't be a divisor
-    result.flags |= flag_null;
-    return result;
-  }
+  if (o[0]->is_null() || o[1]->is_null()) return node_null(type_double);
   if (o[1]->d == 0) {
     rt_error(s, err_divide_by_zero);
-    return result;
+    return node_double(o[0]->d);
   }
   return node_double(rest_of(o[0]->d, o[1]->d));
 }

@@ -137,13 +137,14 @@ bool check_overflow(ObThis* s, const Ins* ip, double result) {
   return rt_error(s, err_overflow);
 }
 
+// Null divides as null: the zero may only be what the divisor held before.
 bool divide_by_zero(ObThis* s, const Ins* ip, Slot* base) {
   const OBDATA x = slot_at(base, ip->b).node, y = slot_at(base, ip->c).node;
   const bool null = x.is_null() || y.is_null();
   OBDATA result = y.type == type_real ? node_real(y.real()) : node_double(0);
   if (null) result.flags |= flag_null;
   slot_at(base, ip->a).node = result;
-  return (null && y.type == type_real) || rt_error(s, err_divide_by_zero);
+  return null || rt_error(s, err_divide_by_zero);
 }
 
 // ---- Places

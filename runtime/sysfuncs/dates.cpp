@@ -81,10 +81,11 @@ int32_t fnSecondsAfter(ObThis* s, uint32_t) {
   const DateTime from = arguments.date(), to = arguments.date();
   return arguments.answer(node_long(time_diff_seconds(to, from)));
 }
+// Scripts give it an integer, formulas any number of days.
 int32_t fnRelativeDate(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const DateTime date = arguments.date();
-  return arguments.answer_date(date_add_days(date, arguments.integer()), type_date);
+  return arguments.answer_date(date_add_days(date, arguments.whole()), type_date);
 }
 int32_t fnRelativeTime(ObThis* s, uint32_t) {
   Arguments arguments(s);

@@ -369,5 +369,25 @@ TEST_P(Values, ComputedFractionsStay) {
   EXPECT_DOUBLE_EQ(exact ? dec_to_double(*exact) : std::get<double>(value), 4.5);
 }
 
+// A whole number loses its fraction, but no cent to the way in which a database calculates.
+TEST_P(Values, CentsStayWhenAmountsBecomeWhole) {
+  run(u"create table item (price decimal(12, 2), cents integer)");
+  const std::pair<const char16_t*, int64_t> cases[] = {
+      {u"price * 100", 29},        {u"price * -100", -29},  {u"(price + 10000.10) * 100 - price * 100", 1000010},
+      {u"price * 99.1379", 28},    {u"price * 100 / 4", 7}, {u"(price - 1) * 100", -71},
+      {u"price * 100 - 0.001", 28}};
+  run(u"insert into item (price) values (?)", {decimal("0.29")});
+  for (const auto& [text, whole] : cases) {
+    const auto found = query(u"select " + std::u16string(text) + u" from item");
+    found->bind(std::vector{Type::int32});
+    ASSERT_TRUE(found->fetch().ok()) << testing::PrintToString(connection_->outcome());
+    EXPECT_EQ(std::get<int64_t>(found->row()[0]), whole) << narrow(text);
+  }
+  run(u"update item set cents = price * 100");
+  const auto stored = query(u"select cents from item");
+  ASSERT_TRUE(stored->fetch().ok()) << testing::PrintToString(connection_->outcome());
+  EXPECT_EQ(std::get<int64_t>(stored->row()[0]), 29);
+}
+
 }  // namespace
 }  // namespace kx::db

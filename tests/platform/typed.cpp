@@ -3,6 +3,7 @@
 
 #include "platform/format/typed.h"
 
+#include <bit>
 #include <cmath>
 #include <cstdlib>
 #include <fstream>
@@ -169,6 +170,29 @@ TEST_F(TypedValues, OfTextsAreWithoutTheirFormat) {
     EXPECT_EQ(read_typed_text(shown, phone), text);
   }
   EXPECT_EQ(read_typed_text(u"555/123", phone), u"555/123");
+}
+
+// Whoever types a digit and deletes it again has changed nothing, however little of the number the format shows.
+TEST_F(TypedValues, OfAnyNumberCanBeEdited) {
+  constexpr const char16_t* formats[] = {
+      u"",         u"0",          u"0%",          u"0.00000%", u"0.0#%;(0.0#%);none", u"#,##0.00;(#,##0.00)",
+      u"0.00E+00", u"[currency]", u"0\" EUR\";0", u"\"19\"00", u"0\"000\"",           u"000-00-0000",
+      u"0\\,000"};
+  std::mt19937_64 random(48);
+  for (const char* country : {"C", "en_IN", "de_DE", "de_CH", "fr_FR", "ar_EG"}) {
+    go_to(country);
+    for (int i = 0; i < 3000; ++i) {
+      const std::u16string_view look = formats[random() % std::size(formats)];
+      const DisplayFormat format = format_of(look, Typed::number);
+      double number = std::bit_cast<double>(random());
+      if (i % 2) number = double(int64_t(random() % 2001) - 1000) / std::pow(10, random() % 12);
+      if (!std::isfinite(number)) continue;
+      const std::u16string edited = text_to_edit(double_text(number), format, Typed::number);
+      const auto read = read_typed(edited, format, Typed::number);
+      ASSERT_TRUE(read && parse_double(*read) == number)
+          << country << " " << to_utf8(look) << " " << to_utf8(double_text(number)) << ": " << to_utf8(edited);
+    }
+  }
 }
 
 // Random values in random formats: what is shown, and what stands in an edit, is typed again. KX_VALUES asks for more.

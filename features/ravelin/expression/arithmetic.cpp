@@ -69,6 +69,19 @@ bool decimal_math(Op op, Decimal& result, const Decimal& a, const Decimal& b) {
   }
 }
 
+// Of a decimal or floating number, with as many digits as a longlong has room for.
+Value whole_part(Op op, const Value& number) {
+  const auto* const decimal = std::get_if<Decimal>(&number);
+  if (!decimal) {
+    const double x = to_double(number);
+    return convert_number(op == Op::round_down ? std::floor(x) : std::trunc(x), type_longlong);
+  }
+  Decimal cut;
+  if (!dec_truncate(cut, *decimal, 0)) return {};
+  if (op == Op::round_down && dec_compare(cut, *decimal) > 0) dec_sub(cut, cut, dec_from_longlong(1));
+  return convert_number(cut, type_longlong);
+}
+
 }  // namespace
 
 Value convert_number(const Value& number, uint16_t type) {
@@ -91,6 +104,7 @@ Value calculate(Op op, uint16_t type, const Value& a, const Value& b) {
 }
 
 Value calculate(Op op, uint16_t type, const Value& a) {
+  if (op == Op::round_down || op == Op::cut_off) return whole_part(op, a);
   if (const auto* number = std::get_if<int64_t>(&a))
     return whole(op == Op::negate || *number < 0 ? -__int128(*number) : *number, type);
   if (const auto* number = std::get_if<Decimal>(&a)) return op == Op::negate ? dec_neg(*number) : dec_abs(*number);

@@ -49,6 +49,8 @@ enum class Op : uint8_t {
   log,
   round,
   truncate,
+  round_down,  // to a whole number
+  cut_off,     // towards zero
   built_in,
   global,
   sum,

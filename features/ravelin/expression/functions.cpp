@@ -13,16 +13,18 @@
 namespace kx::ravelin {
 namespace {
 
-// Parameters by letters: number, string, date, time, any value but a blob, and N for a number or a string.
+// Parameters by letters: number, string, date, time, any value but a blob, and N for a number or a string. Of a number,
+// the native takes the whole part with 16 bits (i) or 32 (l).
 struct BuiltIn {
   Text name, parameters;
   uint16_t result;
   Text native;
+  bool reads_date = false;  // in a text
 };
 constexpr BuiltIn built_ins[] = {{u"ceiling", u"n", type_double, u"fnCeiling"},
-                                 {u"date", u"a", type_date, u"fnDate"},
-                                 {u"date", u"nnn", type_date, u"fnDate"},
-                                 {u"datetime", u"a", type_datetime, u"fnDateTime"},
+                                 {u"date", u"a", type_date, u"fnDate", true},
+                                 {u"date", u"iii", type_date, u"fnDate"},
+                                 {u"datetime", u"a", type_datetime, u"fnDateTime", true},
                                  {u"datetime", u"dt", type_datetime, u"fnDateTime"},
                                  {u"day", u"d", type_long, u"fnDay"},
                                  {u"daynumber", u"d", type_long, u"fnDayNumber"},
@@ -30,36 +32,34 @@ constexpr BuiltIn built_ins[] = {{u"ceiling", u"n", type_double, u"fnCeiling"},
                                  {u"dec", u"N", type_decimal, u"fnDec"},
                                  {u"double", u"N", type_double, u"fnDouble"},
                                  {u"exp", u"n", type_double, u"fnExp"},
-                                 {u"fill", u"sn", type_string, u"fnFill"},
+                                 {u"fill", u"sl", type_string, u"fnFill"},
                                  {u"hour", u"t", type_long, u"fnHour"},
-                                 {u"int", u"n", type_long, u"fnInt"},
-                                 {u"isdate", u"s", type_boolean, u"fnIsDate"},
+                                 {u"isdate", u"s", type_boolean, u"fnIsDate", true},
                                  {u"isnumber", u"s", type_boolean, u"fnIsNumber"},
-                                 {u"left", u"sn", type_string, u"fnLeft"},
+                                 {u"left", u"sl", type_string, u"fnLeft"},
                                  {u"len", u"s", type_long, u"fnLen"},
                                  {u"len", u"b", type_long, u"fnLen"},
-                                 {u"long", u"N", type_long, u"fnLong"},
-                                 {u"long", u"nn", type_long, u"fnLong2"},
+                                 {u"long", u"ii", type_long, u"fnLong2"},
                                  {u"lower", u"s", type_string, u"fnLower"},
                                  {u"match", u"ss", type_boolean, u"fnMatch"},
-                                 {u"mid", u"sn", type_string, u"fnMid"},
-                                 {u"mid", u"snn", type_string, u"fnMid"},
+                                 {u"mid", u"sl", type_string, u"fnMid"},
+                                 {u"mid", u"sll", type_string, u"fnMid"},
                                  {u"minute", u"t", type_long, u"fnMinute"},
                                  {u"month", u"d", type_long, u"fnMonth"},
                                  {u"now", u"", type_time, u"fnNow"},
                                  {u"pos", u"ss", type_long, u"fnPos"},
-                                 {u"pos", u"ssn", type_long, u"fnPos"},
-                                 {u"relativedate", u"dn", type_date, u"fnRelativeDate"},
-                                 {u"rgb", u"nnn", type_long, u"fnRgb"},
-                                 {u"right", u"sn", type_string, u"fnRight"},
+                                 {u"pos", u"ssl", type_long, u"fnPos"},
+                                 {u"relativedate", u"dl", type_date, u"fnRelativeDate"},
+                                 {u"rgb", u"iii", type_long, u"fnRgb"},
+                                 {u"right", u"sl", type_string, u"fnRight"},
                                  {u"second", u"t", type_long, u"fnSecond"},
                                  {u"secondsafter", u"tt", type_long, u"fnSecondsAfter"},
                                  {u"sign", u"n", type_long, u"fnSign"},
                                  {u"string", u"a", type_string, u"fnString"},
                                  {u"string", u"as", type_string, u"fnString"},
                                  {u"time", u"a", type_time, u"fnTime"},
-                                 {u"time", u"nnn", type_time, u"fnTime"},
-                                 {u"time", u"nnnn", type_time, u"fnTime"},
+                                 {u"time", u"iii", type_time, u"fnTime"},
+                                 {u"time", u"iiil", type_time, u"fnTime"},
                                  {u"today", u"", type_date, u"fnToday"},
                                  {u"trim", u"s", type_string, u"fnTrim"},
                                  {u"upper", u"s", type_string, u"fnUpper"},
@@ -69,7 +69,9 @@ constexpr BuiltIn built_ins[] = {{u"ceiling", u"n", type_double, u"fnCeiling"},
 bool takes(Text parameters, std::span<const Expression> arguments) {
   return std::ranges::equal(parameters, arguments, [](char16_t letter, const Expression& argument) {
     switch (letter) {
-      case u'n': return is_numeric(argument.type);
+      case u'n':
+      case u'i':
+      case u'l': return is_numeric(argument.type);
       case u'N': return is_numeric(argument.type) || argument.type == type_string;
       case u's': return argument.type == type_string;
       case u'd': return argument.type == type_date;
@@ -78,6 +80,21 @@ bool takes(Text parameters, std::span<const Expression> arguments) {
       default: return argument.type != type_blob;
     }
   });
+}
+
+// Whether the native gets the number as it is: what has no room would lose its high bits, and 40,000 be -25,536.
+bool has_room(const BuiltIn& function, size_t parameter, const Value& argument) {
+  const auto is_within = [&](int32_t lowest, int32_t highest) {
+    const double whole = std::trunc(to_double(argument));
+    return whole >= lowest && whole <= highest;
+  };
+  if (is_null(argument)) return true;
+  switch (function.parameters[parameter]) {
+    case u'i': return is_within(INT16_MIN, INT16_MAX);
+    case u'l': return is_within(INT32_MIN, INT32_MAX);
+    case u'N': return std::holds_alternative<Text>(argument) || !is_null(convert_number(argument, function.result));
+    default: return true;
+  }
 }
 
 [[noreturn]] void wrong_arguments(Text name, size_t at) { mistake(at, u"%s() doesn't take these arguments", name); }
@@ -98,6 +115,12 @@ std::optional<Expression> make_own(Text name, std::vector<Expression>& arguments
   if (same_name(name, u"log")) return made(u"n", Op::log, type_double);
   if (same_name(name, u"round")) return made(u"nn", Op::round, type_decimal);
   if (same_name(name, u"truncate")) return made(u"nn", Op::truncate, type_decimal);
+  const bool rounds_down = same_name(name, u"int");
+  if (rounds_down || (same_name(name, u"long") && arguments.size() == 1)) {
+    if (!takes(u"n", arguments)) wrong_arguments(name, at);
+    if (is_whole(arguments[0].type)) return std::move(arguments[0]);
+    return make_node(rounds_down ? Op::round_down : Op::cut_off, type_longlong, std::move(arguments), at);
+  }
   if (same_name(name, u"coalesce")) {
     if (arguments.empty()) wrong_arguments(name, at);
     const uint16_t type = unify(arguments, at);
@@ -209,6 +232,8 @@ Expression call_once(ObThis* s, const Expression& call) {
 }  // namespace
 
 Expression make_call(const Scope& scope, Text name, std::vector<Expression> arguments, size_t at) {
+  if (same_name(name, u"long") && takes(u"s", arguments))
+    arguments = list_of(make_call(scope, u"dec", std::move(arguments), at));
   if (auto own = make_own(name, arguments, at)) return std::move(*own);
   bool known = false;
   for (const BuiltIn& function : built_ins) {
@@ -217,9 +242,7 @@ Expression make_call(const Scope& scope, Text name, std::vector<Expression> argu
     if (!takes(function.parameters, arguments)) continue;
     Expression call = make_node(Op::built_in, function.result, std::move(arguments), at);
     call.native = find_native(builtin_library, function.native);
-    const bool reads_date = !call.operands.empty() && call.operands[0].type == type_string &&
-                            (function.name == u"date" || function.name == u"datetime" || function.name == u"isdate");
-    call.index = reads_date;
+    call.index = int(&function - built_ins);
     return is_settled(function, call.operands) ? call_once(scope.session, call) : call;
   }
   if (known) wrong_arguments(name, at);
@@ -228,16 +251,19 @@ Expression make_call(const Scope& scope, Text name, std::vector<Expression> argu
 
 Value call_function(ObThis* s, const Expression& call, std::span<const Value> arguments, std::u16string& text) {
   if (s->engine.pending_exception || s->engine.halt_flag()) return {};
+  const BuiltIn* const built_in = call.op == Op::built_in ? &built_ins[call.index] : nullptr;
+  for (size_t i = 0; built_in && i < arguments.size(); ++i)
+    if (!has_room(*built_in, i, arguments[i])) return {};
+
   OBDATA few[4];
   std::vector<OBDATA> many(arguments.size() > std::size(few) ? arguments.size() : 0);
   const std::span<OBDATA> nodes = many.empty() ? std::span(few, arguments.size()) : std::span(many);
-  for (size_t i = 0; i < nodes.size(); ++i) nodes[i] = node_of(s, arguments[i], call.operands[i].type);
-  std::u16string date;
-  if (call.op == Op::built_in && call.index && !is_null(arguments[0])) {
-    date = alike_for_everybody(std::get<Text>(arguments[0]));
-    nodes[0] = node_of(s, Text(date), type_string);
+  for (size_t i = 0; i < nodes.size(); ++i) {
+    const auto* const date = built_in && built_in->reads_date ? std::get_if<Text>(&arguments[i]) : nullptr;
+    nodes[i] = date ? node_of(s, Text(alike_for_everybody(*date)), type_string)
+                    : node_of(s, arguments[i], call.operands[i].type);
   }
-  return call.op == Op::built_in ? call_native(s, call, nodes, text) : call_global(s, call, nodes, text);
+  return built_in ? call_native(s, call, nodes, text) : call_global(s, call, nodes, text);
 }
 
 }  // namespace kx::ravelin

@@ -35,7 +35,7 @@ bool are_constant(std::span<const Expression> all) {
 
 Expression make_node(Op op, uint16_t type, std::vector<Expression> operands, size_t at) {
   Expression node{op, type, std::move(operands)};
-  const bool calculates = (op >= Op::negate && op <= Op::join) || (op >= Op::abs && op <= Op::truncate);
+  const bool calculates = (op >= Op::negate && op <= Op::join) || (op >= Op::abs && op <= Op::cut_off);
   if (std::u16string text; calculates && are_constant(node.operands))
     return make_constant(calculate_constant(node, text), type);
   for (const Expression& operand : node.operands) {

@@ -142,18 +142,18 @@ class XmlRows final : public XmlContent {
   }
   void read(std::string_view document, bool decoded) {
     const auto parse = reinterpret_cast<ReadXml>(lasting_function(u"kxxml.dll", "kx_read_xml"));
-    if (!parse) file_problem(u"the library for XML, libkxxml.so, is missing");
+    if (!parse) file_problem(u"the library for XML is missing: %s", missing_library(u"libkxxml.so"));
     XmlProblem problem;
     if (!parse(document, decoded, *this, problem))
       file_problem(u"line %d, column %d: %s", problem.line, problem.column, problem.text);
     if (has_others_ && !has_known_) file_problem(u"no element has the name of a column");
+    if (has_attributes_ && !has_text_) file_problem(u"the values are attributes; only texts of elements are read");
   }
 
  private:
   bool begins(std::string_view name) override {
     if (++depth_ != 3) return true;
-    const auto known =
-        std::ranges::find_if(names_, [wanted = to_utf16(name)](Text one) { return same_name(one, wanted); });
+    const auto known = column(name);
     (known == names_.end() ? has_others_ : has_known_) = true;
     if (known == names_.end()) {
       field_ = nullptr;
@@ -164,8 +164,19 @@ class XmlRows final : public XmlContent {
     field_ = &field.emplace();
     return true;
   }
+  bool attribute(std::string_view name) override {
+    if (depth_ == 2 && column(name) != names_.end())
+      file_problem(u"row %lld has %s as an attribute; only texts of elements are read", row_, to_utf16(name));
+    has_attributes_ |= depth_ >= 2;
+    return true;
+  }
   bool text(std::string_view piece) override {
-    if (depth_ >= 3 && field_) *field_ += to_utf16(piece);
+    if (depth_ >= 3 && field_) {
+      *field_ += to_utf16(piece);
+      has_text_ = true;
+    } else if (depth_ == 2 && piece.find_first_not_of(" \t\r\n") != piece.npos) {
+      has_others_ = true;
+    }
     return true;
   }
   bool ends() override {
@@ -176,13 +187,18 @@ class XmlRows final : public XmlContent {
     return more;
   }
 
+  std::vector<std::u16string>::const_iterator column(std::string_view name) const {
+    return std::ranges::find_if(names_, [wanted = to_utf16(name)](Text one) { return same_name(one, wanted); });
+  }
+
   const RecordSink& sink_;
   std::vector<std::u16string> names_;
   std::vector<std::optional<std::u16string>> fields_;
   std::u16string* field_ = nullptr;
   int depth_ = 0;
   int64_t row_ = 1;
-  bool has_known_ = false, has_others_ = false;  // elements for a column, and for none
+  bool has_known_ = false, has_others_ = false;  // elements for a column; what is for none
+  bool has_text_ = false, has_attributes_ = false;
 };
 
 DelimitedReader delimited_reader(FileType type, const RecordSink& sink) {

@@ -12,6 +12,24 @@ Exchange::Exchange() {
   sender |= 1;  // 0 stands for no sender
 }
 
+int32_t Exchange::id_of(const Name& name) const {
+  const auto found = known.find(name);
+  if (found != known.end()) return found->second;
+  return name.first == sender ? name.second : 0;
+}
+
+void Exchange::learn(const Name& name, int32_t id) {
+  if (name == Name{sender, id}) return;
+  const auto [place, is_new] = known.try_emplace(name, id);
+  if (!is_new && place->second == id) return;
+  if (!is_new) {
+    const auto [begin, end] = names.equal_range(place->second);
+    names.erase(std::ranges::find(begin, end, name, [](const auto& one) { return one.second; }));
+    place->second = id;
+  }
+  names.emplace(id, name);
+}
+
 Rows::Rows(std::span<const uint16_t> types) : columns_(types.begin(), types.end()) {}
 
 std::vector<uint16_t> Rows::types() const {
@@ -136,7 +154,9 @@ void Rows::put(Buffer buffer, int32_t before, std::span<const RowSlot> slots) {
   if (!has(buffer, before)) before = count(buffer) + 1;
   for (const RowSlot slot : slots) {
     give_id(slot);
-    if (buffer == Buffer::deleted) exchange.restored.erase(id(slot));
+    if (buffer != Buffer::deleted) continue;
+    exchange.restored.erase(id(slot));
+    touch(slot);
   }
   buffers_[size_t(buffer)].insert(size_t(before - 1), slots);
   if (buffer == Buffer::primary) add_to_indexes(before, slots);
@@ -153,9 +173,9 @@ std::vector<RowSlot> Rows::take(Buffer buffer, int32_t first, int32_t last) {
   if (buffer == Buffer::primary) take_from_indexes(first, slots);
   if (buffer == Buffer::deleted) {
     for (const RowSlot slot : slots) {
-      const bool by_sender = exchange.authors.erase({id(slot), Exchange::deletion});
-      if (!(exchange.last_sent || by_sender) || is_new(status(slot))) continue;
-      exchange.restored.insert(id(slot));
+      exchange.authors.erase({id(slot), Exchange::deletion});
+      if (!exchange.is_shared(id(slot))) continue;
+      if (!is_new(status(slot))) exchange.restored.insert(id(slot));
       touch(slot);
     }
   }
@@ -166,7 +186,13 @@ std::vector<RowSlot> Rows::take(Buffer buffer, int32_t first, int32_t last) {
 
 void Rows::drop(std::span<const RowSlot> slots) {
   for (const RowSlot slot : slots) {
-    if (id(slot) && id(slot) <= exchange.last_sent && is_new(status(slot))) exchange.withdrawn[id(slot)] = ++edits_;
+    const bool was_stored = exchange.stored.erase(id(slot));
+    const bool is_new_elsewhere = exchange.is_shared(id(slot)) && (was_stored || is_new(status(slot)));
+    if (is_new_elsewhere) {
+      std::vector<Kept> values;
+      for (const Column& column : columns_) values.emplace_back(column.get(slot));
+      exchange.withdrawn[id(slot)] = {++edits_, std::move(values)};
+    }
     for (Column& column : columns_) column.set(slot, {});
     forget_originals(slot);
     slots_of_ids_.erase(id(slot));
@@ -240,7 +266,15 @@ void Rows::forget_originals(RowSlot slot) {
   records_[slot].has_originals = false;
 }
 
+// Others who have the row as a new one would store it again.
+void Rows::note_storing(RowSlot slot) {
+  if (!exchange.is_shared(id(slot))) return;
+  exchange.stored.insert(id(slot));
+  touch(slot);
+}
+
 void Rows::set_status(RowSlot slot, Status status) {
+  if (is_new(this->status(slot)) && !is_new(status)) note_storing(slot);
   records_[slot].status = status;
   if (is_changed(status)) touch(slot);
   else forget_originals(slot);
@@ -263,15 +297,18 @@ void Rows::mark_unchanged(RowSlot slot, int column) {
 }
 
 void Rows::reset_statuses() {
-  if (count(Buffer::deleted)) drop(take(Buffer::deleted, 1, count(Buffer::deleted)));
-  for (Record& record : records_) {
+  const std::vector<RowSlot> deleted = list(Buffer::deleted).all();
+  buffers_[size_t(Buffer::deleted)] = {};
+  if (!deleted.empty()) drop(deleted);
+  for (RowSlot slot = 0; slot < slots(); ++slot) {
+    Record& record = records_[slot];
+    if (record.status == Status::new_changed) note_storing(slot);
     if (is_changed(record.status)) record.status = Status::unchanged;
     record.has_originals = false;
   }
   originals_.clear();
   for (Column& column : columns_) column.remove_marks();
-  exchange.withdrawn.clear();
-  exchange.restored.clear();
+  exchange.settled = edits_;
   tell({Change::rows});
 }
 

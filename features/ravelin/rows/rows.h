@@ -46,15 +46,28 @@ class RowsUser {
 
 // What stores that exchange changes remember of each other. Senders are known by random numbers.
 struct Exchange {
+  using Name = std::pair<uint64_t, int32_t>;  // what a store calls a row: the store, and the row's id there
+  struct Withdrawn {
+    uint64_t edit;
+    std::vector<Kept> values;
+  };
+
   Exchange();
-  static constexpr int whole_row = -1, deletion = -2;     // as columns
-  uint64_t sender;                                        // these rows, as long as their ids hold
-  std::map<uint64_t, uint64_t> arrived;                   // by sender: its last edit that was applied here
-  std::map<std::pair<uint64_t, int32_t>, int32_t> known;  // a sender's row, by id: ours
-  std::map<std::pair<int32_t, int>, uint64_t> authors;    // who last set an item of the row with this id; 0: we did
-  int32_t last_sent = 0;                                  // the highest row id when changes were given away
-  std::map<int32_t, uint64_t> withdrawn;                  // new rows up to there that were dropped, with that edit
-  std::set<int32_t> restored;                             // rows that are no longer deleted, as they may be elsewhere
+  static constexpr int whole_row = -1, deletion = -2;   // as columns
+  uint64_t sender;                                      // these rows, as long as their ids hold
+  std::map<uint64_t, uint64_t> arrived;                 // by sender: its last edit that was applied here
+  std::map<Name, int32_t> known;                        // a row by other names: ours, which may have had another id
+  std::multimap<int32_t, Name> names;                   // the same by our rows
+  std::map<std::pair<int32_t, int>, uint64_t> authors;  // who last set an item of the row with this id; 0: we did
+  int32_t last_sent = 0;                                // the highest row id when changes were given away
+  std::map<int32_t, Withdrawn> withdrawn;               // new rows that others have, too, and that were dropped here
+  std::set<int32_t> restored;                           // rows that are no longer deleted, as they may be elsewhere
+  std::set<int32_t> stored;                             // rows that are no longer new, as they may be elsewhere
+  uint64_t settled = 0;                                 // the last edit before an update
+
+  bool is_shared(int32_t id) const { return id > 0 && (id <= last_sent || names.contains(id)); }
+  int32_t id_of(const Name&) const;  // our row, which may be gone; 0: we have never had it
+  void learn(const Name&, int32_t id);
 };
 
 class Rows {
@@ -139,6 +152,7 @@ class Rows {
     Hold& operator=(const Hold&) = delete;
     Rows* operator->() const { return rows_.get(); }
     Rows& operator*() const { return *rows_; }
+    std::weak_ptr<Rows> watch() const { return rows_; }
 
    private:
     const std::shared_ptr<Rows> rows_;
@@ -180,6 +194,7 @@ class Rows {
     return journal || !exchange.authors.empty() || std::ranges::any_of(searched_, finds_by_it);
   }
   void forget_originals(RowSlot);
+  void note_storing(RowSlot);
   void give_id(RowSlot);
 
   std::vector<Column> columns_;

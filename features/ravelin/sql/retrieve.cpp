@@ -138,11 +138,16 @@ int32_t Store::retrieve(std::vector<Argument> arguments) {
   if (!check_arguments(*this, arguments)) return -1;
   retrieve_lookups();
   if (stopped() || !link) return -1;
+  bool complete = false;
   {
     Retrieval retrieval(*this);
     if (!retrieval.open(arguments)) return -1;
     arguments_ = std::move(arguments);
-    if (!retrieval.read()) return -1;
+    complete = retrieval.read();
+  }
+  if (!complete) {  // and so no row is left
+    announce_row();
+    return -1;
   }
   arrange(true, true);
   drop_text();

@@ -77,6 +77,8 @@ void BlobReader::expect(bool holds) {
   if (!holds) throw DamagedBlob();
 }
 
+bool BlobReader::is_kind(db::Bytes bytes, BlobKind kind) { return bytes.size() > 3 && bytes[3] == uint8_t(kind); }
+
 BlobReader::BlobReader(db::Bytes bytes, BlobKind kind) : rest_(bytes) {
   expect(bytes.size() >= 8);
   const db::Bytes contents = take(bytes.size() - 8);

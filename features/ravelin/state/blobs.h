@@ -8,7 +8,7 @@
 namespace kx::ravelin {
 
 using Bytes = std::vector<uint8_t>;
-enum class BlobKind : uint8_t { state = 'S', changes = 'C', cookie = 'K' };
+enum class BlobKind : uint8_t { state = 'S', changes = 'X', older_changes = 'C', cookie = 'K' };
 
 class BlobWriter {
  public:
@@ -29,6 +29,7 @@ struct DamagedBlob {};
 class BlobReader {
  public:
   BlobReader(db::Bytes, BlobKind);
+  static bool is_kind(db::Bytes, BlobKind);
   uint64_t number(size_t bytes);
   size_t count(size_t least_bytes_each);  // of things that follow
   std::u16string text();

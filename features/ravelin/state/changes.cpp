@@ -7,7 +7,73 @@
 namespace kx::ravelin {
 namespace {
 
+// What is told of a row. `settled`: an update has been since, so it only matters to those who have the row otherwise.
+struct Told {
+  static constexpr uint8_t deleted = 1, settled = 2;
+};
+
+// An automatic key comes from the database, so a row that has one is stored there.
+template <class Value_of>
+bool has_given_key(std::span<const Field> columns, Value_of&& value_of) {
+  for (size_t column = 0; column < columns.size(); ++column)
+    if (columns[column].key && columns[column].automatic && !is_null(value_of(column))) return true;
+  return false;
+}
+
 // ---- Sending
+
+// One row of which others are told.
+struct Telling {
+  uint8_t told;
+  uint64_t edit;
+  int32_t id;
+  RowSlot slot = no_slot;
+  const std::vector<Kept>* values = nullptr;  // of a row that has no slot any more
+};
+
+// Of what `update` would write, and of rows that others may still take for new or deleted.
+std::optional<uint8_t> what_to_tell(Store& store, Buffer buffer, RowSlot slot) {
+  const Rows& rows = store.rows();
+  const Exchange& exchange = rows.exchange;
+  const int32_t id = rows.id(slot);
+  const Status status = rows.status(slot);
+  if (buffer == Buffer::deleted) {
+    if (is_new(status) && !exchange.is_shared(id)) return {};
+    return Told::deleted;
+  }
+  if (is_changed(status)) return 0;
+  if (exchange.restored.contains(id)) return rows.last_edit(slot) > exchange.settled ? 0 : Told::settled;
+  const auto value_of = [&](size_t column) { return rows.get(slot, int(column)); };
+  if (exchange.stored.contains(id) && has_given_key(store.definition().columns(), value_of)) return Told::settled;
+  return {};
+}
+
+std::vector<Telling> all_to_tell(Store& store, uint64_t arrived) {
+  const Rows& rows = store.rows();
+  std::vector<Telling> all;
+  for (const Buffer buffer : {Buffer::deleted, Buffer::primary, Buffer::filtered}) {
+    for (int32_t row = 1; row <= rows.count(buffer); ++row) {
+      const RowSlot slot = rows.slot(buffer, row);
+      if (rows.last_edit(slot) <= arrived) continue;
+      if (const auto told = what_to_tell(store, buffer, slot))
+        all.push_back({*told, rows.last_edit(slot), rows.id(slot), slot});
+    }
+  }
+  for (const auto& [id, row] : rows.exchange.withdrawn) {
+    const uint8_t told = row.edit > rows.exchange.settled ? Told::deleted : Told::deleted | Told::settled;
+    if (row.edit > arrived) all.push_back({told, row.edit, id, no_slot, &row.values});
+  }
+  return all;
+}
+
+void write_names(BlobWriter& out, const Exchange& exchange, int32_t id) {
+  const auto [first, last] = exchange.names.equal_range(id);
+  out.number(uint64_t(std::distance(first, last)), 4);
+  for (const auto& [ours, name] : std::ranges::subrange(first, last)) {
+    out.number(name.first, 8);
+    out.number(uint64_t(name.second), 4);
+  }
+}
 
 uint64_t arrived_from(db::Bytes cookie, uint64_t sender) {
   if (cookie.empty()) return 0;
@@ -24,11 +90,13 @@ uint64_t arrived_from(db::Bytes cookie, uint64_t sender) {
 // ---- Receiving
 
 struct Sent {
-  bool deleted;
+  bool deleted, settled;
   uint64_t edit;
+  std::vector<Exchange::Name> names;  // the sender's own comes first
   RowImage row;
   RowSlot target = no_slot;
-  int32_t restores = 0;  // the row in the buffer `deleted` that comes back
+  int32_t restores = 0;   // the row in the buffer `deleted` that comes back
+  bool was_here = false;  // and is gone by our own doing
 };
 
 // All is read and judged before anything changes.
@@ -43,9 +111,13 @@ class Merge {
   template <class Original>
   std::u16string key_of(Original&&) const;
   void find_target(Sent&);
+  bool brings_key(const Sent&) const;
+  bool matters(const Sent&) const;
   bool wants(const Sent& sent, size_t column) const;
   bool by_sender(RowSlot, size_t column) const;
+  bool is_untouched(RowSlot, size_t column) const;
   bool conflicts(const Sent&) const;
+  void take_key(const Sent&);
   void set_items(const Sent&);
   void remove(const std::unordered_set<RowSlot>&);
 
@@ -60,7 +132,8 @@ class Merge {
 };
 
 bool Merge::read(db::Bytes bytes) {
-  BlobReader in(bytes, BlobKind::changes);
+  const bool has_names = !BlobReader::is_kind(bytes, BlobKind::older_changes);
+  BlobReader in(bytes, has_names ? BlobKind::changes : BlobKind::older_changes);
   sender_ = in.number(8);
   edits_ = in.number(8);
   in.expect(sender_);
@@ -70,15 +143,23 @@ bool Merge::read(db::Bytes bytes) {
   const auto known = exchange_.arrived.find(sender_);
   std::unordered_set<int32_t> ids;
   for (size_t left = in.count(14); left; --left) {
-    Sent sent{in.number(1) != 0, in.number(8), RowImage(in, columns_)};
-    in.expect(ids.insert(sent.row.id).second && (sent.deleted || is_changed(sent.row.status)));
+    const uint64_t told = in.number(1), edit = in.number(8);
+    std::vector<Exchange::Name> names(has_names ? in.count(12) : 0);
+    for (auto& [store, id] : names) {
+      store = in.number(8);
+      id = int32_t(in.number(4));
+      in.expect(id > 0);
+    }
+    Sent sent{bool(told & Told::deleted), bool(told & Told::settled), edit, std::move(names), RowImage(in, columns_)};
+    sent.names.insert(sent.names.begin(), {sender_, sent.row.id});
+    in.expect(ids.insert(sent.row.id).second && (sent.deleted || sent.settled || is_changed(sent.row.status)));
     if (known == exchange_.arrived.end() || sent.edit > known->second) sent_.push_back(std::move(sent));
   }
   in.finish();
   return true;
 }
 
-// Without a key, all columns are one.
+// Without key columns, all are one. Empty for a row that still waits for its key.
 template <class Original>
 std::u16string Merge::key_of(Original&& original) const {
   const bool has_key = std::ranges::any_of(columns_, &Field::key);
@@ -86,6 +167,7 @@ std::u16string Merge::key_of(Original&& original) const {
   for (size_t index = 0; index < columns_.size(); ++index) {
     if (has_key ? !columns_[index].key : columns_[index].type == type_blob) continue;
     const Value value = original(index);
+    if (has_key && is_null(value)) return {};
     const std::u16string text = equality_text(value, columns_[index].type);
     key += is_null(value) ? u"-" : format_text(u"%d:%s", text.size(), text);
   }
@@ -103,28 +185,51 @@ void Merge::index_rows() {
   }
 }
 
-// A row that this sender has sent before is found again even if its key is another by now.
+// A row is found by any name that it has had in an exchange, even if its key is another by now.
 void Merge::find_target(Sent& sent) {
-  if (const auto known = exchange_.known.find({sender_, sent.row.id}); known != exchange_.known.end()) {
-    if (const auto there = by_id_.find(known->second); there != by_id_.end()) {
+  int32_t id = 0;
+  for (const Exchange::Name& name : sent.names) {
+    if (const int32_t known = exchange_.id_of(name)) id = known;
+    if (const auto there = by_id_.find(id); there != by_id_.end()) {
       sent.target = there->second;
-    } else if (const auto by = exchange_.authors.find({known->second, Exchange::deletion});
-               !sent.deleted && by != exchange_.authors.end() && by->second == sender_) {
-      sent.restores = rows_.row_of_id(Buffer::deleted, known->second);
-      if (sent.restores) sent.target = rows_.slot(Buffer::deleted, sent.restores);
+      return;
     }
-  } else if (!is_new(sent.row.status)) {
+  }
+  if (!id) {
+    if (is_new(sent.row.status)) return;
     const std::u16string key = key_of([&](size_t i) { return sent.row.original(i); });
-    if (const auto there = by_key_.lower_bound(key); there != by_key_.end() && there->first == key) {
+    if (const auto there = by_key_.lower_bound(key); there != by_key_.end() && !key.empty() && there->first == key) {
       sent.target = there->second;
       by_key_.erase(there);
     }
+    return;
   }
+  const auto by = exchange_.authors.find({id, Exchange::deletion});
+  const bool sender_deleted_it = by != exchange_.authors.end() && by->second == sender_;
+  sent.was_here = !sender_deleted_it;
+  if (sent.deleted || !sender_deleted_it) return;
+  sent.restores = rows_.row_of_id(Buffer::deleted, id);
+  if (sent.restores) sent.target = rows_.slot(Buffer::deleted, sent.restores);
 }
 
-// As an UPDATE or INSERT would name it.
+// Whether the row is stored by now, of which we know nothing yet.
+bool Merge::brings_key(const Sent& sent) const {
+  if (sent.target == no_slot || is_new(sent.row.status)) return false;
+  const bool has_key = has_given_key(columns_, [&](size_t column) { return rows_.get(sent.target, int(column)); });
+  return (is_new(rows_.status(sent.target)) || !has_key) &&
+         has_given_key(columns_, [&](size_t column) { return sent.row.original(column); });
+}
+
+bool Merge::matters(const Sent& sent) const {
+  if (!sent.settled || sent.restores) return true;
+  const bool is_new_here = sent.target != no_slot && is_new(rows_.status(sent.target));
+  return sent.deleted ? is_new_here : brings_key(sent);
+}
+
+// As an UPDATE or INSERT would name it. The key that a database has given to a new row may be taken back.
 bool Merge::wants(const Sent& sent, size_t column) const {
-  return sent.row.originals[column] || (is_new(sent.row.status) && !is_null(sent.row.values[column]));
+  const bool has_value = !is_null(sent.row.values[column]) && !columns_[column].automatic;
+  return sent.row.originals[column] || (is_new(sent.row.status) && has_value);
 }
 
 bool Merge::by_sender(RowSlot slot, size_t column) const {
@@ -133,17 +238,42 @@ bool Merge::by_sender(RowSlot slot, size_t column) const {
   return author != exchange_.authors.end() && author->second == sender_;
 }
 
+// Nobody has put anything there yet.
+bool Merge::is_untouched(RowSlot slot, size_t column) const {
+  const bool awaits_key = columns_[column].automatic && is_null(rows_.get(slot, int(column)));
+  return awaits_key || (is_new(rows_.status(slot)) && !rows_.changed(slot, int(column)));
+}
+
 bool Merge::conflicts(const Sent& sent) const {
-  if (sent.target == no_slot)
-    return !sent.deleted && (!is_new(sent.row.status) || exchange_.known.contains({sender_, sent.row.id}));
+  if (sent.target == no_slot) return !sent.deleted && (!is_new(sent.row.status) || sent.was_here);
   for (size_t column = 0; column < columns_.size(); ++column) {
-    if (!sent.deleted && !wants(sent, column)) continue;
+    if ((!sent.deleted && !wants(sent, column)) || is_untouched(sent.target, column)) continue;
     const Value ours = rows_.get(sent.target, int(column));
     if (!same(ours, sent.row.original(column)) && !same(ours, sent.row.values[column]) &&
         !by_sender(sent.target, column))
       return true;
   }
   return false;
+}
+
+// From now on the row isn't new here either. What was changed only here is still to be written.
+void Merge::take_key(const Sent& sent) {
+  const RowSlot slot = sent.target;
+  const bool was_new = is_new(rows_.status(slot));
+  std::u16string unused;
+  bool changed = false;
+  for (size_t column = 0; column < columns_.size(); ++column) {
+    Value stored = sent.row.original(column);
+    fit(stored, columns_[column], unused);
+    const bool is_stored_one =
+        is_untouched(slot, column) || by_sender(slot, column) || same(rows_.get(slot, int(column)), stored);
+    if (columns_[column].key || (was_new && is_stored_one)) {
+      rows_.mark_unchanged(slot, int(column));
+      rows_.fill(slot, int(column), stored);
+    }
+    changed |= rows_.changed(slot, int(column));
+  }
+  rows_.set_status(slot, changed ? Status::changed : Status::unchanged);
 }
 
 void Merge::set_items(const Sent& sent) {
@@ -153,7 +283,6 @@ void Merge::set_items(const Sent& sent) {
     rows_.append_quietly(Buffer::primary, slot);
     exchange_.authors[{rows_.id(slot), Exchange::whole_row}] = sender_;
   }
-  exchange_.known[{sender_, sent.row.id}] = rows_.id(slot);
   std::u16string unused;
   for (size_t column = 0; column < columns_.size(); ++column) {
     if (!wants(sent, column)) continue;
@@ -164,6 +293,13 @@ void Merge::set_items(const Sent& sent) {
     if (appends && is_null(value)) rows_.mark_changed(slot, int(column), value);
     if (appends) exchange_.authors.erase({rows_.id(slot), int(column)});
     else exchange_.authors[{rows_.id(slot), int(column)}] = sender_;
+  }
+  for (const Exchange::Name& name : sent.names) {
+    const int32_t before = exchange_.id_of(name);
+    exchange_.learn(name, rows_.id(slot));
+    if (!appends || !before) continue;
+    exchange_.withdrawn.erase(before);  // it is back, and others may know it by its old id
+    exchange_.learn({exchange_.sender, before}, rows_.id(slot));
   }
 }
 
@@ -179,6 +315,7 @@ void Merge::remove(const std::unordered_set<RowSlot>& slots) {
 int32_t Merge::apply(bool skip_conflicts) {
   if (!sent_.empty()) index_rows();
   for (Sent& sent : sent_) find_target(sent);
+  std::erase_if(sent_, [&](const Sent& sent) { return !matters(sent); });
   const auto left_out = int32_t(std::erase_if(sent_, [&](const Sent& sent) { return conflicts(sent); }));
   if (left_out) store_.fail(u"%d rows were changed or deleted here, too", left_out);
   if (left_out && !skip_conflicts) return -2;
@@ -186,10 +323,12 @@ int32_t Merge::apply(bool skip_conflicts) {
   std::ranges::stable_sort(sent_, std::greater(), &Sent::restores);  // each leaves the places of those before it
   for (const Sent& sent : sent_) {
     if (sent.restores) rows_.put(Buffer::primary, 0, rows_.take(Buffer::deleted, sent.restores, sent.restores));
-    if (!sent.deleted) set_items(sent);
-    else if (sent.target != no_slot) {
+    if (!sent.deleted) {
+      if (brings_key(sent)) take_key(sent);
+      set_items(sent);
+    } else if (sent.target != no_slot) {
       deleted.insert(sent.target);
-      exchange_.known[{sender_, sent.row.id}] = rows_.id(sent.target);
+      for (const Exchange::Name& name : sent.names) exchange_.learn(name, rows_.id(sent.target));
       exchange_.authors[{rows_.id(sent.target), Exchange::deletion}] = sender_;
     }
   }
@@ -203,40 +342,31 @@ int32_t Merge::apply(bool skip_conflicts) {
 
 int32_t get_changes(Store& store, db::Bytes cookie, Bytes& bytes) try {
   Rows& rows = store.rows();
-  const uint64_t arrived = arrived_from(cookie, rows.exchange.sender);
-  std::vector<std::pair<bool, RowSlot>> changed;
-  for (const Buffer buffer : {Buffer::deleted, Buffer::primary, Buffer::filtered}) {
-    for (int32_t row = 1; row <= rows.count(buffer); ++row) {
-      const RowSlot slot = rows.slot(buffer, row);
-      const bool written = buffer == Buffer::deleted
-                               ? !is_new(rows.status(slot))
-                               : is_changed(rows.status(slot)) || rows.exchange.restored.contains(rows.id(slot));
-      if (written && rows.last_edit(slot) > arrived) changed.emplace_back(buffer == Buffer::deleted, slot);
-    }
-  }
-  // New rows that have gone since the receiver may have got them.
-  std::vector<std::pair<int32_t, uint64_t>> withdrawn;
-  for (const auto& row : rows.exchange.withdrawn)
-    if (row.second > arrived) withdrawn.push_back(row);
-  BlobWriter out(BlobKind::changes);
-  out.number(rows.exchange.sender, 8);
+  const Exchange& exchange = rows.exchange;
+  const std::vector<Telling> all = all_to_tell(store, arrived_from(cookie, exchange.sender));
+  const auto settled = std::ranges::count_if(all, [](const Telling& one) { return one.told & Told::settled; });
+  // Machines of an older version know no names. What a store sends first has none.
+  const bool has_names = settled || !exchange.names.empty();
+  BlobWriter out(has_names ? BlobKind::changes : BlobKind::older_changes);
+  out.number(exchange.sender, 8);
   out.number(rows.edits(), 8);
   out.number(uint64_t(rows.columns()), 4);
   for (const uint16_t type : rows.types()) out.number(type, 2);
-  out.number(changed.size() + withdrawn.size(), 4);
-  for (const auto& [deleted, slot] : changed) {
-    out.number(deleted, 1);
-    out.number(rows.last_edit(slot), 8);
-    write_row(out, rows, slot, deleted ? rows.status(slot) : as_changed(rows.status(slot)));
-  }
-  for (const auto& [id, edit] : withdrawn) {
-    out.number(true, 1);
-    out.number(edit, 8);
-    write_dropped_row(out, rows, id);
+  out.number(all.size(), 4);
+  for (const Telling& one : all) {
+    out.number(one.told, 1);
+    out.number(one.edit, 8);
+    if (has_names) write_names(out, exchange, one.id);
+    if (one.values) {
+      write_dropped_row(out, one.id, *one.values);
+      continue;
+    }
+    const Status status = rows.status(one.slot);
+    write_row(out, rows, one.slot, one.told ? status : as_changed(status));
   }
   bytes = out.finish();
   rows.note_sending();
-  return int32_t(changed.size() + withdrawn.size());
+  return int32_t(int64_t(all.size()) - settled);
 } catch (const DamagedBlob&) {
   store.fail(u"this is no cookie, or a damaged one");
   return -1;

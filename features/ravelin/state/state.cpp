@@ -18,11 +18,11 @@ void write_row(BlobWriter& out, const Rows& rows, RowSlot slot, Status status) {
   }
 }
 
-void write_dropped_row(BlobWriter& out, const Rows& rows, int32_t id) {
+void write_dropped_row(BlobWriter& out, int32_t id, std::span<const Kept> values) {
   out.number(uint64_t(id), 4);
   out.number(uint64_t(Status::new_row), 1);
-  for (int column = 0; column < rows.columns(); ++column) {
-    out.value({});
+  for (const Kept& value : values) {
+    out.value(value);
     out.number(false, 1);
   }
 }

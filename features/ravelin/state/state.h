@@ -19,7 +19,7 @@ StorePtr store_from_result_set(ObThis*, IKX_NativeResultSet&, std::u16string& er
 
 // A row in a blob: id, status, and each item, a changed one with its original.
 void write_row(BlobWriter&, const Rows&, RowSlot, Status);
-void write_dropped_row(BlobWriter&, const Rows&, int32_t id);  // a new one, of which nothing is left
+void write_dropped_row(BlobWriter&, int32_t id, std::span<const Kept> values);
 struct RowImage {
   RowImage(BlobReader&, std::span<const Field> columns);
   int32_t id;

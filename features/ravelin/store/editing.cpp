@@ -5,9 +5,9 @@
 
 namespace kx::ravelin {
 
-bool Store::can_be_current(int column) const {
-  if (!has_column(column)) return false;
-  const Block& block = *definition_->field(column - 1).block;
+bool Store::can_be_current(const Definition& definition, int column) {
+  if (column < 1 || column > definition.column_count()) return false;
+  const Block& block = *definition.field(column - 1).block;
   return (!block.find(u"taborder") || block.number(u"taborder") > 0) &&
          (block.on(u"visible") || block.formula(u"visible"));
 }
@@ -33,7 +33,7 @@ void Store::set_current(int32_t row, int column) {
 
 void Store::announce_row() {
   const int32_t before = std::exchange(announced_id_, current_id_);
-  if (before != current_id_ && current_id_) raise(kxm_zqnrowchange, {node_long(current_row_)});
+  if (before != current_id_) raise(kxm_zqnrowchange, {node_long(current_row_)});
 }
 
 // Scripts may move rows in every event, so the row is followed by its id.
@@ -137,15 +137,30 @@ static bool reads_as(Text text, const Field& field, const Value& value) {
   return parse(text, field, plain) && same(plain, value);
 }
 
+// A person's text for a column of texts, without what only its format shows.
+std::u16string Store::unformatted(Calculator& calculator, Text typed, bool by_person) {
+  const int field = current_column_ - 1;
+  if (!by_person || calculator.definition().field(field).type != type_string) return std::u16string(typed);
+  return calculator.read(field, calculator.place(current_row_), typed).value_or(std::u16string(typed));
+}
+
 // The value that is meant by the text for the current item; false when there is none.
-bool Store::read_text(Calculator& calculator, Text text, Value& value) {
+bool Store::read_text(Calculator& calculator, Text text, bool by_person, Value& value) {
   const Field& field = calculator.definition().field(current_column_ - 1);
   if (field.type == type_string) return text.empty() || parse(text, field, value);
   if (text.find_first_not_of(u' ') == Text::npos) return true;
-  if (!by_person_ && !is_moment(field.type) && parse(text, field, value)) return true;
+  if (!by_person && !is_moment(field.type) && parse(text, field, value)) return true;
   value = {};
   const auto plain = calculator.read(current_column_ - 1, calculator.place(current_row_), text);
   return plain && (plain->empty() || parse(*plain, field, value));
+}
+
+bool Store::is_typed(Text typed, bool by_person) {
+  if (!current_row_ || !current_column_) return false;
+  Calculator calculator(*this);
+  const std::u16string text = unformatted(calculator, typed, by_person);
+  Value value;
+  return read_text(calculator, text, by_person, value) && same(value, item(current_row_, current_column_));
 }
 
 // What speaks against the text for the current item; else its value.
@@ -153,7 +168,7 @@ std::optional<std::u16string> Store::objection(Text text, Value& value) {
   Calculator calculator(*this);
   const Field& field = calculator.definition().field(current_column_ - 1);
   const std::u16string label = spoken(calculator.definition().effective_text(*field.block, u"label"));
-  if (!read_text(calculator, text, value)) {
+  if (!read_text(calculator, text, by_person_, value)) {
     const std::u16string example = calculator.example(current_column_ - 1, calculator.place(current_row_));
     return example.empty() ? format_text(u"%s takes %s.", label, type_words(field))
                            : format_text(u"%s takes %s, such as %s.", label, type_words(field), example);
@@ -185,10 +200,10 @@ bool Store::accept_text() {
   } const accepting{accepting_ = true};
   const DefinitionPtr definition = definition_;
   const std::u16string typed = *pending_;
-  std::u16string text = typed;
-  if (by_person_ && definition->field(current_column_ - 1).type == type_string) {
+  std::u16string text;
+  {
     Calculator calculator(*this);
-    text = calculator.read(current_column_ - 1, calculator.place(current_row_), typed).value_or(typed);
+    text = unformatted(calculator, typed, by_person_);
   }
   const int32_t id = current_id_;
   const int column = current_column_;
@@ -198,12 +213,34 @@ bool Store::accept_text() {
   if (stopped()) return false;
   const Field& field = definition->field(column - 1);
   const std::u16string told = is_null(value) || reads_as(text, field, value) ? text : plain_text(value, field.type);
-  if (!same(value, item(current_row_, column)) && raise_for_item(kxm_zqnitemchange, current_row_, field.name, told))
+  if (!same(value, item(current_row_, column)) && raise_for_item(kxm_zqnitemchange, current_row_, field.name, told)) {
+    if (const auto shown = stopped() ? nullptr : view()) shown->select_text();
     return fail(u"a script has refused the value");
-  const int32_t row = ids_of != rows_->exchange.sender ? 0 : id == current_id_ ? current_row_ : row_of_id(id);
-  if (row) rows_->set(rows_->slot(Buffer::primary, row), column - 1, value, row);
+  }
+  if (ids_of == rows_->exchange.sender) store_typed(id, column, value);
   if (pending_ == typed) drop_text();  // else a script has set another
   return true;
+}
+
+// The script that has agreed to the value may have moved the row, also out of sight.
+void Store::store_typed(int32_t id, int column, const Value& value) {
+  const int32_t row = id == current_id_ ? current_row_ : row_of_id(id);
+  if (row) return rows_->set(rows_->slot(Buffer::primary, row), column - 1, value, row);
+  const int32_t hidden = rows_->row_of_id(Buffer::filtered, id);
+  if (hidden) rows_->set(rows_->slot(Buffer::filtered, hidden), column - 1, value, 0);
+}
+
+// What is being typed into rows that are about to go is accepted first, as by every move. Others may be typing who
+// share the rows. False: it was refused, and the rows must stay.
+bool Store::accept_if(const std::function<bool(int32_t row)>& goes) {
+  std::vector<std::weak_ptr<Store>> users;
+  for (RowsUser* user : rows_->users) users.push_back(static_cast<Store*>(user)->weak_from_this());
+  for (const std::weak_ptr<Store>& user : users) {
+    const StorePtr typing = user.lock();
+    if (!typing || typing->rows_ != rows_ || !typing->pending_ || !goes(typing->current_row_)) continue;
+    if (!typing->accept_text()) return fail(u"%s", std::u16string(typing->error_));
+  }
+  return may_move_rows();
 }
 
 bool Store::type_into(int32_t row, int column, Text text) {

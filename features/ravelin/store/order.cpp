@@ -158,6 +158,12 @@ bool Store::sort() {
 
 bool Store::filter() {
   if (!may_move_rows()) return false;
+  const auto goes = [this](int32_t row) {
+    Calculator calculator(*this);
+    const Expression* const filter = calculator.definition().root().expression(u"filter");
+    return filter && !is_true(calculator(*filter, calculator.place(row)));
+  };
+  if (!accept_if(goes)) return false;
   arrange(true, false);
   announce_row();
   return !stopped();

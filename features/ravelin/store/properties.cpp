@@ -109,14 +109,24 @@ int32_t Store::take_top_row(Block& root) const {
   return row;
 }
 
+// What is being typed into a column that is about to be hidden is accepted first, as by every move.
 bool Store::change_definition(const std::function<void(Block&)>& change, Text text) {
-  const DefinitionPtr old = definition_;
+  DefinitionPtr old;
   int32_t top_row = 0;
-  try {
-    adopt(old->changed(session, [&](Block& root) {
+  const auto changed = [&] {
+    old = definition_;
+    return old->changed(session, [&](Block& root) {
       change(root);
       top_row = take_top_row(root);
-    }));
+    });
+  };
+  try {
+    DefinitionPtr definition = changed();
+    if (pending_ && !can_be_current(*definition, current_column_)) {
+      if (!accept_text() || stopped()) return false;
+      definition = changed();  // a script may have changed it meanwhile
+    }
+    adopt(std::move(definition));
   } catch (const Mistake& mistake) {
     return fail(u"%s", problem_in(text, mistake).text());
   }

@@ -93,7 +93,7 @@ void Store::follow_current_row(const Change& change) {
   current_row_ = std::min(std::max(row, 1), row_count());
   const int32_t before = std::exchange(current_id_, row_id(current_row_));
   if (before != current_id_) pending_.reset();
-  if (!current_id_) announced_id_ = 0;
+  if (!current_id_ && announced_id_) announced_id_ = gone;
 }
 
 std::shared_ptr<View> Store::view() const { return host ? host->view : child_view; }
@@ -209,19 +209,22 @@ bool Store::discard_rows(int32_t first, int32_t last, Buffer buffer) {
 // `before` counts the rows as they were. The current row moves along.
 void Store::move_within(int32_t first, int32_t last, Buffer from, int32_t before, Buffer to) {
   if (from == to && before > first) before = std::max(first, before - (last - first + 1));
-  const int32_t current = current_id_;
+  const int32_t current = current_id_, announced = announced_id_;
   std::optional<std::u16string> pending = pending_;
   const std::vector<RowSlot> slots = rows_->take(from, first, last);
   for (const RowSlot slot : slots)
     if (from == Buffer::deleted || to == Buffer::deleted) rows_->touch(slot);
   rows_->put(to, before, slots);
-  if (const int32_t row = current != current_id_ ? row_of_id(current) : 0) {
-    pending_ = std::move(pending);
-    set_current(row, current_column_);
-  }
+  const int32_t row = row_of_id(current);
+  if (!row) return;
+  pending_ = std::move(pending);
+  announced_id_ = announced;
+  if (current != current_id_) set_current(row, current_column_);
 }
 
 bool Store::copy_rows(int32_t first, int32_t last, Buffer from, Store& target, int32_t before, Buffer to, bool move) {
+  const bool leaves = move && from == Buffer::primary && (target.rows_ != rows_ || to == Buffer::filtered);
+  if (leaves && !accept_if([&](int32_t row) { return row >= first && row <= last; })) return false;
   if (!rows_->has(from, first) || !rows_->has(from, last) || first > last)
     return fail(u"there are no rows %d to %d", first, last);
   if (before < 0 || to > Buffer::filtered) return fail(u"there is no place %d", before);
@@ -253,6 +256,7 @@ bool Store::copy_rows(int32_t first, int32_t last, Buffer from, Store& target, i
 bool Store::reset() {
   if (!may_move_rows()) return false;
   rows_->clear();
+  announce_row();
   return true;
 }
 

@@ -177,12 +177,13 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
 
   int32_t current_row() const override { return current_row_; }
   int current_column() const { return current_column_; }
-  bool can_be_current(int column) const;
+  static bool can_be_current(const Definition&, int column);
+  bool can_be_current(int column) const { return can_be_current(*definition_, column); }
   bool can_be_typed_in(int32_t row, int column, Buffer = Buffer::primary);  // by a person
   bool move_to(int32_t row, int column);      // accepts the pending text, and raises the events
   void set_current(int32_t row, int column);  // does neither
   int32_t scroll(Scroll, int32_t row);
-  void announce_row();  // raises rowfocuschanged if another row has become the current one by itself
+  void announce_row();  // raises rowfocuschanged if another row, or none, has become the current one by itself
   const std::optional<std::u16string>& pending_text() const { return pending_; }
   std::u16string text();          // the pending one, else that of the current item
   std::u16string text_to_edit();  // the same as people read it
@@ -190,6 +191,7 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   bool set_text(Text, bool by_person = false);
   void drop_text();
   bool accept_text() override;
+  bool is_typed(Text, bool by_person);  // whether the current item is what this text means, however it is written
   bool type_into(int32_t row, int column, Text) override;
   const std::u16string& message_text() const { return message_text_; }
   int32_t run_action(Action);  // as a button does
@@ -254,8 +256,11 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   void calculate_initial_values(RowSlot);
   int32_t put_row(int32_t before, RowSlot);
   void move_within(int32_t first, int32_t last, Buffer from, int32_t before, Buffer to);
+  void store_typed(int32_t id, int column, const Value&);
+  bool accept_if(const std::function<bool(int32_t row)>& goes);
   void arrange(bool apply_filter, bool always_sort);
-  bool read_text(Calculator&, Text, Value&);
+  std::u16string unformatted(Calculator&, Text typed, bool by_person);
+  bool read_text(Calculator&, Text, bool by_person, Value&);
   std::optional<std::u16string> objection(Text, Value&);
   bool refuse_text(Text, Text reason);
   void retrieve_lookups();
@@ -290,7 +295,9 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   std::unordered_map<int32_t, int32_t> heights_;  // by row id
   uint64_t heights_of_ = 0;                       // the rows, as a sender, that these ids belong to
 
-  int32_t current_row_ = 0, current_id_ = 0, announced_id_ = 0;
+  static constexpr int32_t gone = -1;
+  int32_t current_row_ = 0, current_id_ = 0;
+  int32_t announced_id_ = 0;  // what scripts know of the current row; `gone`, since ids begin anew
   int current_column_ = 0;
   std::optional<std::u16string> pending_;
   bool by_person_ = false;  // the pending text

@@ -90,7 +90,9 @@ void set_case(CtlData& c, const Field& row) {
   c.as<Edit>().set_case(Edit::Case(c.number(row.ids[0])));
   if (c.assigned && !c.widget->text().empty()) {
     const bool was_modified = c.as<Edit>().modified();
+    const ui::Range selected = c.as<Edit>().editor().selection();
     c.widget->set_text(std::u16string(c.widget->text()));
+    c.as<Edit>().select(selected.start, selected.end);
     c.as<Edit>().set_modified(was_modified);
   }
 }

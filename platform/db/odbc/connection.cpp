@@ -147,6 +147,14 @@ bool OdbcConnection::gave_up(const Diagnostic& failure) {
   return is_of_link(failure) || failure.state.starts_with(u"40");
 }
 
+// Where tables can't be made within a transaction, little is known of other statements.
+bool OdbcConnection::commits_first(std::u16string_view text) {
+  const std::initializer_list<std::u16string_view> harmless = {
+      u"select", u"with", u"insert", u"update",    u"delete",  u"replace",  u"set",
+      u"show",   u"call", u"do",     u"savepoint", u"release", u"rollback", u"("};
+  return !capabilities_.transactional_ddl && !begins_with(text, harmless);
+}
+
 bool OdbcConnection::is_short_of_room(const Diagnostic& failure) { return failure.state.starts_with(u"53"); }
 
 bool OdbcConnection::enter(std::u16string_view) {
@@ -175,21 +183,25 @@ const Outcome& OdbcConnection::end_transaction(SQLSMALLINT how) {
     return fail_here(SQL_HANDLE_DBC, link_->handle()).ok();
   };
   const bool open = begun_ || (in_transaction_ && manual_) || manners_.hides_begin;
+  bool undone = how == SQL_ROLLBACK || link_broken_;
   if (link_broken_) {  // and the server has undone the work
     how == SQL_COMMIT ? fail(code_refused, not_committed_message) : fail(code_closed, broken_message);
   } else if (!open) {
     succeed();
   } else if (how == SQL_ROLLBACK) {
     if (!end(how) && lost_ && alive()) succeed();  // there was nothing left to undo
-  } else if (const bool undone = lost_ || !can_commit(); undone || !end(how)) {
-    committed_ |= !undone && link_broken_;  // the answer may be all that is lost
-    const Outcome reason = undone ? fail(code_refused, not_committed_message) : outcome_;
+  } else if (const bool refused = lost_ || !can_commit(); refused || !end(how)) {
+    undone = refused || !link_broken_;  // else the answer may be all that is lost
+    committed_ |= !undone;
+    const Outcome reason = refused ? fail(code_refused, not_committed_message) : outcome_;
     if (!link_broken_) end(SQL_ROLLBACK);
     outcome_ = reason;
   } else {
     committed_ = true;
   }
   in_transaction_ = begun_ = changed_ = failed_ = lost_ = false;
+  if (undone && is_work_watched() && !link_broken_) undone = undoes_all();
+  undone ? work_is_undone() : work_is_kept();
   return outcome_;
 }
 
@@ -353,6 +365,7 @@ const Outcome& OdbcConnection::execute(std::u16string_view text, std::span<const
     return outcome_;
   }
   if (begins_with(text, {u"create", u"alter", u"drop"})) forget_catalog();
+  if (is_work_watched() && commits_first(text)) work_is_kept();
   if (run(text, values, result).ok() && begins_transaction(text)) begun_ = true;
   return outcome_;
 }
@@ -371,8 +384,8 @@ const Outcome& OdbcConnection::execute_at(Statement& cursor, std::u16string_view
       !SQL_SUCCEEDED(SQLGetCursorNameW(statement->handle_on_row(), wide(name), std::size(name), nullptr))) {
     return fail(code_refused, u"The cursor stands on no row");
   }
-  const std::u16string here = positioned_text(text, u"current of " + quote_name(name));
-  if (here.empty()) return fail(code_refused, u"A positioned statement has no condition of its own");
+  const std::u16string here = positioned_text(text, u"current of " + quote_name(name), syntax(text));
+  if (here.empty()) return fail(code_refused, own_condition_message);
   return run(here, values, nullptr);
 }
 

@@ -147,6 +147,10 @@ class OdbcConnection : public Connection {
   virtual bool is_short_of_room(const Diagnostic& failure);
   // Before a commit: false when the server would only pretend.
   virtual bool can_commit() { return true; }
+  // After a rollback: false when something that was written may still be there.
+  virtual bool undoes_all() { return true; }
+  // Whether a statement commits what was written before it.
+  virtual bool commits_first(std::u16string_view text);
   virtual bool runs_unprepared(std::u16string_view /*text*/) { return false; }
   virtual bool may_give_several(std::u16string_view /*text*/) { return true; }  // results
   // A statement that was prepared earlier has failed, but a new one would run.

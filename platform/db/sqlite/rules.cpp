@@ -153,4 +153,16 @@ bool key_columns(Connection& connection, const TableName& table, std::vector<std
   return true;
 }
 
+bool rewrites_rows(Connection& connection, const TableName& table) {
+  const std::u16string schema(schema_of(table));
+  const Value values[] = {table.name, table.name, table.name, schema};
+  StatementPtr found;
+  connection.execute(u"select 1 from " + connection.quote_name(schema) +
+                         u".sqlite_schema where type = 'trigger' and lower(tbl_name) = lower(?) union all "
+                         u"select 1 from sqlite_temp_schema where type = 'trigger' and lower(tbl_name) = lower(?) "
+                         u"union all select 1 from pragma_table_xinfo(?, ?) where hidden > 1",
+                     values, &found);
+  return found && found->fetch().ok();
+}
+
 }  // namespace kx::db::sqlite

@@ -13,7 +13,7 @@ SqliteStatement::SqliteStatement(SqliteConnection& connection, std::unique_ptr<P
 
 void SqliteStatement::close() {
   if (!connection_) return;
-  prepared_->columns = std::move(columns_);
+  if (!columns_.empty()) prepared_->columns = std::move(columns_);  // it has taken none if it couldn't start
   columns_.clear();
   std::erase(connection_->open_, this);
   connection_->release(std::move(prepared_));
@@ -154,11 +154,10 @@ const Outcome& SqliteStatement::deliver() {
   return connection_->succeed(1);
 }
 
-bool SqliteStatement::current(std::u16string& table, int64_t& row_id) const {
-  if (!connection_ || !on_row_ || !prepared_->has_row_id) return false;
-  table = prepared_->row_table;
-  row_id = row_id_;
-  return true;
+std::optional<int64_t> SqliteStatement::current_row() const {
+  if (!connection_ || !on_row_ || !prepared_->has_row_id) return {};
+  const auto moved = moved_.find(row_id_);
+  return moved == moved_.end() ? row_id_ : moved->second;
 }
 
 }  // namespace kx::db

@@ -12,7 +12,7 @@ namespace kx::ui {
 class DropDown::List : public ListBox {
  public:
   explicit List(DropDown* field) : field(field) { takes_focus = false; }
-  using ListBox::key_target, ListBox::typed_target;
+  using ListBox::key_target, ListBox::typed_target, ListBox::forget_typing;
 
   DropDown* field;  // null once that is gone
   int32_t marked() const { return has(pointed_) ? pointed_ : current(); }
@@ -327,6 +327,7 @@ bool DropDown::on_key(Key key) {
     }
   }
   const int32_t target = list_->key_target(key, list_->marked());
+  if (target >= 0) list_->forget_typing();
   step_to(target);
   return target >= 0;
 }
@@ -371,6 +372,7 @@ bool DropDown::on_wheel(Axis axis, const Mouse& mouse) {
 }
 
 void DropDown::on_focus(bool on) {
+  list_->forget_typing();
   if (editable_) Edit::on_focus(on);
   if (shows_list_) list_->invalidate();
   if (!on) close();

@@ -68,12 +68,14 @@ class ListBox : public Widget {
   Rect scrolled(Rect row) const;                // where its contents lie
   int32_t key_target(Key, int32_t from) const;  // -1: that key doesn't move
   int32_t typed_target(char16_t, int32_t from);
+  void forget_typing() { type_ahead_.end(); }  // the next letter begins a word
   void tell(Code);
 
   void paint(Canvas&) override;
   void restyled() override;
   bool on_key(Key) override;
   void on_character(char16_t) override;
+  void on_focus(bool) override { forget_typing(); }
   void on_mouse(const Mouse&) override;
   void on_timer(uint32_t) override;
 

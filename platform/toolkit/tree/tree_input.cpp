@@ -7,8 +7,7 @@
 namespace kx::ui {
 namespace {
 
-enum Timer : uint32_t { rename_timer = 1, typing_timer };
-constexpr uint32_t rename_delay = 550, typing_pause = 1000;  // milliseconds; the first is longer than a double click
+constexpr uint32_t rename_timer = 1, rename_delay = 550;  // milliseconds, longer than a double click
 constexpr int32_t drag_distance = 4;
 
 }  // namespace
@@ -108,8 +107,7 @@ void TreeView::on_scroll(Axis, int32_t) {
 
 void TreeView::on_timer(uint32_t timer) {
   stop_timer(timer);
-  if (timer == typing_timer) typed_.clear();
-  else if (alive(to_rename_) && to_rename_.item == current_ && focused() && !press_) edit_label(current_);
+  if (alive(to_rename_) && to_rename_.item == current_ && focused() && !press_) edit_label(current_);
 }
 
 // ---- The mouse
@@ -234,7 +232,10 @@ bool TreeView::on_key(Key key) {
     tell(enter_pressed);
     return true;
   }
-  if (move_by_key(key)) return true;
+  if (move_by_key(key)) {
+    type_ahead_.end();
+    return true;
+  }
   const Item item = current_;
   if (!item) return false;
   const bool open = branches_.is_open(item);
@@ -258,23 +259,20 @@ bool TreeView::on_key(Key key) {
     case key_multiply: expand_all(item); return true;
     case key_f2: return edit_label(item);
     case key_space:
-      if (typed_.empty()) next_state(item);
+      if (!type_ahead_.under_way()) next_state(item);
       return true;
     default: return false;
   }
 }
 
-// Letters that follow each other quickly are the beginning of a label; the same one again goes on to the next.
 void TreeView::on_character(char16_t c) {
-  if (c < u' ' || (typed_.empty() && std::u16string_view(u" +-*").find(c) != typed_.npos)) return;
-  typed_ += c;
-  start_timer(typing_timer, typing_pause);
-  const bool repeats = typed_.find_first_not_of(c) == typed_.npos;
-  const std::u16string_view wanted = std::u16string_view(typed_).substr(0, repeats ? 1 : typed_.size());
-  const int32_t from = std::max(branches_.row_of(current_) + repeats, 0), count = branches_.rows();
+  constexpr std::u16string_view work = u" +-*";  // unless a word is being typed
+  if (c < u' ' || (work.find(c) != work.npos && !type_ahead_.under_way())) return;
+  const TypeAhead::Search search = type_ahead_.type(c, branches_.row_of(current_));
+  const int32_t from = std::max(search.after + 1, 0), count = branches_.rows();
   for (int32_t i = 0; i < count; ++i) {
     const Item item = branches_.at_row((from + i) % count);
-    if (same_name(std::u16string_view(content(item).label).substr(0, wanted.size()), wanted)) return void(select(item));
+    if (begins_with(content(item).label, search.prefix)) return void(select(item));
   }
 }
 

@@ -23,20 +23,24 @@ void TreeView::set_style(const Style& style) {
   if (style.check_boxes && !style_.check_boxes)
     for (Entry& entry : entries_) entry.content.state_picture = std::max<uint8_t>(entry.content.state_picture, 1);
   style_ = style;
+  widest_ = 0;
   restyled();
 }
 
 void TreeView::set_indent(int32_t pixels) {
   indent_ = std::clamp(pixels, smallest_indent, largest_indent);
+  widest_ = 0;
   restyled();
 }
 
 void TreeView::set_pictures(Pictures list) {
   pictures_ = std::move(list);
+  widest_ = 0;
   restyled();
 }
 void TreeView::set_state_pictures(Pictures list) {
   state_pictures_ = std::move(list);
+  widest_ = 0;
   restyled();
 }
 void TreeView::set_overlay(int32_t overlay, int32_t picture) {
@@ -46,8 +50,16 @@ void TreeView::set_overlay(int32_t overlay, int32_t picture) {
 
 // ---- Measures
 
+// Where rows look different, what was measured before says nothing. Whoever scrolled across stays as far from where
+// the rows begin.
 void TreeView::restyled() {
   constexpr int32_t lowest_row = 17;
+  if (std::exchange(measured_font_, font()) != font()) widest_ = 0;
+  if (std::exchange(was_right_to_left_, right_to_left()) != right_to_left()) {
+    ScrollRange across = scroll(Axis::horizontal);
+    across.position = across.last() - across.position;
+    set_scroll(Axis::horizontal, across);
+  }
   row_height_ = std::max(draw::metrics(font()).height + 4, lowest_row);
   for (const Pictures* list : {&pictures_, &state_pictures_})
     if (!list->images.empty()) row_height_ = std::max(row_height_, list->size.height + 2);

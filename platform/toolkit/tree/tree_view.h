@@ -6,6 +6,7 @@
 #include <deque>
 #include <functional>
 
+#include "platform/toolkit/lists/items.h"
 #include "platform/toolkit/tree/branches.h"
 #include "platform/toolkit/widget.h"
 
@@ -113,6 +114,7 @@ class TreeView : public Widget {
   void on_character(char16_t) override;
   void on_mouse(const Mouse&) override;
   void on_focus(bool on) override {
+    type_ahead_.end();
     just_focused_ = on;
     tell_of_focus();
   }
@@ -194,11 +196,13 @@ class TreeView : public Widget {
   int16_t overlays_[16] = {};
   int32_t indent_ = 16, row_height_ = 19;
   int32_t widest_ = 0;  // of the rows that have been seen
+  Font measured_font_;  // in which
+  bool was_right_to_left_ = false;
 
   std::optional<Press> press_;
   Mark to_rename_, edited_;
   Ref<LabelEdit> edit_;
-  std::u16string typed_;
+  TypeAhead type_ahead_;
   bool told_focus_ = false;
   bool just_focused_ = false;  // by the press that comes next, if one does
 };

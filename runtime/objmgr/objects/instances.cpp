@@ -397,10 +397,12 @@ void ob_destroy_group_instances(ObThis* s, uint16_t group, bool run_scripts) {
   if (group >= s->group_table.size()) return;
   const bool collecting = std::exchange(s->objects.gc_running, true);  // or the group might go with its last object
   std::vector<OB_OBJECT_LOCAL*> all;
-  for (int round = 0; round == 0 || !all.empty(); ++round) {
+  bool is_short = false;  // then some are left for another time, when these have made room
+  for (int round = 0; round == 0 || !all.empty(); round += !is_short) {
     all.clear();
+    is_short = false;
     for (const auto& type : s->group_table[group].classes)
-      if (type) each_instance(*type, [&](OB_OBJECT_LOCAL* o) { all.push_back(o); });
+      if (type) each_instance(*type, [&](OB_OBJECT_LOCAL* o) { add_if_room(all, o, is_short); });
     for (OB_OBJECT_LOCAL* o : all) {
       if (o->live && (!run_scripts || round >= patience)) {
         o->no_destructor = true;

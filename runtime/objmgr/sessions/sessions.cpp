@@ -2,6 +2,7 @@
 #include <array>
 
 #include "platform/file/paths.h"
+#include "platform/memory/reserve.h"
 #include "runtime/classes/classes.h"
 #include "runtime/engine/debug/debugger.h"
 #include "runtime/engine/engine.h"
@@ -89,7 +90,10 @@ ObThis::~ObThis() {
 
 ObThis* ob_mgr_init(std::u16string_view system_library) { return new ObThis(system_library); }
 
-void ob_mgr_terminate(ObThis* s) { delete s; }
+void ob_mgr_terminate(ObThis* s) {
+  const MemoryEmergency emergency;
+  delete s;
+}
 
 // ---- Mode and run
 

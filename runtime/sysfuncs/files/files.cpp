@@ -131,7 +131,7 @@ bool widen(std::string_view bytes, char16_t* text) {
   return !(halves[0] | halves[1]);
 }
 
-// Answers how many bytes they are.
+// Answers how many bytes they are; -1 when they are no text of this encoding.
 int64_t store(const Target& target, std::string_view bytes, Encoding encoding) {
   ObThis* const s = target.s;
   const int64_t count = int64_t(bytes.size());
@@ -146,8 +146,9 @@ int64_t store(const Target& target, std::string_view bytes, Encoding encoding) {
   }
   pool_free(plain);
   const std::u16string text = text_of_bytes(bytes, encoding);
-  if (target.strict && encoding == Encoding::utf8 && text.find(u'\xFFFD') != text.npos && !is_utf8(bytes)) {
-    rt_error(s, err_system_function, u"Conversion from UTF8 to UTF16LE failed!");
+  if (text.find(u'\xFFFD') != text.npos && !is_text(bytes, encoding)) {
+    if (target.strict && encoding == Encoding::utf8)
+      rt_error(s, err_system_function, u"Conversion from UTF8 to UTF16LE failed!");
     return -1;
   }
   ot_assign_ref_string(s, target.ref, std::u16string_view(text).substr(0, text.find(u'\0')));

@@ -65,6 +65,14 @@ std::u16string text_of_bytes(std::string_view bytes, Encoding encoding) {
   return text;
 }
 
+bool is_text(std::string_view bytes, Encoding encoding) {
+  if (is_wide(encoding)) return true;
+  if (is_utf8(encoding)) return kx::is_utf8(bytes);
+  size_t used = 0;
+  from_ansi(bytes, &used);
+  return used == bytes.size();
+}
+
 std::string_view whole_characters(std::string_view bytes, Encoding encoding) {
   if (is_wide(encoding)) return bytes.substr(0, bytes.size() & ~size_t(1));
   size_t start = bytes.size();  // of the last character

@@ -18,6 +18,7 @@ Encoding detect_encoding(const FileDescriptor&);  // by its mark
 
 // Bytes without a character in their encoding become U+FFFD instead of ending the text.
 std::u16string text_of_bytes(std::string_view bytes, Encoding);
+bool is_text(std::string_view bytes, Encoding);  // whether all of them have one
 // The bytes without a character that begins at their end and isn't complete.
 std::string_view whole_characters(std::string_view bytes, Encoding);
 // The bytes of the first so many characters.

@@ -116,38 +116,50 @@ void Viewer::follow_with_editor() {
   if (before && before != editor_) before->set_visible(false);
 }
 
-// Caret and undo stay as long as the item and its text are the same.
+// Text, caret and undo stay as long as the editor has the same item and what was typed there, also when that has been
+// accepted: somebody may be in the middle of a number.
 void Viewer::load_editor(const Item& item) {
   const StorePtr store = store_;
   const Ref<ui::Edit> edit = editor_;
-  const LayoutPtr layout = scene_.layout;
   const int32_t row = store->current_row();
-  const Field& field = layout->definition->field(item.field);
   const bool writable = store->can_be_typed_in(row, item.column());
+  const bool waits = store->pending_text().has_value();
   std::u16string text = store->text();
-  if (!item.mask) text = writable || store->pending_text() ? store->text_to_edit() : store->shown(row, item.column());
-  const bool same_item = edited_.id == store->row_id(row) && edited_.column == item.column();
-  if (edit->read_only() == writable) edit->set_read_only(!writable);
+  if (!item.mask) text = writable || waits ? store->text_to_edit() : store->shown(row, item.column());
+  const bool same_item = edited_.by == edit && edited_.id == store->row_id(row) && edited_.column == item.column();
+  const bool same_text =
+      same_item && (edited_.text == text || (writable && !waits && store->is_typed(edited_.text, !item.mask)));
   loading_ = true;
-  if (!same_item || edited_.layout != layout) {
-    edit->set_multiline(item.editor == Editor::lines);
-    edit->set_scrolls_across(item.editor != Editor::lines);
-    const bool formatted = item.mask || field.format.picture;  // what is typed may be longer than the value
-    edit->set_limit(field.type == type_string && !formatted ? size_t(field.size) : 0);
-    edit->set_right_to_left(right_to_left() && field.type == type_string);
-    edit->set_font(item.look.font);
-    edit->set_bounds({0, 0, item.bounds.width, item.bounds.height});
-    std::u16string label = layout->definition->effective_text(*item.block, u"label");
-    std::erase(label, u'&');
-    edit->set_accessible(label, item.block->text(u"hint"));
-    if (item.mask) static_cast<ui::MaskEdit&>(*edit).set_mask(item.mask);
-  }
-  if (!same_item || edited_.text != text) {
+  if (edit->read_only() == writable) edit->set_read_only(!writable);
+  if (!same_item || edited_.layout != scene_.layout) fit_editor(item, same_item);
+  if (!same_text) {
     edit->set_text(text);
     if (item.editor != Editor::lines) edit->select_all();
+    edited_.text = text;
   }
   loading_ = false;
-  edited_ = {store->row_id(row), item.column(), layout, text};
+  edited_ = {edit, store->row_id(row), item.column(), scene_.layout, edited_.text};
+}
+
+// To what the definition says now. Place and font of an item that it has already are those of its piece.
+void Viewer::fit_editor(const Item& item, bool has_it) {
+  const Ref<ui::Edit> edit = editor_;
+  const DefinitionPtr definition = scene_.layout->definition;
+  const Field& field = definition->field(item.field);
+  edit->set_multiline(item.editor == Editor::lines);
+  edit->set_scrolls_across(item.editor != Editor::lines);
+  const bool formatted = item.mask || field.format.picture;  // what is typed may be longer than the value
+  edit->set_limit(field.type == type_string && !formatted ? size_t(field.size) : 0);
+  edit->set_right_to_left(right_to_left() && field.type == type_string);
+  if (!has_it) edit->set_font(item.look.font);
+  if (!has_it) edit->set_bounds({0, 0, item.bounds.width, item.bounds.height});
+  std::u16string label = definition->effective_text(*item.block, u"label");
+  std::erase(label, u'&');
+  edit->set_accessible(label, item.block->text(u"hint"));
+  // A new mask shows the value anew, with the caret at its start.
+  const auto mask_in = [&](const Definition& one) { return one.field(item.field).block->text(u"mask"); };
+  if (item.mask && !(has_it && mask_in(*edited_.layout->definition) == mask_in(*definition)))
+    static_cast<ui::MaskEdit&>(*edit).set_mask(item.mask);
 }
 
 void Viewer::select_text() {
@@ -188,6 +200,9 @@ void Viewer::typed() {
   const DefinitionPtr definition = store->hold_definition();
   const Field& field = definition->field(edited_.column - 1);
   std::u16string text = text_of(*editor_);
+  // A mask may show less than the value has, which stays as it is until something else is seen there.
+  const std::u16string before = plain_text(store->item(store->current_row(), edited_.column), field.type);
+  if (editor_ == mask_edit_ && field.mask && editor_->text() == field.mask->show(before)) text = before;
   const bool rounded = editor_ == mask_edit_ && is_rounded(text, field);
   if (rounded) text = editor_->text();  // is refused as what a person has written
   edited_.text = text;
@@ -296,6 +311,13 @@ void Viewer::close_list() {
   if (const Ref<ui::DropDown> list = std::exchange(list_, nullptr)) list->end();
 }
 
+// Each item has choices of its own, so what was typed in another one doesn't count.
+ui::TypeAhead& Viewer::type_ahead() {
+  const std::pair item(store_->row_id(store_->current_row()), store_->current_column());
+  if (std::exchange(chosen_in_, item) != item) type_ahead_.end();
+  return type_ahead_;
+}
+
 void Viewer::choose_by_letter(char16_t letter) {
   const StorePtr store = store_;
   const auto all = choices();
@@ -303,7 +325,7 @@ void Viewer::choose_by_letter(char16_t letter) {
   const Value now = store->item(store->current_row(), store->current_column());
   const auto chosen = std::ranges::find_if(all, [&](const auto& one) { return same(one.first, now); });
   const ui::TypeAhead::Search search =
-      type_ahead_.type(letter, chosen == all.end() ? -1 : int32_t(chosen - all.begin()));
+      type_ahead().type(letter, chosen == all.end() ? -1 : int32_t(chosen - all.begin()));
   for (size_t step = 1; step <= all.size(); ++step) {
     const size_t index = (size_t(search.after + 1) + step - 1) % all.size();
     if (!ui::begins_with(all[index].second, search.prefix)) continue;
@@ -332,7 +354,7 @@ bool Viewer::key_for_choice(ui::Key key) {
   }
   if (editor != Editor::radio) {
     const bool opens = key == ui::Key{ui::key_f4} || key == ui::Key{ui::key_down, {.alt = true}};
-    if (!opens && (!space || type_ahead_.under_way())) return false;
+    if (!opens && (!space || type_ahead().under_way())) return false;
     open_list();
     return true;
   }

@@ -64,7 +64,6 @@ bool Viewer::move_to(int32_t row, int column, Reveal how) {
   const StorePtr store = store_;
   if (!shows(store) || !store->move_to(row, column) || !shows(store)) return false;
   leave_button();
-  type_ahead_.end();  // each item has choices of its own
   reveal_ = how;
   reveal_across_ = !scene_.locked && how == Reveal::row;
   make_stale();
@@ -99,8 +98,13 @@ bool Viewer::go_to_outer_button(bool below, bool backward) {
                      [&](auto band) { return store_ && go_to_stop(band, store_->current_row(), backward, from); });
 }
 
+// Whoever comes by Tab finds the item's text selected, as after every Tab.
 void Viewer::enter(bool backward) {
   leave_button();
+  if (store_ && !store_->pending_text()) {
+    edited_ = {};
+    make_stale();
+  }
   refresh();
   if (go_to_outer_button(backward, backward) || !store_) return;
   if (!go_to_stop(&Layout::detail, store_->current_row(), backward)) go_to_outer_button(!backward, backward);

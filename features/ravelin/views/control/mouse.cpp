@@ -188,7 +188,6 @@ void Viewer::end_drag() {
   if (!drag.moved()) return;
   if (drag.kind == Drag::divider) {
     const int32_t split = std::clamp(mirrored({drag.to.x, 0, 0, 0}).x, 0, client().width);
-    panes_[1].left = std::max(panes_[1].left + split - pane_area(0).width, 0);
     store->set_property(u"ravelin.split", in_units(store->definition(), split));
   } else if (drag.kind == Drag::height) {
     const int32_t height = std::max(drag.to.y - drag.target.band_area.y, least_size);

@@ -75,6 +75,7 @@ void Viewer::compose() {
 
   Viewport port(composer, scene.body.height, layout.form ? current : 0);
   top_ = port.settled(top_);
+  follow_divider();
   reveal_current(composer, port);
   scene.by_rows = layout.form && port.last() == port.first();
   if (scene.by_rows) scene.down = {flow.rows(), 1, current - 1};

@@ -27,7 +27,13 @@ class PaneBar final : public ui::Widget {
 
 // ---- Panes
 
+// What was scrolled in the only pane is scrolled in the second one, and the other way round.
 void Viewer::set_split(bool on) {
+  if (on != split_) {
+    const int32_t left = panes_[split_].left - split_at_;
+    panes_[split_].left = split_at_ = 0;
+    panes_[on].left = left;
+  }
   split_ = on;
   active_pane_ = on;
   set_across_bar(across_bar_);
@@ -51,6 +57,16 @@ Rect Viewer::pane_area(int pane) const {
       rest.cut_left(int32_t(std::lround(std::min<double>(wanted, std::max(rest.width - 10 * divider_width, 0)))));
   rest.cut_left(divider_width);
   return pane ? rest : first;
+}
+
+// The second pane begins where the first one ends, and so moves along with the divider.
+void Viewer::follow_divider() {
+  const int32_t width = split_ ? pane_area(0).width : 0;
+  const int32_t before = std::exchange(split_at_, width);
+  if (width == before) return;
+  Pane& second = panes_[1];
+  second.left = std::max(second.left + width - before, 0);
+  if (!before) second.told = second.left;
 }
 
 Rect Viewer::divider() const { return mirrored({pane_area(0).right(), 0, divider_width, client().height}); }
@@ -78,7 +94,6 @@ void Viewer::reveal_current(Composer& composer, Viewport& port) {
       if (column && piece.column() == column) box = box.width ? box.united(piece.box) : piece.box;  // with its label
     top_ = port.revealing(top_, row, box.y - 6, box.bottom() + 6, how == Reveal::row);
   }
-  if (panes_[1].left < 0) panes_[1].left = panes_[1].told = pane_area(0).width;
   if (std::exchange(reveal_across_, false) && box.width) {
     const auto has_it = [&](int pane) {
       return box.x >= panes_[pane].left && box.right() <= panes_[pane].left + pane_area(pane).width;

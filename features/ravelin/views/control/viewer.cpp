@@ -36,6 +36,7 @@ Viewer::Viewer() {
 void Viewer::on_end() {
   editor_ = plain_edit_ = mask_edit_ = nullptr;
   list_ = nullptr;
+  edited_ = {};
   scene_ = {};
 }
 
@@ -61,6 +62,7 @@ void Viewer::changed(const Change& change) {
     button_ = {};
     reveal_ = Reveal::row;
     reveal_across_ |= change.column != store_->current_column();
+    type_ahead();
   }
   make_stale();
 }
@@ -76,7 +78,7 @@ void Viewer::replaced(const StorePtr& store) {
   button_ = {};
   clicked_row_ = clicked_column_ = anchor_id_ = 0;
   for (Pane& pane : panes_) pane.left = pane.told = 0;
-  panes_[1].left = -1;
+  split_at_ = 0;
   lookups_.clear();
   watch_lookups();
   make_stale();
@@ -225,7 +227,10 @@ bool Viewer::has_focus() const {
 void Viewer::focus_moved() {
   const Ref<Widget> keep = ref();
   const bool within = has_focus(), news = std::exchange(had_focus_, within) != within;
-  if (!within) close_list();
+  if (!within) {
+    close_list();
+    type_ahead_.end();
+  }
   if (news) make_stale();
   if (within) stale_ ? refresh() : follow_with_editor();
   if (news && had_focus_ == within) raise(within ? kxm_zqnsetfocus : kxm_zqnkillfocus);

@@ -170,6 +170,7 @@ class Viewer final : public ui::Window, public View {
   Rect mirrored(Rect) const;
   Rect body_of(Composer&) const;
   void reveal_current(Composer&, Viewport&);
+  void follow_divider();
   void limit_scrolling(int32_t width);
   void set_bars();
   void tell_of_scrolling();
@@ -183,6 +184,7 @@ class Viewer final : public ui::Window, public View {
   Ref<ui::Edit> editor_for(const Item&);
   void follow_with_editor();
   void load_editor(const Item&);
+  void fit_editor(const Item&, bool has_it);
   void place_editor();
   void typed();
   using Choices = std::vector<std::pair<Kept, std::u16string>>;  // values with their labels
@@ -192,6 +194,7 @@ class Viewer final : public ui::Window, public View {
   void open_list();
   void show_list();
   void choose_by_letter(char16_t);
+  ui::TypeAhead& type_ahead();
   bool key_for_choice(ui::Key);
 
   // keys.cpp
@@ -242,12 +245,14 @@ class Viewer final : public ui::Window, public View {
   Mark top_, told_top_;
   Pane panes_[2];
   int active_pane_ = 0;
+  int32_t split_at_ = 0;  // the first pane's width, for which the second one is scrolled
   Reveal reveal_ = Reveal::no;
   bool reveal_across_ = false;
   bool split_ = false, across_bar_ = false, live_scroll_ = true;
 
   Ref<ui::Edit> plain_edit_, mask_edit_, editor_;  // the last is one of them, or null
   struct {
+    Ref<ui::Edit> by;
     int32_t id = 0;
     int column = 0;
     LayoutPtr layout;
@@ -257,6 +262,7 @@ class Viewer final : public ui::Window, public View {
   bool key_used_ = false;  // its character is dropped
   Ref<ui::DropDown> list_;
   ui::TypeAhead type_ahead_;
+  std::pair<int32_t, int> chosen_in_;  // for which item: the row's id, and the column
 
   ButtonPlace button_;
   Drag drag_;

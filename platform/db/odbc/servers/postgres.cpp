@@ -176,7 +176,7 @@ class Postgres final : public OdbcConnection, public PatientServer {
     manners_.most_values = 7'000;  // the client library loses the connection over the description of 7,499
     constexpr SQLINTEGER use_declare_fetch = 65539;  // the driver's own attribute
     SQLGetConnectAttr(link_->handle(), use_declare_fetch, &server_cursors_, sizeof server_cursors_, nullptr);
-    capabilities_.array_arguments = capabilities_.batches = true;
+    capabilities_.array_arguments = capabilities_.batches = capabilities_.returning = true;
   }
 
   bool set_up() override {
@@ -267,6 +267,18 @@ class Postgres final : public OdbcConnection, public PatientServer {
       }
     }
     return {};
+  }
+
+  // A view may stand for any table.
+  bool rewrites_rows(const TableName& table) override {
+    const std::u16string place = table_text(table);
+    const Value value = std::u16string_view(place);
+    StatementPtr found;
+    execute(u"select 1 from pg_class c where oid = to_regclass(?) and (relkind = 'v' or "
+            u"exists (select from pg_trigger where tgrelid = c.oid and not tgisinternal) or "
+            u"exists (select from pg_attribute where attrelid = c.oid and attgenerated <> ''))",
+            {&value, 1}, &found);
+    return found && found->fetch().ok();
   }
 
  private:
