@@ -488,9 +488,9 @@ void SMI_CONNECTION::linkIsDown(const Driver& link) {
   {
     const std::lock_guard lock(mutex_);
     if (driver_ != link) return;
+    accepting_ = false;  // first, since whoever finds no driver may connect anew at once
     driver_ = nullptr;
   }
-  accepting_ = false;
   replyWaiter()->abortWaits();
   bool more_to_do = false;
   if (!ending_)

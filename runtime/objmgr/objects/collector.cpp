@@ -22,7 +22,7 @@ namespace kx {
 
 class Marker {
  public:
-  explicit Marker(ObThis* s) : session_(s) {
+  explicit Marker(ObThis* s) : session_(s), traced_(s->debug_trace.on(debug_marks)) {
     s->objects.marker = this;
     const MemoryEmergency emergency;  // for a few only: others need the reserve, too
     try {
@@ -38,7 +38,11 @@ class Marker {
   }
 
   void object(OB_OBJECT_BASE* o) {
-    if (!o || o->used) return;
+    if (!o) return;
+    if (traced_ && !is_short_) [[unlikely]]
+      session_->debug_trace.write(debug_marks, u"%s used object is: %08X of class %s", o->used ? u"Already" : u"New",
+                                  trace_identity(o), o->getClassName());
+    if (o->used) return;
     if (o->isNonLocal() && !add_if_room(foreign_, o, is_short_)) return object(o->getParent());
     o->used = true;
     if (!add_if_room(objects_, o, is_short_)) has_skipped_ = true;
@@ -86,6 +90,7 @@ class Marker {
   }
 
   ObThis* const session_;
+  const bool traced_;
   std::vector<OB_OBJECT_BASE*> objects_, foreign_;
   std::vector<const ScriptArray*> arrays_;
   bool is_short_ = false, has_skipped_ = false;

@@ -48,6 +48,10 @@ void rt_dbg_on() {
 void rt_dbg_off() {
   change_trace([](DebugTrace& trace) { trace.switch_on(false); });
 }
+// Scripts declare this one, too.
+extern "C" void rt_garbage_collection_hack() {
+  if (current_this) ob_run_garbage_collection(current_this, true);
+}
 
 // ---- Creation and end
 
