@@ -120,10 +120,11 @@ int32_t resized(WindowRecord& w, const Message& m) {
   return w.widget->behave(m);
 }
 
-// lparam is the pointer on the screen. Whoever has the focus may answer in place of the window.
+// lparam is the pointer on the screen. Whoever has the focus, or the control that it is a part of, may answer in place
+// of the window.
 int32_t asked_for_help(WindowRecord& w, const Message& m) {
   if (FN_MenuHelp(w, m)) return 0;
-  const Ref<CtlData> subject = FN_GetWindowRecord(m.wparam);
+  const Ref<CtlData> subject = FN_FindRecordOfWindowOrParent(ui::Widget::find(uint32_t(m.wparam)).get());
   const Message question{.window = m.window, .message = m.message, .lparam = m.lparam};
   if (subject && subject.get() != &w && subject->trigger(kxm_help, question)) return 0;
   return w.live ? FN_RunMessageEvent(w.runtime, w.obj(), question, kxm_help).value_or(0) : 0;
