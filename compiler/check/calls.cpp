@@ -364,8 +364,8 @@ bool Checker::datetime_literal(Expr*& e) {
   return true;
 }
 
-// And so are dec("12.50"), date(2027, 1, 31) and time(9, 30, 0), once it is clear that the built-in functions are meant:
-// their arguments alone decide what they answer, whatever the settings.
+// And so are dec("12.50"), date(2027, 1, 31) and time(9, 30, 0), once it is clear that the built-in functions are
+// meant: their arguments alone decide what they answer, whatever the settings.
 bool Checker::made_literal(Expr*& e) {
   const bool decimal = e->name->text == u"dec", date = e->name->text == u"date", time = e->name->text == u"time";
   if ((!decimal && !date && !time) || e->flags) return false;

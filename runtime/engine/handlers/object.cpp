@@ -116,8 +116,8 @@ int32_t copy_value(ObThis* s, Slot* top, const uint16_t* op) {
 int32_t copy_structure(ObThis* s, Slot* top, const uint16_t* op) {
   OBDATA& value = top[-op[1]].node;
   if (!value.is_object() || !value.object) return 1;
-  if (!value.object->type->structure) return 1;                     // an any may hold whatever object
-  value.object = value.object->copy();  // also without holders: it may be a result that is only lent
+  if (!value.object->type->structure) return 1;  // an any may hold whatever object
+  value.object = value.object->copy();           // also without holders: it may be a result that is only lent
   if (value.object) value.object->stacked = true;
   return after(s, value.object);
 }
