@@ -69,14 +69,16 @@ int32_t caption_activated(WindowRecord& w, const Message& m) {
 
 // ---- Closing
 
-// An error refuses too: the script hasn't come to the point where it saves.
+// An error refuses too: the script hasn't come to the point where it saves. But only once, since whoever has been told
+// must be able to leave.
 bool FN_WindowCloseQuery(WindowRecord& w) {
   bool failed = false;
   std::optional<int32_t> refusal;
   w.in_close_query = true;
   if (w.live) refusal = FN_RunMessageEvent(w.runtime, w.obj(), {.window = w.widget->handle()}, kxm_closequery, &failed);
   w.in_close_query = false;
-  return !failed && !refusal.value_or(0) && w.may_close();
+  if (failed && !std::exchange(w.error_has_kept_it, true)) return false;
+  return !refusal.value_or(0) && w.may_close();
 }
 
 // One that refuses comes to the front, or nobody would see why the others stay.

@@ -115,6 +115,15 @@ class PatientServer {
   ~PatientServer() = default;
 };
 
+// A connection to a server that by itself lets nobody write over a row that has changed since the transaction has read.
+class GuardingServer {
+ public:
+  virtual bool was_overtaken() const = 0;  // that was why the last statement failed
+
+ protected:
+  ~GuardingServer() = default;
+};
+
 // Keeps prepared statements for another use, the latest at hand. `Prepared` has the `text` it was made from.
 template <class Prepared>
 class StatementCache {

@@ -45,6 +45,9 @@ class Link final : public ConnectionUser {
 enum class Request { retrieve, reselect, update };
 enum class StatementKind { select, insert, update, remove };
 
+constexpr int32_t code_conflict = 100;
+constexpr const char16_t* conflict_text = u"The row was changed or deleted by somebody else since it was read";
+
 // One retrieve, reselect or update. It holds what scripts could take away.
 class Operation {
  protected:

@@ -8,8 +8,6 @@
 namespace kx::ravelin {
 namespace {
 
-constexpr int32_t code_conflict = 100;
-
 struct Condition {
   int column;
   Kept value;
@@ -53,9 +51,7 @@ class RowOperation : protected Operation {
   void write_select(std::span<const int> columns, std::span<const Condition> key);
   // The one row that `text_` gives, which has these columns; empty when there is none. Nothing after dberror.
   std::optional<std::vector<Kept>> fetch_one(std::span<const int> columns, bool as_spelt = false);
-  bool conflict() {
-    return report(code_conflict, u"The row was changed or deleted by somebody else since it was read");
-  }
+  bool conflict() { return report(code_conflict, conflict_text); }
   bool ambiguous() { return report(db::code_refused, u"More than one row has this key"); }
   const Field& column(int index) const { return columns_[size_t(index)]; }
 

@@ -34,7 +34,7 @@ void complete(std::u16string& text) {
   text += u";CHARSET=utf8mb4;OPTION=" + longlong_text(options | found_rows);
 }
 
-class MariaDb final : public OdbcConnection, public PatientServer {
+class MariaDb final : public OdbcConnection, public PatientServer, public GuardingServer {
  public:
   MariaDb(const Settings& settings, std::unique_ptr<Link> link) : OdbcConnection(settings, std::move(link)) {
     manners_.keeps_results = manners_.hides_begin = manners_.takes_zeros = true;
@@ -72,6 +72,9 @@ class MariaDb final : public OdbcConnection, public PatientServer {
     execute(on ? u"set @kx_lock_wait = @@lock_wait_timeout, lock_wait_timeout = least(@@lock_wait_timeout, 30)"
                : u"set lock_wait_timeout = ifnull(@kx_lock_wait, @@lock_wait_timeout)");
   }
+
+  // Since 11.6.2; before, our own conditions have to find it out.
+  bool was_overtaken() const override { return outcome_.has_failed() && outcome_.code == 1020; }
 
   std::u16string stored_name(std::u16string_view name) override { return std::u16string(name); }
   const std::vector<TypeEntry>& types() override { return mariadb_types; }
