@@ -255,7 +255,7 @@ std::map<std::string, std::string> reference_pages(const Declarations& d) {
   std::string& index = pages["README.md"] =
       made +
       "# Reference\n\nThe global functions are those of [systemfunctions](systemfunctions.md), by what they are about. " +
-      "In parameter lists, `a|b` stands for either type, and what is in square brackets may be left out. " +
+      "In parameter lists, `a|b` stands for either type, and what is in square brackets may be left out, with all that follows. " +
       "The values of enumerated types are in [enumerations](enumerations.md), the runtime errors by number in " +
       "[errors](errors.md), and the parameters of events `kxm_...` in [events](events.md).\n";
   for (const auto& [area, list] : areas) index += "\n## " + area + "\n\n" + list;
