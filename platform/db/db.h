@@ -41,10 +41,17 @@ enum class Type : uint8_t {
   int64 = 23
 };
 
-// A value on its way in or out; nothing is null. Texts and blobs are borrowed: what goes in must live for the call,
+// A null can tell which type its variable has. On some servers that decides what is done with it.
+struct Null {
+  Null() = default;
+  explicit Null(Type type) : type(type) {}
+  Type type = Type::none;
+};
+
+// A value on its way in or out. Texts and blobs are borrowed: what goes in must live for the call,
 // what comes out lives until the next operation on its statement. A date has no time, a time no date (date.h).
 using Bytes = std::span<const uint8_t>;
-using Value = std::variant<std::monostate, int64_t, double, Decimal, DateTime, std::u16string_view, Bytes>;
+using Value = std::variant<Null, int64_t, double, Decimal, DateTime, std::u16string_view, Bytes>;
 inline bool is_null(const Value& value) { return value.index() == 0; }
 
 // How an operation went. Every operation sets all of it afresh.
@@ -99,7 +106,8 @@ bool is_on(std::u16string_view dbparm, std::u16string_view key);
 
 // What a connection can do.
 struct Capabilities {
-  bool binds = true;  // false: callers are asked to write values into the text
+  bool binds = true;              // false: callers are asked to write values into the text
+  bool truths_are_texts = false;  // a column of truths takes '1', but not the number
   int32_t longest_text = 32766;
   bool autocommit = true;            // each statement can be committed by itself
   bool describe = true;              // a statement's result is known before it runs

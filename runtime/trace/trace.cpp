@@ -167,7 +167,7 @@ TraceResult ob_open_trace(ObThis* s, std::u16string_view name, uint32_t timer) {
 
 TraceResult ob_close_trace(ObThis* s) {
   if (!s->trace) return TraceResult::not_open;
-  ob_end_trace(s);
+  if (ob_end_trace(s) == TraceResult::write_error) return TraceResult::close_error;
   const std::shared_ptr<TraceState> trace = std::move(s->trace);
   ob_trace_write_trailer(s, *trace);
   return trace->output.close() ? TraceResult::success : TraceResult::close_error;
@@ -190,7 +190,10 @@ TraceResult ob_end_trace(ObThis* s) {
   if (!std::exchange(s->trace->active, false)) return TraceResult::not_started;
   ob_trace_write_record(*s->trace, Activity::begin, TraceCategory::exit, {}, {});
   set_wanted(s, 0);
-  return TraceResult::success;
+  s->trace->output.flush();
+  if (!s->trace->output.failed()) return TraceResult::success;
+  s->trace.reset();
+  return TraceResult::write_error;
 }
 
 // Lines mean nothing without the routines that they are in.

@@ -27,13 +27,13 @@ class TraceOutput {
   void put(const void* bytes, size_t size);
   void put_text(std::u16string_view text);  // its length, then its units
   void put_header(const TraceHeader&);      // at the beginning, at once
+  void flush();
   bool close();
   uint64_t position() const { return written_ + used_; }
   bool failed() const { return failed_; }
 
  private:
   void write_at(uint64_t offset, const void* bytes, size_t size);
-  void flush();
 
   int file_;
   bool failed_ = false;
@@ -66,7 +66,7 @@ struct TraceState {
 TraceResult ob_open_trace(ObThis*, std::u16string_view file, uint32_t timer);
 TraceResult ob_close_trace(ObThis*);
 TraceResult ob_begin_trace(ObThis*, std::u16string_view title);
-TraceResult ob_end_trace(ObThis*);
+TraceResult ob_end_trace(ObThis*);  // closes it, too, when what was written doesn't fit on the disk
 // Only while no begin is in force. Numbers that are no Activity change nothing.
 TraceResult ob_enable_event_trace(ObThis*, uint32_t kind);
 TraceResult ob_disable_event_trace(ObThis*, uint32_t kind);

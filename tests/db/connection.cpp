@@ -149,6 +149,8 @@ TEST_P(Database, TakesAsManyValuesAsAListHas) {
 }
 
 TEST_P(Database, ScrollsThroughACursor) {
+  if (is("postgres")) reconnect(u";UseDeclareFetch=1;Fetch=2");
+  connection_->begin();
   fill(3);
   StatementPtr cursor;
   ASSERT_TRUE(connection_->open_cursor(u"c", u"select id from item order by id", {}, cursor).ok());
@@ -170,7 +172,7 @@ DATABASES(PositionedChanges, "sqlite", "postgres");  // the other drivers can't
 
 TEST_P(PositionedChanges, ReachTheRowOfACursor) {
   if (server()) {  // this one needs its cursors on the server
-    reconnect(u";UseDeclareFetch=1;Fetch=1", u", positioned=yes");
+    reconnect(u";UseDeclareFetch=1;Fetch=10", u", positioned=yes");
   }
   fill(4);
   ASSERT_TRUE(connection_->capabilities().positioned);

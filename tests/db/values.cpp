@@ -216,6 +216,7 @@ TEST_P(Values, CountAsWhatTheyAre) {
   };
   const Value two = decimal("2"), nine = int64_t(9), ten = decimal("10.50"), real = 100.0,
               large = int64_t(5'000'000'000);
+  const Value when = date_only(2024, 3, 1);
   const Value amount = decimal("12345678901234567"), huge = decimal("100000000000000000000");
   // clang-format off
   const Case cases[] = {
@@ -256,6 +257,16 @@ TEST_P(Values, CountAsWhatTheyAre) {
       {everywhere, lite | mariadb, u"select coalesce(?, ?) from t", {two, u"none"}, "2"},
       {everywhere, nowhere, u"select name from t where ? <> ?", {two, u""}},
       {everywhere, lite | mariadb, u"select name from t where code = coalesce(?, ?) and code = nullif(?, ?)", {two, nine, two, nine}},
+      // Wherever they stand
+      {everywhere, everywhere, u"select name from t where not (?) > (?) and ? not in (qty, ?)", {nine, ten, nine, ten}},
+      {everywhere, everywhere, u"select name from t where case when id > 0 then ? else ? end < (?)", {nine, ten, ten}},
+      {everywhere, everywhere, u"select name from t where ? < (select ? from t) and qty * ? between ? and price", {nine, ten, 2.5, nine}},
+      {everywhere, everywhere, u"select name from t where ? in (price, ?) and not ? between price - 3 and ?", {nine, nine, real, nine}},
+      {everywhere, everywhere, u"select max(x.a) from (select ? as a union all select ? from t) x", {nine, int64_t(10)}, "10"},
+      {everywhere, everywhere, u"select name from t where coalesce(?, ?) < ? and coalesce(?, ?, 5) < 10", {Value(), nine, ten, Value(), Value()}},
+      {postgres, postgres, u"select d + ? from t where d - (?) < d and ? > d", {two, two, when}, "2024-03-02"},
+      {postgres, nowhere, u"select name from t where code = ? and d + ? > d and qty * ? = 10 and (?) < (?)", {two, two, 2.5, nine, ten}},
+      {postgres, nowhere, u"select name from t where ? in (?, d) or ? + ? > d", {Value(), Null(Type::date), Null(Type::date), two}, ""},
       // With nothing, or a type of its own
       {everywhere, everywhere, u"select name from t where (? is null or ? = 'a') and ? is not null", {u"a", u"a", ten}},
       {everywhere, everywhere, u"select name from t where ? is null", {Value()}},
@@ -269,10 +280,17 @@ TEST_P(Values, CountAsWhatTheyAre) {
   run(u"update t set qty = qty / 2, code = ? where id = ?", {two, decimal("5")});
   int here = lite;
   if (server()) here = is("postgres") ? postgres : mariadb;
-  for (const Case& test : cases) {
-    if (test.bound & here) {
-      EXPECT_EQ(all(test.text, test.values), test.expected) << narrow(test.text);
+  const auto check_bound = [&] {
+    for (const Case& test : cases) {
+      if (test.bound & here) {
+        EXPECT_EQ(all(test.text, test.values), test.expected) << narrow(test.text);
+      }
     }
+  };
+  check_bound();
+  if (is("postgres")) reconnect(u";UseDeclareFetch=1");  // the driver then writes the values into the text itself
+  if (is("postgres")) check_bound();
+  for (const Case& test : cases) {
     std::vector<Value> values = test.values;
     const std::u16string written = connection_->with_literals(test.text, values);
     if (test.written & here) {

@@ -135,7 +135,11 @@ bool Operation::execute(db::StatementPtr* result) {
   db::Connection* const connection = connect();
   if (!connection) return false;
   bound_.assign(values_.begin(), values_.end());
-  const db::Outcome& outcome = connection->execute(text_, bound_, result);
+  // Changes stay bound, since some columns take a number only so.
+  const bool writes_values = request_ == Request::retrieve && !connection->capabilities().binds;
+  std::u16string written;
+  if (writes_values) written = connection->with_literals(text_, bound_);
+  const db::Outcome& outcome = connection->execute(writes_values ? written : text_, bound_, result);
   rows_affected_ = outcome.rows;
   if (outcome.status >= 0) return true;
   const auto* const guard = dynamic_cast<const db::GuardingServer*>(connection);

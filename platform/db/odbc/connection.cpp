@@ -10,7 +10,7 @@ namespace {
 
 constexpr const char16_t* broken_message = u"The connection to the server is lost";
 
-// By the class of states that the standard has for it.
+// By the class of states that the standard has for it. Servers also have some in it that harm only the statement.
 bool is_of_link(const Diagnostic& failure) { return failure.state.starts_with(u"08"); }
 
 // What the driver knows; some tell of a lost link by states that mean anything.
@@ -89,14 +89,18 @@ bool OdbcConnection::alive() {
 
 std::optional<std::u16string> OdbcConnection::ask(std::u16string_view text) {
   const OdbcPrepared question(*link_, u"");
-  const SQLRETURN answer = link_->execute(question.handle, text);
-  if (!SQL_SUCCEEDED(answer) && answer != SQL_NO_DATA) return {};
+  SQLRETURN answer = link_->execute(question.handle, text);
   SQLSMALLINT columns = 0;
-  SQLNumResultCols(question.handle, &columns);
+  while (columns == 0) {  // of several statements, only the last one may give something
+    if (answer == SQL_NO_DATA) return u"";
+    if (!SQL_SUCCEEDED(answer)) return {};
+    SQLNumResultCols(question.handle, &columns);
+    if (columns == 0) answer = SQLMoreResults(question.handle);
+  }
   Slot slot{};
   slot.kind = link_->narrow() ? SQL_C_CHAR : SQL_C_WCHAR;
   Value value;
-  if (columns && SQL_SUCCEEDED(SQLFetch(question.handle)) && slot.get(question.handle, 0)) slot.value(value);
+  if (SQL_SUCCEEDED(SQLFetch(question.handle)) && slot.get(question.handle, 0)) slot.value(value);
   const auto* characters = std::get_if<std::u16string_view>(&value);
   return std::u16string(characters ? *characters : u"");
 }
@@ -115,7 +119,7 @@ const Outcome& OdbcConnection::fail_here(SQLSMALLINT kind, SQLHANDLE handle) {
   Diagnostic first;
   std::u16string message = failure_text(*link_, kind, handle, first);
   short_of_room_ |= is_short_of_room(first);
-  link_broken_ = link_broken_ || is_of_link(first) || is_dead(*link_);
+  link_broken_ = link_broken_ || is_dead(*link_) || (is_of_link(first) && !alive());
   if (begun_ || (in_transaction_ && manual_)) {
     failed_ = true;
     lost_ = lost_ || link_broken_ || gave_up(first);
@@ -143,9 +147,7 @@ const Outcome& OdbcConnection::begin() {
 }
 
 // A rollback has a class of its own.
-bool OdbcConnection::gave_up(const Diagnostic& failure) {
-  return is_of_link(failure) || failure.state.starts_with(u"40");
-}
+bool OdbcConnection::gave_up(const Diagnostic& failure) { return failure.state.starts_with(u"40"); }
 
 // Where tables can't be made within a transaction, little is known of other statements.
 bool OdbcConnection::commits_first(std::u16string_view text) {
@@ -243,7 +245,8 @@ std::unique_ptr<OdbcPrepared> OdbcConnection::prepare(std::u16string_view text, 
   if (scrolls || one_at_a_time_) {
     SQLSetStmtAttr(prepared->handle, SQL_ATTR_CURSOR_TYPE, reinterpret_cast<void*>(SQL_CURSOR_STATIC), 0);
   }
-  if (!cursor.empty()) SQLSetCursorNameW(prepared->handle, wide(cursor.data()), SQLSMALLINT(cursor.size()));
+  prepared->named = !cursor.empty();
+  if (prepared->named) SQLSetCursorNameW(prepared->handle, wide(cursor.data()), SQLSMALLINT(cursor.size()));
   if (!SQL_SUCCEEDED(link_->prepare(prepared->handle, text))) {
     fail_here(*prepared);
     return nullptr;
@@ -308,7 +311,9 @@ const Outcome& OdbcConnection::run(std::u16string_view text, std::span<const Val
   auto prepared = prepare(adapted ? *adapted : text, scrolls, cursor);
   if (!prepared || !bind(*prepared, values)) return outcome_;
   const bool ran = std::exchange(prepared->ran, true);
+  if (prepared->named) read_one_by_one(true);
   const SQLRETURN answer = SQLExecute(prepared->handle);
+  if (prepared->named) read_one_by_one(false);
   if (finish(std::move(prepared), answer, result).ok() && !changed_ && (in_transaction_ || begun_)) {
     changed_ = !begins_with(text, {u"select", u"show", u"set", u"reset", u"vacuum", u"analyze", u"checkpoint"});
   }

@@ -84,7 +84,8 @@ Type type_of_declaration(std::u16string_view declared) {
   for (const auto& [part, type] : synonyms) {
     if (name.find(part) != name.npos) return type;
   }
-  return Type::none;
+  const bool one_bit = same_name(declared, u"bit") || same_name(declared, u"bit(1)");  // several are a text of 0 and 1
+  return one_bit ? Type::boolean : Type::none;
 }
 
 // "decimal(10, 2)" says kind, length and scale.

@@ -67,7 +67,7 @@ void SqliteStatement::take_row(std::vector<Value>& row, std::vector<std::u16stri
   for (size_t i = 0; i < count; i++) {
     sqlite3_value* source = sqlite3_column_value(handle, int(i));
     switch (const int kind = sqlite3_value_type(source)) {
-      case SQLITE_NULL: row[i] = std::monostate(); break;
+      case SQLITE_NULL: row[i] = Null(); break;
       case SQLITE_INTEGER: row[i] = int64_t(sqlite3_value_int64(source)); break;
       case SQLITE_FLOAT: row[i] = sqlite3_value_double(source); break;
       default: {

@@ -18,8 +18,9 @@ static const void* link_of(const ObRequest& request) {
   return outside ? outside->link : nullptr;
 }
 
-static void trace(ObThis* s, const ObRequest& request, std::u16string_view what) {
-  s->debug_trace.write(debug_requests, u"Queue(%08X) %s: (%08X)", uint32_t(uintptr_t(s)), what,
+static void trace(ObThis* s, const ObRequest& request, const char16_t* what) {
+  if (!s->debug_trace.on(debug_requests)) return;  // also the texts are measured only then
+  s->debug_trace.write(debug_requests, u"Queue(%08X) %s: (%08X)", uint32_t(uintptr_t(s)), std::u16string_view(what),
                        uint32_t(uintptr_t(&request)));
 }
 
