@@ -35,7 +35,8 @@ struct alignas(std::max_align_t) Head {
 };
 
 // All answers that haven't been freed, so that any other pointer is left alone. The memory of one that was freed rests
-// for a while: freeing it a second time doesn't hit a new answer, and a host that still reads it finds no other's text.
+// for a while, of long ones only the beginning: freeing it a second time doesn't hit a new answer, and a host that still
+// reads it finds no other's text.
 class Answers {
  public:
   void add(Head* answer) {

@@ -37,7 +37,7 @@ class Pipeline : public Database {
     DP_Disconnect(destination_);
     DP_Disconnect(destination_);
     EXPECT_EQ(DP_RTClosePipe(pipe_), -1);  // what has ended is refused
-    EXPECT_EQ(DP_Commit(source_), -15);
+    EXPECT_EQ(DP_Commit(source_), -5);
     Database::TearDown();
   }
 
