@@ -29,6 +29,7 @@ struct LiteralType {
 namespace {
 
 // clang-format off
+namespace literal {
 constexpr LiteralType
     whole      = {u"int4", {int4, int8, numeric, float4, oid, money, boolean}},
     large      = {u"int8", {int8, numeric, boolean}},
@@ -40,17 +41,18 @@ constexpr LiteralType
     moment     = {u"timestamp", {timestamp, timestamptz}},
     bytes      = {u"bytea", {}},
     characters = {u"text", {}};
+}
 // clang-format on
 
 // Those of variables. A null that has none can be anything.
 const LiteralType* type_of_null(Type type) {
   switch (group_of(type)) {
-    case Group::whole: return type == Type::boolean ? nullptr : &whole;
+    case Group::whole: return type == Type::boolean ? nullptr : &literal::whole;
     case Group::real:
-    case Group::decimal: return &whole_real;
+    case Group::decimal: return &literal::whole_real;
     case Group::moment:
-      if (type == Type::date) return &day;
-      return type == Type::time ? &hour : &moment;
+      if (type == Type::date) return &literal::day;
+      return type == Type::time ? &literal::hour : &literal::moment;
     default: return nullptr;
   }
 }
@@ -58,21 +60,22 @@ const LiteralType* type_of_null(Type type) {
 // Null for one whose literal has no type of its own either, as a text in quotes.
 const LiteralType* type_of(const Value& value, bool divided) {
   if (const auto* null = std::get_if<Null>(&value)) return type_of_null(null->type);
-  if (const auto* number = std::get_if<int64_t>(&value)) return *number == int32_t(*number) ? &whole : &large;
+  if (const auto* number = std::get_if<int64_t>(&value))
+    return *number == int32_t(*number) ? &literal::whole : &literal::large;
   if (const auto* number = std::get_if<Decimal>(&value)) {
-    if (divided || number->places() > 0 || number->digits() > INT64_MAX) return &fraction;
-    return number->digits() <= INT32_MAX ? &whole : &large;
+    if (divided || number->places() > 0 || number->digits() > INT64_MAX) return &literal::fraction;
+    return number->digits() <= INT32_MAX ? &literal::whole : &literal::large;
   }
   if (const auto* number = std::get_if<double>(&value)) {
-    if (!std::isfinite(*number)) return &no_number;
+    if (!std::isfinite(*number)) return &literal::no_number;
     const bool is_whole = std::abs(*number) <= INT32_MAX && *number == std::trunc(*number);
-    return is_whole && !divided ? &whole_real : &fraction;
+    return is_whole && !divided ? &literal::whole_real : &literal::fraction;
   }
   if (const auto* when = std::get_if<DateTime>(&value)) {
-    if (!when->has_time()) return &day;
-    return when->has_date() ? &moment : &hour;
+    if (!when->has_time()) return &literal::day;
+    return when->has_date() ? &literal::moment : &literal::hour;
   }
-  return std::holds_alternative<Bytes>(value) ? &bytes : nullptr;
+  return std::holds_alternative<Bytes>(value) ? &literal::bytes : nullptr;
 }
 
 bool means_same(const LiteralType& type, int guess) {
@@ -191,12 +194,13 @@ ValueTypes::Statement ValueTypes::read(std::u16string_view text) const {
 // For a value without a type beside several others, such as "date versus text".
 static const LiteralType* type_among(std::u16string_view names) {
   constexpr std::pair<std::u16string_view, const LiteralType*> known[] = {
-      {u"timestamp", &moment}, {u"date", &day},        {u"time", &hour},    {u"numeric", &fraction},
-      {u"int", &fraction},     {u"double", &fraction}, {u"real", &fraction}};
+      {u"timestamp", &literal::moment}, {u"date", &literal::day},     {u"time", &literal::hour},
+      {u"numeric", &literal::fraction}, {u"int", &literal::fraction}, {u"double", &literal::fraction},
+      {u"real", &literal::fraction}};
   for (const auto& [name, type] : known) {
     if (names.find(name) != names.npos) return type;
   }
-  return &characters;
+  return &literal::characters;
 }
 
 ValueTypes::Answer ValueTypes::ask(const Statement& statement, const Types& types) const {
@@ -275,13 +279,14 @@ ValueTypes::Types ValueTypes::choose(Statement& statement, std::span<const Value
   Types own(count), least(count);
   for (size_t i = 0; i < count; i++) {
     own[i] = type_of(values[i], statement.divided[i]);
-    if (own[i] == &bytes) least[i] = &bytes;  // else four bytes would be a number
+    if (own[i] == &literal::bytes) least[i] = &literal::bytes;  // else four bytes would be a number
   }
   if (statement.question.empty()) return least;
   static const Answer no_answer;
   const Answer& guess = answer(statement, least, own);
   for (size_t i = 0; i < guess.guesses.size(); i++) {  // else a double would find no whole number by its index
-    if (own[i] == &whole_real && (guess.guesses[i] == int4 || guess.guesses[i] == int8)) own[i] = &whole;
+    if (own[i] == &literal::whole_real && (guess.guesses[i] == int4 || guess.guesses[i] == int8))
+      own[i] = &literal::whole;
   }
   const auto is_taken = [&](Types& types) { return works(statement, types, own, guess, values); };
 
