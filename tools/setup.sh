@@ -1,6 +1,7 @@
 # Sourced by ./run, ./test and bench/run: installs missing packages, then builds a preset.
 
 as_root() { if [ "$(id -u)" -eq 0 ]; then "$@"; else sudo "$@"; fi; }
+may_be_root() { [ "$(id -u)" -eq 0 ] || { command -v sudo >/dev/null && sudo true; }; }
 
 enabled_services() { find /etc/systemd/system -path '*.wants/*' -type l 2>/dev/null | sort; }
 
@@ -20,17 +21,23 @@ without_services() {
   return $status
 }
 
-# install_packages [FOLDER]: what packages.txt lists, or FOLDER/packages.txt, and this machine lacks. Waits for another
-# installer's lock.
+# install_packages [FOLDER ...]: what packages.txt lists, and that of each folder, and this machine lacks. Waits for
+# another installer's lock. Ends with the one line for an administrator if the user may not install them.
 install_packages() {
-  local wanted have package missing=() guard=()
-  mapfile -t wanted < <(grep -vE '^(#|$)' "${1:-.}/packages.txt" | sort -u)
+  local wanted have package missing=() guard=() folder lists=(packages.txt)
+  for folder in "$@"; do lists+=("$folder/packages.txt"); done
+  mapfile -t wanted < <(grep -hvE '^(#|$)' "${lists[@]}" | sort -u)
   have=$(dpkg-query -W -f '${Package} ${db:Status-Status}\n' "${wanted[@]}" 2>/dev/null | sed -n 's/ installed$//p') || true
   for package in "${wanted[@]}"; do
     grep -qxF "$package" <<<"$have" || missing+=("$package")
   done
   [ ${#missing[@]} -eq 0 ] && return 0
-  [ -z "${1:-}" ] || guard=(without_services)
+  if ! may_be_root; then
+    printf '%s\n' 'Packages are missing, which an administrator can install with this line:' \
+      "apt-get install --no-install-recommends ${missing[*]}" >&2
+    return 1
+  fi
+  [ $# -eq 0 ] || guard=(without_services)
   echo "Installing: ${missing[*]}"
   as_root apt-get -o DPkg::Lock::Timeout=600 -qq update >/dev/null ||
     echo 'The package lists could not be refreshed; going on with the old ones.' >&2

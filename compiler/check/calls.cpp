@@ -5,6 +5,8 @@
 #include "compiler/check/builtins.h"
 #include "compiler/check/check.h"
 #include "platform/date/order.h"
+#include "runtime/values/dates.h"
+#include "runtime/values/text.h"
 
 namespace kx::compiler {
 
@@ -105,7 +107,7 @@ Type Checker::bare_call(Expr*& e, std::vector<GivenArgument>& given) {
       if (type.known()) return type;
     }
     if (const Target* t = model_.find_routine(model_.system_functions(), e->name, false, given, here))
-      return bind_call(*e, Binding::class_function, *t, 0);
+      return made_literal(e) ? e->type : bind_call(*e, Binding::class_function, *t, 0);
     if (here != Miss::unknown) miss = here;
   } while (use_values_for_names(*e, given));
   return no_function(*e, given, miss, nullptr);
@@ -358,6 +360,35 @@ bool Checker::datetime_literal(Expr*& e) {
   c.date.year = day->date.year;
   c.date.month = day->date.month;
   c.date.day = day->date.day;
+  e = literal(e->place, c);
+  return true;
+}
+
+// And so are dec("12.50"), date(2027, 1, 31) and time(9, 30, 0), once it is clear that the built-in functions are
+// meant: their arguments alone decide what they answer, whatever the settings.
+bool Checker::made_literal(Expr*& e) {
+  const bool decimal = e->name->text == u"dec", date = e->name->text == u"date", time = e->name->text == u"time";
+  if ((!decimal && !date && !time) || e->flags) return false;
+  Constant c;
+  if (decimal) {
+    const Constant* given = e->items[0]->constant;
+    if (!given) return false;
+    c = *given;
+    if (c.type.id == type_string) c = {.type = type_decimal, .decimal = decimal_or_zero(c.text)};
+    else if (!c.type.is_numeric() || !convert(c, type_decimal)) return false;
+  } else {
+    int64_t parts[4] = {};
+    for (size_t i = 0; i < e->items.size(); ++i) {
+      if (!e->items[i]->constant) return false;
+      Constant part = *e->items[i]->constant;
+      if (!part.type.is_numeric() || !convert(part, i < 3 ? type_integer : type_long)) return false;
+      parts[i] = part.whole;
+    }
+    if (e->items.size() < 3) return false;
+    c.type = date ? type_date : type_time;
+    c.date = date ? made_date(int16_t(parts[0]), int16_t(parts[1]), int16_t(parts[2]))
+                  : made_time(uint8_t(parts[0]), uint8_t(parts[1]), uint8_t(parts[2]), int32_t(parts[3]));
+  }
   e = literal(e->place, c);
   return true;
 }

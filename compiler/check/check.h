@@ -77,6 +77,7 @@ class Checker {
   std::u16string what_would_fit(const Expr& e, const Type* object);
   bool date_literal(Expr*& e);
   bool datetime_literal(Expr*& e);
+  bool made_literal(Expr*& e);
 
   // fold.cpp
   void fold(Expr*& e);

@@ -33,7 +33,7 @@ class SqlReader {
 
   // Texts for the database, character by character.
   void statement_text(bool outputs);
-  void quoted();
+  void quoted(bool escapes = false);
   void word(bool outputs);
   void marker();
   bool ends_with_transaction();
@@ -56,6 +56,7 @@ class SqlReader {
   std::u16string_view text_;
   uint32_t at_ = 0, line_ = 1;
   int depth_ = 0;  // of round brackets
+  int cases_ = 0;  // that have no `end` yet
   std::u16string out_;
   std::vector<uint16_t> markers_;
   std::vector<HostVariable> inputs_;
@@ -262,10 +263,21 @@ void SqlReader::missing_end() {
   p_.stop(s_.place.line, u"the SQL statement that begins here has no ';' at its end");
 }
 
-void SqlReader::quoted() {
-  char16_t quote = look();
-  size_t stop = text_.find(quote, at_ + 1);
-  if (stop == text_.npos) missing_end();
+// A doubled quote ends one text and begins the next. With `escapes`, where a quote may also stand behind a backslash,
+// it all is one.
+void SqlReader::quoted(bool escapes) {
+  const char16_t quote = look();
+  size_t stop = at_ + 1;
+  for (; stop < text_.size(); ++stop) {
+    if (escapes && text_[stop] == u'\\') {
+      ++stop;
+    } else if (text_[stop] == quote) {
+      const bool is_doubled = escapes && stop + 1 < text_.size() && text_[stop + 1] == quote;
+      if (!is_doubled) break;
+      ++stop;
+    }
+  }
+  if (stop >= text_.size()) missing_end();
   out_ += text_.substr(at_, stop + 1 - at_);
   while (at_ <= stop) step();
 }
@@ -274,7 +286,16 @@ void SqlReader::quoted() {
 void SqlReader::word(bool outputs) {
   std::u16string_view word = peek_word(at_);
   uint32_t after = at_ + uint32_t(word.size());
-  if (same_name(word, u"end")) {
+  if (same_name(word, u"e") && look(1) == u'\'') {  // E'it\'s', a text of PostgreSQL's
+    out_ += word;
+    ++at_;
+    return quoted(true);
+  }
+  if (same_name(word, u"case")) {
+    ++cases_;
+  } else if (same_name(word, u"end") && cases_ > 0) {
+    --cases_;
+  } else if (same_name(word, u"end")) {
     while (after < text_.size() && (text_[after] == u' ' || text_[after] == u'\t')) ++after;
     std::u16string_view next = peek_word(after);
     for (const char16_t* closer : {u"if", u"while", u"for", u"try", u"function", u"subroutine", u"event"})

@@ -1,8 +1,8 @@
 // A transport of one's own, over a socket that is a file. Each message goes behind its length.
 //
 //   c++ -std=c++17 -shared -fPIC $(pkg-config --cflags kx) -o libradio.so radio.cpp
-//   kx serve radio@libradio.so:/run/stock stock.kxl stock        a script: driver = "radio@libradio.so"
-//                                                                          application = "/run/stock"
+//   kx serve radio@./libradio.so:/tmp/stock stock.kxl stock      a script: driver = "radio@./libradio.so"
+//                                                                          application = "/tmp/stock"
 #include <kx/transport.h>
 #include <sys/socket.h>
 #include <sys/un.h>

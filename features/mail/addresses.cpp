@@ -56,9 +56,9 @@ std::vector<mail::Recipient> resolve_name(std::string_view name) {
   return found;
 }
 
-int32_t FN_MailIsAvailable(uint32_t) {
-  return (std::getenv("DISPLAY") || std::getenv("WAYLAND_DISPLAY")) && find_file(u"xdg-email");
-}
+static bool names_display() { return std::getenv("DISPLAY") || std::getenv("WAYLAND_DISPLAY"); }
+
+int32_t FN_MailIsAvailable(uint32_t) { return names_display() && find_file(u"xdg-email"); }
 
 bool compose_on_desktop(const MailDraft& draft) {
   std::vector<std::string> words = {"xdg-email", "--utf8"};
@@ -75,7 +75,7 @@ bool compose_on_desktop(const MailDraft& draft) {
       add(who.kind == mail::Recipient::cc ? "--cc" : "--bcc", who.address);
   }
   if (words.size() == 2) words.push_back("mailto:");
-  return FN_MailIsAvailable(0) && start_program(std::move(words));
+  return names_display() && start_program(std::move(words));
 }
 
 MailDialogs* mail_dialogs(ObThis* s) {

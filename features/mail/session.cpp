@@ -1,5 +1,6 @@
 // The functions of mailsession.
 #include <fcntl.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <filesystem>
@@ -24,9 +25,17 @@ using namespace ids::mailreturncode;
 using Code = int16_t;
 
 struct MailContext : FeatureState {
-  void application_ends(ObThis*) override { accounts.clear(); }
+  ~MailContext() override { remove_empty_folders(); }
+  void application_ends(ObThis*) override {
+    accounts.clear();
+    remove_empty_folders();
+  }
+  void remove_empty_folders() {
+    std::erase_if(folders, [](const std::string& folder) { return ::rmdir(folder.c_str()) == 0 || errno == ENOENT; });
+  }
   std::map<int32_t, std::shared_ptr<mail::Account>> accounts;  // by sessionid
   int32_t last_id = 0;
+  std::vector<std::string> folders;  // with attachments
 };
 
 // What all functions have in common. Events run while a dialog is open, and may log off or destroy what was passed.
@@ -144,13 +153,17 @@ Code save(MailDraft draft, const std::string& id, mail::Account& account) {
 
 // ---- Letters that have come
 
-// Each letter's files get a new folder that only the user can enter. They are the script's to move or delete.
-Code write_attachments(MailDraft& draft) {
+// Each letter's files get a new folder that only the user can enter. They are the script's to move or delete; the
+// folder goes when it is empty.
+Code write_attachments(ObThis* s, MailDraft& draft) {
   if (draft.letter.attachments.empty()) return mailreturnsuccess;
   std::error_code ignored;
   std::string folder = (std::filesystem::temp_directory_path(ignored) / "kx-mail-XXXXXX").string();
   if (!mkdtemp(folder.data())) return errno == ENOSPC ? mailreturndiskfull : mailreturnattachmentwritefailure;
   try {
+    MailContext& context = state_of<MailContext>(s);
+    context.remove_empty_folders();
+    context.folders.push_back(folder);
     for (const mail::Attachment& file : draft.letter.attachments) {
       std::string path = folder + '/' + file.name;
       for (int n = 2; std::filesystem::exists(path); ++n) path = folder + '/' + std::to_string(n) + '-' + file.name;
@@ -174,7 +187,7 @@ Code read(ObThis* s, mail::Account& account, const std::string& id, OB_OBJECT_BA
   if (option == mailenvelopeonly) draft.letter.text.clear();
   if (option == mailenvelopeonly || option == mailsuppressattachments) files.clear();
   if (option == mailbodyasfile) files.insert(files.begin(), {"message.txt", std::exchange(draft.letter.text, {})});
-  if (const Code code = write_attachments(draft)) return code;
+  if (const Code code = write_attachments(s, draft)) return code;
   set_message(s, message, draft, *stored);
   return code_of(!mark || !stored->unread || account.mark_read(id));
 }

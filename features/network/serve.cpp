@@ -30,10 +30,13 @@ class StopRequest {
     action.sa_flags = SA_RESTART;
     ::sigaction(SIGTERM, &action, &old_[0]);
     ::sigaction(SIGINT, &action, &old_[1]);
+    action.sa_handler = [](int) {};  // there is nothing to read again
+    ::sigaction(SIGHUP, &action, &old_[2]);
   }
   ~StopRequest() {
     ::sigaction(SIGTERM, &old_[0], nullptr);
     ::sigaction(SIGINT, &old_[1], nullptr);
+    ::sigaction(SIGHUP, &old_[2], nullptr);
     ::close(event_);
   }
   static void set() {
@@ -47,7 +50,7 @@ class StopRequest {
 
  private:
   static inline int event_ = -1;
-  struct sigaction old_[2];
+  struct sigaction old_[3];
 };
 
 // False when the time has passed before.

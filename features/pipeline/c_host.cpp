@@ -5,6 +5,7 @@
 
 #include "features/pipeline/pipe.h"
 #include "include/kx/pipeline.h"
+#include "platform/memory/lent.h"
 #include "platform/text/text.h"
 
 using namespace kx;
@@ -44,22 +45,40 @@ class RowsInMemory final : public ErrorRows {
   int32_t last_id_ = 0;
 };
 
-}  // namespace
-
 // It lasts as long as a pipeline knows it, though without its link.
-struct DPConnection {
-  std::shared_ptr<DPConnection> self;
+struct HostConnection {
   db::ConnectionPtr link;
   bool autocommit = false;
+  OneThread thread;
 
   int32_t end(const db::Outcome& (db::Connection::*how)()) {
+    if (!link) return no_connection;
     const int32_t code = ((*link).*how)().code;
     if (!autocommit) link->begin();
     return code;
   }
 };
 
-struct DPinfo final : Host {
+// The calling thread has it to itself; nobody has it when another thread does.
+template <class Object>
+class Taken {
+ public:
+  explicit Taken(std::shared_ptr<Object> object) : object_(std::move(object)) {
+    if (object_ && !object_->thread.enter()) object_ = nullptr;
+  }
+  ~Taken() {
+    if (object_) object_->thread.leave();
+  }
+  Taken(const Taken&) = delete;
+  Taken& operator=(const Taken&) = delete;
+  explicit operator bool() const { return object_ != nullptr; }
+  Object* operator->() const { return object_.get(); }
+
+ private:
+  std::shared_ptr<Object> object_;
+};
+
+struct HostPipe final : Host {
   db::Connection* connection(Side side) override {
     const auto& held = side == Side::source ? source : destination;
     return held ? held->link.get() : nullptr;
@@ -94,6 +113,8 @@ struct DPinfo final : Host {
   template <class Body>
   int32_t attempt(const Body& body) try {
     if (pipe.busy()) return already_running;
+    const Taken from(source), to(destination);
+    if ((source && !from) || (destination && !to)) return already_running;
     body();
     return keep({});
   } catch (const Failure& failure) {
@@ -110,18 +131,39 @@ struct DPinfo final : Host {
   Pipe pipe;
   DPNotify* callback = nullptr;
   void* context = nullptr;
-  std::shared_ptr<DPConnection> source, destination;
+  std::shared_ptr<HostConnection> source, destination;
   std::vector<std::u16string> arguments;
   DPRunRecord record{};
   std::string message, given;
   Definition draft;
+  bool closing = false;
+  OneThread thread;
 };
 
-template <class Body>
-static int32_t attempt(DPinfo* info, const Body& body) {
-  return info ? info->attempt(body) : unreadable;
+LentObjects<DPConnection, HostConnection>& connections() {
+  static auto* const all = new LentObjects<DPConnection, HostConnection>;  // hosts may end theirs at exit
+  return *all;
 }
-static RowsInMemory* error_rows_of(DPinfo* info) { return info ? info->error_rows() : nullptr; }
+LentObjects<DPinfo, HostPipe>& pipes() {
+  static auto* const all = new LentObjects<DPinfo, HostPipe>;
+  return *all;
+}
+
+// For functions with a result code.
+template <class Work>
+int32_t with(DPinfo* info, Work&& work) {
+  const std::shared_ptr<HostPipe> known = pipes().find(info);
+  if (!known) return unreadable;
+  const Taken pipe(known);
+  return pipe ? work(*known) : already_running;
+}
+
+template <class Body>
+int32_t attempt(DPinfo* info, const Body& body) {
+  return with(info, [&](HostPipe& pipe) { return pipe.attempt([&] { body(pipe); }); });
+}
+
+}  // namespace
 
 // ---- Connections
 
@@ -132,25 +174,27 @@ DPConnection* DP_Connect(const DPSettings* settings_given, char* error, size_t s
                         text_of(given->logid),  text_of(given->servername), text_of(given->lock),
                         text_of(given->dbpass), text_of(given->logpass),    text_of(given->dbparm)};
   db::Outcome outcome;
-  const auto connection = std::make_shared<DPConnection>();
+  const auto connection = std::make_shared<HostConnection>();
   connection->link = db::connect(settings, outcome);
   if (error) std::snprintf(error, size, "%s", to_utf8(outcome.message).c_str());
   if (!connection->link) return nullptr;
   connection->autocommit = given->autocommit != 0;
   if (!connection->autocommit) connection->link->begin();
-  return (connection->self = connection).get();
+  return connections().add(connection);
 }
 
-int32_t DP_Commit(DPConnection* connection) {
+int32_t DP_Commit(DPConnection* handle) {
+  const Taken connection(connections().find(handle));
   return connection ? connection->end(&db::Connection::commit) : no_connection;
 }
-int32_t DP_Rollback(DPConnection* connection) {
+int32_t DP_Rollback(DPConnection* handle) {
+  const Taken connection(connections().find(handle));
   return connection ? connection->end(&db::Connection::rollback) : no_connection;
 }
 
-void DP_Disconnect(DPConnection* connection) {
-  if (!connection) return;
-  const std::shared_ptr<DPConnection> last = std::move(connection->self);
+void DP_Disconnect(DPConnection* handle) {
+  const Taken connection(connections().find(handle));
+  if (!connection || !connections().end(handle)) return;
   if (connection->link->capabilities().commit_at_disconnect) connection->link->commit();
   connection->link = nullptr;
 }
@@ -158,110 +202,131 @@ void DP_Disconnect(DPConnection* connection) {
 // ---- Running
 
 DPinfo* DP_RTCreatePipe(DPNotify* callback, void* context) {
-  auto* info = new DPinfo;
-  info->callback = callback;
-  info->context = context;
-  info->keep({});
-  return info;
+  const auto pipe = std::make_shared<HostPipe>();
+  pipe->callback = callback;
+  pipe->context = context;
+  pipe->keep({});
+  return pipes().add(pipe);
 }
 
-const DPRunRecord* DP_GetRunRecord(DPinfo* info) { return info ? &info->record : nullptr; }
+const DPRunRecord* DP_GetRunRecord(DPinfo* info) {
+  const auto pipe = pipes().find(info);
+  return pipe ? &pipe->record : nullptr;
+}
 
 int32_t DP_SetConnections(DPinfo* info, DPConnection* source, DPConnection* destination) {
-  if (!info) return unreadable;
-  if (info->pipe.busy()) return already_running;
-  info->source = source ? source->self : nullptr;
-  info->destination = destination ? destination->self : nullptr;
-  return done;
+  return with(info, [&](HostPipe& pipe) -> int32_t {
+    if (pipe.pipe.busy()) return already_running;
+    pipe.source = connections().find(source);
+    pipe.destination = connections().find(destination);
+    return done;
+  });
 }
 
 void DP_SetArguments(DPinfo* info, const char* const* values, size_t count) {
-  if (!info) return;
-  info->arguments.clear();
-  for (size_t i = 0; values && i < count; i++) info->arguments.push_back(text_of(values[i]));
+  with(info, [&](HostPipe& pipe) {
+    pipe.arguments.clear();
+    for (size_t i = 0; values && i < count; i++) pipe.arguments.push_back(text_of(values[i]));
+    return 0;
+  });
 }
 
 int32_t DP_RTRunPipe(DPinfo* info, const char* definition) {
-  return attempt(info, [&] {
-    if (info->pipe.run(*info, text_of(definition), {}) != done) throw info->pipe.progress().failure;
+  return attempt(info, [&](HostPipe& pipe) {
+    if (pipe.pipe.run(pipe, text_of(definition), {}) != done) throw pipe.pipe.progress().failure;
   });
 }
 
 int32_t DP_RTRepairPipe(DPinfo* info, DPConnection* destination) {
-  return attempt(info, [&] {
-    info->destination = destination ? destination->self : nullptr;
-    if (info->pipe.repair(*info) != done) throw info->pipe.progress().failure;
+  return with(info, [&](HostPipe& pipe) {
+    if (!pipe.pipe.busy()) pipe.destination = connections().find(destination);
+    return pipe.attempt([&] {
+      if (pipe.pipe.repair(pipe) != done) throw pipe.pipe.progress().failure;
+    });
   });
 }
 
+// Also from another thread, while it is at work.
 int32_t DP_RTCancelPipe(DPinfo* info) {
-  if (info) info->pipe.cancel();
-  return info ? done : unreadable;
+  const auto pipe = pipes().find(info);
+  if (pipe) pipe->pipe.cancel();
+  return pipe ? done : unreadable;
 }
 
 int32_t DP_RTClosePipe(DPinfo* info) {
   if (!info) return done;
-  if (info->pipe.busy()) return info->record.result = still_running;
-  info->notify(Notice::closing, info->pipe.progress());
-  delete info;
-  return done;
+  return with(info, [&](HostPipe& pipe) -> int32_t {
+    if (pipe.pipe.busy()) return pipe.record.result = still_running;
+    if (std::exchange(pipe.closing, true)) return done;  // it is the callback that asks
+    pipe.notify(Notice::closing, pipe.pipe.progress());
+    pipes().end(info);
+    return done;
+  });
 }
 
 // ---- Error rows
 
 int32_t DP_ErrorRowCount(DPinfo* info) {
-  const RowsInMemory* const rows = error_rows_of(info);
+  const Taken pipe(pipes().find(info));
+  const RowsInMemory* const rows = pipe ? pipe->error_rows() : nullptr;
   return rows ? rows->count() : 0;
 }
 
 const char* DP_GetErrorCell(DPinfo* info, int32_t row, int32_t column) {
-  RowsInMemory* const rows = error_rows_of(info);
+  const Taken pipe(pipes().find(info));
+  RowsInMemory* const rows = pipe ? pipe->error_rows() : nullptr;
   const Cell* const cell = rows ? rows->cell(row, column) : nullptr;
-  return cell ? info->give(*cell) : nullptr;
+  return cell ? pipe->give(*cell) : nullptr;
 }
 
 int32_t DP_SetErrorCell(DPinfo* info, int32_t row, int32_t column, const char* text) {
-  RowsInMemory* const rows = error_rows_of(info);
+  const Taken pipe(pipes().find(info));
+  RowsInMemory* const rows = pipe ? pipe->error_rows() : nullptr;
   Cell* const cell = rows && row > 0 && column > 0 ? rows->cell(row, column) : nullptr;
   if (cell) *cell = text ? Cell(text_of(text)) : Cell();
   return cell ? 0 : -1;
 }
 
 void DP_zqCloseError(DPinfo* info) {
-  if (RowsInMemory* const rows = error_rows_of(info)) rows->closed = true;
-  if (info) info->pipe.drop_error_rows();
+  const Taken pipe(pipes().find(info));
+  if (!pipe) return;
+  if (RowsInMemory* const rows = pipe->error_rows()) rows->closed = true;
+  pipe->pipe.drop_error_rows();
 }
 
 // ---- Making definitions
 
 int32_t DP_TextToBlocks(DPinfo* info, const char* definition) {
-  return attempt(info, [&] { info->draft = read_definition(text_of(definition)); });
+  return attempt(info, [&](HostPipe& pipe) { pipe.draft = read_definition(text_of(definition)); });
 }
 
 int32_t DP_genSQLData(DPinfo* info, const char* statement, const char* arguments, const char* destination_table) {
-  return attempt(info, [&] {
+  return attempt(info, [&](HostPipe& pipe) {
     Definition d{.statement = text_of(statement)};
     if (arguments) d.parameters = read_parameters(text_of(arguments));
-    analyse_source(info->needed(Side::source), d);
+    analyse_source(pipe.needed(Side::source), d);
     d.destination = {text_of(destination_table), d.source.columns};
     for (Column& column : d.destination.columns) column.initial_value = usual_initial_value(column.type);
     if (!d.keyname.empty()) d.keyname = split_name(d.destination.name, 3).back().text.substr(0, 29) + u"_x";
-    info->draft = std::move(d);
+    pipe.draft = std::move(d);
   });
 }
 
 int32_t DP_setKeys(DPinfo* info) {
-  return attempt(info, [&] { find_keys(info->needed(Side::source), info->draft); });
+  return attempt(info, [&](HostPipe& pipe) { find_keys(pipe.needed(Side::source), pipe.draft); });
 }
 
 int32_t DP_getTblDef(DPinfo* info, const char* table) {
-  return attempt(info, [&] {
-    Definition d = info->draft;
-    read_destination(info->needed(Side::destination), text_of(table), d);
+  return attempt(info, [&](HostPipe& pipe) {
+    Definition d = pipe.draft;
+    read_destination(pipe.needed(Side::destination), text_of(table), d);
     if (d.destination.columns.empty()) throw Failure{table_missing};
     d.mode = Mode::append;
-    info->draft = std::move(d);
+    pipe.draft = std::move(d);
   });
 }
 
-const char* DP_BlocksToText(DPinfo* info) { return info ? info->give(write_definition(info->draft)) : nullptr; }
+const char* DP_BlocksToText(DPinfo* info) {
+  const Taken pipe(pipes().find(info));
+  return pipe ? pipe->give(write_definition(pipe->draft)) : nullptr;
+}

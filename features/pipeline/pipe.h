@@ -1,6 +1,7 @@
 // A pipeline at work: it runs a definition between two connections, keeps the rows that were refused, and repairs them.
 // Its host, the class `pipeline` of scripts or a program in C, hears of the progress and shows those rows.
 #pragma once
+#include <atomic>
 #include <map>
 #include <memory>
 
@@ -77,7 +78,8 @@ class Pipe {
   template <class Body>
   Result attempt(Host&, bool repairing, const Body&);
 
-  bool busy_ = false, cancelled_ = false;
+  bool busy_ = false;
+  std::atomic<bool> cancelled_ = false;
   Progress progress_;
   db::StatementPtr result_;
   std::shared_ptr<Refused> refused_;
@@ -105,7 +107,7 @@ class Work {
   db::StatementPtr& result_;  // null once the source has gone
   std::shared_ptr<Refused>& latest_;
   std::shared_ptr<Refused> refused_;  // of this work
-  const bool& cancelled_;
+  const std::atomic<bool>& cancelled_;
   const bool transactional_;  // else each statement is committed by itself
   const bool commits_;        // else that is left to the host
   int64_t committed_ = 0;     // rows

@@ -85,7 +85,9 @@ bool RichText::change_field(Text field, Text value) {
     set_value(field, value, true);
     return true;
   }
+  if (!store->accept_text()) return false;  // of another item, which somebody is to correct first
   const bool taken = store->type_into(shown_row(), column, value);
+  if (!taken) store->drop_text();
   fetch();
   return taken;
 }

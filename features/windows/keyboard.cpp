@@ -75,7 +75,7 @@ bool FN_TabCycle(CtlData& from, bool backward) {
 
 }  // namespace
 
-bool FN_ControlKeyNavigate(CtlData& c, const Message& m) {
+static bool leads_on(CtlData& c, const Message& m) {
   if (m.wparam == ui::key_tab) {
     const ui::Modifiers with = ui::desktop().modifiers();
     if (!with.control) {
@@ -89,6 +89,13 @@ bool FN_ControlKeyNavigate(CtlData& c, const Message& m) {
     }
   }
   return c.classId != ids::type::window && send_to_parent(c, m) != 0;
+}
+
+// What has pressed a button or moved the focus types nothing, whatever becomes of the button.
+bool FN_ControlKeyNavigate(CtlData& c, const Message& m) {
+  const bool used = leads_on(c, m);
+  if (used) ui::desktop().use_up_key(*c.widget);
+  return used;
 }
 
 // ---- Mnemonics

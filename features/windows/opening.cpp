@@ -3,6 +3,7 @@
 #include "features/windows/toolbars/toolbars.h"
 #include "features/windows/keyboard.h"
 #include "features/windows/sheets.h"
+#include "platform/library/modules.h"
 #include "platform/toolkit/desktop.h"
 #include "platform/toolkit/frames/mdi_client.h"
 #include "runtime/objmgr/sessions/run.h"
@@ -36,6 +37,20 @@ void begin_widget(WindowRecord& w, ui::Widget* parent) {
   ui::desktop().application_name = FN_ApplicationName(w.runtime);
   const ui::Role role = w.kind == WindowKind::response ? ui::Role::dialog : ui::Role::window;
   w.widget->begin_top_level(role, parent);
+}
+
+// Windows on a desktop need a library that is only opened when one is to be seen, and GTK with it. False after an
+// error.
+bool can_present(ObThis* s) {
+  const auto is_set = [](const char* variable) {
+    const char* const value = std::getenv(variable);
+    return value && *value;
+  };
+  if (!is_set("DISPLAY") && !is_set("WAYLAND_DISPLAY")) return true;
+  static std::atomic<bool> loads;
+  if (!loads) loads = load_own_library("libkxdisplay.so") != nullptr;
+  if (!loads) rt_error(s, err_external_library, missing_library(u"libkxdisplay.so"));
+  return loads;
 }
 
 // Owned windows are only told here; they end with their owner.
@@ -88,6 +103,7 @@ Ref<WindowRecord> FN_WindowCreate(ObThis* s, OB_OBJECT_BASE* object, WindowKind 
                                   const std::function<void(WindowRecord&)>& prepare) {
   if (s->engine.halt_flag() || s->engine.pending_exception || FN_GetObjectWindowRecord(object)) return nullptr;
   if (parent && (parent->ended() || parent->ending())) return nullptr;
+  if (!can_present(s)) return nullptr;
   const auto w = std::dynamic_pointer_cast<WindowRecord>(FN_NewRecord(s, object));
   if (!w) return nullptr;
   w->kind = kind;

@@ -34,6 +34,7 @@ class WindowRecord final : public CtlData {
   bool opened = false;                // `open` has done its work
   bool closing = false;               // it has agreed to close, and its close event has begun
   bool in_close_query = false;
+  bool error_has_kept_it = false;              // once, after a failure in `closequery`
   std::weak_ptr<ui::Widget> remembered_focus;  // gets the focus when the window is activated
   ui::Size designed_size;                      // as its script has last set it
   int32_t bottom_reserve = 0;                  // of a frame: the pixels that micro-help takes

@@ -69,14 +69,16 @@ int32_t caption_activated(WindowRecord& w, const Message& m) {
 
 // ---- Closing
 
-// An error refuses too: the script hasn't come to the point where it saves.
+// An error refuses too: the script hasn't come to the point where it saves. But only once, since whoever has been told
+// must be able to leave.
 bool FN_WindowCloseQuery(WindowRecord& w) {
   bool failed = false;
   std::optional<int32_t> refusal;
   w.in_close_query = true;
   if (w.live) refusal = FN_RunMessageEvent(w.runtime, w.obj(), {.window = w.widget->handle()}, kxm_closequery, &failed);
   w.in_close_query = false;
-  return !failed && !refusal.value_or(0) && w.may_close();
+  if (failed && !std::exchange(w.error_has_kept_it, true)) return false;
+  return !refusal.value_or(0) && w.may_close();
 }
 
 // One that refuses comes to the front, or nobody would see why the others stay.
@@ -118,10 +120,11 @@ int32_t resized(WindowRecord& w, const Message& m) {
   return w.widget->behave(m);
 }
 
-// lparam is the pointer on the screen. Whoever has the focus may answer in place of the window.
+// lparam is the pointer on the screen. Whoever has the focus, or the control that it is a part of, may answer in place
+// of the window.
 int32_t asked_for_help(WindowRecord& w, const Message& m) {
   if (FN_MenuHelp(w, m)) return 0;
-  const Ref<CtlData> subject = FN_GetWindowRecord(m.wparam);
+  const Ref<CtlData> subject = FN_FindRecordOfWindowOrParent(ui::Widget::find(uint32_t(m.wparam)).get());
   const Message question{.window = m.window, .message = m.message, .lparam = m.lparam};
   if (subject && subject.get() != &w && subject->trigger(kxm_help, question)) return 0;
   return w.live ? FN_RunMessageEvent(w.runtime, w.obj(), question, kxm_help).value_or(0) : 0;

@@ -8,6 +8,8 @@
 #include "platform/file/paths.h"
 #include "platform/file/whole_file.h"
 #include "platform/library/library.h"
+#include "platform/library/modules.h"
+#include "platform/text/icu.h"
 #include "platform/text/text.h"
 #include "runtime/build/compile.h"
 #include "runtime/build/definitions.h"
@@ -44,7 +46,7 @@ bool holds_components(std::string_view bytes) {
 
 const CompilerEntries& compiler() {
   const CompilerEntries* entries = ob_load_compiler();
-  if (!entries) throw CommandError("the compiler, libkxcmp100.so, isn't beside this program");
+  if (!entries) throw CommandError("the compiler can't be loaded: " + to_utf8(missing_library(u"libkxcmp100.so")));
   return *entries;
 }
 
@@ -159,6 +161,7 @@ void SourceFiles::write_components() const {
 std::optional<int> run_application(const LibraryNames& libraries, std::u16string_view name,
                                    std::u16string_view command_line, bool machine_code,
                                    std::function<void(ObThis*)> work) {
+  if (!has_icu()) return 1;
   ObThis* const s = ob_mgr_init();
   s->native_mode = machine_code;
   ob_set_mode(s, SessionMode::deployed);

@@ -14,6 +14,9 @@ bool compile_files(SourceFiles&, const LibraryNames& libraries);
 // Whether they were built as machine code, which lies beside them; they then get whole paths.
 bool has_machine_code(LibraryNames& libraries);
 
+// What one of the system's libraries exports. It is opened only now, so that the other commands don't pay for it.
+void* needed_function(std::u16string_view library, std::string_view name);
+
 // For servers: as long as this lives, nobody need read what their scripts print.
 class UnreadOutput {
  public:

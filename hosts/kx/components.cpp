@@ -10,22 +10,14 @@
 #include "include/kx/automation.h"
 #include "include/kx/com.h"
 #include "platform/file/whole_file.h"
-#include "platform/library/modules.h"
 #include "platform/message/queue.h"
 #include "platform/settings/settings.h"
 #include "platform/thread/thread.h"
 
-#define AUTOMATION(function) reinterpret_cast<decltype(&function)>(automation_function(#function))
+#define AUTOMATION(function) reinterpret_cast<decltype(&function)>(needed_function(u"libkxole.so", #function))
 
 namespace kx {
 namespace {
-
-void* automation_function(const char* name) {
-  void* const library = load_own_library("libkxole.so");
-  void* const function = library ? dlsym(library, name) : nullptr;
-  if (!function) throw CommandError("libkxole.so isn't beside this program");
-  return function;
-}
 
 void check(HRESULT result, const std::string& what) {
   if (FAILED(result)) throw CommandError(what + to_utf8(format_text(u" (0x%08X)", result)));

@@ -1,11 +1,8 @@
 // kx dump: a compiled entry or a trace as text.
-#include <dlfcn.h>
-
 #include <cstdio>
 
 #include "hosts/kx/commands.h"
 #include "platform/library/library.h"
-#include "platform/library/modules.h"
 #include "platform/text/text.h"
 #include "runtime/classes/groups.h"
 #include "runtime/h/session.h"
@@ -16,10 +13,8 @@ namespace kx {
 namespace {
 
 int dump_trace_file(const std::string& path) {
-  void* const library = load_own_library("libkxinspect.so");
   const auto dump =
-      reinterpret_cast<TraceResult (*)(const char*, std::FILE*)>(library ? dlsym(library, "kx_dump_trace") : nullptr);
-  if (!dump) throw CommandError("kx dump: libkxinspect.so can't be loaded");
+      reinterpret_cast<TraceResult (*)(const char*, std::FILE*)>(needed_function(u"libkxinspect.so", "kx_dump_trace"));
   switch (dump(path.c_str(), stdout)) {
     case TraceResult::success: return 0;
     case TraceResult::open_error: throw CommandError(path + " can't be read");

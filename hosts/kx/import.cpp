@@ -1,7 +1,6 @@
 // kx import: the classes and functions of extension modules into a library, beside what it has.
 #include "hosts/kx/commands.h"
 #include "kx/extension.h"
-#include "platform/library/modules.h"
 #include "platform/text/text.h"
 
 namespace kx {
@@ -9,8 +8,7 @@ namespace kx {
 int import_command(Words words) {
   if (words.size() < 3 || std::string_view(words[0]) != "-o") throw CommandError("kx import -o LIBRARY MODULE ...");
   const auto import =
-      reinterpret_cast<decltype(&ob_save_dll_to_kxd)>(lasting_function(u"libkxextension.so", "ob_save_dll_to_kxd"));
-  if (!import) throw CommandError("libkxextension.so isn't beside this program");
+      reinterpret_cast<decltype(&ob_save_dll_to_kxd)>(needed_function(u"libkxextension.so", "ob_save_dll_to_kxd"));
   const std::u16string library = to_utf16(words[1]);
   int status = 0;
   for (const char* word : words.subspan(2)) {

@@ -1,4 +1,8 @@
 // kx run: an application out of libraries, or straight from a bundle.
+#include <unistd.h>
+
+#include <csignal>
+
 #include "hosts/kx/commands.h"
 #include "platform/text/text.h"
 #include "runtime/objmgr/groups/entries.h"
@@ -25,6 +29,25 @@ int run(LibraryNames libraries, const std::u16string& application, Words argumen
   return *status;
 }
 
+// Without it a signal that ends the program would leave the compiled bundle behind. Once is the sign that the usual end
+// follows, for those who ask the windows first.
+std::string left_file, left_folder;
+void clean_up(int signal) {
+  ::unlink(left_file.c_str());
+  ::rmdir(left_folder.c_str());
+  ::raise(signal);
+}
+void clean_up_at_signals(const std::filesystem::path& folder, const std::u16string& file) {
+  left_file = to_utf8(file);
+  left_folder = folder.string();
+  struct sigaction once {
+  }, now{};
+  once.sa_handler = clean_up;
+  once.sa_flags = int(SA_RESETHAND);
+  for (const int signal : {SIGINT, SIGTERM, SIGHUP})
+    if (::sigaction(signal, nullptr, &now) == 0 && now.sa_handler == SIG_DFL) ::sigaction(signal, &once, nullptr);
+}
+
 }  // namespace
 
 int run_command(Words words) {
@@ -40,6 +63,7 @@ int run_command(Words words) {
   files.add(first, libraries.front());
   if (files.application().empty()) throw CommandError(first + ": has no application (a part NAME.sra)");
   if (!compile_files(files, libraries)) return 1;
+  clean_up_at_signals(folder.path(), libraries.front());
   return run(libraries, files.application(), words.subspan(1));
 }
 

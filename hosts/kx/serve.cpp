@@ -4,7 +4,7 @@
 
 #include "features/network/network.h"
 #include "hosts/kx/commands.h"
-#include "platform/library/modules.h"
+#include "platform/memory/reserve.h"
 #include "platform/text/text.h"
 
 namespace kx {
@@ -19,12 +19,12 @@ UnreadOutput::~UnreadOutput() {
 }
 
 int serve_application(Words words) {
+  fit_into_limit();
   const UnreadOutput output;
   // A message box on the server's screen would hold up the client.
   for (const char* screen : {"DISPLAY", "WAYLAND_DISPLAY"}) unsetenv(screen);
   const auto serve =
-      reinterpret_cast<decltype(&kx_serve_clients)>(lasting_function(u"libkxnetwork.so", "kx_serve_clients"));
-  if (!serve) throw CommandError("libkxnetwork.so isn't beside this program");
+      reinterpret_cast<decltype(&kx_serve_clients)>(needed_function(u"libkxnetwork.so", "kx_serve_clients"));
   const bool bundle = words.size() > 1 && std::string_view(words[1]).ends_with(".kxs");
   if (words.size() < (bundle ? 2u : 3u))
     throw CommandError("kx serve: after the address come the libraries and the name of the application");

@@ -11,7 +11,11 @@
 #define KX_COM_H
 #include <stdint.h>
 #ifdef __cplusplus
+#if __cplusplus >= 201703L
 #define KX_CONSTANT inline constexpr
+#else
+#define KX_CONSTANT static constexpr __attribute__((unused))
+#endif
 extern "C" {
 #else
 #include <uchar.h>
@@ -243,18 +247,18 @@ constexpr bool operator==(const GUID& a, const GUID& b) {
 constexpr bool operator!=(const GUID& a, const GUID& b) { return !(a == b); }
 
 struct IUnknown {
-  static constexpr IID iid = IID_IUnknown;
+  static constexpr const IID& iid = IID_IUnknown;
   virtual HRESULT QueryInterface(const IID*, void** out) = 0;
   virtual uint32_t AddRef() = 0;
   virtual uint32_t Release() = 0;
 };
 struct IClassFactory : IUnknown {
-  static constexpr IID iid = IID_IClassFactory;
+  static constexpr const IID& iid = IID_IClassFactory;
   virtual HRESULT CreateInstance(IUnknown* outer, const IID*, void** out) = 0;
   virtual HRESULT LockServer(int32_t lock) = 0;
 };
 struct IDispatch : IUnknown {
-  static constexpr IID iid = IID_IDispatch;
+  static constexpr const IID& iid = IID_IDispatch;
   virtual HRESULT GetTypeInfoCount(uint32_t* count) = 0;
   virtual HRESULT GetTypeInfo(uint32_t index, LCID, ITypeInfo** out) = 0;
   virtual HRESULT GetIDsOfNames(const IID* null, const OLECHAR* const* names, uint32_t count, LCID, DISPID* ids) = 0;
@@ -263,7 +267,7 @@ struct IDispatch : IUnknown {
                          uint32_t* wrong_argument) = 0;
 };
 struct ITypeInfo : IUnknown {
-  static constexpr IID iid = IID_ITypeInfo;
+  static constexpr const IID& iid = IID_ITypeInfo;
   virtual const TYPEATTR* GetTypeAttr() = 0;
   /* These two look into the interfaces that the type implements, too. Null: there is none. */
   virtual const FUNCDESC* GetFuncDesc(DISPID, uint16_t invkind) = 0;
@@ -272,41 +276,41 @@ struct ITypeInfo : IUnknown {
   virtual HRESULT GetContainingTypeLib(ITypeLib** out) = 0;
 };
 struct ITypeLib : IUnknown {
-  static constexpr IID iid = IID_ITypeLib;
+  static constexpr const IID& iid = IID_ITypeLib;
   virtual const TLIBATTR* GetLibAttr() = 0;
   virtual HRESULT GetTypeInfo(uint32_t index, ITypeInfo** out) = 0;
   virtual HRESULT GetTypeInfoOfGuid(const GUID*, ITypeInfo** out) = 0;
 };
 struct IErrorInfo : IUnknown {
-  static constexpr IID iid = IID_IErrorInfo;
+  static constexpr const IID& iid = IID_IErrorInfo;
   virtual HRESULT GetGUID(GUID* out) = 0;
   virtual HRESULT GetSource(BSTR* out) = 0;
   virtual HRESULT GetDescription(BSTR* out) = 0;
 };
 struct ISupportErrorInfo : IUnknown {
-  static constexpr IID iid = IID_ISupportErrorInfo;
+  static constexpr const IID& iid = IID_ISupportErrorInfo;
   virtual HRESULT InterfaceSupportsErrorInfo(const IID*) = 0;
 };
 struct IPersistFile : IUnknown {
-  static constexpr IID iid = IID_IPersistFile;
+  static constexpr const IID& iid = IID_IPersistFile;
   virtual HRESULT GetClassID(CLSID* out) = 0;
   virtual HRESULT Load(const OLECHAR* path, uint32_t mode) = 0;
   virtual HRESULT Save(const OLECHAR* path) = 0;
 };
 /* For hosts that keep objects in a pool. */
 struct IObjectControl : IUnknown {
-  static constexpr IID iid = IID_IObjectControl;
+  static constexpr const IID& iid = IID_IObjectControl;
   virtual HRESULT Activate() = 0;
   virtual void Deactivate() = 0;
   virtual int32_t CanBePooled() = 0;
 };
 /* For a host that has its own idea of waiting. It is asked about twenty times a second, and replaces the time-out. */
 struct IMessageFilter : IUnknown {
-  static constexpr IID iid = IID_IMessageFilter;
+  static constexpr const IID& iid = IID_IMessageFilter;
   virtual uint32_t MessagePending(uint32_t milliseconds_waited, uint32_t pending_type) = 0;
 };
 struct ITransactionContextEx : IUnknown {
-  static constexpr IID iid = IID_ITransactionContextEx;
+  static constexpr const IID& iid = IID_ITransactionContextEx;
   virtual HRESULT CreateInstance(const CLSID*, const IID*, void** out) = 0;
   virtual HRESULT Commit() = 0;
   virtual HRESULT Abort() = 0;

@@ -19,7 +19,8 @@ struct POINT { int32_t x, y; };
 struct SIZE { int32_t width, height; };
 struct RECT { int32_t x, y, width, height; };
 
-#define KX_INTERFACE(name, number) struct name : IUnknown { static constexpr IID iid = KX_GUID(number);
+#define KX_INTERFACE(name, number) KX_CONSTANT IID IID_##name = KX_GUID(number); \
+  struct name : IUnknown { static constexpr const IID& iid = IID_##name;
 
 // ---- Storage: a tree of streams, as in a compound file
 

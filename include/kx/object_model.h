@@ -17,8 +17,18 @@ struct KXIID {
 };
 using KXCLSID = KXIID;
 
+// The identifiers of interfaces have an address in C++14, too.
+template <uint32_t a, uint16_t b, uint16_t c, uint8_t... rest>
+struct KXIIDOf {
+  static constexpr KXIID value = {a, b, c, {rest...}};
+};
+#if __cplusplus < 201703L
+template <uint32_t a, uint16_t b, uint16_t c, uint8_t... rest>
+constexpr KXIID KXIIDOf<a, b, c, rest...>::value;
+#endif
+
 // clang-format off
-#define KXI_ID(a, b, c, ...) static constexpr KXIID iid = {a, b, c, {__VA_ARGS__}}
+#define KXI_ID(a, b, c, ...) static constexpr const KXIID& iid = KXIIDOf<a, b, c, __VA_ARGS__>::value
 #define KXI_MODEL_ID(low) KXI_ID(0x08851B00 + low, 0x9A48, 0x11D0, 0x98, 0xB6, 0x00, 0x80, 0x5F, 0x8A, 0x0D, 0xA5)
 #define KXI_DEFINITION_ID(a, b, e) KXI_ID(a, b, 0x11D0, 0x8E, e, 0x00, 0x80, 0x5F, 0x8A, 0x5E, 0x23)
 #define KXI_END(Name) protected: virtual ~Name() = default

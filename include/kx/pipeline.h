@@ -2,7 +2,8 @@
  * syntax of definitions, the result codes and an example.
  *
  * Texts are UTF-8. One that a function gives belongs to the pipeline and lasts until the next such call. A pipeline and
- * its connections are used by one thread at a time. */
+ * its connections are used by one thread at a time: -15 for another one, which can only cancel. Those that have ended
+ * are refused. */
 #ifndef KX_PIPELINE_H
 #define KX_PIPELINE_H
 #include <stddef.h>

@@ -6,7 +6,8 @@
  * - Texts, records and lists that a function answers are the caller's, who frees each with one ob_free_memory. An empty
  *   list is not null.
  * - A runtime, with all that it has answered, is used by one thread at a time; while it runs an application, and as a
- *   plug-in, only by that thread. */
+ *   plug-in, only by that thread. Calls of another one fail meanwhile. Only ob_free_memory can be called by any thread.
+ * - Runtimes, values and variables that have ended are refused, and ob_free_memory leaves alone what is no answer. */
 #ifndef KX_RUN_H
 #define KX_RUN_H
 #include <stddef.h>

@@ -1,11 +1,12 @@
-/* Buttons of a host's own in the bars of an application's frames. The functions are in libkxwindows, and work only in
- * the thread of the window. docs/embedding.md has an example.
+/* Buttons and fields of a host's own in the bars of an application's frames. The functions are in libkxwindows, and
+ * work only in the thread of the window. docs/embedding.md has an example.
  *
  * `window` is an MDI frame or one of its sheets, by the number that scripts get from `handle`; `bar` is one of its
  * sixteen, from 1. To show, move and name a bar, call the window's functions `settoolbar` and `settoolbarpos`, as a
  * script would. Texts are UTF-8. What fails answers 0, or -1 where 0 is an answer. */
 #ifndef KX_TOOLBARS_H
 #define KX_TOOLBARS_H
+#include <stddef.h>
 #include <stdint.h>
 
 #ifdef __cplusplus
@@ -36,6 +37,28 @@ typedef struct FNToolItem {
 
 /* At the end of the bar, which is made if the window has none of that number. */
 int FN_ToolItemAddBitmap(uint32_t window, int bar, const FNToolItem*);
+
+enum FNToolControlKind {
+  FN_TOOL_TEXT, /* a field to type into */
+  FN_TOOL_LIST, /* a list to choose from */
+  FN_TOOL_COMBO /* both */
+};
+typedef struct FNToolControl {
+  int kind;
+  uint16_t command;           /* as above */
+  const char* text;           /* "label,tip"; a bar at the left or right shows a button in place of the control */
+  int32_t width;              /* in pixels; 0: the usual one */
+  const char* const* choices; /* of a list */
+  size_t choice_count;
+  uint16_t space; /* so many separators in front of it */
+  /* Called soon after each change of its text, from the loop in which the thread takes its messages. */
+  void (*changed)(uint32_t window, uint16_t command, const char* text, void* context);
+  void* context;
+} FNToolControl;
+/* Its state is set as that of a button, and the same functions take it out. */
+int FN_ToolItemAddControl(uint32_t window, int bar, const FNToolControl*);
+int FN_ToolItemSetText(uint32_t window, uint16_t command, const char* text); /* what is typed or chosen in it */
+
 int FN_ToolItemReplace(uint32_t window, uint16_t command, const FNToolItem*); /* which takes its place */
 int FN_ToolGroupRemove(uint32_t window, int bar);                             /* takes the host's buttons out */
 

@@ -66,7 +66,7 @@ int32_t FNX_RteGetCharFormat(uint32_t window, FNX_CharFormat* out); /* at the ca
 int32_t FNX_RteGetCurrentBand(uint32_t window);                     /* 1 header, 2 footer, 3 the text; or -1 */
 int32_t FNX_RteSetCurrentBand(uint32_t window, int32_t band);
 
-/* ---- The component in an olecontrol. These answer what the control's function answers to a script: 0, or a negative
+/* ---- The component in an olecontrol or olecustomcontrol. These answer what the control's function answers to a script: 0, or a negative
  * number that the reference of `omembeddedcontrol` explains; -99: the window is no such control, or isn't shown. */
 
 int32_t KXROI_ControlInsertClass(uint32_t window, const char16_t* name);            /* a new one of that class */

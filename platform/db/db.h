@@ -41,10 +41,17 @@ enum class Type : uint8_t {
   int64 = 23
 };
 
-// A value on its way in or out; nothing is null. Texts and blobs are borrowed: what goes in must live for the call,
+// A null can tell which type its variable has. On some servers that decides what is done with it.
+struct Null {
+  Null() = default;
+  explicit Null(Type type) : type(type) {}
+  Type type = Type::none;
+};
+
+// A value on its way in or out. Texts and blobs are borrowed: what goes in must live for the call,
 // what comes out lives until the next operation on its statement. A date has no time, a time no date (date.h).
 using Bytes = std::span<const uint8_t>;
-using Value = std::variant<std::monostate, int64_t, double, Decimal, DateTime, std::u16string_view, Bytes>;
+using Value = std::variant<Null, int64_t, double, Decimal, DateTime, std::u16string_view, Bytes>;
 inline bool is_null(const Value& value) { return value.index() == 0; }
 
 // How an operation went. Every operation sets all of it afresh.
@@ -99,7 +106,8 @@ bool is_on(std::u16string_view dbparm, std::u16string_view key);
 
 // What a connection can do.
 struct Capabilities {
-  bool binds = true;  // false: callers are asked to write values into the text
+  bool binds = true;              // false: callers are asked to write values into the text
+  bool truths_are_texts = false;  // a column of truths takes '1', but not the number
   int32_t longest_text = 32766;
   bool autocommit = true;            // each statement can be committed by itself
   bool describe = true;              // a statement's result is known before it runs
@@ -116,6 +124,7 @@ struct Capabilities {
   bool read_only = false;
   bool long_integers = false;         // what is declared as an integer of 32 bits can hold 64
   bool batches = false;               // one INSERT of many rows is much quicker than many
+  bool returning = false;             // INSERT can give what has become of its row
   bool fails_whole = true;            // else a table can be declared to keep the rows before the one that fails
   bool commit_at_disconnect = false;  // open work is kept when the connection ends, else rolled back
 };
@@ -169,6 +178,7 @@ struct Argument {
 
 struct TableName {
   std::u16string name, owner;
+  bool operator==(const TableName&) const = default;
 };
 
 // A type of the server, for creating tables.
@@ -211,6 +221,9 @@ class Connection {
   virtual const Outcome& begin() = 0;
   virtual const Outcome& commit() = 0;
   virtual const Outcome& rollback() = 0;
+  // Has `undo` called when the open transaction is rolled back, in whatever way. Not after a commit that was cut off,
+  // which the server may have done. It may not use the connection.
+  void when_rolled_back(std::function<void()> undo) { undo_.push_back(std::move(undo)); }
   bool in_transaction() const { return in_transaction_; }
   bool has_lost_transaction() const { return lost_; }
   // Whether something has, or may have, been committed since this was asked for the last time.
@@ -263,6 +276,9 @@ class Connection {
   virtual const Outcome& table_columns(const TableName& table, std::vector<Column>& columns) = 0;
   // The primary key, else a unique index; none when the table has neither.
   virtual const Outcome& key_columns(const TableName& table, std::vector<std::u16string>& names) = 0;
+  // Whether a row may differ from what was written, since the table has triggers or calculates columns. Its defaults
+  // are told by `table_columns`.
+  virtual bool rewrites_rows(const TableName&) { return false; }
 
   // Statements that make and drop tables. A column's type stands in `type_name`, with its length and scale beside it
   // when `types` says that it takes them. The key becomes what `capabilities` says.
@@ -275,6 +291,12 @@ class Connection {
   const Outcome& succeed(int64_t rows = 0);
   const Outcome& no_row();
   const Outcome& fail(int32_t code, std::u16string message);
+  // For drivers, when a transaction has ended.
+  void work_is_kept() { undo_.clear(); }
+  void work_is_undone() {
+    for (const std::function<void()>& undo : std::exchange(undo_, {})) undo();
+  }
+  bool is_work_watched() const { return !undo_.empty(); }
 
   Outcome outcome_;
   Capabilities capabilities_;
@@ -284,6 +306,9 @@ class Connection {
   bool committed_ = false;
   bool short_of_room_ = false;
   char16_t delimiter_ = u'"';  // of names
+
+ private:
+  std::vector<std::function<void()>> undo_;
 };
 using ConnectionPtr = std::unique_ptr<Connection>;
 

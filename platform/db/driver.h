@@ -25,7 +25,8 @@ constexpr Group group_of(Type type) {
 // Turns a value into the kind asked for, as a variable of that type would take it: fractions of whole numbers are cut,
 // a missing part of a date and time is filled in. A new text is written to `buffer`. False when it doesn't fit.
 bool convert(Value& value, Type type, std::u16string& buffer);
-// The same for a value of a result. A fraction in a column of whole numbers, which some databases allow, is not cut.
+// The same for a value of a result. A fraction in a column of whole numbers, which some databases allow, is not cut,
+// and neither is what is only the error of a calculation.
 bool convert(Value& value, const Column& column, Type type, std::u16string& buffer);
 std::u16string conversion_message(const Column& column, Type type);
 
@@ -100,7 +101,8 @@ std::vector<bool> divided_markers(const TokenList& statement);
 std::vector<bool> divided_markers(std::u16string_view text, Syntax syntax = {.bracketed_names = true});
 
 // An UPDATE or DELETE with `condition` in place of "where current of NAME"; empty when it has a condition of its own.
-std::u16string positioned_text(std::u16string_view text, std::u16string_view condition);
+std::u16string positioned_text(std::u16string_view text, std::u16string_view condition, Syntax syntax);
+constexpr const char16_t* own_condition_message = u"A statement for the row of a cursor has no other condition";
 
 // A connection to a server that lets a statement wait for ever, or nearly so, for what others hold.
 class PatientServer {
@@ -111,6 +113,15 @@ class PatientServer {
 
  protected:
   ~PatientServer() = default;
+};
+
+// A connection to a server that by itself lets nobody write over a row that has changed since the transaction has read.
+class GuardingServer {
+ public:
+  virtual bool was_overtaken() const = 0;  // that was why the last statement failed
+
+ protected:
+  ~GuardingServer() = default;
 };
 
 // Keeps prepared statements for another use, the latest at hand. `Prepared` has the `text` it was made from.

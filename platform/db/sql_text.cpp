@@ -250,11 +250,14 @@ std::u16string Connection::with_literals(std::u16string_view text, std::vector<V
   return built.append(text.substr(copied));
 }
 
-std::u16string positioned_text(std::u16string_view text, std::u16string_view condition) {
-  Tokens tokens(text);
-  Token where, current;
+std::u16string positioned_text(std::u16string_view text, std::u16string_view condition, Syntax syntax) {
+  Tokens tokens(text, syntax);
+  Token where, token;
   if (tokens.find(u"where", where)) {
-    if (!tokens.next(current) || !current.is(u"current")) return {};
+    if (!tokens.next(token) || !token.is(u"current")) return {};
+    if (!tokens.next(token) || !token.is(u"of") || !tokens.next(token)) return {};
+    while (tokens.next(token) && token.is(u";")) {}
+    if (!token.text.empty()) return {};
     text = text.substr(0, where.at);
   }
   return std::u16string(text).append(u" where ").append(condition);

@@ -1,6 +1,7 @@
 // Conversions between the kinds of values.
 #include "platform/db/driver.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cmath>
 #include <cstring>
@@ -192,6 +193,14 @@ bool to_text(const Value& value, std::u16string& buffer, u16string_view& result)
   return false;
 }
 
+// What is calculated with floating numbers misses by its last digits. 0.29 * 100 is 28.999999999999996 there, and as a
+// whole number 29, not 28.
+double without_error(double number) {
+  const double whole = std::round(number);
+  const double error = std::max(1e-8, std::fabs(number) * 5e-16);
+  return std::fabs(number - whole) <= error ? whole : number;
+}
+
 template <class T>
 bool put(Value& value, bool fits, const T& result) {
   if (fits) value = result;
@@ -235,12 +244,17 @@ bool convert(Value& value, Type type, std::u16string& buffer) {
 }
 
 bool convert(Value& value, const Column& column, Type type, std::u16string& buffer) {
-  if (group_of(type) == Group::whole && group_of(column.type) == Group::whole) {
-    const auto* text = get_if<u16string_view>(&value);
-    const auto* number = get_if<double>(&value);
-    double exact = number ? *number : 0;
-    if (text && text->find_first_of(u".eE") != text->npos) exact = parse_double(*text);
-    if (exact != std::trunc(exact)) return false;
+  if (group_of(type) != Group::whole) return convert(value, type, buffer);
+  // Some databases give a floating number as a text, or keep one in a column of whole numbers.
+  const Group group = group_of(column.type);
+  const auto* text = get_if<u16string_view>(&value);
+  if (text && (group == Group::whole || group == Group::real) && text->find_first_of(u".eE") != text->npos) {
+    if (!is_number(*text)) return false;
+    value = parse_double(*text);
+  }
+  if (auto* number = get_if<double>(&value)) {
+    *number = without_error(*number);
+    if (group == Group::whole && *number != std::trunc(*number)) return false;
   }
   return convert(value, type, buffer);
 }

@@ -124,6 +124,7 @@ struct Event {
   int32_t code = 0;
   double scale = 1;
   uint32_t modifiers = 0;  // before the event
+  uint32_t time = 0;       // in milliseconds, of whoever takes it, which may be busy for long before it looks
   std::string text;
   struct Choice {
     bool accepted = false;

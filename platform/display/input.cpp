@@ -121,6 +121,8 @@ gboolean on_focus(GtkWidget*, GdkEventFocus* event, Window* w) {
   if (event->in) gtk_im_context_focus_in(w->input);
   else gtk_im_context_focus_out(w->input);
   w->send({event->in ? Event::focus_in : Event::focus_out});
+  if (!event->in && w->is_popup() && w->stands_alone()) w->send({Event::dismiss});
+  keyboard_moved(*w, event->in);
   return popup;
 }
 

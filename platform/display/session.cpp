@@ -26,6 +26,7 @@ struct Question {
 auto& members = *new std::vector<ClientRef>;
 auto& question = *new std::optional<Question>;
 std::atomic<bool> hears_signals = false;
+struct sigaction usual_end {};  // what SIGTERM did before
 
 void settle_question() {
   if (!question || (!question->silent.empty() && !question->refused)) return;
@@ -34,7 +35,7 @@ void settle_question() {
 }
 
 void end_at_once() {
-  std::signal(SIGTERM, SIG_DFL);
+  ::sigaction(SIGTERM, &usual_end, nullptr);
   ::kill(::getpid(), SIGTERM);
 }
 
@@ -51,10 +52,12 @@ gboolean on_sigterm(void*) {
   return G_SOURCE_CONTINUE;
 }
 
-// A server's or a host's own way to end stays.
+// A server's or a host's own way to end stays. One that is there for a single time only cleans up before the usual end.
 void hear_sigterm() {
   struct sigaction now {};
-  if (::sigaction(SIGTERM, nullptr, &now) != 0 || now.sa_flags & SA_SIGINFO || now.sa_handler != SIG_DFL) return;
+  if (::sigaction(SIGTERM, nullptr, &now) != 0 || now.sa_flags & SA_SIGINFO) return;
+  if (now.sa_handler != SIG_DFL && !(now.sa_flags & int(SA_RESETHAND))) return;
+  usual_end = now;
   g_unix_signal_add(SIGTERM, on_sigterm, nullptr);
   hears_signals = true;
 }
@@ -95,7 +98,7 @@ void end_all(bool logout) {
 }
 
 void stop_hearing_signals() {
-  if (hears_signals) std::signal(SIGTERM, SIG_DFL);
+  if (hears_signals) ::sigaction(SIGTERM, &usual_end, nullptr);
 }
 
 }  // namespace kx::display

@@ -116,6 +116,11 @@ bool start_gtk() {
   // this thread is setting up a class that needs it, say that of an input method.
   g_type_ensure(G_TYPE_MEMORY_INPUT_STREAM);
   g_type_ensure(G_TYPE_BUFFERED_INPUT_STREAM);
+  const auto handle = [](GdkEvent* event, void*) {
+    redirect_key(event);
+    gtk_main_do_event(event);
+  };
+  gdk_event_handler_set(handle, nullptr, nullptr);
   g_signal_connect(gdk_screen_get_default(), "monitors-changed", G_CALLBACK(on_monitors_changed), nullptr);
   listen_to_settings(on_settings);
   if (has_positions()) XSetIOErrorHandler(lose_desktop);

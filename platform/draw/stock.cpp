@@ -4,6 +4,8 @@
 #include <glib.h>
 #include <unistd.h>
 
+#include <atomic>
+#include <cstdio>
 #include <map>
 
 #include "platform/draw/paths.h"
@@ -56,6 +58,14 @@ std::string theme_file(std::string_view icon, int32_t side) {
   return {};
 }
 
+// Buttons with empty squares have a reason that an administrator can mend. The first one is told.
+void tell_missing(std::string_view icon, const char* package) {
+  static std::atomic_flag told;
+  if (told.test_and_set()) return;
+  std::fprintf(stderr, "The icon %.*s can't be shown: it takes the package %s\n", int(icon.size()), icon.data(),
+               package);
+}
+
 Bitmap empty_square(Size size) {
   return painted(size, 16, [](Canvas& canvas) { canvas.ring({2, 2, 12, 12}, grey, 2); });
 }
@@ -99,8 +109,9 @@ ImageRef make_icon(std::string_view icon, int32_t side) {
       return painted(size, 32, [&](Canvas& canvas) { paint_sign(canvas, sign); });
     });
   // What scripts are told mustn't depend on what is installed.
-  ImageRef image = Image::themed(icon, side);
-  return image ? image : scalable_image({side, side}, empty_square);
+  if (ImageRef image = Image::themed(icon, side)) return image;
+  tell_missing(icon, "breeze-icon-theme");
+  return scalable_image({side, side}, empty_square);
 }
 
 // GTK always brings this theme.
@@ -145,7 +156,9 @@ ImageRef Image::themed(std::string_view icon, int32_t side) {
     // A little lighter than text.
     std::optional<Bitmap> bitmap = on_dark_ground() ? render_svg(for_dark, size, .88) : std::nullopt;
     if (!bitmap) bitmap = render_svg(path, size, .88);
-    return bitmap ? std::move(*bitmap) : empty_square(size);
+    if (bitmap) return std::move(*bitmap);
+    tell_missing(path, "librsvg2-common");
+    return empty_square(size);
   });
 }
 

@@ -1,4 +1,5 @@
 #include "platform/file/safe_update.h"
+#include "platform/file/in_place.h"
 
 #include <fcntl.h>
 #include <sys/file.h>
@@ -173,12 +174,61 @@ FileDescriptor new_draft(const std::string& target, std::string& path) {
 
 }  // namespace
 
+// ---- Files that can only be overwritten
+
+bool is_replaceable(const std::string& path) {
+  const std::string file = real_path(path), folder = folder_of(file);
+  if (::eaccess(folder.c_str(), W_OK | X_OK) != 0) return false;
+  struct stat within, around;
+  if (::stat(file.c_str(), &within) != 0 || ::stat(folder.c_str(), &around) != 0) return true;
+  const uid_t self = ::geteuid();
+  if (around.st_mode & S_ISVTX && self != 0 && self != within.st_uid && self != around.st_uid) return false;
+  struct statx place;
+  return ::statx(AT_FDCWD, file.c_str(), 0, 0, &place) != 0 || !(place.stx_attributes & STATX_ATTR_MOUNT_ROOT);
+}
+
+namespace {
+
+// Whatever can fail for want of room does so before the first byte changes; after another failure the old content comes
+// back. Only a crash in this moment can leave half of it. `path` is a name for a copy.
+void overwrite(const std::string& target, int draft, const std::string& path) {
+  const FileDescriptor file = open_file(target, O_RDWR), before = open_file(path, O_RDWR | O_CREAT | O_EXCL);
+  const uint64_t old_size = file_size(file.get()), size = file_size(draft);
+  copy_start(file.get(), before.get(), old_size);
+  if (size > old_size && ::fallocate(file.get(), FALLOC_FL_KEEP_SIZE, 0, off_t(size)) != 0 && errno != EOPNOTSUPP)
+    fail(errno, target);
+  const auto fill = [&](int from, uint64_t length) {
+    copy_start(from, file.get(), length);
+    if (::ftruncate(file.get(), off_t(length)) != 0) fail(errno, target);
+    sync_file(file.get());
+  };
+  try {
+    fill(draft, size);
+  } catch (const std::system_error&) {
+    fill(before.get(), old_size);
+    throw;
+  }
+}
+
+// For a version that is going to be copied into the old one.
+std::string folder_elsewhere(const std::string& target) {
+  std::string folder = std::filesystem::temp_directory_path() / "kx-XXXXXX";
+  if (!::mkdtemp(folder.data())) fail(errno, target);
+  return folder;
+}
+
+}  // namespace
+
+// ---- Replacing
+
 FileReplacement::FileReplacement(const std::string& path, Over over) : target_(real_path(path)), over_(over) {
   struct stat there;
   if (over == Over::no_file && ::lstat(target_.c_str(), &there) == 0) fail(EEXIST, target_);
   // Nobody would get a device or pipe back.
   if (::stat(target_.c_str(), &there) == 0 && !S_ISREG(there.st_mode)) fail(EINVAL, target_);
-  lock_ = new_draft(target_, folder_);
+  const bool exists = ::eaccess(target_.c_str(), W_OK) == 0;
+  if (over == Over::any_file && exists && !is_replaceable(target_)) folder_ = folder_elsewhere(target_);
+  else lock_ = new_draft(target_, folder_);
   path_ = folder_ + "/" + target_.substr(target_.rfind('/') + 1);
 }
 
@@ -202,6 +252,11 @@ FileReplacement::~FileReplacement() {
 }
 
 void FileReplacement::commit() {
+  if (!lock_) {
+    if (!file_) fail(EACCES, target_);  // others have made a program or the like, which may be running
+    ::unlink(path_.c_str());            // it stays open
+    return overwrite(target_, file_.get(), path_);
+  }
   if (!file_) file_ = open_file(path_, O_RDONLY);
   sync_file(file_.get());
   if (over_ == Over::no_file) take_new_name();

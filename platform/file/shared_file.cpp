@@ -126,14 +126,18 @@ std::optional<std::string> find_file(std::u16string_view name) {
 }
 
 FileDescriptor open_shared(const std::string& path, const FileUse& use) {
-  // Locks need a file that can be read; where it can't, it is opened without.
-  const int flags = O_CLOEXEC | (use.create ? O_CREAT : 0);
+  // Locks need a file that can be read; where it can't, it is opened without. Nobody waits for the other end of a pipe,
+  // which has no places to read from or write to.
+  const int flags = O_CLOEXEC | O_NONBLOCK | (use.create ? O_CREAT : 0);
   FileDescriptor file(::open(path.c_str(), flags | (use.write ? O_RDWR : O_RDONLY), 0666));
   if (!file && use.write && errno == EACCES) file = FileDescriptor(::open(path.c_str(), flags | O_WRONLY, 0666));
   struct stat status;
-  if (!file || ::fstat(file.get(), &status) != 0 || S_ISDIR(status.st_mode)) return FileDescriptor();
-  return !S_ISREG(status.st_mode) || agree(file.get(), use) ? std::move(file)
-                                                            : FileDescriptor();  // devices are everybody's
+  if (!file || ::fstat(file.get(), &status) != 0 || S_ISDIR(status.st_mode) || S_ISFIFO(status.st_mode))
+    return FileDescriptor();
+  if (S_ISREG(status.st_mode)) return agree(file.get(), use) ? std::move(file) : FileDescriptor();
+  ::fcntl(file.get(), F_SETFL,
+          ::fcntl(file.get(), F_GETFL) & ~O_NONBLOCK);  // devices are everybody's, and take their time
+  return file;
 }
 
 bool delete_file(const std::string& path) { return !is_folder(path) && !in_use(path) && ::unlink(path.c_str()) == 0; }

@@ -50,6 +50,7 @@ class Compiler {
 
   // How many characters the sign takes that the text begins with; 0: there is none.
   size_t sign(std::u16string_view text) {
+    if (shows_no_date()) return 0;
     switch (kind_) {
       case Kind::number: return number(text);
       case Kind::datetime: return datetime(text);
@@ -67,6 +68,8 @@ class Compiler {
   }
 
  private:
+  // What stands for a null date is a text, without anything of a date.
+  bool shows_no_date() const { return kind_ == Kind::datetime && picture_.sections.size() == 2; }
   std::vector<Picture::Item>& items() { return picture_.sections.back().items; }
 
   void text(std::u16string_view text) {
@@ -76,6 +79,7 @@ class Compiler {
 
   // What stands in brackets. Names without a meaning are colours.
   bool name(std::u16string_view name, bool last) {
+    if (shows_no_date()) return true;
     const DisplaySettings& settings = display_settings();
     if (same_name(name, u"general")) {
       if (kind_ == Kind::datetime) return read(settings.short_date, true);

@@ -14,6 +14,7 @@
 #include <map>
 #include <mutex>
 
+#include "platform/file/in_place.h"
 #include "platform/library/container.h"
 #include "platform/text/text.h"
 #include "platform/thread/thread.h"
@@ -345,7 +346,7 @@ void Library::commit() {
     LibraryFile& file = *file_;
     const auto save_to = [this](LibraryOutput& out, bool all) { return save(out, all); };
     bool saved = false;
-    if (file.appendable() && wasteful()) {
+    if (file.appendable() && wasteful() && is_replaceable(path())) {  // others read it piece by piece
       try {
         file.rewrite(save_to);
         saved = true;

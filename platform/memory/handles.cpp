@@ -1,6 +1,7 @@
 // The table of handles: a handle is 11 bits generation and 20 bits index, the slot knows the kind.
 // Lookups take no lock.
 #include "platform/memory/memory.h"
+#include "platform/memory/lent.h"
 
 #include <atomic>
 #include <deque>
@@ -86,6 +87,12 @@ void* handle_free(HandleKind kind, uint32_t handle) noexcept {
   if (!slot->generation) slot->generation = generation_step;
   t.free.push_back(handle & index_mask);
   return object;
+}
+
+// Between the addresses that a program can have and those of the kernel.
+uintptr_t new_lent_number() {
+  static std::atomic<uintptr_t> last = uintptr_t(1) << 62;
+  return last += 16;
 }
 
 uint32_t object_stamp() {

@@ -11,6 +11,7 @@
 #include <optional>
 #include <utility>
 
+#include "platform/memory/pages.h"
 #include "platform/memory/reserve.h"
 
 namespace kx {
@@ -86,11 +87,11 @@ struct SpareRun {
     std::optional<MemoryEmergency> modest;
     if (taken + size <= little) modest.emplace();
     try {
-      return allocate_for_scripts(size);
+      return allocate_for_scripts(size, taken);
     } catch (const std::bad_alloc&) {
       if (!memory) throw;
       std::free(std::exchange(memory, nullptr));
-      return allocate_for_scripts(size);
+      return allocate_for_scripts(size, taken);
     }
   }
   bool keep(void* run, size_t size) {
@@ -103,6 +104,8 @@ struct SpareRun {
 thread_local SpareRun spare;
 
 }  // namespace
+
+void free_spare_block() { std::free(std::exchange(spare.memory, nullptr)); }
 
 SubPool::SubPool(uint32_t id, std::string name, bool locked) : locked_(locked), id_(id), name_(std::move(name)) {}
 
@@ -186,12 +189,17 @@ PoolHeader* SubPool::add_large(size_t bytes) {
   return first_block(run);
 }
 
-// Runs grow with the sub-pool: a small group takes a few kilobytes, a busy session 16 KB at a time.
+// Runs grow with the sub-pool: a small group takes a few kilobytes, a busy session 16 KB at a time. When the last one
+// to become full was of the same size class, much of that size is being made, and the next run is twice as large. Such
+// memory is taken in one go, but never more than an eighth of what there is.
 PoolRun* SubPool::add_run(int c) {
+  constexpr size_t usual = 16 << 10, largest = 8 << 20;
   const size_t block = sizeof(PoolHeader) + class_bytes(c);
-  const size_t count = std::max<size_t>(4, std::clamp<size_t>(total_ / 8, 512, 16384) / block);
+  const size_t doubled = full_ && full_->size_class == c ? std::min(2 * run_bytes(full_), largest) : 0;
+  const size_t count = std::max<size_t>(4, std::clamp<size_t>(total_ / 8, 512, std::max(usual, doubled)) / block);
   const size_t total = sizeof(PoolRun) + count * block;
   auto* run = static_cast<PoolRun*>(spare.allocate(total, total_));
+  if (total > 2 * usual) take_pages(run, total);
   char* first = reinterpret_cast<char*>(run + 1);
   *run = {this, c, 0, nullptr, nullptr, nullptr, first, first + count * block};
   link(open_[c], run);
@@ -226,7 +234,7 @@ void* SubPool::resize_large(PoolRun* run, size_t bytes) {
   unlink(full_, run);
   PoolRun* moved;
   try {
-    moved = static_cast<PoolRun*>(resize_for_scripts(run, total));
+    moved = static_cast<PoolRun*>(resize_for_scripts(run, total, total_));
   } catch (const std::bad_alloc&) {
     link(full_, run);
     throw;

@@ -1,30 +1,44 @@
 #include "platform/memory/reserve.h"
 
 #include <malloc.h>
+#include <pthread.h>
+#include <sys/mman.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
+#include <chrono>
+#include <cstdio>
 #include <cstdlib>
 #include <mutex>
 #include <new>
+#include <thread>
 #include <utility>
 
 namespace kx {
 namespace {
 
 // Pieces, since one error uses up a part of what it gets, and the next may come before anything is freed. malloc itself
-// asks the system for a megabyte at a time when memory gets short. They are never written, so they take addresses only.
-constexpr size_t piece_bytes = 1280 << 10;
+// asks the system for a megabyte at a time when memory gets short. They take addresses only.
 constexpr int most_pieces = 8;
+size_t piece_bytes = 1280 << 10;
+
+void* take_addresses(size_t bytes) {
+  void* const taken = ::mmap(nullptr, bytes, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+  return taken == MAP_FAILED ? nullptr : taken;
+}
 
 std::mutex lock;
 void* pieces[most_pieces];
 std::atomic<int> held = 0, wanted = 0;  // as many as there was room for at the start
-thread_local bool emergency = false;
+thread_local bool emergency = false, takes_much = false;
+bool are_short = false;
 
 bool give_a_piece() {
   const std::lock_guard guard(lock);
   if (!held) return false;
-  std::free(pieces[--held]);
+  ::munmap(pieces[--held], piece_bytes);
   return true;
 }
 
@@ -32,9 +46,11 @@ bool give_a_piece() {
 void fill_up(int count) {
   const std::lock_guard guard(lock);
   while (held < count) {
-    void* const probe = std::malloc(piece_bytes * size_t(2 * count - held));
-    std::free(probe);
-    if (!probe || !(pieces[held] = std::malloc(piece_bytes))) return;
+    const size_t all = piece_bytes * size_t(2 * count - held);
+    void* const probe = take_addresses(all);
+    if (!probe) return;
+    ::munmap(probe, all);
+    if (!(pieces[held] = take_addresses(piece_bytes))) return;
     ++held;
   }
 }
@@ -43,27 +59,57 @@ void put_by_again() {
   if (held < wanted) fill_up(wanted);
 }
 
+// In a server the others soon give back what they have taken, or fail. Who takes little himself waits for that; false
+// when he has done so for long enough.
+bool wait_for_others() {
+  using Clock = std::chrono::steady_clock;
+  constexpr std::chrono::milliseconds patience{10'000}, pause{5}, calm{100};
+  thread_local Clock::time_point begun, last;
+  if (!are_short || takes_much) return false;
+  const Clock::time_point now = Clock::now();
+  if (now - last > calm) begun = now;
+  if (now - begun > patience) return false;
+  std::this_thread::sleep_for(pause);
+  last = Clock::now();
+  return true;
+}
+
 std::new_handler earlier;
 
 void when_new_fails() {
   if (emergency && give_a_piece()) return;
+  if (wait_for_others()) return;
   if (!earlier) throw std::bad_alloc();
   earlier();
 }
 
+// In a server what others have given back is for those who need little.
+bool is_reserve_low() {
+  put_by_again();
+  return held < (are_short ? wanted.load() : wanted / 2);
+}
+
 template <class Allocate>
-void* for_scripts(Allocate&& allocate) {
-  if (!emergency && held < wanted) {
-    put_by_again();
-    if (held < wanted / 2) throw std::bad_alloc();
-  }
+void* for_scripts(size_t taken, Allocate&& allocate) {
+  takes_much = taken > piece_bytes;
   for (;;) {
-    if (void* const memory = allocate()) return memory;
-    if (!emergency || !give_a_piece()) throw std::bad_alloc();
+    const bool may_try = emergency || held == wanted || !is_reserve_low();
+    if (void* const memory = may_try ? allocate() : nullptr) return memory;
+    if (emergency && give_a_piece()) continue;
+    if (!wait_for_others()) throw std::bad_alloc();
   }
 }
 
 }  // namespace
+
+size_t resident_memory() {
+  size_t pages = 0;
+  if (std::FILE* const file = std::fopen("/proc/self/statm", "re")) {
+    if (std::fscanf(file, "%*u %zu", &pages) != 1) pages = 0;
+    std::fclose(file);
+  }
+  return pages * size_t(sysconf(_SC_PAGESIZE));
+}
 
 MemoryEmergency::MemoryEmergency(bool is_one) : before_(std::exchange(emergency, is_one)) {}
 MemoryEmergency::~MemoryEmergency() {
@@ -85,12 +131,50 @@ void keep_freed_memory() {
   mallopt(M_TRIM_THRESHOLD, 128 << 20);
 }
 
-void* allocate_for_scripts(size_t bytes) {
-  return for_scripts([&] { return std::malloc(bytes); });
+bool addresses_are_short() { return are_short; }
+
+void fit_into_limit() {
+  constexpr size_t stack_bytes = 1 << 20;
+  rlimit limit{};
+  if (::getrlimit(RLIMIT_AS, &limit) != 0 || limit.rlim_cur == RLIM_INFINITY) return;
+  are_short = true;
+  piece_bytes = std::max(piece_bytes, limit.rlim_cur / 128 >> 16 << 16);  // whole pages
+  mallopt(M_ARENA_MAX, 1);
+  mallopt(M_MMAP_THRESHOLD, 128 << 10);
+  mallopt(M_TRIM_THRESHOLD, 128 << 10);
+  pthread_attr_t threads;
+  pthread_attr_init(&threads);
+  pthread_attr_setstacksize(&threads, stack_bytes);
+  pthread_setattr_default_np(&threads);
+  pthread_attr_destroy(&threads);
 }
 
-void* resize_for_scripts(void* block, size_t bytes) {
-  return for_scripts([&] { return std::realloc(block, bytes); });
+bool make_room(size_t bytes) {
+  do {
+    put_by_again();
+    while (held > wanted / 2) {
+      if (void* const probe = take_addresses(bytes)) {
+        ::munmap(probe, bytes);
+        return true;
+      }
+      give_a_piece();
+    }
+  } while (wait_for_others());
+  return false;
+}
+
+void give_back_memory() {
+  constexpr size_t much = 16 << 20;
+  if (resident_memory() < ::mallinfo2().uordblks + ::mallinfo2().hblkhd + much) return;
+  ::malloc_trim(0);
+}
+
+void* allocate_for_scripts(size_t bytes, size_t taken) {
+  return for_scripts(taken + bytes, [&] { return std::malloc(bytes); });
+}
+
+void* resize_for_scripts(void* block, size_t bytes, size_t taken) {
+  return for_scripts(taken + bytes, [&] { return std::realloc(block, bytes); });
 }
 
 }  // namespace kx

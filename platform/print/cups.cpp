@@ -6,6 +6,7 @@
 #include <dlfcn.h>
 
 #include <cmath>
+#include <cstdio>
 #include <stdexcept>
 
 #include "platform/file/safe_update.h"
@@ -15,7 +16,11 @@ namespace kx::print {
 namespace {
 
 void* cups_library() {
-  static void* const library = ::dlopen("libcups.so.2", RTLD_NOW | RTLD_LOCAL);
+  static void* const library = [] {
+    void* const opened = ::dlopen("libcups.so.2", RTLD_NOW | RTLD_LOCAL);
+    if (!opened) std::fprintf(stderr, "The only printer is PDF: %s\n", ::dlerror());
+    return opened;
+  }();
   return library;
 }
 

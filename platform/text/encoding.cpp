@@ -7,6 +7,7 @@
 #include <mutex>
 #include <shared_mutex>
 
+#include "platform/text/big_endian.h"
 #include "platform/text/code_page.h"
 #include "platform/text/code_pages.h"
 #include "platform/text/icu.h"
@@ -207,12 +208,8 @@ std::basic_string_view<Unit> until_zero(std::basic_string_view<Unit> text) {
   return text.substr(0, text.find(Unit(0)));
 }
 
-// A byte order mark is left as it stands: writers put it in front in the form they want.
 std::string swap_bytes(std::string bytes) {
-  for (size_t i = 0; i + 1 < bytes.size(); i += 2) {
-    bool mark = (uint8_t(bytes[i]) ^ uint8_t(bytes[i + 1])) == 1 && uint8_t(bytes[i] & bytes[i + 1]) == 0xFE;
-    if (!mark) std::swap(bytes[i], bytes[i + 1]);
-  }
+  for (size_t i = 0; i + 1 < bytes.size(); i += 2) std::swap(bytes[i], bytes[i + 1]);
   return bytes;
 }
 
@@ -221,7 +218,7 @@ std::u16string units_until_zero(std::string_view bytes, bool swap) {
   if (!text.empty()) std::memcpy(text.data(), bytes.data(), text.size() * 2);
   text.resize(until_zero(std::u16string_view(text)).size());
   if (swap) {
-    for (char16_t& c : text) c = char16_t(c << 8 | c >> 8);
+    for (char16_t& c : text) c = from_big_endian(c);
   }
   return text;
 }

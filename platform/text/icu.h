@@ -4,15 +4,18 @@
 
 namespace kx {
 
-// The address of a function of the version that this was built with. Throws std::runtime_error when ICU is missing.
+// The address of a function in the newest version that the machine has. Throws std::runtime_error when there is none.
 void* icu_function(const char* name);
+
+// For the start of a program, so that it doesn't fail at its first accented letter. Doesn't open it. When the machine
+// has none, standard error tells so.
+bool has_icu();
 
 }  // namespace kx
 
-// ICU's headers add the version to each name, which therefore passes through two macros.
-#define KX_ICU_NAME(function) #function
-#define KX_ICU(function)                                                                                  \
-  [] {                                                                                                    \
-    static const auto found = reinterpret_cast<decltype(&function)>(icu_function(KX_ICU_NAME(function))); \
-    return found;                                                                                         \
+// ICU's headers define each name as one with the number of their version, which only decltype may see.
+#define KX_ICU(function)                                                                      \
+  [] {                                                                                        \
+    static const auto found = reinterpret_cast<decltype(&function)>(icu_function(#function)); \
+    return found;                                                                             \
   }()

@@ -9,6 +9,8 @@
 #include <memory>
 #include <utility>
 
+#include "platform/memory/reserve.h"
+
 namespace kx {
 namespace {
 
@@ -114,6 +116,8 @@ int64_t process_cpu_nano() { return read_clock(CLOCK_PROCESS_CPUTIME_ID); }
 int64_t thread_cpu_nano() { return read_clock(CLOCK_THREAD_CPUTIME_ID); }
 
 std::jthread start_thread(const std::string& name, std::function<void(std::stop_token)> body) {
+  constexpr size_t stack = 2 << 20;
+  if (addresses_are_short()) (void)make_room(stack);
   return std::jthread([name = name.substr(0, 15), body = std::move(body)](std::stop_token stop) {
     ::pthread_setname_np(::pthread_self(), name.c_str());
     body(stop);

@@ -48,8 +48,9 @@ class Desktop {
   Stylus stylus() const;
   Ref<Widget> capture() const;
   void set_capture(Widget*);
-  void grab_keys(Widget*);  // a menu: keys come here, unseen by shortcuts, and the focus stays where it is
-  void cancel_modes();      // closes popups and takes the mouse from whoever has it
+  void use_up_key(const Widget& by);  // the key that this widget is being asked about types nothing
+  void grab_keys(Widget*);            // a menu: keys come here, unseen by shortcuts, and the focus stays where it is
+  void cancel_modes();                // closes popups and takes the mouse from whoever has it
   // Shown whatever lies under the pointer: until it is set to none, or only until the next input.
   void force_cursor(Cursor, bool until_input = false);
   Cursor cursor() const;  // the one that is shown

@@ -218,7 +218,7 @@ class Widget : public std::enable_shared_from_this<Widget> {
   void store_text(std::u16string text) { text_ = std::move(text); }  // tells nobody
   virtual void on_show(bool) {}
   virtual void on_enable(bool) {}
-  virtual bool on_key(Key) { return false; }  // also with Alt; true: used. The key's character comes all the same
+  virtual bool on_key(Key) { return false; }  // also with Alt; true: used. Only use_up_key keeps its character away
   virtual bool on_key_up(Key) { return false; }
   virtual void on_character(char16_t) {}  // also 8, 9, 13, 27, and 1 to 26 for Ctrl with a letter
   virtual void on_composition(std::u16string_view, size_t /*caret*/) {}  // of an input method

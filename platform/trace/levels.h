@@ -5,7 +5,10 @@ namespace kx {
 
 enum DebugLevel : int {
   debug_faults = 0,
+  debug_object_lists = 23,
+  debug_objects = 25,
   debug_groups = 27,
+  debug_reading = 29,
   debug_calls = 30,
   debug_lines = 31,
   debug_end = 32,  // of an application after an error
@@ -14,6 +17,7 @@ enum DebugLevel : int {
   debug_entries = 53,
   debug_sources = 56,
   debug_build_times = 91,
+  debug_marks = 110,
   debug_collector = 111,
 };
 

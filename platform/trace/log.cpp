@@ -14,7 +14,8 @@ namespace kx {
 namespace {
 
 constexpr uint32_t most_of_a_kind = 10, minute = 60'000;
-constexpr size_t most_kinds = 1000;
+constexpr size_t most_kinds = 100;  // a minute; what goes beyond them is all of one kind
+constexpr size_t longest = 4000;
 
 struct Kind {
   uint32_t begun, count = 0;
@@ -48,12 +49,15 @@ void write_log_sparingly(std::u16string_view line, std::u16string_view kind_name
   std::u16string name(kind_name.empty() ? line : kind_name);
   if (kind_name.empty()) std::erase_if(name, [](char16_t c) { return c >= u'0' && c <= u'9'; });
 
+  line = line.substr(0, longest);
+
   const std::lock_guard lock(mutex);
   std::erase_if(kinds, [&](const auto& known) {
-    const bool over = now - known.second.begun >= minute || kinds.size() >= most_kinds;
+    const bool over = now - known.second.begun >= minute;
     if (over) tell_count(known.second);
     return over;
   });
+  if (kinds.size() >= most_kinds && !kinds.contains(name)) name.clear();
   Kind& kind = kinds.try_emplace(std::move(name), Kind{now}).first->second;
   if (++kind.count <= most_of_a_kind) write_log(line);
   else kind.last = line;

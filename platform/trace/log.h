@@ -7,7 +7,8 @@ namespace kx {
 void write_log(std::u16string_view line);
 
 // For events that clients can cause as often as they like. Ten lines of a kind a minute are written, and the others
-// counted. Without a given kind, those that differ in numbers only are of one.
+// counted. Without a given kind, those that differ in numbers only are of one; so whoever writes what a stranger has
+// sent, such as his name, gives the kind.
 void write_log_sparingly(std::u16string_view line, std::u16string_view kind = {});
 
 }  // namespace kx

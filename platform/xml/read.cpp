@@ -1,12 +1,10 @@
 // Reads a document from its beginning to its end, without a tree.
-#include <libxml/parser.h>
-
 #include <exception>
 #include <memory>
 #include <mutex>
 
 #include "platform/text/text.h"
-#include "platform/xml/xml.h"
+#include "platform/xml/libxml.h"
 
 namespace kx {
 namespace {
@@ -62,6 +60,7 @@ xmlSAXHandler handlers() {
 
 extern "C" [[gnu::visibility("default")]] bool kx_read_xml(std::string_view document, bool decoded, XmlContent& content,
                                                            XmlProblem& problem) {
+  if (!open_libxml(problem)) return false;
   static std::once_flag started;
   std::call_once(started, xmlInitParser);
   xmlSAXHandler sax = handlers();

@@ -1,9 +1,3 @@
-#include "platform/xml/xml.h"
-
-#include <libxml/parser.h>
-#include <libxml/parserInternals.h>
-#include <libxml/xmlschemas.h>
-
 #include <climits>
 #include <filesystem>
 #include <memory>
@@ -12,6 +6,7 @@
 
 #include "platform/file/paths.h"
 #include "platform/text/text.h"
+#include "platform/xml/libxml.h"
 
 namespace kx {
 namespace {
@@ -23,7 +18,7 @@ struct Free {
   void operator()(xmlSchemaParserCtxt* p) const { xmlSchemaFreeParserCtxt(p); }
   void operator()(xmlSchemaValidCtxt* p) const { xmlSchemaFreeValidCtxt(p); }
   void operator()(xmlValidCtxt* p) const { xmlFreeValidCtxt(p); }
-  void operator()(xmlChar* p) const { xmlFree(p); }
+  void operator()(xmlChar* p) const { free_xml_text(p); }
 };
 template <class T>
 using Held = std::unique_ptr<T, Free>;
@@ -112,6 +107,7 @@ bool check(std::string_view text, const std::string& path, const XmlChecks& chec
 
 extern "C" [[gnu::visibility("default")]] bool kx_check_xml(std::string_view text, const std::string& path,
                                                             const XmlChecks& checks, XmlProblem& problem) {
+  if (!open_libxml(problem)) return false;
   static std::once_flag once;
   std::call_once(once, [] {
     xmlInitParser();

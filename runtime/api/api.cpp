@@ -1,6 +1,7 @@
 // Errors, handles and answers of the interface for other programs.
 #include "runtime/api/api.h"
 
+#include <cstdlib>
 #include <cstring>
 
 #include "runtime/objmgr/groups/entries.h"
@@ -26,19 +27,59 @@ void note(const ErrorStruct& e) {
   l.record = {e.number, l.text.c_str(), l.group.c_str(), l.class_name.c_str(), l.routine.c_str(), e.line};
 }
 
-struct Runtimes {
-  std::mutex mutex;
-  std::map<FNRuntime*, std::shared_ptr<MessageQueue>> queues;
-};
-Runtimes& runtimes() {
-  static auto* const all = new Runtimes;  // hosts may destroy theirs at exit
-  return *all;
-}
-
 // What stands before the bytes of an answer.
 struct alignas(std::max_align_t) Head {
   Answer parts;
+  size_t size;  // of the bytes
+  Head* next;
 };
+
+// All answers that haven't been freed, so that any other pointer is left alone. The memory of one that was freed rests
+// for a while: freeing it a second time doesn't hit a new answer, and a host that still reads it finds no other's text.
+class Answers {
+ public:
+  void add(Head* answer) {
+    Part& part = part_of(answer);
+    const std::lock_guard lock(part.mutex);
+    Head*& first = part.row_of(answer);
+    answer->next = std::exchange(first, answer);
+  }
+
+  void free(const void* pointer) {
+    Answer parts;  // freeing them may need a runtime, so that comes last
+    void* oldest;
+    Part& part = part_of(pointer);
+    {
+      const std::lock_guard lock(part.mutex);
+      Head** link = &part.row_of(pointer);
+      while (*link && *link != pointer) link = &(*link)->next;
+      if (!*link) return;
+      Head* const answer = std::exchange(*link, (*link)->next);
+      parts = std::move(answer->parts);
+      void* const shorter =
+          answer->size > longest_resting ? std::realloc(static_cast<void*>(answer), longest_resting) : nullptr;
+      oldest = std::exchange(part.resting[part.rested++ % std::size(part.resting)], shorter ? shorter : answer);
+    }
+    std::free(oldest);
+  }
+
+ private:
+  static constexpr size_t longest_resting = 1024, part_count = 64, row_count = 128;
+  struct alignas(64) Part {
+    std::mutex mutex;
+    Head* rows[row_count] = {};
+    void* resting[16] = {};
+    size_t rested = 0;
+    Head*& row_of(const void* pointer) { return rows[uintptr_t(pointer) / 16 / part_count % row_count]; }
+  };
+  Part& part_of(const void* pointer) { return parts_[uintptr_t(pointer) / 16 % part_count]; }
+
+  Part parts_[part_count];
+};
+Answers& answers() {
+  static auto* const all = new Answers;  // hosts may free theirs at exit
+  return *all;
+}
 
 }  // namespace
 
@@ -69,48 +110,98 @@ void throw_pending(ObThis* s) {
 
 // ---- Runtimes
 
+struct HostedRuntime {
+  HostedRuntime(ObThis* s, std::shared_ptr<MessageQueue> queue) : session(s), queue(std::move(queue)) {}
+
+  std::atomic<ObThis*> session;  // null when it has ended
+  const std::shared_ptr<MessageQueue> queue;
+  OneThread thread;
+
+  std::mutex mutex;  // guards the next one
+  std::vector<const OBPlace*> dropped;
+  std::atomic<bool> has_dropped = false;
+
+  void forget_dropped() {
+    if (!has_dropped.exchange(false)) return;
+    std::vector<const OBPlace*> all;
+    {
+      const std::lock_guard lock(mutex);
+      all.swap(dropped);
+    }
+    for (const OBPlace* place : all) host(session).places.erase(place);
+  }
+};
+
+namespace {
+
+LentObjects<FNRuntime, HostedRuntime>& runtimes() {
+  static auto* const all = new LentObjects<FNRuntime, HostedRuntime>;  // hosts may destroy theirs at exit
+  return *all;
+}
+
+std::shared_ptr<HostedRuntime> find(const FNRuntime* runtime) {
+  std::shared_ptr<HostedRuntime> found = runtimes().find(runtime);
+  if (!found) fail("there is no such runtime");
+  return found;
+}
+
+}  // namespace
+
 // The session's objects have gone by now.
 Host::~Host() {
-  for (const auto& [handle, value] : values) ot_free_out_node(session, value->node);
+  for (auto& [value, node] : values) ot_free_out_node(session, node);
 }
 
 void Host::mark(ObThis* s) {
-  for (const auto& [handle, value] : values) ob_mark_value_references(s, value->node);
+  for (const auto& [value, node] : values) ob_mark_value_references(s, node);
 }
 
 FNRuntime* adopt(ObThis* s) {
-  const std::lock_guard lock(runtimes().mutex);
-  runtimes().queues[handle_of(s)] = MessageQueue::of_thread();
-  return handle_of(s);
+  return host(s).handle = runtimes().add(std::make_shared<HostedRuntime>(s, MessageQueue::of_thread()));
 }
 
 void forget(FNRuntime* runtime) {
-  const std::lock_guard lock(runtimes().mutex);
-  runtimes().queues.erase(runtime);
+  if (const auto ended = runtimes().end(runtime)) ended->session = nullptr;
 }
 
-bool is_runtime(FNRuntime* runtime) {
-  const std::lock_guard lock(runtimes().mutex);
-  return runtimes().queues.contains(runtime);
+std::shared_ptr<MessageQueue> queue_of(FNRuntime* runtime) { return find(runtime)->queue; }
+
+Turn::Turn(FNRuntime* runtime) : runtime_(find(runtime)), session(runtime_->session) {
+  if (!runtime_->thread.enter()) fail("the runtime is at work on another thread");
+  const char* refusal = nullptr;
+  if (!runtime_->session) refusal = "there is no such runtime";  // it has ended just now
+  else if (!on_owner_thread(session)) refusal = "the runtime belongs to another thread";
+  if (refusal) {
+    runtime_->thread.leave();
+    fail(refusal);
+  }
+  runtime_->forget_dropped();
 }
 
-std::shared_ptr<MessageQueue> queue_of(FNRuntime* runtime) {
-  const std::lock_guard lock(runtimes().mutex);
-  const auto found = runtimes().queues.find(runtime);
-  if (found == runtimes().queues.end()) fail("there is no such runtime");
-  return found->second;
+Turn::~Turn() { runtime_->thread.leave(); }
+
+const OBPlace* add_place(ObThis* s, std::shared_ptr<OBPlace> place) {
+  const OBPlace* const handle = new_lent_handle<const OBPlace>();
+  host(s).places[handle] = std::move(place);
+  return handle;
 }
 
-ObThis* session_of(FNRuntime* runtime) {
-  queue_of(runtime);
-  ObThis* const s = reinterpret_cast<ObThis*>(runtime);
-  if (!on_owner_thread(s)) fail("the runtime belongs to another thread");
-  return s;
+void drop_place(FNRuntime* runtime, const OBPlace* place) {
+  const auto owner = runtimes().find(runtime);
+  if (!owner) return;
+  {
+    const std::lock_guard lock(owner->mutex);
+    owner->dropped.push_back(place);
+  }
+  owner->has_dropped = true;
+  try {
+    const Turn at_once(runtime);
+  } catch (const std::runtime_error&) {}  // it is at work, and does this before the host's next call
 }
 
 // Scripts that a debugger calls at a stop don't stop again.
 Call::Call(FNRuntime* runtime)
-    : session(session_of(runtime)), binding_(session), was_evaluating_(session->engine.evaluating) {
+    : turn_(runtime), session(turn_.session), binding_(session), was_evaluating_(session->engine.evaluating) {
   Host& state = host(session);
   ob_insert_outside_ref(session, &outer_exception_, std::exchange(session->engine.pending_exception, nullptr));
   session->engine.evaluating |= state.stop != 0;
@@ -162,8 +253,11 @@ ClassPlace object_class_of(ObThis* s, OBClass handle) {
 // ---- Answers
 
 const void* Answer::finish_bytes(const void* bytes, size_t size) {
-  Head* const head = new (::operator new(sizeof(Head) + size)) Head{std::move(*this)};
+  void* const memory = std::malloc(sizeof(Head) + size);
+  if (!memory) throw std::bad_alloc();
+  Head* const head = new (memory) Head{std::move(*this), size, nullptr};
   if (size) std::memcpy(static_cast<void*>(head + 1), bytes, size);
+  answers().add(head);
   return head + 1;
 }
 
@@ -183,8 +277,5 @@ using namespace kx::api;
 const FNError* FN_GetLastError(void) { return last_error.is_set ? &last_error.record : nullptr; }
 
 void ob_free_memory(const void* answer) {
-  if (!answer) return;
-  Head* const head = static_cast<Head*>(const_cast<void*>(answer)) - 1;
-  head->~Head();
-  ::operator delete(head);
+  if (answer) answers().free(reinterpret_cast<const void*>(uintptr_t(answer) - sizeof(Head)));
 }

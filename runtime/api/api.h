@@ -4,10 +4,12 @@
 #include <algorithm>
 #include <map>
 #include <stdexcept>
+#include <unordered_map>
 
 #include "kx/debug.h"
 #include "kx/run.h"
 #include "kx/values.h"
+#include "platform/memory/lent.h"
 #include "platform/message/queue.h"
 #include "runtime/classes/info.h"
 #include "runtime/engine/debug/debugger.h"
@@ -16,9 +18,7 @@
 #include "runtime/objmgr/sessions/sessions.h"
 #include "runtime/values/values.h"
 
-struct OBValue {
-  kx::OBDATA node;  // a holder of its object
-};
+struct OBPlace;  // variables.cpp
 
 namespace kx::api {
 
@@ -56,7 +56,7 @@ Result guarded(Work&& work, std::type_identity_t<Result> failed = {}) noexcept {
   }
 }
 
-// ---- Runtimes. The handle is the session's address.
+// ---- Runtimes
 
 struct Host : FeatureState {
   explicit Host(ObThis* s) : session(s) {}
@@ -65,8 +65,11 @@ struct Host : FeatureState {
 
   ObThis* const session;
   bool is_tool = false;
-  uint32_t calls = 0;  // of the host, within each other
-  std::map<const OBValue*, std::unique_ptr<OBValue>> values;
+  uint32_t calls = 0;                                 // of the host, within each other
+  FNRuntime* handle = nullptr;                        // null: it is no runtime of the host's
+  std::unordered_map<const OBValue*, OBDATA> values;  // holders of their objects
+  std::vector<const OBValue*> lent;                   // to calls that are in progress
+  std::unordered_map<const OBPlace*, std::shared_ptr<OBPlace>> places;
   FNErrorHandler* on_error = nullptr;
   void* error_context = nullptr;
   std::unique_ptr<Plugin> plugin;
@@ -79,20 +82,46 @@ struct Host : FeatureState {
   std::vector<std::u16string> build_messages;
 };
 inline Host& host(ObThis* s) { return state_of<Host>(s); }
-inline FNRuntime* handle_of(ObThis* s) { return reinterpret_cast<FNRuntime*>(s); }
+inline FNRuntime* handle_of(const ObThis* s) {
+  const Host* const known = find_state<Host>(s);
+  return known ? known->handle : nullptr;
+}
 
 FNRuntime* adopt(ObThis*);
 void forget(FNRuntime*);
-ObThis* session_of(FNRuntime*);                      // fails for a stale handle, and on another's thread
 std::shared_ptr<MessageQueue> queue_of(FNRuntime*);  // of the thread that made it; for any thread
 bool has_listener(const FNRuntime*);
-bool is_runtime(FNRuntime*);
+
+// The thread has the runtime to itself. Fails for one that has ended, and while another thread has it.
+struct HostedRuntime;
+class Turn {
+ public:
+  explicit Turn(FNRuntime*);
+  ~Turn();
+  Turn(const Turn&) = delete;
+  Turn& operator=(const Turn&) = delete;
+
+ private:
+  const std::shared_ptr<HostedRuntime> runtime_;
+
+ public:
+  ObThis* const session;
+};
+
+// A variable that was listed. Its answer can be freed on any thread, also while the runtime is at work.
+const OBPlace* add_place(ObThis*, std::shared_ptr<OBPlace>);
+void drop_place(FNRuntime*, const OBPlace*);
 
 // One call of the host. An exception that was on its way meanwhile stays that of the script.
 class Call {
  public:
   explicit Call(FNRuntime*);
   ~Call();
+
+ private:
+  const Turn turn_;
+
+ public:
   ObThis* const session;
 
  private:

@@ -53,7 +53,8 @@ void need_idle(ObThis* s, uint32_t own_calls) {
 }
 
 int destroy(FNRuntime* runtime) {
-  ObThis* s = session_of(runtime);
+  const Turn turn(runtime);
+  ObThis* s = turn.session;
   need_idle(s, 0);
   need(!has_listener(runtime), "a server of the runtime listens");
   const ThreadBinding keep(rt_get_current_this() == s ? nullptr : rt_get_current_this());
@@ -120,7 +121,7 @@ void FN_SetMessageBoxHandler(FNMessageBoxHandler* handler, void* context) {
     const std::vector<int> buttons(offered.begin(), offered.end());
     const FNMessageBox box{own_title.c_str(), own_text.c_str(), int((style & box_icons) >> 4),
                            buttons.data(),    buttons.size(),   default_of_box(style)};
-    const int answer = handler(is_runtime(handle_of(s)) ? handle_of(s) : nullptr, &box, context);
+    const int answer = handler(handle_of(s), &box, context);
     const bool known = answer == FN_BOX_ASK || std::ranges::count(buttons, answer);
     return known ? MessageBoxButton(answer) : default_button;
   });

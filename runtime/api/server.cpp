@@ -1,8 +1,6 @@
 // include/kx/server.h
 #include "kx/server.h"
 
-#include <set>
-
 #include "platform/library/modules.h"
 #include "runtime/api/api.h"
 #include "runtime/h/servers.h"
@@ -10,19 +8,16 @@
 using namespace kx;
 using namespace kx::api;
 
-struct KXServer {
-  std::unique_ptr<HostedServer> server;
-  FNRuntime* runtime;  // null: it needs none
-};
-
 namespace {
 
-struct Servers {
-  std::mutex mutex;
-  std::set<KXServer*> all;
+struct Server {
+  const std::unique_ptr<HostedServer> own;
+  FNRuntime* const runtime;  // null: it needs none
+  std::mutex end_one_by_one = {};
 };
-Servers& servers() {
-  static auto* const all = new Servers;  // hosts may end theirs at exit
+
+LentObjects<KXServer, Server>& servers() {
+  static auto* const all = new LentObjects<KXServer, Server>;  // hosts may end theirs at exit
   return *all;
 }
 
@@ -34,15 +29,14 @@ Make& maker(std::u16string_view library, const char* function) {
 }
 
 KXServer* add(HostedServer* made, FNRuntime* runtime) {
-  std::unique_ptr<HostedServer> server(made);
-  const std::lock_guard lock(servers().mutex);
-  return *servers().all.insert(new KXServer{std::move(server), runtime}).first;
+  std::unique_ptr<HostedServer> own(made);
+  return servers().add(std::shared_ptr<Server>(new Server{std::move(own), runtime}));
 }
 
-HostedServer& find(KXServer* server) {
-  const std::lock_guard lock(servers().mutex);
-  need(servers().all.contains(server), "there is no such server");
-  return *server->server;
+std::shared_ptr<Server> find(KXServer* server) {
+  std::shared_ptr<Server> found = servers().find(server);
+  need(found != nullptr, "there is no such server");
+  return found;
 }
 
 const char* text(const char* given) { return given ? given : ""; }
@@ -50,8 +44,7 @@ const char* text(const char* given) { return given ? given : ""; }
 }  // namespace
 
 bool kx::api::has_listener(const FNRuntime* runtime) {
-  const std::lock_guard lock(servers().mutex);
-  return std::ranges::any_of(servers().all, [&](const KXServer* one) { return one->runtime == runtime; });
+  return servers().any([&](const Server& one) { return one.runtime == runtime; });
 }
 
 KXServer* KX_Listen(FNRuntime* runtime, const char* address, const char* settings) {
@@ -70,12 +63,12 @@ KXServer* KX_HostComponents(const char* address, const char* folder, const char*
 }
 
 const char* KX_GetServerAddress(KXServer* server) {
-  return guarded([&] { return answer_text(to_utf16(find(server).address())); });
+  return guarded([&] { return answer_text(to_utf16(find(server)->own->address())); });
 }
 
 int KX_GetServerCounters(KXServer* server, KXServerCounters* counters) {
   return guarded([&] {
-    const ServerCounters c = find(server).counters();
+    const ServerCounters c = find(server)->own->counters();
     given(counters) = {c.connections,    c.connections_opened, c.messages_received, c.messages_sent,
                        c.bytes_received, c.bytes_sent,         c.stop_asked};
     return 1;
@@ -84,10 +77,11 @@ int KX_GetServerCounters(KXServer* server, KXServerCounters* counters) {
 
 int KX_EndServer(KXServer* server) {
   return guarded([&] {
-    need(find(server).end(), "a call hangs outside of scripts");
-    const std::lock_guard lock(servers().mutex);
-    servers().all.erase(server);
-    delete server;
+    const std::shared_ptr<Server> ending = find(server);
+    const std::lock_guard lock(ending->end_one_by_one);
+    find(server);
+    need(ending->own->end(), "a call hangs outside of scripts");
+    servers().end(server);
     return 1;
   });
 }

@@ -88,7 +88,7 @@ class ServicesOfHost final : public HostContext,
   static std::optional<OBDATA> take(ObThis* s, OBValue* answer) {
     const auto entry = host(s).values.extract(answer);
     if (!entry) return {};
-    OBDATA& node = entry.mapped()->node;
+    OBDATA& node = entry.mapped();
     if (!node.is_object()) return node;
     ot_free_out_node(s, node);
     return {};
@@ -96,7 +96,7 @@ class ServicesOfHost final : public HostContext,
   static OB_OBJECT_BASE* take_object(ObThis* s, OBValue* answer) {
     const auto entry = host(s).values.extract(answer);
     if (!entry) return nullptr;
-    OBDATA& node = entry.mapped()->node;
+    OBDATA& node = entry.mapped();
     OB_OBJECT_BASE* const object = node.is_object() ? node.object : nullptr;
     if (object) ob_clear_instance_ref_no_del(s, &node);
     else ot_free_out_node(s, node);

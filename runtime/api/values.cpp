@@ -94,14 +94,19 @@ class Arguments {
  public:
   Arguments(ObThis* s, std::span<OBValue* const> values, bool posted) : session_(s) {
     for (const OBValue* value : values) node_of(s, value);
-    for (OBValue* value : values) {
-      OBDATA& argument = all.emplace_back(node_borrowed(value->node));
+    for (const OBValue* value : values) {
+      OBDATA& node = node_of(s, value);
+      OBDATA& argument = all.emplace_back(node_borrowed(node));
       if (posted) argument.flags |= mode_readonly;
-      else rtReferenceArgCreate(s, argument, value->node);
+      else rtReferenceArgCreate(s, argument, node);
+      host(s).lent.push_back(value);
     }
   }
   ~Arguments() {
-    for (OBDATA& argument : all) rtReferenceArgFree(session_, argument);
+    for (OBDATA& argument : all) {
+      rtReferenceArgFree(session_, argument);
+      host(session_).lent.pop_back();
+    }
   }
   std::vector<OBDATA> all;
 
@@ -153,23 +158,22 @@ const char* why_not_called(int32_t status) {
 namespace kx::api {
 
 OBValue* new_value(ObThis* s, const OBDATA& from) {
-  auto made = std::make_unique<OBValue>();
-  OBValue* const value = made.get();
-  host(s).values[value] = std::move(made);
+  OBValue* const value = new_lent_handle<OBValue>();
+  OBDATA& own = host(s).values[value];
   OBDATA n = node_borrowed(from);
   n.flags &= flag_null | places_mask | style_mask | flag_array;
   if (!n.is_object()) {
-    value->node = ot_own_value(s, n);
-    ot_take_shape(s, value->node, node_null(type_any));  // a variable takes any number of places
+    own = ot_own_value(s, n);
+    ot_take_shape(s, own, node_null(type_any));  // a variable takes any number of places
     return value;
   }
-  if (const ClassPlace own = kx::ob_get_obinst_class_hndl(n.object); own && n.type == no_class) {
-    n.type = own.id();
-    n.group = own.group->id;
+  if (const ClassPlace type = kx::ob_get_obinst_class_hndl(n.object); type && n.type == no_class) {
+    n.type = type.id();
+    n.group = type.group->id;
   }
   n.mark = mark_owned;
-  value->node = n;
-  if (n.object) n.object->addHolder(&value->node, true, false);
+  own = n;
+  if (n.object) n.object->addHolder(&own, true, false);
   return value;
 }
 
@@ -182,7 +186,7 @@ OBValue* take_value(ObThis* s, OBDATA result) {
 OBDATA& node_of(ObThis* s, const OBValue* value) {
   const auto found = host(s).values.find(value);
   if (found == host(s).values.end()) fail("the runtime has no such value");
-  return found->second->node;
+  return found->second;
 }
 
 OB_OBJECT_BASE& object_of(ObThis* s, const OBValue* value) {
@@ -265,7 +269,7 @@ OBValue* rt_value_parse(FNRuntime* runtime, const char* type_name, const char* t
     if (!n) fail(quoted(text) + " is no " + type_name);
     if (!text) n->flags |= flag_null;
     OBValue* const value = take_value(s, *n);
-    if (handle_class(type) == type_any) value->node.flags |= flag_any;
+    if (handle_class(type) == type_any) node_of(s, value).flags |= flag_any;
     return value;
   });
 }
@@ -290,7 +294,7 @@ OBValue* rt_value_of_array(FNRuntime* runtime, const char* item_type, OBValue* c
       throw;
     }
     OBValue* const value = new_value(s, node_null(type_any));
-    value->node = n;
+    node_of(s, value) = n;
     return value;
   });
 }
@@ -322,7 +326,9 @@ void rtDataFree(FNRuntime* runtime, OBValue* value) {
   try {
     const Call call(runtime);
     const Scripts scripts(call.session);
-    if (const auto entry = host(call.session).values.extract(value)) ot_free_out_node(call.session, value->node);
+    Host& state = host(call.session);
+    if (std::ranges::count(state.lent, value)) return;  // a script still uses it; it ends with the runtime
+    if (auto entry = state.values.extract(value)) ot_free_out_node(call.session, entry.mapped());
   } catch (...) {  // nothing is left to be freed, and the last error stays
   }
 }
@@ -341,7 +347,11 @@ const char* rt_value_type(FNRuntime* runtime, const OBValue* value) {
 }
 
 const char* rt_value_text(FNRuntime* runtime, const OBValue* value) {
-  return with(runtime, [&](ObThis* s) { return answer_text(value_text(s, node_of(s, value))); });
+  return with(runtime, [&](ObThis* s) {
+    const OBDATA& n = node_of(s, value);
+    const bool is_string = n.type == type_string && !n.is_array() && !n.is_null();
+    return is_string ? answer_text(text_of(n)) : answer_text(value_text(s, n));
+  });
 }
 
 int64_t rt_value_number(FNRuntime* runtime, const OBValue* value) {

@@ -5,6 +5,7 @@
 #include <mutex>
 #include <shared_mutex>
 
+#include "platform/memory/reserve.h"
 #include "runtime/classes/classes.h"
 #include "runtime/engine/calls/from_scripts.h"
 #include "runtime/engine/engine.h"
@@ -21,9 +22,13 @@
 #include "runtime/values/values.h"
 
 namespace kx {
-namespace {
 
-constexpr size_t most_links = 1 << 20;  // as many as a session's table holds
+size_t most_links() {
+  static const size_t count = addresses_are_short() ? 1 << 18 : 1 << 20;
+  return count;
+}
+
+namespace {
 
 // A link with its group's number.
 struct Key {
@@ -76,7 +81,7 @@ uint32_t link_number(const Link& link) {
   LinkTable& t = link_table();
   std::lock_guard lock(t.mutex);
   if (const auto known = t.numbers.find(key); known != t.numbers.end()) return known->second;
-  if (t.links.size() >= most_links) throw BadCode("too many references to variables and classes");
+  if (t.links.size() >= most_links()) throw BadCode("too many references to variables and classes");
   t.links.push_back(key);
   return t.numbers[key] = uint32_t(t.links.size() - 1);
 }

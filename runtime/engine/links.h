@@ -22,7 +22,8 @@ struct Link {
 // The same for the same thing in a group of the same number, however often it is loaded. Throws BadCode when there are
 // too many.
 uint32_t link_number(const Link&);
-void* resolve_link(ObThis*, uint32_t number);      // also enters it in the session's table; null after an error
+size_t most_links();                           // as many as a session's table holds
+void* resolve_link(ObThis*, uint32_t number);  // also enters it in the session's table; null after an error
 // The session has dropped or rebuilt the group, or (null) names may lead elsewhere.
 void forget_links(ObThis*, const OB_GROUP_DATA*);
 

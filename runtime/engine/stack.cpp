@@ -4,9 +4,11 @@
 #include <algorithm>
 #include <mutex>
 
+#include "platform/memory/reserve.h"
 #include "runtime/classes/classes.h"
 #include "runtime/engine/calls/from_scripts.h"
 #include "runtime/engine/engine.h"
+#include "runtime/engine/links.h"
 #include "runtime/engine/slow.h"
 #include "runtime/typedef/binding.h"
 
@@ -14,9 +16,11 @@ namespace kx {
 namespace {
 
 // Address space only: memory comes as the stack grows. A frame takes at least one slot.
-constexpr size_t stack_slots = 1 << 20;
+size_t stack_slots() {
+  static const size_t count = addresses_are_short() ? 1 << 15 : 1 << 20;
+  return count;
+}
 constexpr size_t spare_slots = 256;  // for natives that are called with a full stack
-constexpr size_t link_count = 1 << 20;
 
 template <class T>
 T* reserve(size_t count) {
@@ -36,10 +40,10 @@ void release(T*& memory, size_t count) {
 
 void ot_init_expr_stack(ObThis* s) {
   EngineState& e = s->engine;
-  e.expr_stack = e.expr_stack_top = reserve<Slot>(stack_slots);
-  e.frames = e.frame = reserve<Frame>(stack_slots);
-  e.links = reserve<void*>(link_count);
-  e.real_limit = reinterpret_cast<std::byte*>(e.expr_stack + stack_slots - spare_slots);
+  e.expr_stack = e.expr_stack_top = reserve<Slot>(stack_slots());
+  e.frames = e.frame = reserve<Frame>(stack_slots());
+  e.links = reserve<void*>(most_links());
+  e.real_limit = reinterpret_cast<std::byte*>(e.expr_stack + stack_slots() - spare_slots);
   e.limit = e.real_limit;
   *e.frame = {nullptr, e.expr_stack, nullptr};
   e.calls = std::make_shared<CallRecords>();
@@ -47,9 +51,9 @@ void ot_init_expr_stack(ObThis* s) {
 
 void ot_free_expr_stack(ObThis* s) {
   EngineState& e = s->engine;
-  release(e.expr_stack, stack_slots);
-  release(e.frames, stack_slots);
-  release(e.links, link_count);
+  release(e.expr_stack, stack_slots());
+  release(e.frames, stack_slots());
+  release(e.links, most_links());
   e.expr_stack_top = nullptr;
   e.frame = nullptr;
   e.limit = e.real_limit = nullptr;

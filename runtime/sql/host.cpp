@@ -11,7 +11,7 @@ namespace kx {
 // ---- Going in
 
 db::Value database_value(const OBDATA& n, std::forward_list<std::u16string>& texts) {
-  if (n.is_null()) return {};
+  if (n.is_null()) return db::Null(database_type(n.type));
   auto made = [&](std::u16string text) { return std::u16string_view(texts.emplace_front(std::move(text))); };
   if (n.is_array()) return made(ot_get_string_value(n));  // of characters
   if (n.is_class()) return n.is_enumerated() ? db::Value(int64_t(uint16_t(n.u))) : db::Value();
@@ -44,8 +44,18 @@ db::Value database_value(const OBDATA& n, std::forward_list<std::u16string>& tex
   }
 }
 
+void Inputs::add(const OBDATA& value) {
+  if (value.type == type_boolean && !value.is_array() && !value.is_null()) truths_.push_back(values_.size());
+  values_.push_back(database_value(value, texts_));
+}
+
 std::u16string_view Inputs::build_sql_text(db::Connection& connection, std::u16string_view text) {
-  return connection.capabilities().binds ? text : texts_.emplace_front(connection.with_literals(text, values_));
+  const db::Capabilities& can = connection.capabilities();
+  for (const size_t truth : truths_) {
+    if (can.truths_are_texts) values_[truth] = std::get<int64_t>(values_[truth]) ? u"1" : u"0";
+  }
+  if (can.binds) return text;
+  return texts_.emplace_front(connection.with_literals(text, values_));
 }
 
 // ---- Coming out

@@ -20,7 +20,7 @@ class Inputs {
     for (const OT_EXPR_STACK_SLOT& v : variables) add(v.node);
   }
   Inputs() = default;
-  void add(const OBDATA& value) { values_.push_back(database_value(value, texts_)); }
+  void add(const OBDATA& value);
   size_t size() const { return values_.size(); }
   operator std::span<const db::Value>() const { return values_; }
   // The text that goes to the database. Where the connection doesn't bind, the values move into it as literals.
@@ -28,6 +28,7 @@ class Inputs {
 
  private:
   std::vector<db::Value> values_;
+  std::vector<size_t> truths_;  // those of them that come from booleans
   std::forward_list<std::u16string> texts_;
 };
 

@@ -213,7 +213,9 @@ bool rtdb_end_work(ObThis* s, bool keep) {
     if (t.autocommit) continue;
     t.statements.clear();
     state(s).failed |= !t.connection->outcome().ok();
-    done &= (keep ? t.connection->commit() : t.connection->rollback()).ok();
+    const bool ended = (keep ? t.connection->commit() : t.connection->rollback()).ok();
+    if (keep && !ended) t.connection->rollback();  // else the next commit could still store it
+    done &= ended;
     done &= t.connection->begin().ok();
   }
   return done;

@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "runtime/sysfuncs/arguments.h"
+#include "runtime/values/text.h"
 
 namespace kx {
 namespace {
@@ -132,7 +133,6 @@ int32_t fnLonglong2(ObThis* s, uint32_t) {
 }
 
 int32_t fnDec(ObThis* s, uint32_t) {
-  constexpr size_t longest_number = 100;
   Arguments arguments(s);
   const OBDATA value = arguments.any();
   Decimal result{};
@@ -143,7 +143,7 @@ int32_t fnDec(ObThis* s, uint32_t) {
   if (value.is_array()) {
     result = {};
   } else if (value.type == type_string) {
-    if (text_of(value).size() > longest_number || !dec_from_string(result, text_of(value))) result = {};
+    result = decimal_or_zero(text_of(value));
   } else if (value.type == type_blob && bytes_of(value).size() >= sizeof result) {
     std::memcpy(&result, bytes_of(value).data(), sizeof result);
     if (!dec_valid(result)) result = {};

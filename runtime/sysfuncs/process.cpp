@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cstdio>
 #include <filesystem>
 
 #include "platform/file/paths.h"
@@ -79,7 +80,11 @@ bool start_program(std::vector<std::string> words) {
   const int error = ::posix_spawnp(&child, arguments[0], &files, &attributes, arguments.data(), environ);
   ::posix_spawn_file_actions_destroy(&files);
   ::posix_spawnattr_destroy(&attributes);
-  if (error) return false;
+  if (error) {
+    if (words[0].starts_with("xdg-"))
+      std::fprintf(stderr, "%s can't run: it is in the package xdg-utils\n", arguments[0]);
+    return false;
+  }
   // Nobody asks how it ends, but the system keeps its record until somebody does.
   try {
     start_thread("child", [child](std::stop_token) {

@@ -219,7 +219,9 @@ namespace {
 
 HttpOutcome fetch(const HttpRequest& request, std::string& response) {
   const auto client = reinterpret_cast<HttpFetch>(lasting_function(u"kxhttp.dll", "kx_http_fetch"));
-  return client ? client(request, response) : HttpOutcome::failed;
+  if (client) return client(request, response);
+  std::fprintf(stderr, "http: %s can't be loaded\n", to_utf8(missing_library(u"libkxhttp.so")).c_str());
+  return HttpOutcome::failed;
 }
 
 int16_t fetch_for(ObThis* s, const HttpRequest& request, OB_OBJECT_BASE* result) {

@@ -167,7 +167,7 @@ TraceResult ob_open_trace(ObThis* s, std::u16string_view name, uint32_t timer) {
 
 TraceResult ob_close_trace(ObThis* s) {
   if (!s->trace) return TraceResult::not_open;
-  ob_end_trace(s);
+  if (ob_end_trace(s) == TraceResult::write_error) return TraceResult::close_error;
   const std::shared_ptr<TraceState> trace = std::move(s->trace);
   ob_trace_write_trailer(s, *trace);
   return trace->output.close() ? TraceResult::success : TraceResult::close_error;
@@ -190,7 +190,10 @@ TraceResult ob_end_trace(ObThis* s) {
   if (!std::exchange(s->trace->active, false)) return TraceResult::not_started;
   ob_trace_write_record(*s->trace, Activity::begin, TraceCategory::exit, {}, {});
   set_wanted(s, 0);
-  return TraceResult::success;
+  s->trace->output.flush();
+  if (!s->trace->output.failed()) return TraceResult::success;
+  s->trace.reset();
+  return TraceResult::write_error;
 }
 
 // Lines mean nothing without the routines that they are in.
@@ -216,10 +219,15 @@ TraceResult ob_trace_event(ObThis* s, Activity kind, TraceCategory category, std
 }
 
 void TraceSpan::name_object(Activity kind, const OB_OBJECT_BASE& object) {
-  object.session->debug_trace.write(objects_level, u"%s %s of class %s: %08X",
-                                    kind == Activity::create ? u"Creating" : u"Destroying",
-                                    dynamic_cast<const OB_OBJECT_LOCAL*>(&object) ? u"instance" : u"proxy",
-                                    object.getClassName(), trace_identity(&object));
+  DebugTrace& trace = object.session->debug_trace;
+  const bool begins = kind == Activity::create;
+  trace.write(debug_objects, u"%s %s of class %s: %08X", begins ? u"Creating" : u"Destroying",
+              dynamic_cast<const OB_OBJECT_LOCAL*>(&object) ? u"instance" : u"proxy", object.getClassName(),
+              trace_identity(&object));
+  if (!trace.on(debug_object_lists)) return;
+  const uint16_t group = object.getClassInfo()->group->id;
+  trace.write(debug_object_lists, u"%s object to group %d '%s' instlist: %08X", begins ? u"Adding" : u"Removing",
+              int(group), object.session->group_table[group].name, trace_identity(&object));
 }
 
 void TraceSpan::enter(ObThis* s, Activity kind, uint32_t a, uint32_t b, uint32_t c) {

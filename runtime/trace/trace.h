@@ -5,6 +5,7 @@
 #include <string_view>
 #include <vector>
 
+#include "platform/trace/levels.h"
 #include "runtime/h/session.h"
 #include "runtime/trace/format.h"
 
@@ -26,13 +27,13 @@ class TraceOutput {
   void put(const void* bytes, size_t size);
   void put_text(std::u16string_view text);  // its length, then its units
   void put_header(const TraceHeader&);      // at the beginning, at once
+  void flush();
   bool close();
   uint64_t position() const { return written_ + used_; }
   bool failed() const { return failed_; }
 
  private:
   void write_at(uint64_t offset, const void* bytes, size_t size);
-  void flush();
 
   int file_;
   bool failed_ = false;
@@ -65,7 +66,7 @@ struct TraceState {
 TraceResult ob_open_trace(ObThis*, std::u16string_view file, uint32_t timer);
 TraceResult ob_close_trace(ObThis*);
 TraceResult ob_begin_trace(ObThis*, std::u16string_view title);
-TraceResult ob_end_trace(ObThis*);
+TraceResult ob_end_trace(ObThis*);  // closes it, too, when what was written doesn't fit on the disk
 // Only while no begin is in force. Numbers that are no Activity change nothing.
 TraceResult ob_enable_event_trace(ObThis*, uint32_t kind);
 TraceResult ob_disable_event_trace(ObThis*, uint32_t kind);
@@ -77,9 +78,11 @@ TraceResult ob_trace_event(ObThis*, Activity, TraceCategory, std::initializer_li
 // ---- For the sources
 
 inline bool is_traced(const ObThis* s, Activity kind) { return s->trace && s->trace->wanted & activity_bit(kind); }
-constexpr int objects_level = 25;  // of the debug trace
+inline bool debugs_objects(const ObThis* s) {
+  return s->debug_trace.on(debug_objects) || s->debug_trace.on(debug_object_lists);
+}
 inline bool traces_objects(const ObThis* s) {
-  return is_traced(s, Activity::create) || is_traced(s, Activity::destroy) || s->debug_trace.on(objects_level);
+  return is_traced(s, Activity::create) || is_traced(s, Activity::destroy) || debugs_objects(s);
 }
 inline uint32_t trace_identity(const OB_OBJECT_BASE* object) {
   return uint32_t(reinterpret_cast<uintptr_t>(object) / 16);
@@ -94,7 +97,7 @@ class TraceSpan {
       enter(s, kind, a, b, c);
   }
   TraceSpan(Activity kind, const OB_OBJECT_BASE& object) {
-    if (object.session->debug_trace.on(objects_level)) [[unlikely]]
+    if (debugs_objects(object.session)) [[unlikely]]
       name_object(kind, object);
     if (is_traced(object.session, kind)) [[unlikely]]
       enter(object.session, kind, object.getClassInfo()->handle(), trace_identity(&object), 0);

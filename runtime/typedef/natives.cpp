@@ -11,6 +11,7 @@
 #include "runtime/engine/debug/remote_debug.h"
 #include "runtime/classes/groups.h"
 #include "runtime/h/rights.h"
+#include "runtime/objmgr/sessions/hosted.h"
 #include "runtime/sql/synchronization.h"
 #include "runtime/typedef/typedef.h"
 #include "runtime/values/values.h"
@@ -30,6 +31,10 @@ namespace kx {
 
 int32_t fnListAnsiLibraryEntries(ObThis*, uint32_t);
 int32_t fnGetKXLBinaryType(ObThis*, uint32_t);
+int32_t ot_SetExternalEventHandler(ObThis*, uint32_t);
+int32_t ot_mem_dbg_nextGeneration(ObThis*, uint32_t);
+int32_t ot_mem_dbg_dumpLeaks(ObThis*, uint32_t);
+int32_t ot_mem_dbg_dumpHeap(ObThis*, uint32_t);
 
 namespace {
 
@@ -53,7 +58,12 @@ const Native own[] = {
 constexpr Native declared_by_scripts[] = {{"fnGetKXLBinaryType", fnGetKXLBinaryType},
                                           {"fnListAnsiLibraryEntries", fnListAnsiLibraryEntries},
                                           {"ob_extern_dump_group", ob_extern_dump_group},
-                                          {"ot_system_memory", ot_system_memory}};
+                                          {"ot_SetExternalEventHandler", ot_SetExternalEventHandler},
+                                          {"ot_mem_dbg_dumpHeap", ot_mem_dbg_dumpHeap},
+                                          {"ot_mem_dbg_dumpLeaks", ot_mem_dbg_dumpLeaks},
+                                          {"ot_mem_dbg_nextGeneration", ot_mem_dbg_nextGeneration},
+                                          {"ot_system_memory", ot_system_memory},
+                                          {"rt_debug_export", rt_debug_export}};
 
 struct FeatureNative {
   const char* name;

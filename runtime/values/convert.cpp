@@ -216,6 +216,11 @@ int64_t whole(std::u16string_view text) { return int64_t(std::clamp(number_or_ze
 
 }  // namespace
 
+Decimal decimal_or_zero(std::u16string_view text) {
+  Decimal result;
+  return text.size() <= longest_number && dec_from_string(result, text) ? result : Decimal{};
+}
+
 OBDATA to_integer(const OBDATA& value) {
   if (value.is_null()) return node_null(type_integer);
   return node_integer(to<int16_t>(value, ot_get_int_value, [](auto text) { return int16_t(whole(text)); }));

@@ -47,9 +47,26 @@ bool is_foreign(const Guard& g, const void* context) {
   return !g.caller || (g.caller->engine.frame == g.frame && !in_own_code(context));
 }
 
+uintptr_t stack_pointer(const void* context) {
+#if defined(__x86_64__)
+  return uintptr_t(static_cast<const ucontext_t*>(context)->uc_mcontext.gregs[REG_RSP]);
+#else
+  return uintptr_t(static_cast<const ucontext_t*>(context)->uc_mcontext.sp);
+#endif
+}
+
+// From the guard's frame down to a little below the last one, all of the stack can be reached, unless it has ended.
+GuardedEnd kind_of_fault(const Guard& g, const siginfo_t& info, const void* context) {
+  constexpr uintptr_t below_last_frame = 64 << 10;
+  const auto address = uintptr_t(info.si_addr);
+  const bool on_stack = address < uintptr_t(&g) && address + below_last_frame >= stack_pointer(context);
+  return on_stack ? GuardedEnd::stack_overflow : GuardedEnd::fault;
+}
+
 void on_fault(int signal, siginfo_t* info, void* context) {
   Guard* const active = guards.innermost;
-  if (active && info->si_code > 0 && is_foreign(*active, context)) siglongjmp(active->back, 1);
+  if (active && info->si_code > 0 && is_foreign(*active, context))
+    siglongjmp(active->back, int(kind_of_fault(*active, *info, context)));
   const struct sigaction& old = previous[signal];
   if (old.sa_flags & SA_SIGINFO) return old.sa_sigaction(signal, info, context);
   if (old.sa_handler != SIG_DFL && old.sa_handler != SIG_IGN) return old.sa_handler(signal);
@@ -99,16 +116,16 @@ class SpareStack {
 
 // `run` must hold nothing that a jump out of it would lose.
 template <class Run>
-[[gnu::noinline]] bool guarded(const ObThis* caller, const Run& run) {
+[[gnu::noinline]] GuardedEnd guarded(const ObThis* caller, const Run& run) {
   ThreadGuards* const volatile thread = &guards;  // finding it is the dearest part of a guard
   if (!std::exchange(thread->prepared, true)) prepare_thread();
   Guard* const outer = thread->innermost;
   Guard here;
   here.caller = caller;
   here.frame = caller ? caller->engine.frame : nullptr;
-  if (sigsetjmp(here.back, 0)) {
+  if (const int fault = sigsetjmp(here.back, 0)) {
     thread->innermost = outer;
-    return false;
+    return GuardedEnd(fault);
   }
   thread->innermost = &here;
   try {
@@ -118,7 +135,7 @@ template <class Run>
     throw;
   }
   thread->innermost = outer;
-  return true;
+  return GuardedEnd::returned;
 }
 
 template <class Char>
@@ -129,13 +146,13 @@ std::optional<std::basic_string_view<Char>> text_at(const Char* text) {
     while (*end) ++end;
     length = size_t(end - text);
   };
-  if (!guarded(nullptr, measure)) return std::nullopt;
+  if (guarded(nullptr, measure) != GuardedEnd::returned) return std::nullopt;
   return std::basic_string_view<Char>(text, length);
 }
 
 }  // namespace
 
-bool run_guarded(const ObThis* s, void (*run)(void*), void* argument) {
+GuardedEnd run_guarded(const ObThis* s, void (*run)(void*), void* argument) {
   return guarded(s, [=] { run(argument); });
 }
 
@@ -148,14 +165,15 @@ bool run_foreign(const ObThis* s, void* function, std::span<ForeignValue> argume
   }
   ffi_cif cif;
   if (ffi_prep_cif(&cif, FFI_DEFAULT_ABI, unsigned(types.size()), result.type, types.data()) != FFI_OK) return false;
-  return guarded(s, [&] { ffi_call(&cif, FFI_FN(function), &result.word, values.data()); });
+  const auto call = [&] { ffi_call(&cif, FFI_FN(function), &result.word, values.data()); };
+  return guarded(s, call) == GuardedEnd::returned;
 }
 
 std::optional<std::string_view> foreign_text(const char* text) { return text_at(text); }
 std::optional<std::u16string_view> foreign_text(const char16_t* text) { return text_at(text); }
 
 bool read_foreign(const void* from, void* to, size_t size) {
-  return guarded(nullptr, [=] { std::memcpy(to, from, size); });
+  return guarded(nullptr, [=] { std::memcpy(to, from, size); }) == GuardedEnd::returned;
 }
 
 }  // namespace kx

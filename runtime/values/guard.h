@@ -5,8 +5,9 @@ namespace kx {
 
 struct ObThis;
 
-// False after a fault, which skips all destructors on the way. Exceptions come through. Scripts that the code calls
-// back aren't guarded.
-bool run_guarded(const ObThis*, void (*run)(void*), void* argument);
+enum class GuardedEnd { returned, fault, stack_overflow };
+
+// A fault skips all destructors on the way. Exceptions come through. Scripts that the code calls back aren't guarded.
+GuardedEnd run_guarded(const ObThis*, void (*run)(void*), void* argument);
 
 }  // namespace kx

@@ -177,6 +177,12 @@ int32_t ot_cause_gpf(ObThis* s, uint32_t) {
   return 1;
 }
 
+// Hosts once gave a session a function of theirs by this name. Events reach them in other ways now.
+int32_t ot_SetExternalEventHandler(ObThis* s, uint32_t) {
+  ot_no_return_val(s);
+  return 1;
+}
+
 // Bytes that the session has from the system, that values use, and the rest.
 int32_t ot_system_memory(ObThis* s, uint32_t count) {
   const PoolStats stats = s->pool->stats();

@@ -18,5 +18,6 @@ OBDATA to_long(const OBDATA&);
 OBDATA to_longlong(const OBDATA&);
 OBDATA to_real(const OBDATA&);
 OBDATA to_double(const OBDATA&);
+Decimal decimal_or_zero(std::u16string_view text);
 
 }  // namespace kx

@@ -38,12 +38,18 @@ static const OBSource sources[] = {
     {"app.kxl", "w_frame.srw",
      "global type w_frame from window\n width = 2800; height = 1600; windowtype = mdi; menuname = 'm_frame'\nend type\n"
      "type mdi_1 from mdiclient within w_frame\nend type\n"
-     "type plan from olecontrol within w_frame\n x = 40; y = 400; width = 1000; height = 200\nend type\n"}};
+     "type plan from olecontrol within w_frame\n x = 40; y = 400; width = 1000; height = 200\nend type\n"
+     "type own from olecustomcontrol within w_frame\n x = 40; y = 700; width = 1000; height = 200\nend type\n"},
+    {"app.kxl", "f_own.srf", "global function long f_own ()\n return handle(w_frame.own)\nend function\n"}};
 
 static FNRuntime* rt;
 
 static void on_choice(uint32_t window, uint16_t command, int32_t color, void* context) {
   note("%s %d %x%s", (const char*)context, command, (unsigned)color, window ? "" : " nowhere");
+}
+
+static void on_text(uint32_t window, uint16_t command, const char* text, void* context) {
+  note("%s %d %s%s", (const char*)context, command, text, window ? "" : " nowhere");
 }
 
 static OBValue* ask(OBValue* user, const char* function, const char* argument) {
@@ -86,6 +92,18 @@ static void buttons(OBValue* user, uint32_t frame) {
   SAME(notes(), "chose 6 0");
   CHECK(FN_ToolItemGetState(frame, 1) == -1 && FN_ToolGroupRemove(frame, 3) && FN_ToolItemGetState(frame, 6) == 0);
   CHECK(FN_ToolGroupRemove(frame, 1) && FN_ToolItemGetState(frame, 2) == -1);
+
+  static const char* const towns[] = {"Bergen", "Oslo"};
+  const FNToolControl search = {FN_TOOL_TEXT, 8, "Search,For a name", 150, NULL, 0, 1, on_text, said};
+  const FNToolControl town = {FN_TOOL_LIST, 9, "Town", 0, towns, 2, 0, on_text, said};
+  CHECK(FN_ToolItemAddControl(frame, 1, &search) && FN_ToolItemAddControl(frame, 1, &town));
+  CHECK(!FN_ToolItemAddControl(frame, 1, &(FNToolControl){.kind = 3}) && !FN_ToolItemSetText(frame, 2, "x"));
+  CHECK(FN_ToolItemSetText(frame, 8, "Ann") && FN_ToolItemSetText(frame, 9, "Oslo") && ob_run_dispatch_loop(rt));
+  SAME(notes(), "chose 8 Ann");
+  ask(user, "paint", "host_controls");
+  CHECK(FN_ToolItemSetState(frame, 9, FN_TOOL_DISABLED) && FN_ToolGroupRemove(frame, 1));
+  CHECK(!FN_ToolItemSetText(frame, 8, "gone"));
+
   const uint32_t sheet = number("f_sheet"); /* without a menu, and so without bars of its own */
   CHECK(FN_ToolItemAddBitmap(sheet, 2,
                              &(FNToolItem){.command = 7, .text = "Weigh", .chosen = on_choice, .context = said}));
@@ -107,6 +125,10 @@ static void components(OBValue* user, uint32_t plan) {
   CHECK(KXROI_ControlSetBinary(plan, "damaged", 7) == -1 && KXROI_ControlSetBinary(plan, bytes, size) == 0);
   CHECK(KXROI_ControlClear(plan) == 0 && KXROI_ControlOpen(plan, u"plan.ole") == 0);
   SAME(text(ask(user, "plan", NULL)), "Tea");
+  const uint32_t own = number("f_own"); /* an olecustomcontrol */
+  CHECK(KXROI_ControlInsertClass(own, u"Sample.Note") == 0 && KXROI_ControlSetBinary(own, bytes, size) == 0);
+  CHECK(KXROI_ControlSaveAs(own, u"own.ole") == 0 && KXROI_ControlClear(own) == 0);
+  CHECK(KXROI_ControlOpen(own, u"own.ole") == 0 && KXROI_ControlGetBinary(own, NULL, 0) == size);
 }
 
 static int on_box(FNRuntime* runtime, const FNMessageBox* box, void* context) {

@@ -1,8 +1,10 @@
 // Components as clients meet them: each test has a `kx host` of its own.
 #include <fcntl.h>
 #include <gmock/gmock.h>
+#include <netinet/in.h>
 #include <signal.h>
 #include <spawn.h>
+#include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -15,6 +17,7 @@
 #include "features/components/marshal/marshal.h"
 #include "hosts/application/application.h"
 #include "platform/db/db.h"
+#include "platform/file/safe_update.h"
 #include "platform/file/whole_file.h"
 #include "tests/places.h"
 
@@ -470,6 +473,52 @@ TEST_F(ComponentHost, CarriesRowsBothWays) {
     for (uint32_t row = 1; row <= 2; ++row) {
       EXPECT_EQ(text_of_cell(*back->GetItem(row, column)), text_of_cell(rows.cells[(row - 1) * 11 + column - 1]));
     }
+  }
+}
+
+// A socket to the host, and what a stranger has sent there.
+FileDescriptor say(const std::string& address, const std::string& bytes) {
+  FileDescriptor made(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+  const sockaddr_in host{.sin_family = AF_INET,
+                         .sin_port = htons(uint16_t(std::stoi(address.substr(address.rfind(':') + 1)))),
+                         .sin_addr = {htonl(INADDR_LOOPBACK)}};
+  EXPECT_EQ(connect(made.get(), reinterpret_cast<const sockaddr*>(&host), sizeof host), 0);
+  for (size_t at = 0; at < bytes.size();) {
+    const ssize_t sent = send(made.get(), &bytes[at], bytes.size() - at, MSG_NOSIGNAL);
+    if (sent <= 0) break;  // it has been refused
+    at += size_t(sent);
+  }
+  return made;
+}
+
+std::string number(uint32_t n) {
+  n = htonl(n);
+  return {reinterpret_cast<char*>(&n), sizeof n};
+}
+
+// Half a message takes no thread, and a long one is for clients only: also over a connection on which nobody has logged
+// in, since clients close theirs and open new ones.
+TEST_F(ComponentHost, StrangersGetLittle) {
+  add_component("demo/n_calc", "calc", calc);
+  start();
+  std::vector<FileDescriptor> silent;
+  for (int i = 0; i < 300; ++i) silent.push_back(say(address, std::string("GIOP\1\2\0\0", 8)));
+  const orb::Ref object = ask(factory("demo/n_calc"), "create", {});
+  ASSERT_TRUE(object);
+
+  const std::string reference = orb::to_text(object);  // in hexadecimal digits
+  const std::string mark = "6b782d7365637265742d";     // kx-secret-
+  std::string secret;
+  for (size_t i = 0, at = reference.find(mark); i < 42; ++i)
+    secret += char(std::stoi(reference.substr(at + 2 * i, 2), nullptr, 16));
+  for (const auto& [key, is_served] : {std::pair(secret, true), {std::string(secret.size(), 'x'), false}}) {
+    const std::string request = number(1) + std::string("\3\0\0\0\0\0\0\0", 8) + number(uint32_t(key.size())) + key +
+                                std::string(2, '\0') + number(7) + std::string("of_who\0\0", 8) + number(0) +
+                                std::string(300'000, 'a');
+    const FileDescriptor other =
+        say(address, std::string("GIOP\1\2\0\0", 8) + number(uint32_t(request.size())) + request);
+    char answer[8] = "";
+    EXPECT_EQ(recv(other.get(), answer, sizeof answer, MSG_WAITALL) == 8 && answer[7] == 1, is_served);
   }
 }
 

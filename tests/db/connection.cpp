@@ -149,6 +149,8 @@ TEST_P(Database, TakesAsManyValuesAsAListHas) {
 }
 
 TEST_P(Database, ScrollsThroughACursor) {
+  if (is("postgres")) reconnect(u";UseDeclareFetch=1;Fetch=2");
+  connection_->begin();
   fill(3);
   StatementPtr cursor;
   ASSERT_TRUE(connection_->open_cursor(u"c", u"select id from item order by id", {}, cursor).ok());
@@ -170,7 +172,7 @@ DATABASES(PositionedChanges, "sqlite", "postgres");  // the other drivers can't
 
 TEST_P(PositionedChanges, ReachTheRowOfACursor) {
   if (server()) {  // this one needs its cursors on the server
-    reconnect(u";UseDeclareFetch=1;Fetch=1", u", positioned=yes");
+    reconnect(u";UseDeclareFetch=1;Fetch=10", u", positioned=yes");
   }
   fill(4);
   ASSERT_TRUE(connection_->capabilities().positioned);
@@ -191,6 +193,44 @@ TEST_P(PositionedChanges, ReachTheRowOfACursor) {
   cursor.reset();
   connection_->commit();
   EXPECT_EQ(all(u"select id, name from item order by id"), "1,n;2,new;4,n");
+}
+
+// The row that the cursor stands on, or none.
+TEST_P(PositionedChanges, TouchNoOtherRow) {
+  if (server()) reconnect(u";UseDeclareFetch=1;Fetch=1", u", positioned=yes");
+  fill(4);
+  connection_->begin();
+  StatementPtr cursor;
+  const auto fetch = [&](std::u16string_view text) {
+    cursor.reset();
+    connection_->open_cursor(u"c", text, {}, cursor);
+    ASSERT_TRUE(cursor && cursor->fetch().ok()) << narrow(text);
+  };
+  const auto change = [&](std::u16string_view text) {
+    return connection_->execute_at(*cursor, text, {}).ok() && connection_->outcome().rows == 1;
+  };
+  fetch(u"select id from item where id > 1");
+  for (const char16_t* more : {u" and name = 'x'", u" or id > 0", u") or (1 = 1"}) {
+    EXPECT_FALSE(change(std::u16string(u"delete from item where current of c") + more)) << narrow(more);
+  }
+  EXPECT_TRUE(change(u"update item set name = 'where' where current of c;"));
+  EXPECT_TRUE(change(u"update item set id = 9 where current of c"));
+  run(u"insert into item values (2, 'new')");
+  EXPECT_TRUE(change(u"update item set name = 'moved' where current of c"));
+  EXPECT_TRUE(change(u"delete from item where current of c"));
+  run(u"insert into item values (9, 'new')");
+  EXPECT_FALSE(change(u"delete from item where current of c"));
+  EXPECT_EQ(all(u"select id, name from item order by id"), "1,n;2,new;3,n;4,n;9,new");
+
+  for (const char16_t* totals : {u"select count(*) from item", u"select max(id) from item where id > 1 order by 1"}) {
+    fetch(totals);
+    EXPECT_FALSE(change(u"delete from item where current of c")) << narrow(totals);
+  }
+  fetch(u"select coalesce(id, 0), (select count(*) from item) from item");
+  EXPECT_TRUE(change(u"delete from item where current of c"));
+  cursor.reset();
+  EXPECT_EQ(all(u"select count(*) from item"), "4");
+  connection_->rollback();
 }
 
 TEST_P(Database, StatementsOutliveTheirConnection) {
@@ -337,6 +377,19 @@ TEST_P(AnySqlite, LosesATransactionAsAWhole) {
   EXPECT_FALSE(connection_->commit().ok());
   EXPECT_EQ(all(u"select id from item"), "1");
   run(u"insert into item values (4, 'd')");
+}
+
+TEST_P(Embedded, ReadsAgainWhatWasLocked) {
+  fill(1);
+  run(u"pragma busy_timeout = 0");
+  const auto other = open();
+  for (const bool is_locked : {false, true, false}) {
+    other->execute(is_locked ? u"begin exclusive" : u"select 1");
+    StatementPtr found;
+    EXPECT_EQ(connection_->execute(u"select id, name from item", {}, &found).ok(), !is_locked);
+    EXPECT_EQ(found ? rest(*found) : "", is_locked ? "" : "1,n");
+    other->execute(u"rollback");
+  }
 }
 
 TEST_P(Embedded, TakesNumberedValuesAndOnlyOneStatement) {

@@ -102,6 +102,13 @@ class DatabaseTest : public testing::TestWithParam<const char*> {
     return statement ? rest(*statement) : "";
   }
 
+  // With more in the driver's connection text, and in `dbparm`.
+  void reconnect(std::u16string_view more, std::u16string_view options = u"") {
+    std::u16string text(std::u16string_view(settings_.dbparm));
+    settings_.dbparm = text.insert(text.rfind(u'\''), more).append(options);
+    connection_ = open();
+  }
+
   Settings settings_;
   ConnectionPtr connection_;
   std::u16string place_;  // the database file, or the schema
@@ -116,12 +123,6 @@ class Database : public DatabaseTest {
   }
   void fill(int count) {
     for (int i = 1; i <= count; i++) run(u"insert into item values (?, ?)", {int64_t(i), u"n"});
-  }
-  // With more in the driver's connection text, and in `dbparm`.
-  void reconnect(std::u16string_view more, std::u16string_view options = u"") {
-    std::u16string text(std::u16string_view(settings_.dbparm));
-    settings_.dbparm = text.insert(text.rfind(u'\''), more).append(options);
-    connection_ = open();
   }
 };
 

@@ -264,6 +264,26 @@ TEST_P(Postgres, ReadsNothingThatIsntThere) {
   EXPECT_EQ(columns[0].length + columns[2].length + columns[4].length, 0);
   EXPECT_EQ(columns[1].scale, 6);
   EXPECT_EQ(columns[3].length, 255);
+  EXPECT_TRUE(connection_->describe(u"select d + ? from odd where ? is null or name = ?", columns).ok());
+}
+
+// Such columns take the text of a number, but no number as such. A blob is neither, and to refuse it harms nothing
+// else.
+TEST_P(Postgres, TakesNumbersForTexts) {
+  run(u"create type grade as enum ('1', '2')");
+  run(u"create table kinds (a text, b grade, c json, d boolean, e bigint, f char(3))");
+  connection_->begin();
+  for (const Value one : {Value(int64_t(1)), Value(1.0)}) {
+    run(u"insert into kinds values (?, ?, ?, ?, ?, ?)", std::vector<Value>(6, one));
+    EXPECT_EQ(run(u"update kinds set b = ? where a = ? and b = ? and d = ? and e = ? and f in (?, ?) and (?) < (?)",
+                  {int64_t(2), one, one, one, one, one, one, int64_t(9), int64_t(10)}),
+              1);
+  }
+  const uint8_t eight[8] = {};
+  EXPECT_FALSE(connection_->execute(u"update kinds set e = ?", std::vector<Value>{Bytes(eight)}).ok());
+  EXPECT_FALSE(connection_->is_broken());
+  EXPECT_TRUE(connection_->commit().ok());
+  EXPECT_EQ(all(u"select * from kinds"), "1,2,1,1,1,1  ;1,2,1,1,1,1  ");
 }
 
 // Many types have no "=" there, and others give a text back in another spelling than they took.
@@ -352,6 +372,12 @@ TEST_P(Postgres, CallsProcedures) {
   EXPECT_EQ(narrow(connection_->outcome().return_text), "NOTICE: added 5");
   EXPECT_EQ(all(u"select * from item"), "5,p");
   EXPECT_FALSE(connection_->call(u"nowhere", {}).ok());
+  const uint8_t four[4] = {1};
+  Argument blob{Bytes(four), Type::blob};
+  EXPECT_FALSE(connection_->call(u"twice", {&blob, 1}, &result).ok());
+  run(u"create function size_of(a bytea) returns integer language sql as 'select length(a)'");
+  EXPECT_TRUE(connection_->call(u"size_of", {&blob, 1}, &result).ok());
+  EXPECT_EQ(narrow(std::get<std::u16string_view>(result.value)), "4");
 }
 
 TEST_P(Postgres, ReadsTheResultsOfProcedures) {

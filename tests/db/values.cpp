@@ -216,6 +216,7 @@ TEST_P(Values, CountAsWhatTheyAre) {
   };
   const Value two = decimal("2"), nine = int64_t(9), ten = decimal("10.50"), real = 100.0,
               large = int64_t(5'000'000'000);
+  const Value when = date_only(2024, 3, 1);
   const Value amount = decimal("12345678901234567"), huge = decimal("100000000000000000000");
   // clang-format off
   const Case cases[] = {
@@ -256,6 +257,16 @@ TEST_P(Values, CountAsWhatTheyAre) {
       {everywhere, lite | mariadb, u"select coalesce(?, ?) from t", {two, u"none"}, "2"},
       {everywhere, nowhere, u"select name from t where ? <> ?", {two, u""}},
       {everywhere, lite | mariadb, u"select name from t where code = coalesce(?, ?) and code = nullif(?, ?)", {two, nine, two, nine}},
+      // Wherever they stand
+      {everywhere, everywhere, u"select name from t where not (?) > (?) and ? not in (qty, ?)", {nine, ten, nine, ten}},
+      {everywhere, everywhere, u"select name from t where case when id > 0 then ? else ? end < (?)", {nine, ten, ten}},
+      {everywhere, everywhere, u"select name from t where ? < (select ? from t) and qty * ? between ? and price", {nine, ten, 2.5, nine}},
+      {everywhere, everywhere, u"select name from t where ? in (price, ?) and not ? between price - 3 and ?", {nine, nine, real, nine}},
+      {everywhere, everywhere, u"select max(x.a) from (select ? as a union all select ? from t) x", {nine, int64_t(10)}, "10"},
+      {everywhere, everywhere, u"select name from t where coalesce(?, ?) < ? and coalesce(?, ?, 5) < 10", {Value(), nine, ten, Value(), Value()}},
+      {postgres, postgres, u"select d + ? from t where d - (?) < d and ? > d", {two, two, when}, "2024-03-02"},
+      {postgres, nowhere, u"select name from t where code = ? and d + ? > d and qty * ? = 10 and (?) < (?)", {two, two, 2.5, nine, ten}},
+      {postgres, nowhere, u"select name from t where ? in (?, d) or ? + ? > d", {Value(), Null(Type::date), Null(Type::date), two}, ""},
       // With nothing, or a type of its own
       {everywhere, everywhere, u"select name from t where (? is null or ? = 'a') and ? is not null", {u"a", u"a", ten}},
       {everywhere, everywhere, u"select name from t where ? is null", {Value()}},
@@ -269,10 +280,17 @@ TEST_P(Values, CountAsWhatTheyAre) {
   run(u"update t set qty = qty / 2, code = ? where id = ?", {two, decimal("5")});
   int here = lite;
   if (server()) here = is("postgres") ? postgres : mariadb;
-  for (const Case& test : cases) {
-    if (test.bound & here) {
-      EXPECT_EQ(all(test.text, test.values), test.expected) << narrow(test.text);
+  const auto check_bound = [&] {
+    for (const Case& test : cases) {
+      if (test.bound & here) {
+        EXPECT_EQ(all(test.text, test.values), test.expected) << narrow(test.text);
+      }
     }
+  };
+  check_bound();
+  if (is("postgres")) reconnect(u";UseDeclareFetch=1");  // the driver then writes the values into the text itself
+  if (is("postgres")) check_bound();
+  for (const Case& test : cases) {
     std::vector<Value> values = test.values;
     const std::u16string written = connection_->with_literals(test.text, values);
     if (test.written & here) {
@@ -367,6 +385,26 @@ TEST_P(Values, ComputedFractionsStay) {
   const Value& value = found->row()[0];
   const auto* exact = std::get_if<Decimal>(&value);
   EXPECT_DOUBLE_EQ(exact ? dec_to_double(*exact) : std::get<double>(value), 4.5);
+}
+
+// A whole number loses its fraction, but no cent to the way in which a database calculates.
+TEST_P(Values, CentsStayWhenAmountsBecomeWhole) {
+  run(u"create table item (price decimal(12, 2), cents integer)");
+  const std::pair<const char16_t*, int64_t> cases[] = {
+      {u"price * 100", 29},        {u"price * -100", -29},  {u"(price + 10000.10) * 100 - price * 100", 1000010},
+      {u"price * 99.1379", 28},    {u"price * 100 / 4", 7}, {u"(price - 1) * 100", -71},
+      {u"price * 100 - 0.001", 28}};
+  run(u"insert into item (price) values (?)", {decimal("0.29")});
+  for (const auto& [text, whole] : cases) {
+    const auto found = query(u"select " + std::u16string(text) + u" from item");
+    found->bind(std::vector{Type::int32});
+    ASSERT_TRUE(found->fetch().ok()) << testing::PrintToString(connection_->outcome());
+    EXPECT_EQ(std::get<int64_t>(found->row()[0]), whole) << narrow(text);
+  }
+  run(u"update item set cents = price * 100");
+  const auto stored = query(u"select cents from item");
+  ASSERT_TRUE(stored->fetch().ok()) << testing::PrintToString(connection_->outcome());
+  EXPECT_EQ(std::get<int64_t>(stored->row()[0]), 29);
 }
 
 }  // namespace

@@ -117,6 +117,8 @@ TEST_F(Host, RunsAnApplicationAndWhatItPosts) {
   other->NewString(u"b");
   EXPECT_EQ(other->GetString(heard), nullptr);
   other->Release();
+  EXPECT_EQ(other->FindGroup(u"demo", KXG_APPLICATION), nullptr);  // nor does one that has ended
+  other->Release();
 
   // An exception that the host leaves pending is one that nobody has caught.
   KXObject* const application = s->GetObjectGlobalVar(s->GetGlobalVarID("demo"));
@@ -129,6 +131,7 @@ TEST_F(Host, RunsAnApplicationAndWhatItPosts) {
   s->PopLocalFrame();
   EXPECT_STREQ(s->GetString(heard), "3");
   s->Release();
+  EXPECT_FALSE(s->ProcessMessage());
 }
 
 TEST_F(Host, HasAVisualClassDrawnWithoutAnObject) {

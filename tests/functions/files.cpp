@@ -3,6 +3,7 @@
 
 #include <sys/inotify.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 
 #include <csignal>
@@ -83,6 +84,20 @@ TEST_F(Files, AreReadLineByLineWhateverTheyHold) {
     EXPECT_EQ(lines("filereadex", "lockwrite"), c.newer);
     EXPECT_EQ(lines("filereadex", "shared"), c.newer);
   }
+}
+
+// A log goes on where it ends, whatever others have made of it, and nobody waits for a pipe.
+TEST_F(Files, GoOnAtTheirEnd) {
+  const std::string open = "fileopen('f', linemode, write, shared, append, encodingutf16le)\n";
+  EXPECT_EQ(
+      run("fileclose(" + open.substr(0, open.size() - 1) + ")\n f = " + open +
+          "say(filewrite(f, 'long')); fileclose(fileopen('f', streammode, write, shared, replace, encodingutf16le))\n"
+          "say(filewrite(f, 'a'))"),
+      "8 2");
+  EXPECT_EQ(file_text("f"), "\xFF\xFE"
+                            "a\0\r\0\n\0"s);
+  ASSERT_EQ(mkfifo("pipe", 0600), 0);
+  EXPECT_EQ(run("s = 'pipe'\n say(filelength(s)); say(fileopen(s)); say(filecopy(s, 'copy'))"), "-1 -1 -2");
 }
 
 TEST_F(Files, AreCutBetweenCharacters) {

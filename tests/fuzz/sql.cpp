@@ -20,7 +20,7 @@ void read_tokens(std::u16string_view text, db::Syntax syntax) {
   db::Token found;
   db::Tokens(text, syntax).find(u"from", found);
   db::begins_with(text, {u"select", u"with"});
-  db::positioned_text(text, u"current of c");
+  db::positioned_text(text, u"current of c", syntax);
 }
 
 db::ConnectionPtr connect() {

@@ -98,12 +98,15 @@ TEST_F(Traces, EndWhenTheDiskIsFull) {
   begin();
   const TraceResult closed = ob_close_trace(s);
   begin();
+  const TraceResult ended = ob_end_trace(s);
+  begin();
   TraceResult written = TraceResult::success;
   for (int i = 0; i < 100'000 && written == TraceResult::success; ++i)
     written = ob_trace_event(s, Activity::line, atomic, {1});
   setrlimit(RLIMIT_FSIZE, &before);
   std::signal(SIGXFSZ, handler);
   EXPECT_EQ(closed, TraceResult::close_error);
+  EXPECT_EQ(ended, TraceResult::write_error);
   EXPECT_EQ(written, TraceResult::write_error);
   EXPECT_EQ(ob_close_trace(s), TraceResult::not_open);
   EXPECT_EQ(file.open(path), TraceResult::invalid_format);

@@ -64,6 +64,8 @@ def hostile_clients():
             refused(lambda: bad.call(desk, name))
         for name in "+create", "+destructor":
             refused(lambda: bad.call(desk, name), "not accessible")
+        for name in "triggerevent", "postevent":
+            refused(lambda: bad.call(desk, name, string("Destructor")), "E07")
         for field in "hidden", "proxyname", "nothing":
             refused(lambda: bad.get(desk, field))
         refused(lambda: bad.set(desk, "label", string("mine"), "string"))
@@ -81,6 +83,13 @@ def hostile_clients():
             refused(lambda: bad.call(desk, "same", value))
         refused(lambda: bad.call(desk, "tell", variable(long(0x41414141))))
         assert good.call(good.create("n_desk"), "same", long(5)) == 5
+
+        # A page with as many parameters as fit into a message
+        page = Peer(server.port)
+        page.login(password="secret")
+        page.send(127, text("n_desk") + text("same") + struct.pack(">I", 12000) + (text("p") + text("")) * 12000 + bytes(4))
+        answer = page.read(struct.unpack(">I", page.read(4))[0])
+        assert b"more than 10000 parameters" in answer.replace(b"\0", b""), answer
 
         # Frames that are too long, or no messages
         for frame in (b"\x7f\xff\xff\xff" + b"x" * 1000, b"\x00\x00\x00\x04abcd", b"GET / HTTP/1.1\r\n\r\n"):
@@ -433,13 +442,13 @@ def endless_scripts():
         numbers["web"] = boss.login("boss")[0] - 1
         for who in "ann", "web":
             boss.ask(STOP_CONNECT, text(QUEUE) + text(f"Connection:{numbers[who]}") + b"\0")
-        while "ann has gone" not in server.lines:
+        while "ann has gone" not in server.lines or "eve has gone" not in server.lines:  # who has left without a word
             time.sleep(0.1)
         while page.socket.recv(1000):                                  # its script has been stopped
             pass
         boss.disconnect()
     assert server.status == 0, server.status
-    assert sorted(server.lines[6:9]) == ["bob has gone", "boss has gone", "eve has gone"], server.lines
+    assert sorted(server.lines[7:9]) == ["bob has gone", "boss has gone"], server.lines
     assert server.lines[9:] == ["closed"], server.lines
 
 

@@ -35,6 +35,9 @@ class Pipeline : public Database {
     EXPECT_EQ(DP_RTClosePipe(pipe_), 0);
     DP_Disconnect(source_);
     DP_Disconnect(destination_);
+    DP_Disconnect(destination_);
+    EXPECT_EQ(DP_RTClosePipe(pipe_), -1);  // what has ended is refused
+    EXPECT_EQ(DP_Commit(source_), -15);
     Database::TearDown();
   }
 

@@ -121,9 +121,9 @@ TEST(DisplayFormat, DatesAndTimes) {
     EXPECT_EQ(format ? to_utf8(text) : wrong, c.text) << to_utf8(c.format);
   }
   std::u16string text;
-  format_datetime(text, *compile_datetime_format(u"mm/dd;none"), value, true);
+  format_datetime(text, *compile_datetime_format(u"mm/dd;missing"), value, true);
   format_datetime(text, *compile_datetime_format(u" [SHORTDATE] hh:mm AM/PM"), {});
-  EXPECT_EQ(to_utf8(text), "none 1/1/1900 12:00 AM");
+  EXPECT_EQ(to_utf8(text), "missing 1/1/1900 12:00 AM");
 
   // What is shown can be read again.
   for (const char16_t* format : {u"[SHORTDATE] [TIME]", u"[LONGDATE] h:mm:ss AM/PM"}) {

@@ -16,6 +16,7 @@
 #include <thread>
 
 #include "platform/file/safe_update.h"
+#include "platform/file/whole_file.h"
 #include "tests/platform/temp_folder.h"
 
 namespace kx {
@@ -231,6 +232,22 @@ TEST_F(LibraryTest, DraftsAreTheirWritersOwnAndGoWithThem) {
   EXPECT_EQ(left(), 1);
   write_at(FileReplacement(folder + "/other").fd(), bytes("never committed"), 0);
   EXPECT_EQ(left(), 0);
+}
+
+TEST_F(LibraryTest, WhoMayWriteAFileNeedNotWriteItsFolder) {
+  const std::string file = folder + "/till.ini";
+  ASSERT_TRUE(replace_file(file, std::string(5000, 'a')));
+  chmod(file.c_str(), 0666);
+  chmod(folder.c_str(), 0555);
+  const uid_t user = getuid();
+  ASSERT_EQ(seteuid(user ? user : 65534), 0);  // to root no folder is closed
+  for (const std::string& text : {std::string(9000, 'b'), std::string("short")}) {
+    EXPECT_TRUE(replace_file(file, text));
+    EXPECT_EQ(read_whole_file(file), text);
+  }
+  EXPECT_FALSE(replace_file(folder + "/new.ini", "x"));
+  ASSERT_EQ(seteuid(user), 0);
+  chmod(folder.c_str(), 0755);
 }
 
 TEST_F(LibraryTest, SurvivesAFullDisk) {

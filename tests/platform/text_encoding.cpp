@@ -85,6 +85,8 @@ TEST(TextEncoding, BlobsOfEveryEncoding) {
             u"ab");
   EXPECT_EQ(decode("a\0b"s, Encoding::utf16le), u"a");  // an odd last byte is dropped
   EXPECT_EQ(decode("\xFE\xFF\0A"s, Encoding::utf16be), u"A");
+  EXPECT_EQ(encode(u"a\uFEFF", Encoding::utf16be), "\0a\xFE\xFF"s);
+  EXPECT_EQ(decode("\0a\xFE\xFF\xFF\xFE"s, Encoding::utf16be), u"a\uFEFF\uFEFF");  // the last as it once was written
   EXPECT_EQ(decode("\xEF\xBB\xBF\xC3\xA9", Encoding::utf8), u"é");
 }
 

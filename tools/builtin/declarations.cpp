@@ -381,6 +381,14 @@ struct TypeBlock {
   std::vector<Line> lines;  // its heading, then its members
 };
 
+// Lines that are indented are an example, and stay as they are.
+void add_to_text(std::string& text, const std::string& line) {
+  const size_t last = text.rfind('\n');
+  const bool is_example = line.starts_with("    "), follows_example = last != text.npos && text[last + 1] == ' ';
+  if (!text.empty()) text += is_example == follows_example ? (is_example ? "\n" : " ") : "\n\n";
+  text += line;
+}
+
 void read_file(const std::filesystem::path& path, std::multimap<int, TypeBlock>& blocks) {
   std::ifstream file(path);
   if (!file) throw std::runtime_error(path.string() + ": can't be read");
@@ -392,7 +400,7 @@ void read_file(const std::filesystem::path& path, std::multimap<int, TypeBlock>&
     const size_t indent = words.find_first_not_of(' ');
     if (indent == words.npos) continue;
     if (words.compare(indent, 4, "/// ") == 0) {
-      text += (text.empty() ? "" : " ") + words.substr(indent + 4);
+      add_to_text(text, words.substr(indent + 4));
     } else if (words.compare(indent, 2, "//") == 0) {
       if (number == 1) area = words.substr(3);
     } else if (indent >= 4 && block) {

@@ -70,6 +70,23 @@ class ClassPage {
     return text_of(d_, type_, list, [&](const Member& m) { return m.name == name; });
   }
 
+  // An enumerated one begins as the value 0, for which not every enumeration has a name.
+  std::string first_value(const FieldLine& f) const {
+    const auto type = std::ranges::find(d_.types, f.type.name, &TypeLines::name);
+    if (!f.first.empty() || f.type.array || type == d_.types.end() || !type->is_enum) return f.first;
+    for (const auto& [name, value] : type->values)
+      if (value == 0) return name;
+    return "none of them";
+  }
+
+  // That of the field `init_...`, whose name ends as that of the function that sets the property.
+  std::string first_value(const PropertyLine& p) const {
+    for (const auto& [use, name] : p.functions)
+      for (const FieldLine& f : type_.fields)
+        if (use == "set" && f.name == "init_" + name.substr(std::min(name.size(), size_t(4)))) return f.first;
+    return "";
+  }
+
   // Fields that follow each other with one type and text share a row.
   std::string fields() const {
     std::vector<std::pair<std::string, std::string>> rows;
@@ -79,9 +96,9 @@ class ClassPage {
       else rows.emplace_back("`" + name + "`", rest);
     };
     for (const FieldLine& f : type_.fields)
-      add(f.name, field_type(f.type) + " | " + f.first + " | " + field_text(&TypeLines::fields, f.name));
+      add(f.name, field_type(f.type) + " | " + first_value(f) + " | " + field_text(&TypeLines::fields, f.name));
     for (const PropertyLine& p : type_.properties)
-      add(p.name, field_type(p.type) + " |  | " + field_text(&TypeLines::properties, p.name));
+      add(p.name, field_type(p.type) + " | " + first_value(p) + " | " + field_text(&TypeLines::properties, p.name));
     std::string table;
     for (const auto& [names, rest] : rows) table += "| " + names + " | " + rest + " |\n";
     return table.empty() ? "" : "| Name | Type | At first | |\n| --- | --- | --- | --- |\n" + table + "\n";
@@ -231,7 +248,9 @@ std::map<std::string, std::string> reference_pages(const Declarations& d) {
     }
     pages[type.name + ".md"] = ClassPage(d, type).text();
     areas[type.area] +=
-        "- " + link(type) + (type.text.empty() ? "" : ": " + type.text.substr(0, type.text.find(". "))) + "\n";
+        "- " + link(type) +
+        (type.text.empty() ? "" : ": " + type.text.substr(0, std::min(type.text.find(". "), type.text.find('\n')))) +
+        "\n";
   }
   std::string& index = pages["README.md"] =
       made +

@@ -6,6 +6,7 @@
 
 #include "features/components/client/client.h"
 #include "platform/library/modules.h"
+#include "platform/memory/reserve.h"
 #include "platform/text/errors.h"
 #include "runtime/api/api.h"
 #include "runtime/engine/engine.h"
@@ -39,19 +40,26 @@ void fatal_error(const Component& c, std::u16string_view doing, std::string_view
   if (const auto& current = current_transaction()) current->mark_rollback();
   if (same_name(policy, u"continue")) return log_line(u"Fatal Error Occurs in KX Component, Transaction Rollbacked.");
   const bool restart = same_name(policy, u"restart");
-  constexpr int start_again = 2, stay_ended = 0;  // exit statuses, for whoever watches over the process
+  constexpr int start_again = 2, has_failed = 1;  // exit statuses, for whoever watches over the process
   log_line(restart ? u"Fatal Error Occurs in KX Component, Tamrix Restarted."
                    : u"Fatal Error Occurs in KX Component, Tamrix Terminated.");
-  std::_Exit(restart ? start_again : stay_ended);
+  std::_Exit(restart ? start_again : has_failed);
 }
 
+// False: there was too little memory. That is the affair of this one object, and of the call that wanted so much.
 template <class Work>
-void guarded(const Component& c, std::u16string_view doing, Work&& work) {
+bool guarded(const Component& c, std::u16string_view doing, Work&& work) {
   try {
     work();
+    return true;
+  } catch (const std::bad_alloc&) {
+    const MemoryEmergency emergency;
+    log_line(u"There is too little memory to %s %s.", doing, c.settings.full_name);
+    return false;
   } catch (const std::exception& e) {
     fatal_error(c, doing, e.what());
   }
+  return true;
 }
 
 struct KeywordService final : HostService {
@@ -447,7 +455,11 @@ Instance::Answer Instance::invoke(orb::Stream& stream, std::string_view operatio
 
   if (!outer_client) rtdb_begin_work(s_);
   const Answer answer = activate();
-  if (answer == served) guarded(*component, u"invoke KX method " + name + u" in", [&] { call(stream, *method, name); });
+  if (answer == served &&
+      !guarded(*component, u"invoke KX method " + name.substr(0, 200) + u" in", [&] { call(stream, *method, name); })) {
+    stream.fail(orb::no_memory);
+    failed_ = true;
+  }
   if (current && current != ours) current->rollback();  // a script has begun it and forgotten it
   if (answer != served) {
     if (ours) ours->leave(*this);

@@ -91,9 +91,12 @@ ComponentServer::ComponentServer(const char* address, const char* folder, const 
   if (!std::filesystem::is_directory(folder)) throw std::runtime_error(std::string(folder) + ": isn't a folder");
 
   raise_descriptor_limit();
-  const std::string port = (tls.key.empty() ? "giop:tcp:" : "giop:ssl:") + at.host + ":" + at.port;
+  const std::string port = (tls.key.empty() ? "giop:port:tcp:" : "giop:port:ssl:") + at.host + ":" + at.port;
   orb::set_tls(tls);
-  if (const std::string fault = orb::read_certificates(); !fault.empty()) throw std::runtime_error("kx host: " + fault);
+  if (const std::string fault = orb::read_certificates(); !fault.empty()) {
+    if (!orb::has_certificates()) throw std::runtime_error("kx host: " + fault);
+    write_log(to_utf16(fault));
+  }
   const std::string most = std::to_string(std::max(given.getLong(u"MaxMessage", 16 << 20), 8192));
   const int32_t idle = std::clamp(given.getLong(u"IdleTimeOut", 600), 1, INT32_MAX / 1000);
   // The ORB would write a line about each odd message. A client whose object never answers holds up nobody for ever.

@@ -4,6 +4,7 @@
 #include <condition_variable>
 
 #include "features/components/client/client.h"
+#include "platform/memory/reserve.h"
 #include "platform/thread/thread.h"
 #include "runtime/h/servers.h"
 
@@ -59,8 +60,10 @@ constexpr char factory_id[] = "IDL:SessionManager/Factory:1.0";
 
 void log_refusal(std::string_view user, const orb::Caller& caller, std::u16string_view why) {
   const size_t protocol = caller.address.find(':', caller.address.find(':') + 1);  // giop:tcp:
-  log_line(u"%s, from %s, was refused: %s", to_utf16(user.substr(0, 100)),
-           to_utf16(caller.address.substr(protocol + 1)), why);
+  const std::u16string line = format_text(u"%s, from %s, was refused: %s", to_utf16(user.substr(0, 100)),
+                                          to_utf16(caller.address.substr(protocol + 1)), why);
+  if (log_everything()) write_log(line);
+  else write_log_sparingly(line, why);
 }
 
 }  // namespace
@@ -183,24 +186,25 @@ struct Server::Login {
 // ---- Logging in
 
 // Whoever guesses passwords waits a second for each answer, and with many connections for his turn: a machine has only
-// few guesses at a time. Clients whose password is known come past this.
+// few guesses at a time for each user. Not for all together, since a whole company may come by way of one machine.
+// Clients whose password is known come past this.
 class Server::Guesses {
  public:
   // False: too many others are waiting.
   template <class Check>
-  bool take_turn(const std::string& name, Check&& is_right) {
+  bool take_turn(const std::string& user_and_machine, Check&& is_right) {
     std::unique_lock lock(mutex_);
-    Machine& machine = machines_[name];
-    if (machine.here >= most_waiting) return false;
-    ++machine.here;
-    changed_.wait(lock, [&] { return over_ || machine.guessing < at_a_time; });
-    ++machine.guessing;
+    Guessed& guessed = all_[user_and_machine];
+    if (guessed.here >= most_waiting) return false;
+    ++guessed.here;
+    changed_.wait(lock, [&] { return over_ || guessed.guessing < at_a_time; });
+    ++guessed.guessing;
     lock.unlock();
     const bool right = is_right();
     lock.lock();
     if (!right) changed_.wait_for(lock, std::chrono::seconds(1), [&] { return over_; });
-    --machine.guessing;
-    if (!--machine.here) machines_.erase(name);
+    --guessed.guessing;
+    if (!--guessed.here) all_.erase(user_and_machine);
     changed_.notify_all();
     return true;
   }
@@ -211,13 +215,13 @@ class Server::Guesses {
   }
 
  private:
-  static constexpr int at_a_time = 10, most_waiting = 100;
-  struct Machine {
+  static constexpr int at_a_time = 10, most_waiting = 40;
+  struct Guessed {
     int here = 0, guessing = 0;
   };
   std::mutex mutex_;  // guards all
   std::condition_variable changed_;
-  std::map<std::string, Machine> machines_;
+  std::map<std::string, Guessed> all_;
   bool over_ = false;
 };
 
@@ -237,10 +241,12 @@ bool Server::open() {
   sweeper_ = start_thread("unused", [this](std::stop_token stop) {
     Event wake;
     const std::stop_callback on_stop(stop, [&] { wake.set(); });
+    uint32_t steps = 0;
     const auto step = std::min<std::chrono::milliseconds>(limits_.idle / 10, std::chrono::seconds(1));
     while (!wake.wait(step)) {
       end_left();
       end_unused(limits_.idle);
+      if (++steps % 5 == 0) give_back_memory();
     }
   });
   return true;
@@ -250,11 +256,12 @@ std::optional<User> Server::check(const std::string& name, const std::string& pa
   std::optional<User> user = repository_.recognise(name, password);
   if (user) return user;
   const std::string machine(caller.address.substr(0, caller.address.rfind(':')));
-  const bool heard = guesses_->take_turn(machine, [&] {
+  const bool heard = guesses_->take_turn(name + '\n' + machine, [&] {
     user = repository_.login(name, password);
     return user.has_value();
   });
-  if (!user) log_refusal(name, caller, heard ? u"the password is wrong" : u"too many from there guess passwords");
+  if (!user)
+    log_refusal(name, caller, heard ? u"the password is wrong" : u"too many from there guess this one's password");
   return user;
 }
 
@@ -272,7 +279,10 @@ void Server::manage(orb::Stream& stream, std::string_view operation, const orb::
                                        login->use(by);
                                        serve_session(login, s, wanted);
                                      });
-  if (login->client.session && add(login)) return stream.put(login->client.session);
+  if (login->client.session && add(login)) {
+    orb::admit_caller();
+    return stream.put(login->client.session);
+  }
   orb::withdraw(login->client.session);
   log_refusal(name, caller, u"all places are taken");
   stream.fail(orb::no_resources);

@@ -31,8 +31,12 @@ class CarriedNumber {
 };
 uint32_t carried_number(bool within_process);  // of the call that this thread has got
 
-void prepare_tls();        // before the ORB starts
+void prepare_tls();  // before the ORB starts
+void prepare_port();
 void watch_connections();  // afterwards
+void watch_callers();
 void carry_numbers();
+// Whether a message names one of the objects whose keys nobody can guess.
+bool names_secret_object(std::string_view message);
 
 }  // namespace kx::orb

@@ -102,6 +102,9 @@ void withdraw(const Ref&);
 std::string listening_on();
 // The addresses of all who are connected now, as callers have them.
 std::set<std::string, std::less<>> connected();
+// Whose call this thread handles has logged in. At a port of the kind "giop:port:tcp:HOST:PORT" (or ssl) others may
+// only send short messages, and soon have to go. Whoever names an object without a well-known key has logged in, too.
+void admit_caller();
 
 // ---- The ORB of this process
 
@@ -118,8 +121,9 @@ struct Tls {
 };
 bool set_tls(Tls);  // false: the ORB has been started already
 // Reads the files of set_tls() again, for all connections that begin from now on. Empty; or what is wrong with them,
-// and then those read before stay in use.
+// and then those read before stay in use. If there are none, such as have expired must do.
 std::string read_certificates();
+bool has_certificates();  // there are some in use
 
 // Asked about a certificate that nobody known has signed, that has expired or that names another host. A client is
 // asked on the thread that calls. Without an answer such a peer is refused.

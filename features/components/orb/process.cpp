@@ -49,8 +49,10 @@ bool start(std::vector<std::string> options) {
   int count = int(addresses.size());
   try {
     prepare_tls();
+    prepare_port();
     running = CORBA::ORB_init(count, addresses.data());
     watch_connections();
+    watch_callers();
     carry_numbers();
   } catch (const CORBA::Exception&) {
     return false;

@@ -12,6 +12,8 @@
 #include <cstring>
 #include <mutex>
 
+#include "platform/memory/reserve.h"
+
 namespace kx::orb {
 namespace {
 
@@ -40,12 +42,23 @@ struct Upcall : omniCallDescriptor {
   Upcall(const char* operation, const Handler& h, const Caller& c)
       : omniCallDescriptor(run, operation, std::strlen(operation) + 1, false, &may_raise, 1, true), handler(h),
         caller(c) {}
-  void unmarshalArguments(cdrStream& from) override { StreamAccess::take(stream, from); }
+  void unmarshalArguments(cdrStream& from) override try {
+    const MemoryEmergency none(false);
+    StreamAccess::take(stream, from);
+  } catch (const std::bad_alloc&) {
+    throw CORBA::NO_MEMORY(0, CORBA::COMPLETED_NO);
+  }
   void marshalReturnedValues(cdrStream& to) override { StreamAccess::send(stream, to); }
   static void run(omniCallDescriptor* descriptor, omniServant*) {
     Upcall& call = static_cast<Upcall&>(*descriptor);
     Stream& s = call.stream;
-    call.handler(s, call.op(), call.caller);
+    try {
+      const MemoryEmergency none(false);
+      call.handler(s, call.op(), call.caller);
+    } catch (const std::bad_alloc&) {
+      s.fail(no_memory);
+    }
+    free_spare_block();
     if (s.status == fine) return;
     if (s.status != user_exception) throw_system(s.status);
     raised_id = s.exception_id;
@@ -91,18 +104,39 @@ PortableServer::POA_ptr adapter() {
   return known;
 }
 
-std::string random_key() {
-  uint64_t random[2];
+// ---- Keys that nobody can guess
+
+constexpr std::string_view secret_mark = "kx-secret-";
+constexpr size_t secret_size = secret_mark.size() + 32;
+
+std::mutex secrets_mutex;  // guards the next one
+std::set<std::string, std::less<>> secrets;
+
+std::string new_secret() {
+  uint8_t random[16];
   if (getentropy(random, sizeof random) != 0) throw CORBA::NO_RESOURCES();
-  return std::to_string(random[0]) + '.' + std::to_string(random[1]);
+  std::string key(secret_mark);
+  for (const uint8_t byte : random)
+    for (const int digit : {byte >> 4, byte & 15}) key += "0123456789abcdef"[digit];
+  const std::lock_guard lock(secrets_mutex);
+  secrets.insert(key);
+  return key;
 }
 
 }  // namespace
 
+// Where a key stands in a message depends on the protocol's version, and doesn't matter.
+bool names_secret_object(std::string_view message) {
+  const size_t at = message.find(secret_mark);
+  if (at == message.npos) return false;
+  const std::lock_guard lock(secrets_mutex);
+  return secrets.contains(message.substr(at, secret_size));
+}
+
 Ref serve(std::vector<std::string> type_ids, Handler handler, std::string key) try {
   const PortableServer::POA_ptr poa = adapter();
   const PortableServer::ObjectId_var id =
-      PortableServer::string_to_ObjectId((key.empty() ? random_key() : key).c_str());
+      PortableServer::string_to_ObjectId((key.empty() ? new_secret() : key).c_str());
   const PortableServer::ServantBase_var servant = new Servant(std::move(type_ids), std::move(handler));
   poa->activate_object_with_id(id, servant.in());
   return own(poa->id_to_reference(id));
@@ -118,7 +152,12 @@ Ref served(const std::string& key) try {
 
 void withdraw(const Ref& object) try {
   const PortableServer::POA_ptr poa = adapter();
-  poa->deactivate_object(PortableServer::ObjectId_var(poa->reference_to_id(object.get())));
+  const PortableServer::ObjectId_var id = poa->reference_to_id(object.get());
+  {
+    const std::lock_guard lock(secrets_mutex);
+    secrets.erase(CORBA::String_var(PortableServer::ObjectId_to_string(id)).in());
+  }
+  poa->deactivate_object(id);
 } catch (const CORBA::Exception&) {  // it isn't one of ours, or has gone already
 }
 

@@ -249,7 +249,7 @@ using namespace kx::extension;
 int32_t DrawZorvObject(KXSession* session, IKX_Canvas* canvas, intptr_t x, intptr_t y, intptr_t width, intptr_t height,
                        KXGroup* handle, uint16_t class_id, intptr_t name, intptr_t tag, intptr_t back_color,
                        intptr_t enabled, intptr_t visible, intptr_t border) {
-  if (!session) return 0;
+  if (!session || !session->GetSystemGroup()) return 0;  // it has ended
   Context& c = context_of(session);
   c.s->last_error = 0;
   OB_GROUP_DATA* const group = c.group(handle);

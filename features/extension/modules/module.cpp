@@ -136,7 +136,8 @@ void leave_modules(Context& c) {
 bool run_without_session(const std::function<void()>& foreign) {
   const auto run = [](void* p) { (*static_cast<const std::function<void()>*>(p))(); };
   try {
-    return run_guarded(rt_get_current_this(), run, const_cast<std::function<void()>*>(&foreign));
+    void* const argument = const_cast<std::function<void()>*>(&foreign);
+    return run_guarded(rt_get_current_this(), run, argument) == GuardedEnd::returned;
   } catch (const abi::__forced_unwind&) {
     throw;
   } catch (...) {

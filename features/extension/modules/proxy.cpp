@@ -102,6 +102,7 @@ class OB_OBJECT_PROXY final : public OB_OBJECT_BASE {
 };
 
 OB_OBJECT_PROXY* OB_OBJECT_PROXY::create(Context& c, OB_RUNTIME_CLASS& type) {
+  const TraceScope debugged(c.s->debug_trace, debug_object_lists, u"OB_OBJECT_PROXY::create");
   if (c.spare_proxies.empty())
     c.spare_proxies.push_back(c.proxies.emplace_back(std::make_shared<OB_OBJECT_PROXY>(c)).get());
   OB_OBJECT_PROXY* const proxy = c.spare_proxies.back();
@@ -122,6 +123,7 @@ OB_OBJECT_PROXY* OB_OBJECT_PROXY::create(Context& c, OB_RUNTIME_CLASS& type) {
 
 int32_t OB_OBJECT_PROXY::destroy(bool) {
   if (!std::exchange(live, false)) return call_failed;
+  const TraceScope debugged(session->debug_trace, debug_object_lists, u"OB_OBJECT_PROXY::deinitialize");
   const TraceSpan traced(Activity::destroy, *this);
   marshaler.reset();
   releaseHolders();

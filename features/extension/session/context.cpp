@@ -23,7 +23,7 @@ Context::~Context() {
   leave_modules(*this);
   for (size_t i = 0; i < values_.size(); ++i) values_[i].clear();
   proxies.clear();
-  delete_sessions(*this);
+  end_sessions(*this);
 }
 
 void Context::mark(ObThis*) {
@@ -194,7 +194,10 @@ bool NativeCall::guarded(void (*foreign)(void*), void* argument) {
   const uint32_t level = s->engine.call_level;
   bool returned = false;
   try {
-    returned = run_guarded(s, foreign, argument);
+    const GuardedEnd end = run_guarded(s, foreign, argument);
+    returned = end == GuardedEnd::returned;
+    if (!returned && mistake.empty())
+      mistake = end == GuardedEnd::stack_overflow ? u"it has used up its stack" : u"it has caused a processor fault";
   } catch (const abi::__forced_unwind&) {
     throw;  // the thread is being cancelled
   } catch (const std::exception& e) {

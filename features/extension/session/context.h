@@ -342,7 +342,14 @@ class ModuleText {
 
 IKX_Session* new_wide_session(Context&);
 IKX_SessionAnsi* new_ansi_session(Context&);
-void delete_sessions(Context&);
+void end_sessions(Context&);
 Context& context_of(IKX_Session*);  // of either mode
+
+// ---- ended.cpp
+
+constexpr size_t session_size = 2 * sizeof(void*);
+void* place_for_session();
+template <class Char>
+void leave_ended_session(void* place);
 
 }  // namespace kx::extension

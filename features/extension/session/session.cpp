@@ -391,12 +391,24 @@ class CKX_Session final : public KXSessionOf<Char> {
 
 }  // namespace
 
-IKX_Session* new_wide_session(Context& c) { return new CKX_Session<char16_t>(c); }
-IKX_SessionAnsi* new_ansi_session(Context& c) { return new CKX_Session<char>(c); }
+template <class Char>
+static KXSessionOf<Char>* new_session(Context& c) {
+  static_assert(sizeof(CKX_Session<Char>) <= session_size);
+  return new (place_for_session()) CKX_Session<Char>(c);
+}
+IKX_Session* new_wide_session(Context& c) { return new_session<char16_t>(c); }
+IKX_SessionAnsi* new_ansi_session(Context& c) { return new_session<char>(c); }
 
-void delete_sessions(Context& c) {
-  delete static_cast<CKX_Session<char16_t>*>(c.wide_session);
-  delete static_cast<CKX_Session<char>*>(c.ansi_session);
+// Whoever still has one finds a session that refuses everything.
+template <class Char>
+static void end_session(KXSessionOf<Char>* session) {
+  auto* const own = static_cast<CKX_Session<Char>*>(session);
+  own->~CKX_Session();
+  leave_ended_session<Char>(own);
+}
+void end_sessions(Context& c) {
+  end_session(c.wide_session);
+  end_session(c.ansi_session);
 }
 
 [[gnu::no_sanitize("undefined")]] Context& context_of(IKX_Session* session) {

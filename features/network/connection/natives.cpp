@@ -1,6 +1,4 @@
 // The functions of connectobject, connection and remoteobject.
-#include <dlfcn.h>
-
 #include <algorithm>
 #include <unordered_map>
 
@@ -88,10 +86,18 @@ uint16_t with_client(ObThis* s, Work&& work) {
   return number;
 }
 
+constexpr std::u16string_view components_library = u"libkxcomponents.so";
+
 std::shared_ptr<ObConnection> tamrix_connection(ObThis* s, const std::shared_ptr<ObConnectObject>& object) {
-  void* const library = load_own_library("libkxcomponents.so");
-  const auto entry = reinterpret_cast<TamrixEntry>(library ? dlsym(library, "kx_tamrix_connection") : nullptr);
+  const auto entry = reinterpret_cast<TamrixEntry>(lasting_function(components_library, "kx_tamrix_connection"));
   return entry ? entry(s, object) : nullptr;
+}
+
+// The driver is known, but its library isn't there, or one that this needs.
+SmiError missing_components() {
+  SmiError error = smi_error(smi_no_driver, u"Tamrix");
+  error.text = format_message(err_external_library, missing_library(components_library));
+  return error;
 }
 
 // The driver decides at the first connect that succeeds. "CORBA" only prepares the ORB's own functions.
@@ -103,7 +109,7 @@ uint16_t connect(ObThis* s, const std::shared_ptr<ObConnectObject>& object) {
     const bool tamrix = same_name(driver, u"Tamrix") || same_name(driver, u"Tamrix_DKX");
     connection = tamrix ? tamrix_connection(s, object) : std::make_shared<DKX_ClientConnection>(object);
   }
-  const SmiError error = connection ? connection->connect(s) : smi_error(smi_no_driver, driver);
+  const SmiError error = connection ? connection->connect(s) : missing_components();
   if (!error.failed() && object->script) object->connection = connection;
   return keep_error(*object, connection.get(), error);
 }

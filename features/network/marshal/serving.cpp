@@ -11,6 +11,7 @@
 #include "runtime/classes/info.h"
 #include "runtime/engine/calls/from_runtime.h"
 #include "runtime/engine/engine.h"
+#include "runtime/objmgr/sessions/events.h"
 #include "runtime/objmgr/sessions/sessions.h"
 #include "runtime/typedef/ids/nonvisualobject.h"
 
@@ -75,6 +76,7 @@ class CallReader {
   bool signedRoutine(std::u16string_view name, std::u16string_view signature, uint16_t count);
   bool namedRoutine(std::u16string_view name, uint16_t count);
   bool prepare(const PrototypePlace&);
+  bool mayRun(const PrototypePlace&) const;
   bool field(bool to_write);
   bool fail(SmiError why) {
     if (!error.failed()) error = std::move(why);
@@ -182,7 +184,19 @@ bool CallReader::prepare(const PrototypePlace& found) {
     return fail(smi_error(smi_bad_format, uint32_t(call_wrong_count)));
   }
   arguments = std::move(*matched);
-  return true;
+  return mayRun(found) || fail(smi_error(smi_bad_format, uint32_t(call_no_routine)));
+}
+
+// An event that the peer has others run is like one that it calls itself.
+bool CallReader::mayRun(const PrototypePlace& found) const {
+  namespace function = ids::nonvisualobject::function;
+  const bool runs_event =
+      found.owner.is_system() && (found.slot == function::triggerevent || found.slot == function::postevent);
+  OB_OBJECT_BASE* const object = runs_event ? service_.findObject(call.target) : nullptr;
+  if (!object || arguments.empty()) return true;
+  const OBDATA& given = arguments[0].is_reference() ? *arguments[0].ref->target.place : arguments[0];
+  const PrototypePlace event = given.is_null() ? PrototypePlace() : find_event(s_, object, given);
+  return !event || dkx_may_call(event);
 }
 
 bool CallReader::field(bool to_write) {

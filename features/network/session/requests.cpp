@@ -4,6 +4,7 @@
 #include <malloc.h>
 
 #include "features/network/marshal/serving.h"
+#include "platform/memory/reserve.h"
 #include "platform/trace/log.h"
 #include "runtime/classes/classes.h"
 #include "runtime/engine/engine.h"
@@ -93,6 +94,7 @@ int32_t DKX_SessionRequest::execute(ObThis* s) {
   const bool others_wait = service_->posts_ > this_post;
   if (!others_wait && service_->exports.takeBackReturned()) ob_get_session_object(s)->releaseUnused();
   if (connection_->trace->isOn(SMI_TRACE::memory)) service_->traceMemory(s);
+  free_spare_block();
   return queue_done;
 }
 
@@ -142,7 +144,8 @@ SmiError dkx_run_connection_event(ObThis* s, uint16_t event, const DKX_Client& c
 
 // Whoever guesses passwords has to wait for each answer, and doesn't take a client's place meanwhile.
 void DKX_SESSION_SERVICE::turnAway() {
-  write_log_sparingly(connection_.who(client_.connect_user) + u" was refused: the application doesn't let it in");
+  constexpr std::u16string_view what = u" was refused: the application doesn't let it in";
+  write_log_sparingly(connection_.who(client_.connect_user).append(what), what);
   connection_.turnAway();
   std::this_thread::sleep_for(std::chrono::seconds(1));
 }

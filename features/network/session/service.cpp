@@ -145,6 +145,7 @@ SmiError DKX_SESSION_SERVICE::queue(const MessagePtr& message, DKX_Request kind,
     return smi_error(smi_no_session);
   const std::u16string caller = in.readText();
   if (in.failed()) return smi_read_error(in.error());
+  if (kind == disconnect_session) leaves_ = true;
   const auto request = std::make_shared<DKX_SessionRequest>(connection(), shared_from_this(), kind, message, in);
   request->id = parse_guid(caller).value_or(RequestId());
   return session->addRequest(request) < 0 ? connection_.shuttingDown() : SmiError();
@@ -221,12 +222,14 @@ void DKX_SESSION_SERVICE::connectionLost(uint32_t reason) {
 bool DKX_SESSION_SERVICE::onDisconnected() {
   connection_.trace->traceMessage(SMI_TRACE::object_life | SMI_TRACE::object_calls, line_lost, connection_.id);
   connectionLost(smi_lost);
-  return connection_.listener && queueEnd({});
+  if (!connection_.listener) return false;
+  if (!leaves_) abandoned_ = true;
+  return queueEnd({}) || !web_session_.load().expired();
 }
 
 void DKX_SESSION_SERVICE::forceDisconnect(std::u16string_view requester) {
   forced_ = true;
-  if (!requester.empty()) sent_away_ = true;
+  if (!requester.empty()) abandoned_ = true;
   connection_.trace->traceMessage(SMI_TRACE::object_life | SMI_TRACE::object_calls, line_forced, connection_.id);
   // The request of a web server is answered, and then ends the connection itself.
   const bool serves_web = !web_session_.load().expired();
@@ -235,7 +238,7 @@ void DKX_SESSION_SERVICE::forceDisconnect(std::u16string_view requester) {
 
 // A script that goes on for ever would keep its client, whether that is there or not.
 void DKX_SESSION_SERVICE::hurry() {
-  if (!sent_away_) return;
+  if (!abandoned_) return;
   std::shared_ptr<ObSession> session = this->session();
   if (!session) session = web_session_.load().lock();
   if (session) session->hurry();

@@ -95,7 +95,10 @@ class DKX_SESSION_SERVICE final : public SMI_SERVICE,
   std::atomic<uint32_t> calls_{0}, pending_{0}, posts_{0};  // the last two: not done with
   std::atomic<uint32_t> last_call_{0};                      // in milliseconds, as tick_count() has it
   std::atomic<uint8_t> privilege_{noconnectprivilege};
-  std::atomic<bool> forced_{false}, sent_away_{false};  // the second: by an administrator
+  // What still runs for the client is halted in the end: he has gone without a word, or an administrator has sent him
+  // away.
+  std::atomic<bool> forced_{false}, abandoned_{false};
+  std::atomic<bool> leaves_{false};  // he has taken leave, and what he has posted is still done
 };
 
 }  // namespace kx

@@ -8,6 +8,7 @@
 // same from the gateway. There is no login. Answers: a byte, then a text (F0), a part of a blob (F1; an empty one comes
 // last), or the text of an error (F2).
 #include <algorithm>
+#include <unordered_map>
 
 #include "features/network/marshal/serving.h"
 #include "features/network/marshal/values.h"
@@ -29,33 +30,35 @@ constexpr size_t longest_error = 511;
 
 class Parameters {
  public:
+  static constexpr uint32_t most = 10'000;  // a page has some hundred
+
   void read(SMIMSG_READER& in, SMI_TRACE& trace, int line) {
     const uint32_t count = in.readCount(2 * sizeof(uint32_t));
     trace.traceMessage(SMI_TRACE::web_kx, line, count);
+    too_many = count > most;
+    if (too_many) return in.fail();
     for (uint32_t i = 0; i < count && !in.failed(); ++i) {
       const std::u16string name = in.readText(), value = in.readText();
       trace.traceMessage(SMI_TRACE::web_kx, line_parameter, name.empty() ? u"<noName>" : name, value);
-      const auto known = std::ranges::find_if(all_, [&](const Parameter& p) { return same_name(p.name, name); });
-      if (known != all_.end() && !name.empty()) known->values.push_back(value);
-      else all_.push_back({name, {value}});
+      const auto [known, is_new] = places_.try_emplace(name, all_.size());
+      if (is_new || name.empty()) all_.push_back({value});
+      else all_[known->second].push_back(value);
       unnamed_ |= name.empty();
     }
   }
   const std::vector<std::u16string>* find(std::u16string_view name) const {
-    const auto found = std::ranges::find_if(all_, [&](const Parameter& p) { return same_name(p.name, name); });
-    return found == all_.end() ? nullptr : &found->values;
+    const auto found = places_.find(name);
+    return found == places_.end() ? nullptr : &all_[found->second];
   }
+  bool too_many = false;
   // For an argument that nobody has named; counted over all of them.
   const std::vector<std::u16string>* next(size_t& position) const {
-    return unnamed_ && position < all_.size() ? &all_[position++].values : nullptr;
+    return unnamed_ && position < all_.size() ? &all_[position++] : nullptr;
   }
 
  private:
-  struct Parameter {
-    std::u16string name;
-    std::vector<std::u16string> values;
-  };
-  std::vector<Parameter> all_;
+  std::vector<std::vector<std::u16string>> all_;                            // the values of each
+  std::unordered_map<std::u16string, size_t, NameHash, NameEqual> places_;  // by name
   bool unnamed_ = false;
 };
 
@@ -143,6 +146,8 @@ SmiError WebRequest::read(SMIMSG_READER& in) {
   trace().traceMessage(SMI_TRACE::web_kx, line_execute, class_, method_);
   user_.read(in, trace(), line_user);
   gateway_.read(in, trace(), line_gateway);
+  if (user_.too_many || gateway_.too_many)
+    return {.code = smi_failed, .text = format_text(u"there are more than %d parameters", Parameters::most)};
   return in.failed() ? smi_read_error(in.error()) : SmiError();
 }
 

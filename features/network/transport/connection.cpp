@@ -63,7 +63,7 @@ class PendingReplies final : public SMI_REPLY_WAITER {
 
 class Incoming final : public SMI_INCOMING {
  public:
-  explicit Incoming(size_t most) : most_(most) {}
+  explicit Incoming(const SMI_CONNECTION& connection) : connection_(connection) {}
   uint8_t* add(size_t size) override {
     if (!fits(size)) return nullptr;
     const MemoryEmergency is_short(bytes.size() + size <= SmiLimits::before_login);
@@ -71,14 +71,15 @@ class Incoming final : public SMI_INCOMING {
     return bytes.data() + bytes.size() - size;
   }
   bool fits(size_t size) const override {
-    too_long |= size > most_ - bytes.size();
+    // Asked only now: he may log in while his next message is awaited.
+    too_long |= size > connection_.longestMessage() - bytes.size();
     return !too_long;
   }
   std::vector<uint8_t> bytes;
   mutable bool too_long = false;
 
  private:
-  const size_t most_;
+  const SMI_CONNECTION& connection_;
 };
 
 }  // namespace
@@ -354,7 +355,7 @@ void SMI_CONNECTION::readMessages(const Driver& link, SmiBacklog& backlog) {
 
 // False when it was the last one.
 bool SMI_CONNECTION::readMessage(SMI_DRIVER_CONNECTION& link, SmiBacklog& backlog) {
-  Incoming incoming(listener && !admitted_ ? uint32_t(SmiLimits::before_login) : longest_message_);
+  Incoming incoming(*this);
   SMI_DRIVER_ERROR reason;
   if (!link.receive(incoming, reason)) {
     if (reason.reason) (void)failed(smi_driver_error(reason));
@@ -466,7 +467,9 @@ void SMI_CONNECTION::turnAway() {
 }
 
 std::u16string SMI_CONNECTION::who(std::u16string_view user) const {
-  return format_text(u"%s, from %s,", user.empty() ? u"Somebody" : user, peer_.empty() ? u"here" : peer_);
+  constexpr size_t longest = 100;
+  return format_text(u"%s, from %s,", user.empty() ? u"Somebody" : user.substr(0, longest),
+                     peer_.empty() ? u"here" : peer_);
 }
 
 void SMI_CONNECTION::forceDisconnect(std::u16string_view requester) {
@@ -485,9 +488,9 @@ void SMI_CONNECTION::linkIsDown(const Driver& link) {
   {
     const std::lock_guard lock(mutex_);
     if (driver_ != link) return;
+    accepting_ = false;  // first, since whoever finds no driver may connect anew at once
     driver_ = nullptr;
   }
-  accepting_ = false;
   replyWaiter()->abortWaits();
   bool more_to_do = false;
   if (!ending_)

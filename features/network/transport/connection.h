@@ -141,6 +141,9 @@ class SMI_CONNECTION : public std::enable_shared_from_this<SMI_CONNECTION> {
 
   bool attachDriver(std::shared_ptr<SMI_DRIVER_CONNECTION>);  // false: there is no further thread
   bool isAdmitted() const { return admitted_; }
+  uint32_t longestMessage() const {
+    return listener && !admitted_ ? uint32_t(SmiLimits::before_login) : longest_message_;
+  }
   bool isIdle() const;  // every service is
   uint32_t idleMilliseconds() const;
   uint32_t ageMilliseconds() const;

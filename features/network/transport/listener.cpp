@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "features/network/transport/connection.h"
+#include "platform/memory/reserve.h"
 #include "platform/trace/log.h"
 #include "platform/thread/thread.h"
 #include "runtime/h/servers.h"
@@ -98,7 +99,8 @@ void SMI_LISTENER::awaitRoomForStranger() {
     if (!oldest) return;
     oldest->standing = SMI_CONNECTION::leaving;
   }
-  write_log_sparingly(oldest->who() + u" hasn't logged in, and makes room for others");
+  constexpr std::u16string_view what = u" hasn't logged in, and makes room for others";
+  write_log_sparingly(oldest->who().append(what), what);
   oldest->close();
 }
 
@@ -114,7 +116,8 @@ bool SMI_LISTENER::takePlace(SMI_CONNECTION& connection, std::u16string_view use
       return true;
     }
   }
-  write_log_sparingly(connection.who(user) + u" was refused: all places are taken");
+  constexpr std::u16string_view what = u" was refused: all places are taken";
+  write_log_sparingly(connection.who(user).append(what), what);
   return false;
 }
 
@@ -150,6 +153,7 @@ void SMI_LISTENER::watch(std::stop_token stop) {
   std::condition_variable_any pause;
   std::unique_lock lock(nothing);
   while (!pause.wait_for(lock, stop, scan_interval, [&] { return stop.stop_requested(); })) {
+    give_back_memory();
     for (const auto& connection : connections()) {
       connection->hurry();
       const uint32_t idle = connection->idleMilliseconds();

@@ -13,6 +13,7 @@
 #include <cstring>
 
 #include "features/network/transport/connection.h"
+#include "features/network/transport/lobby.h"
 #include "platform/text/text.h"
 
 namespace kx {
@@ -91,12 +92,18 @@ class TcpListener final : public SocketListener {
     address_ = address_text(bound, size);
     return true;
   }
+  SMI_DRIVER_CONNECTION* accept() override {
+    FileDescriptor next = lobby_.next(socket_.get());
+    return next ? serve(std::move(next)) : nullptr;
+  }
 
  private:
   SMI_DRIVER_CONNECTION* serve(FileDescriptor socket) override {
     tune(socket.get());
     return new SocketConnection(std::move(socket));
   }
+
+  Lobby lobby_;
 };
 
 }  // namespace

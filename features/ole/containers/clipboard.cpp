@@ -37,6 +37,8 @@ class Offered final : public com::Object<IDataObject> {
 
 constexpr int16_t empty = -1, not_copied = -2, nothing_there = -1, not_done = -9, was_cancelled = 1;
 
+}  // namespace
+
 int16_t ClipboardCopy(OleRecord& c) {
   if (!c.control->object()) return empty;
   const Ref<IDataObject> data = data_of_component(*c.control);
@@ -50,6 +52,8 @@ int16_t paste(OleRecord& c, bool link) {
   if (OleQueryCreateFromData(data.get(), link) != S_OK) return nothing_there;
   return SUCCEEDED(put_in(*c.control, data.get(), link)) ? 0 : not_done;
 }
+
+namespace {
 
 int16_t ClipboardPasteSpecial(OleRecord& c) {
   const Ref<IDataObject> data = clipboard_data();

@@ -16,6 +16,10 @@ Ref<IDataObject> data_of_component(KXOLEIP&);  // null after a failure
 // All of it, and the control's picture, for other programs.
 std::vector<display::Clip> clips_of(const OleRecord&, IDataObject*);
 
+// These answer what scripts get.
+int16_t ClipboardCopy(OleRecord&);
+int16_t paste(OleRecord&, bool link);
+
 // Lets a person drag the component to another control or program, until the button is up: 0 copied or left where it
 // was, 1 cancelled, 2 moved; else a failure.
 int16_t DoDragDrop(OleRecord&);

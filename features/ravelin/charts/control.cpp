@@ -218,16 +218,17 @@ class GraphRecord final : public CtlData, public GraphControl {
                                   : compose(*model, look, size);  // they may change it
   }
 
-  // What its own expressions change meanwhile waits for the next change, or this would never end.
+  // What its own expressions change meanwhile waits for the next change, or this would never end. Without its object
+  // the last scene stays.
   void renew() {
-    if (!stale_ || std::exchange(renewing_, true)) return;
+    if (!stale_ || !obj() || std::exchange(renewing_, true)) return;
     scene_ = make_scene(false);
     stale_ = renewing_ = false;
   }
 
   void paint(ui::Canvas& canvas) {
     if (!calls_scripts_) renew();
-    if (scene_.area != widget->client()) canvas.fill(widget->client(), color(f::backcolor));
+    if (obj() && scene_.area != widget->client()) canvas.fill(widget->client(), color(f::backcolor));
     scene_.paint(canvas);
   }
 

@@ -142,7 +142,7 @@ class XmlRows final : public XmlContent {
   }
   void read(std::string_view document, bool decoded) {
     const auto parse = reinterpret_cast<ReadXml>(lasting_function(u"kxxml.dll", "kx_read_xml"));
-    if (!parse) file_problem(u"the library for XML, libkxxml.so, is missing");
+    if (!parse) file_problem(u"the library for XML is missing: %s", missing_library(u"libkxxml.so"));
     XmlProblem problem;
     if (!parse(document, decoded, *this, problem))
       file_problem(u"line %d, column %d: %s", problem.line, problem.column, problem.text);

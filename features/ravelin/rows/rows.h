@@ -152,6 +152,7 @@ class Rows {
     Hold& operator=(const Hold&) = delete;
     Rows* operator->() const { return rows_.get(); }
     Rows& operator*() const { return *rows_; }
+    std::weak_ptr<Rows> watch() const { return rows_; }
 
    private:
     const std::shared_ptr<Rows> rows_;

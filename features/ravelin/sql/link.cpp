@@ -71,7 +71,10 @@ const SqlNames& Link::names(db::Connection& connection, const Definition& defini
     const db::Column known = column == stored.end() ? db::Column{.name = connection.stored_name(origin)} : *column;
     const std::u16string& name = names_.columns.emplace_back(connection.quote_name(known.name));
     names_.text_conditions.push_back(connection.text_condition(name, known));
+    names_.defaults.push_back(!known.default_text.empty());
   }
+  names_.rewrites_rows = found && connection.rewrites_rows(*found);
+  names_.returning = connection.capabilities().returning;
   names_of_ = std::move(all);
   return names_;
 }
@@ -132,12 +135,20 @@ bool Operation::execute(db::StatementPtr* result) {
   db::Connection* const connection = connect();
   if (!connection) return false;
   bound_.assign(values_.begin(), values_.end());
-  const db::Outcome& outcome = connection->execute(text_, bound_, result);
+  // Changes stay bound, since some columns take a number only so.
+  const bool writes_values = request_ == Request::retrieve && !connection->capabilities().binds;
+  std::u16string written;
+  if (writes_values) written = connection->with_literals(text_, bound_);
+  const db::Outcome& outcome = connection->execute(writes_values ? written : text_, bound_, result);
   rows_affected_ = outcome.rows;
-  return outcome.status >= 0 || report(outcome);
+  if (outcome.status >= 0) return true;
+  const auto* const guard = dynamic_cast<const db::GuardingServer*>(connection);
+  const bool overtaken = request_ == Request::update && guard && guard->was_overtaken();
+  return overtaken ? report(code_conflict, conflict_text) : report(outcome);
 }
 
 bool Operation::report(const db::Outcome& outcome) {
+  if (quiet_) return false;
   const int32_t code = outcome.code;
   const std::u16string message = outcome.message;  // the outcome ends with the next statement
   undo();

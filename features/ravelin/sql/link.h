@@ -10,6 +10,9 @@ struct SqlNames {
   std::u16string table;
   std::vector<std::u16string> columns;
   std::vector<std::u16string> text_conditions;  // by column: that it holds a text
+  std::vector<bool> defaults;                   // by column: whether the table has one
+  bool rewrites_rows = false;                   // the table does, when they are written
+  bool returning = false;                       // INSERT knows it
 };
 
 class Link final : public ConnectionUser {
@@ -42,6 +45,9 @@ class Link final : public ConnectionUser {
 enum class Request { retrieve, reselect, update };
 enum class StatementKind { select, insert, update, remove };
 
+constexpr int32_t code_conflict = 100;
+constexpr const char16_t* conflict_text = u"The row was changed or deleted by somebody else since it was read";
+
 // One retrieve, reselect or update. It holds what scripts could take away.
 class Operation {
  protected:
@@ -50,7 +56,7 @@ class Operation {
   db::Connection* connect();                  // null after dberror
   bool preview(StatementKind);                // of `text_`, which a script may replace; false: it has refused
   bool execute(db::StatementPtr* = nullptr);  // `text_` with `values_`; false after dberror
-  bool report(const db::Outcome&);            // raises dberror, and is false
+  bool report(const db::Outcome&);            // raises dberror, unless `quiet_`, and is false
   bool report(int32_t code, std::u16string message) { return report({-1, code, 0, std::move(message)}); }
   virtual void undo() {}  // before the script hears of a failure
 
@@ -64,6 +70,7 @@ class Operation {
   Buffer buffer_ = Buffer::primary;
   int32_t row_ = 0;
   bool replaced_ = false;  // by a script
+  bool quiet_ = false;     // it doesn't matter if the statement fails
   int64_t rows_affected_ = 0;
 
  private:

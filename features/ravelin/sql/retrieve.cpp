@@ -52,7 +52,8 @@ class Retrieval final : Operation {
 bool Retrieval::write_statement(db::Connection& connection, std::span<const Argument> arguments) {
   const Text statement = definition_->part(Kind::retrieve).text(u"statement");
   std::vector<Text> names;
-  for (const ArgumentType& declared : definition_->arguments()) names.push_back(declared.name);
+  const std::vector<ArgumentType>& declared = definition_->arguments();
+  for (const ArgumentType& one : declared) names.push_back(one.name);
   const bool listed = !names.empty();
   size_t copied = 0;
   for (const NamedMarker& marker : find_named_markers(connection, statement)) {
@@ -64,7 +65,8 @@ bool Retrieval::write_statement(db::Connection& connection, std::span<const Argu
     text_.append(statement.substr(copied, marker.at - copied)).append(arguments[index].values.empty() ? u"NULL" : u"");
     for (const Kept& value : arguments[index].values) {
       text_ += &value == arguments[index].values.data() ? u"?" : u", ?";
-      values_.push_back(value);
+      const bool is_typed_null = value.null() && listed;
+      values_.push_back(is_typed_null ? Value(db::Null(database_type(declared[index].type))) : Value(value));
     }
     copied = marker.at + 1 + marker.name.size();
   }

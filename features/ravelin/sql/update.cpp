@@ -8,8 +8,6 @@
 namespace kx::ravelin {
 namespace {
 
-constexpr int32_t code_conflict = 100;
-
 struct Condition {
   int column;
   Kept value;
@@ -20,6 +18,28 @@ Value to_be_written(const Value& value, uint16_t type) {
   return type == type_real && !is_null(value) ? Value(parse_double(plain_text(value, type))) : value;
 }
 
+// What the database has put into a row that keeps its status until the transaction is committed.
+struct FilledItem {
+  RowSlot slot;
+  int column;
+  int32_t row_id;
+  bool row_is_new, is_changed;
+  Kept before, now;
+};
+
+// The transaction was rolled back, and somebody else may get the keys that its new rows had. What a script has set
+// since then stays. So do new rows that it has reset, which count as written.
+void take_back(Rows& rows, uint64_t owner, std::span<const FilledItem> items) {
+  if (rows.exchange.sender != owner) return;  // other rows have these ids now
+  for (size_t i = items.size(); i-- > 0;) {
+    const auto& [slot, column, row_id, row_is_new, is_changed, before, now] = items[i];
+    if (rows.id(slot) != row_id || is_new(rows.status(slot)) != row_is_new) continue;
+    if (rows.changed(slot, column) != is_changed || !same(rows.get(slot, column), now)) continue;
+    rows.fill(slot, column, before);
+  }
+  rows.tell({Change::rows});
+}
+
 // Statements about single rows of the table.
 class RowOperation : protected Operation {
  protected:
@@ -28,12 +48,10 @@ class RowOperation : protected Operation {
   bool needs_key();
   std::vector<Condition> key_of(RowSlot) const;
   void write_where(std::span<const Condition>);
-  void write_select(std::span<const int> columns, RowSlot);
+  void write_select(std::span<const int> columns, std::span<const Condition> key);
   // The one row that `text_` gives, which has these columns; empty when there is none. Nothing after dberror.
   std::optional<std::vector<Kept>> fetch_one(std::span<const int> columns, bool as_spelt = false);
-  bool conflict() {
-    return report(code_conflict, u"The row was changed or deleted by somebody else since it was read");
-  }
+  bool conflict() { return report(code_conflict, conflict_text); }
   bool ambiguous() { return report(db::code_refused, u"More than one row has this key"); }
   const Field& column(int index) const { return columns_[size_t(index)]; }
 
@@ -76,13 +94,13 @@ void RowOperation::write_where(std::span<const Condition> conditions) {
   }
 }
 
-void RowOperation::write_select(std::span<const int> columns, RowSlot slot) {
+void RowOperation::write_select(std::span<const int> columns, std::span<const Condition> key) {
   text_.clear();
   values_.clear();
   for (const int index : columns)
     text_.append(text_.empty() ? u"select " : u", ").append(names_.columns[size_t(index)]);
   text_.append(u" from ").append(names_.table);
-  write_where(key_of(slot));
+  write_where(key);
 }
 
 std::optional<std::vector<Kept>> RowOperation::fetch_one(std::span<const int> columns, bool as_spelt) {
@@ -132,10 +150,17 @@ class Update final : RowOperation {
     int column;
     Kept value;
   };
+  struct Written {
+    RowSlot slot;
+    std::vector<Condition> key;
+    std::vector<int> columns;
+  };
 
   void plan();
   bool write(const Step&);
   bool insert(RowSlot);
+  void expect_changes(RowSlot, std::vector<int> columns);
+  void read_changes();
   std::vector<Condition> guards_of(RowSlot, bool for_delete) const;
   void write_change(RowSlot, std::span<const int> set, std::span<const Condition>);
   bool change(RowSlot, StatementKind);
@@ -145,6 +170,8 @@ class Update final : RowOperation {
 
   std::vector<Step> steps_;
   std::vector<ReadBack> read_back_;
+  std::vector<Written> written_;  // rows in which the table may have changed something by itself
+  std::vector<FilledItem> filled_;
   std::vector<Rows::Edit> edits_;
   bool own_transaction_ = false;
 };
@@ -173,13 +200,18 @@ bool Update::run(bool reset) {
   own_transaction_ = !connection->in_transaction();
   if (own_transaction_ && !connection->begin().ok()) return report(connection->outcome());
   if (!std::ranges::all_of(steps_, [&](const Step& step) { return write(step); })) return false;
+  read_changes();
   text_.clear();
   buffer_ = Buffer::primary;
   row_ = 0;
   if (!(connection = connect())) return false;
   if (own_transaction_ && !connection->commit().ok()) return report(connection->outcome());
-  own_transaction_ = false;
+  const bool is_committed = std::exchange(own_transaction_, false);
   finish(reset);
+  if (is_committed || filled_.empty()) return true;
+  connection->when_rolled_back([known = rows_.watch(), owner = rows_->exchange.sender, items = std::move(filled_)] {
+    if (const std::shared_ptr<Rows> rows = known.lock()) take_back(*rows, owner, items);
+  });
   return true;
 }
 
@@ -206,8 +238,15 @@ void Update::finish(bool reset) {
     fit(value, column(index), unused);
     const auto edit =
         std::ranges::find_if(edits_, [&](const Rows::Edit& one) { return one.slot == slot && one.column == index; });
-    if (edit == edits_.end()) rows_->fill(slot, index, value);
-    else edit->before = value;  // a script has put something newer there
+    if (edit != edits_.end()) {  // a script has put something newer there
+      edit->before = value;
+      continue;
+    }
+    if (same(rows_->get(slot, index), value)) continue;
+    if (!reset)
+      filled_.push_back({slot, index, rows_->id(slot), is_new(rows_->status(slot)), rows_->changed(slot, index),
+                         rows_->get(slot, index), value});
+    rows_->fill(slot, index, value);
   }
   if (!reset) return rows_->tell({Change::rows});
   std::erase_if(edits_, [&](const Rows::Edit& edit) { return !is_changed(rows_->status(edit.slot)); });
@@ -231,7 +270,8 @@ bool Update::insert(RowSlot slot) {
   };
   for (int index = 0; index < count_; ++index) {
     const bool null = is_null(rows_->get(slot, index));
-    if (column(index).automatic && null) read.push_back(index);
+    const bool expected = column(index).automatic || (column(index).key && names_.returning);
+    if (expected && null) read.push_back(index);
     else if (column(index).written && (!null || rows_->changed(slot, index))) add_column(index);
     else if (column(index).written) left_out.push_back(index);
   }
@@ -240,16 +280,52 @@ bool Update::insert(RowSlot slot) {
   if (list.empty() && plain != columns_.end()) add_column(int(plain - columns_.begin()));
   text_ = u"insert into " + names_.table +
           (list.empty() ? u" default values" : u" (" + list + u") values (" + markers + u")");
-  // What the table's defaults have put elsewhere would later look like the change of somebody else. It is only asked
-  // for together with a key, since some servers and drivers can't answer.
-  if (!read.empty()) read.insert(read.end(), left_out.begin(), left_out.end());
+  // Not all servers and drivers know RETURNING. Where it is needed for a key, it also tells the table's defaults.
+  const bool returns = !read.empty();
+  if (returns) read.insert(read.end(), left_out.begin(), left_out.end());
   for (const int& index : read)
     text_.append(&index == read.data() ? u" returning " : u", ").append(names_.columns[size_t(index)]);
   if (!preview(StatementKind::insert)) return false;
-  if (read.empty()) return execute() && ++inserted;
-  std::optional<std::vector<Kept>> row = fetch_one(read);
+  std::optional<std::vector<Kept>> row;
+  if (returns ? !(row = fetch_one(read)) : !execute()) return false;
   for (size_t i = 0; row && i < row->size(); ++i) read_back_.push_back({slot, read[i], std::move((*row)[i])});
-  return row && ++inserted;
+  std::erase_if(left_out, [&](int index) { return !names_.defaults[size_t(index)]; });
+  if (names_.rewrites_rows || !returns) expect_changes(slot, std::move(left_out));
+  return ++inserted;
+}
+
+// The table may have put something into these columns, or into any if it has triggers.
+void Update::expect_changes(RowSlot slot, std::vector<int> columns) {
+  if (names_.rewrites_rows) {
+    columns.clear();
+    for (int index = 0; index < count_; ++index) {
+      const bool long_one = column(index).type == type_blob && !is_null(rows_->get(slot, index));
+      if ((column(index).written || column(index).automatic) && !long_one) columns.push_back(index);
+    }
+  }
+  std::vector<Condition> key;
+  for (int index = 0; index < count_; ++index) {
+    if (!column(index).key) continue;
+    Value value = rows_->get(slot, index);
+    for (size_t i = read_back_.size(); is_null(value) && i-- > 0 && read_back_[i].slot == slot;)
+      if (read_back_[i].column == index) value = read_back_[i].value;
+    if (is_null(value)) return;
+    key.push_back({index, value});
+  }
+  if (!key.empty() && !columns.empty()) written_.push_back({slot, std::move(key), std::move(columns)});
+}
+
+// What the table has made of the rows would later look like the change of somebody else. Who may write there but not
+// read goes on without it.
+void Update::read_changes() {
+  quiet_ = true;
+  for (const Written& row : written_) {
+    write_select(row.columns, row.key);
+    std::optional<std::vector<Kept>> now = fetch_one(row.columns);
+    if (!now) break;
+    for (size_t i = 0; i < now->size(); ++i) read_back_.push_back({row.slot, row.columns[i], std::move((*now)[i])});
+  }
+  quiet_ = false;
 }
 
 std::vector<Condition> Update::guards_of(RowSlot slot, bool for_delete) const {
@@ -292,6 +368,7 @@ bool Update::change(RowSlot slot, StatementKind kind) {
     if (!rows_affected_ && !change_again(slot, set, std::move(conditions))) return false;
     if (rows_affected_ > 1) return ambiguous();
   }
+  if (!removes && names_.rewrites_rows) expect_changes(slot, {});
   return ++(removes ? deleted : updated);
 }
 
@@ -300,7 +377,7 @@ bool Update::change_again(RowSlot slot, std::span<const int> set, std::vector<Co
   const std::u16string statement = text_;
   std::vector<int> wanted;
   for (const Condition& condition : conditions) wanted.push_back(condition.column);
-  write_select(wanted, slot);
+  write_select(wanted, key_of(slot));
   const std::optional<std::vector<Kept>> now = fetch_one(wanted, true);
   if (!now) return false;
   text_ = statement;
@@ -329,7 +406,7 @@ class Reselection final : RowOperation {
     std::vector<int> wanted;
     for (int index = 0; index < count_; ++index)
       if (column(index).written || column(index).key || column(index).automatic) wanted.push_back(index);
-    write_select(wanted, slot);
+    write_select(wanted, key_of(slot));
     const auto fresh = preview(StatementKind::select) ? fetch_one(wanted) : std::nullopt;
     if (!fresh) return false;
     if (fresh->empty()) return report(code_conflict, u"The row is no longer in the database");

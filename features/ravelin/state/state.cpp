@@ -190,7 +190,11 @@ StorePtr store_from_result_set(ObThis* s, IKX_NativeResultSet& source, std::u16s
     const RowSlot slot = rows.make(Status::unchanged);
     for (int index = 0; const Field& column : store->definition().columns()) {
       const std::optional<ResultCell> cell = source.GetItem(row, uint32_t(index + 1));
-      Value value = cell ? std::visit([](const auto& one) { return Value(one); }, *cell) : Value();
+      Value value;
+      const auto take = [&]<class T>(const T& one) {
+        if constexpr (!std::is_same_v<T, std::monostate>) value = one;
+      };
+      if (cell) std::visit(take, *cell);
       if (!cell || !fit(value, column, buffer))
         mistake(nowhere, u"row %d of the result set has no value for %s", row, column.name);
       rows.fill(slot, index++, value);

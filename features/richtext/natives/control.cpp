@@ -28,14 +28,15 @@ int32_t RichRecord::procedure(const Message& m) {
       if (std::exchange(told_edits_, content().edits()) != told_edits_) widget->command(was_modified);
       break;
     case WM_KEYDOWN:
-      if (is_enter && !FN_HasDefaultButton(*this)) return dispatch(m);
+      if (is_enter) enter_is_text_ = !FN_HasDefaultButton(*this);
+      if (is_enter && enter_is_text_) return dispatch(m);
       return FN_ControlKeyNavigate(*this, m) || !live ? 0 : dispatch(m);
     case WM_KEYUP:
       if (is_enter && FN_HasDefaultButton(*this)) return 0;
       break;
     case WM_CHAR:
-      if (is_enter ? FN_HasDefaultButton(*this) : m.wparam == ui::key_tab && !ui::desktop().modifiers().control)
-        return 0;
+      if (is_enter && !std::exchange(enter_is_text_, false) && FN_HasDefaultButton(*this)) return 0;
+      if (m.wparam == ui::key_tab && !ui::desktop().modifiers().control) return 0;
       return dispatch(m);
   }
   return CtlData::procedure(m);

@@ -35,6 +35,7 @@ class RichRecord : public CtlData {
 
  private:
   uint64_t told_edits_ = 0;
+  bool enter_is_text_ = false;  // the one that is down, whatever scripts have done to the default button since
 };
 
 Ref<RichRecord> called_record(ObThis*);  // null unless the call is one of a richtextedit that is shown

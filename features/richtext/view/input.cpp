@@ -3,6 +3,7 @@
 #include "features/richtext/formats/formats.h"
 #include "features/richtext/outside.h"
 #include "features/richtext/view/view.h"
+#include "platform/toolkit/desktop.h"
 #include "platform/toolkit/dialogs/dialog.h"
 #include "platform/toolkit/menus/menu.h"
 #include "platform/toolkit/services.h"
@@ -133,11 +134,12 @@ bool View::on_key(Key key) {
   if (is_part) start_timer(settle_timer, settle_delay);  // in a pause, what was typed goes into the grid's definition
   // The grid runs its event for the key and asks the window, as it does for keys that it doesn't use itself.
   const bool leads_away = (key.code == key_tab && !key.with.control) || key.code == key_escape;
-  if (is_part && parent() && (parent()->send(WM_KEYDOWN, key.code) || leads_away || ended())) return key_used_ = true;
-  // The character of a key comes whatever is answered here.
-  const bool refused = tell(key_pressed, key.code) != 0;
-  key_used_ = refused;
-  if (refused || ended() || key.with.alt) return refused;
+  const bool is_used = is_part && parent() && (parent()->send(WM_KEYDOWN, key.code) || leads_away || ended());
+  if (is_used || tell(key_pressed, key.code)) {
+    desktop().use_up_key(*this);
+    return true;
+  }
+  if (ended() || key.with.alt) return false;
   if (content_->source() && key.with.control && (key.code == key_page_up || key.code == key_page_down)) {
     content_->scroll_to_row(content_->current_row() + (key.code == key_page_up ? -1 : 1));
     return true;
@@ -161,9 +163,10 @@ bool View::on_key(Key key) {
     return true;
   }
   const bool used = shortcut(key) || (editable() && editing_key(key));
-  key_used_ = used;
-  if (used) refresh();
-  return used;
+  if (!used) return false;
+  desktop().use_up_key(*this);
+  refresh();
+  return true;
 }
 
 // At the start of a page, backspace first takes the break away.
@@ -185,7 +188,7 @@ void View::type(Text text) {
 // The halves of a pair arrive one by one.
 void View::on_character(char16_t c) {
   const char16_t first_half = std::exchange(first_half_, (c & 0xFC00) == 0xD800 ? c : 0);
-  if (std::exchange(key_used_, false) || first_half_ || c == 0x7F || (c < u' ' && c != u'\r' && c != u'\t')) return;
+  if (first_half_ || c == 0x7F || (c < u' ' && c != u'\r' && c != u'\t')) return;
   if (!editable()) return beep();
   if ((c & 0xFC00) != 0xDC00) type(Text(&c, 1));
   else if (first_half) type(std::u16string{first_half, c});
@@ -193,13 +196,11 @@ void View::on_character(char16_t c) {
 
 void View::on_composition(Text text, size_t) {
   composition_ = editable() ? text : Text();
-  key_used_ = false;
   invalidate(client());
 }
 
 void View::on_focus(bool on) {
   composition_.clear();
-  key_used_ = false;
   if (!on) content_->settle();
 }
 

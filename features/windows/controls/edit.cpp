@@ -37,7 +37,8 @@ int32_t EditRecord::procedure(const Message& m) {
   switch (m.message) {
     case WM_KILLFOCUS: tell_if_modified(); break;
     case WM_KEYDOWN:
-      if (is_enter && types_enter()) return dispatch(m);
+      if (is_enter) enter_is_text_ = types_enter();
+      if (is_enter && enter_is_text_) return dispatch(m);
       if (is_enter && !has_lines()) tell_if_modified();
       if (!live || FN_ControlKeyNavigate(*this, m) || (as<Edit>().read_only() && erases(m))) return 0;
       return dispatch(m);
@@ -45,7 +46,8 @@ int32_t EditRecord::procedure(const Message& m) {
       if (is_enter && has_lines() && (!flag(many::ignoredefaultbutton) || FN_HasDefaultButton(*this))) return 0;
       break;
     case WM_CHAR:
-      if (is_enter ? !types_enter() : m.wparam == ui::key_escape && !has_lines()) return 0;
+      if (is_enter && !std::exchange(enter_is_text_, false) && !types_enter()) return 0;
+      if (m.wparam == ui::key_escape && !has_lines()) return 0;
       if (m.wparam == ui::key_tab && !(has_lines() && ui::desktop().modifiers().control)) return 0;
       if (!as<Edit>().read_only()) return dispatch(m);
       if (m.wparam >= u' ') ui::beep();

@@ -16,6 +16,8 @@ class EditRecord : public CtlData {
 
  private:
   void tell_if_modified();
+
+  bool enter_is_text_ = false;  // the one that is down, whatever scripts have done to the default button since
 };
 
 extern const ControlClass any_edit;         // the fields up to `text`, which all three have under the same numbers

@@ -26,11 +26,12 @@ class Source {
   explicit Source(FileDescriptor file) : size(file_size(file.get())), file_(std::move(file)) {}
   explicit Source(std::vector<std::byte> bytes) : size(bytes.size()), bytes_(std::move(bytes)) {}
   void read(uint64_t at, std::span<std::byte> into) const;  // all of it
+  void load();                                              // before the file is overwritten
   const uint64_t size;
 
  private:
-  const FileDescriptor file_;
-  const std::vector<std::byte> bytes_;
+  FileDescriptor file_;
+  std::vector<std::byte> bytes_;
 };
 
 // The bytes of a stream. Copies are independent.
@@ -115,6 +116,7 @@ class Document {
   std::string path_;
   FileUse use_;
   FileDescriptor claim_;  // keeps others out
+  std::shared_ptr<Source> source_;
 };
 
 }  // namespace kx::com

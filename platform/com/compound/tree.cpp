@@ -8,6 +8,7 @@
 #include <system_error>
 
 #include "platform/com/compound/compound.h"
+#include "platform/file/in_place.h"
 #include "platform/text/text.h"
 
 namespace kx::com {
@@ -47,6 +48,14 @@ void Source::read(uint64_t at, std::span<std::byte> into) const {
   if (at > size || into.size() > size - at) throw DamagedFile("it ends too early");
   if (!file_) std::ranges::copy_n(bytes_.begin() + ptrdiff_t(at), ptrdiff_t(into.size()), into.begin());
   else if (read_at(file_.get(), into, at) != into.size()) fail(std::errc::io_error, "the file has been cut");
+}
+
+void Source::load() {
+  if (!file_) return;
+  std::vector<std::byte> all(size);
+  read(0, all);
+  bytes_ = std::move(all);
+  file_ = FileDescriptor();
 }
 
 size_t StreamData::read(uint64_t at, std::span<std::byte> into) const {
@@ -145,6 +154,7 @@ std::shared_ptr<Document> Document::open(const std::string& path, FileUse use) {
   document->path_ = path;
   document->use_ = use;
   document->claim_ = std::move(file);
+  document->source_ = source;
   return document;
 }
 
@@ -161,8 +171,11 @@ void Document::replace_file() {
   FileReplacement next(path_, claim_.get());
   write_compound(*root, next.fd());
   FileDescriptor next_claim = claim(path_of(next.fd()), use_);  // before anybody can see the new version
+  const bool overwrites = claim_ && !is_replaceable(path_);
+  if (overwrites && use_.others_read) fail(std::errc::device_or_resource_busy, path_);  // they would read half of each
+  if (overwrites && source_) source_->load();
   next.commit();
-  claim_ = std::move(next_claim);
+  if (!overwrites) claim_ = std::move(next_claim);
 }
 
 void Document::flush() {

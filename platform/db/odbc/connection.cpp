@@ -10,7 +10,7 @@ namespace {
 
 constexpr const char16_t* broken_message = u"The connection to the server is lost";
 
-// By the class of states that the standard has for it.
+// By the class of states that the standard has for it. Servers also have some in it that harm only the statement.
 bool is_of_link(const Diagnostic& failure) { return failure.state.starts_with(u"08"); }
 
 // What the driver knows; some tell of a lost link by states that mean anything.
@@ -89,14 +89,18 @@ bool OdbcConnection::alive() {
 
 std::optional<std::u16string> OdbcConnection::ask(std::u16string_view text) {
   const OdbcPrepared question(*link_, u"");
-  const SQLRETURN answer = link_->execute(question.handle, text);
-  if (!SQL_SUCCEEDED(answer) && answer != SQL_NO_DATA) return {};
+  SQLRETURN answer = link_->execute(question.handle, text);
   SQLSMALLINT columns = 0;
-  SQLNumResultCols(question.handle, &columns);
+  while (columns == 0) {  // of several statements, only the last one may give something
+    if (answer == SQL_NO_DATA) return u"";
+    if (!SQL_SUCCEEDED(answer)) return {};
+    SQLNumResultCols(question.handle, &columns);
+    if (columns == 0) answer = SQLMoreResults(question.handle);
+  }
   Slot slot{};
   slot.kind = link_->narrow() ? SQL_C_CHAR : SQL_C_WCHAR;
   Value value;
-  if (columns && SQL_SUCCEEDED(SQLFetch(question.handle)) && slot.get(question.handle, 0)) slot.value(value);
+  if (SQL_SUCCEEDED(SQLFetch(question.handle)) && slot.get(question.handle, 0)) slot.value(value);
   const auto* characters = std::get_if<std::u16string_view>(&value);
   return std::u16string(characters ? *characters : u"");
 }
@@ -115,7 +119,7 @@ const Outcome& OdbcConnection::fail_here(SQLSMALLINT kind, SQLHANDLE handle) {
   Diagnostic first;
   std::u16string message = failure_text(*link_, kind, handle, first);
   short_of_room_ |= is_short_of_room(first);
-  link_broken_ = link_broken_ || is_of_link(first) || is_dead(*link_);
+  link_broken_ = link_broken_ || is_dead(*link_) || (is_of_link(first) && !alive());
   if (begun_ || (in_transaction_ && manual_)) {
     failed_ = true;
     lost_ = lost_ || link_broken_ || gave_up(first);
@@ -143,8 +147,14 @@ const Outcome& OdbcConnection::begin() {
 }
 
 // A rollback has a class of its own.
-bool OdbcConnection::gave_up(const Diagnostic& failure) {
-  return is_of_link(failure) || failure.state.starts_with(u"40");
+bool OdbcConnection::gave_up(const Diagnostic& failure) { return failure.state.starts_with(u"40"); }
+
+// Where tables can't be made within a transaction, little is known of other statements.
+bool OdbcConnection::commits_first(std::u16string_view text) {
+  const std::initializer_list<std::u16string_view> harmless = {
+      u"select", u"with", u"insert", u"update",    u"delete",  u"replace",  u"set",
+      u"show",   u"call", u"do",     u"savepoint", u"release", u"rollback", u"("};
+  return !capabilities_.transactional_ddl && !begins_with(text, harmless);
 }
 
 bool OdbcConnection::is_short_of_room(const Diagnostic& failure) { return failure.state.starts_with(u"53"); }
@@ -175,21 +185,25 @@ const Outcome& OdbcConnection::end_transaction(SQLSMALLINT how) {
     return fail_here(SQL_HANDLE_DBC, link_->handle()).ok();
   };
   const bool open = begun_ || (in_transaction_ && manual_) || manners_.hides_begin;
+  bool undone = how == SQL_ROLLBACK || link_broken_;
   if (link_broken_) {  // and the server has undone the work
     how == SQL_COMMIT ? fail(code_refused, not_committed_message) : fail(code_closed, broken_message);
   } else if (!open) {
     succeed();
   } else if (how == SQL_ROLLBACK) {
     if (!end(how) && lost_ && alive()) succeed();  // there was nothing left to undo
-  } else if (const bool undone = lost_ || !can_commit(); undone || !end(how)) {
-    committed_ |= !undone && link_broken_;  // the answer may be all that is lost
-    const Outcome reason = undone ? fail(code_refused, not_committed_message) : outcome_;
+  } else if (const bool refused = lost_ || !can_commit(); refused || !end(how)) {
+    undone = refused || !link_broken_;  // else the answer may be all that is lost
+    committed_ |= !undone;
+    const Outcome reason = refused ? fail(code_refused, not_committed_message) : outcome_;
     if (!link_broken_) end(SQL_ROLLBACK);
     outcome_ = reason;
   } else {
     committed_ = true;
   }
   in_transaction_ = begun_ = changed_ = failed_ = lost_ = false;
+  if (undone && is_work_watched() && !link_broken_) undone = undoes_all();
+  undone ? work_is_undone() : work_is_kept();
   return outcome_;
 }
 
@@ -231,7 +245,8 @@ std::unique_ptr<OdbcPrepared> OdbcConnection::prepare(std::u16string_view text, 
   if (scrolls || one_at_a_time_) {
     SQLSetStmtAttr(prepared->handle, SQL_ATTR_CURSOR_TYPE, reinterpret_cast<void*>(SQL_CURSOR_STATIC), 0);
   }
-  if (!cursor.empty()) SQLSetCursorNameW(prepared->handle, wide(cursor.data()), SQLSMALLINT(cursor.size()));
+  prepared->named = !cursor.empty();
+  if (prepared->named) SQLSetCursorNameW(prepared->handle, wide(cursor.data()), SQLSMALLINT(cursor.size()));
   if (!SQL_SUCCEEDED(link_->prepare(prepared->handle, text))) {
     fail_here(*prepared);
     return nullptr;
@@ -296,7 +311,9 @@ const Outcome& OdbcConnection::run(std::u16string_view text, std::span<const Val
   auto prepared = prepare(adapted ? *adapted : text, scrolls, cursor);
   if (!prepared || !bind(*prepared, values)) return outcome_;
   const bool ran = std::exchange(prepared->ran, true);
+  if (prepared->named) read_one_by_one(true);
   const SQLRETURN answer = SQLExecute(prepared->handle);
+  if (prepared->named) read_one_by_one(false);
   if (finish(std::move(prepared), answer, result).ok() && !changed_ && (in_transaction_ || begun_)) {
     changed_ = !begins_with(text, {u"select", u"show", u"set", u"reset", u"vacuum", u"analyze", u"checkpoint"});
   }
@@ -353,6 +370,7 @@ const Outcome& OdbcConnection::execute(std::u16string_view text, std::span<const
     return outcome_;
   }
   if (begins_with(text, {u"create", u"alter", u"drop"})) forget_catalog();
+  if (is_work_watched() && commits_first(text)) work_is_kept();
   if (run(text, values, result).ok() && begins_transaction(text)) begun_ = true;
   return outcome_;
 }
@@ -371,8 +389,8 @@ const Outcome& OdbcConnection::execute_at(Statement& cursor, std::u16string_view
       !SQL_SUCCEEDED(SQLGetCursorNameW(statement->handle_on_row(), wide(name), std::size(name), nullptr))) {
     return fail(code_refused, u"The cursor stands on no row");
   }
-  const std::u16string here = positioned_text(text, u"current of " + quote_name(name));
-  if (here.empty()) return fail(code_refused, u"A positioned statement has no condition of its own");
+  const std::u16string here = positioned_text(text, u"current of " + quote_name(name), syntax(text));
+  if (here.empty()) return fail(code_refused, own_condition_message);
   return run(here, values, nullptr);
 }
 

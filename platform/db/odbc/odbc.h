@@ -58,6 +58,7 @@ struct OdbcPrepared {
   bool ran = false;
   bool several = true;  // there may be more results than one
   bool counts = false;  // it inserts, updates or deletes
+  bool named = false;   // for WHERE CURRENT OF
   std::vector<Slot> parameters;
   std::vector<Slot> slots;  // of the columns, as long as the driver knows them
   std::vector<Column> columns;
@@ -147,6 +148,10 @@ class OdbcConnection : public Connection {
   virtual bool is_short_of_room(const Diagnostic& failure);
   // Before a commit: false when the server would only pretend.
   virtual bool can_commit() { return true; }
+  // After a rollback: false when something that was written may still be there.
+  virtual bool undoes_all() { return true; }
+  // Whether a statement commits what was written before it.
+  virtual bool commits_first(std::u16string_view text);
   virtual bool runs_unprepared(std::u16string_view /*text*/) { return false; }
   virtual bool may_give_several(std::u16string_view /*text*/) { return true; }  // results
   // A statement that was prepared earlier has failed, but a new one would run.
@@ -157,8 +162,11 @@ class OdbcConnection : public Connection {
   // What the driver has said about a column of a result or, without a statement, of a table.
   virtual void refine(Column&, SQLHSTMT, size_t /*column*/) {}
   virtual SQLSMALLINT c_type_of(const Column& column);
+  // While the driver reads for a named cursor: of several rows at once, the server would take the last for the current.
+  virtual void read_one_by_one(bool /*on*/) {}
   virtual std::u16string call_text(std::u16string_view name, std::u16string_view arguments, bool gives_value);
   virtual SQLSMALLINT argument_type(Type, SQLSMALLINT usual) { return usual; }
+  virtual std::u16string_view argument_marker(const Argument&) { return u"?"; }
   virtual void forget_catalog();
 
   // ---- For them to use

@@ -154,7 +154,8 @@ const Outcome& OdbcConnection::call(std::u16string_view name, std::span<Argument
   const auto& procedures = argument_modes(name);
   const auto modes = std::ranges::find_if(procedures, [&](auto& list) { return list.size() == arguments.size(); });
   std::u16string markers;
-  for (size_t i = 0; i < arguments.size(); i++) markers += i ? u", ?" : u"?";
+  for (const Argument& argument : arguments)
+    markers.append(markers.empty() ? u"" : u", ").append(argument_marker(argument));
   const std::u16string text = call_text(name, markers, result);
   auto prepared = std::make_unique<OdbcPrepared>(*link_, u"");
 

@@ -71,7 +71,7 @@ Slot::Parameter Slot::set_moment(const DateTime& value, bool narrow) {
 
 bool Slot::value(Value& value) {
   if (length == SQL_NULL_DATA) {
-    value = std::monostate();
+    value = Null();
     return true;
   }
   DateTime time;
@@ -164,8 +164,13 @@ void OdbcStatement::close() {
 const Outcome& OdbcStatement::read_row(Direction direction) {
   static constexpr SQLSMALLINT ways[] = {SQL_FETCH_NEXT, SQL_FETCH_FIRST, SQL_FETCH_LAST, SQL_FETCH_PRIOR};
   SQLHSTMT handle = prepared_->handle;
-  const SQLRETURN answer =
-      direction == Direction::next ? SQLFetch(handle) : SQLFetchScroll(handle, ways[int(direction)], 0);
+  const auto scroll = [&](Direction way) { return SQLFetchScroll(handle, ways[int(way)], 0); };
+  if (prepared_->named) connection_->read_one_by_one(true);
+  SQLRETURN answer = direction == Direction::next ? SQLFetch(handle) : scroll(direction);
+  // PostgreSQL's driver misses the last row if it has read all the others. From the first one it finds it.
+  if (direction == Direction::last && answer == SQL_NO_DATA && SQL_SUCCEEDED(scroll(Direction::first)))
+    answer = scroll(Direction::last);
+  if (prepared_->named) connection_->read_one_by_one(false);
   on_row_ = SQL_SUCCEEDED(answer);
   connection_->fetched_ = true;
   if (answer == SQL_NO_DATA) return connection_->no_row();

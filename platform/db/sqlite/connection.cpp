@@ -23,19 +23,6 @@ int place_of(const char* name, int index) {
   return number > 0 ? number - 1 : index;
 }
 
-// The table that an UPDATE or DELETE changes, without its owner and delimiters.
-std::u16string changed_table(std::u16string_view text) {
-  Tokens tokens(text);
-  Token token;
-  tokens.next(token);
-  if (token.is(u"delete")) tokens.next(token);
-  tokens.next(token);
-  std::u16string_view name = token.text;
-  while (tokens.next(token) && token.is(u".") && tokens.next(token)) name = token.text;
-  const bool quoted = name.size() >= 2 && std::u16string_view(u"\"[`'").find(name[0]) != name.npos;
-  return std::u16string(quoted ? name.substr(1, name.size() - 2) : name);
-}
-
 // ---- Sessions that are kept from files
 // Such a session has databases in memory, and the files of data sources that the machine or its user has set up for
 // SQLite's ODBC driver. That driver isn't needed, and isn't used either: by it any statement could load a library.
@@ -100,9 +87,9 @@ SqliteConnection::SqliteConnection(const Settings& settings, sqlite3* database)
   sqlite3_db_config(database, SQLITE_DBCONFIG_DQS_DDL, 0, nullptr);
   sqlite3_db_config(database, SQLITE_DBCONFIG_ENABLE_FKEY, 1, nullptr);
   know_all_letters(database);
-  sqlite3_set_authorizer(database, note_read, this);
+  sqlite3_set_authorizer(database, note_use, this);
   if (settings.secured) sqlite3_limit(database, SQLITE_LIMIT_ATTACHED, 0);  // ATTACH and VACUUM INTO make files, too
-  capabilities_.positioned = capabilities_.batches = true;
+  capabilities_.positioned = capabilities_.batches = capabilities_.returning = true;
   capabilities_.fails_whole = false;
   capabilities_.long_integers = true;
   capabilities_.read_only = sqlite3_db_readonly(database, "main") == 1;
@@ -151,17 +138,24 @@ const Outcome& SqliteConnection::begin() {
 const Outcome& SqliteConnection::commit() {
   if (lost_) {
     lost_ = in_transaction_ = false;
+    work_is_undone();
     return fail(code_refused, not_committed_message);
   }
-  if (is_writing() && !run_plain("commit").ok()) return outcome_;  // it can be tried again
+  if (is_writing() && !run_plain("commit").ok()) {
+    lost_ = !is_writing();  // else it can be tried again
+    return outcome_;
+  }
   committed_ = true;
   in_transaction_ = false;
+  work_is_kept();
   return succeed();
 }
 
 const Outcome& SqliteConnection::rollback() {
   lost_ = in_transaction_ = false;
-  return is_writing() ? run_plain("rollback") : succeed();
+  is_writing() ? run_plain("rollback") : succeed();
+  work_is_undone();
+  return outcome_;
 }
 
 const Outcome& SqliteConnection::fail_here() {
@@ -171,11 +165,16 @@ const Outcome& SqliteConnection::fail_here() {
 
 // ---- Statements
 
-int SqliteConnection::note_read(void* connection, int action, const char* table, const char* column,
-                                const char* database, const char*) {
+int SqliteConnection::note_use(void* connection, int action, const char* table, const char* column,
+                               const char* database, const char*) {
   auto& self = *static_cast<SqliteConnection*>(connection);
-  if (action == SQLITE_READ && table && column && database) self.reads_.push_back({database, table, column});
-  return action == SQLITE_PRAGMA && self.settings().secured && changes_process(table) ? SQLITE_DENY : SQLITE_OK;
+  if (action == SQLITE_PRAGMA) return self.settings().secured && changes_process(table) ? SQLITE_DENY : SQLITE_OK;
+  if (!table || !database) return SQLITE_OK;
+  if (action == SQLITE_READ && column) self.reads_.push_back({database, table, column});
+  // Tables that triggers and foreign keys change come later.
+  const bool changes = action == SQLITE_UPDATE || action == SQLITE_DELETE;
+  if (changes && self.changes_.name.empty()) self.changes_ = {to_utf16(table), to_utf16(database)};
+  return SQLITE_OK;
 }
 
 bool SqliteConnection::reads_fractions() {
@@ -198,6 +197,7 @@ std::unique_ptr<Prepared> SqliteConnection::prepare(std::u16string_view text) {
   sqlite3_stmt* handle = nullptr;
   const void* rest = nullptr;
   reads_.clear();
+  changes_ = {};
   const int bytes = int(std::min<size_t>(text.size() * sizeof(char16_t), INT32_MAX - 1));
   if (sqlite3_prepare16_v3(database_, prepared->text.c_str(), bytes, SQLITE_PREPARE_PERSISTENT, &handle, &rest)) {
     fail_here();
@@ -223,6 +223,8 @@ std::unique_ptr<Prepared> SqliteConnection::prepare(std::u16string_view text) {
   prepared->counts = !prepared->reads && (token.is(u"insert") || token.is(u"update") || token.is(u"delete") ||
                                           token.is(u"replace") || token.is(u"with"));
   for (const auto* word : {u"pragma", u"vacuum", u"attach", u"detach"}) prepared->stands_alone |= token.is(word);
+  prepared->rolls_back = token.is(u"rollback");
+  prepared->table = std::move(changes_);
   prepared->reads_fractions = reads_fractions();
   return prepared;
 }
@@ -233,6 +235,7 @@ std::unique_ptr<Prepared> SqliteConnection::prepare_cursor(std::u16string_view t
   Token token, from;
   tokens.next(token);
   bool simple = token.is(u"select") && tokens.next(token) && !token.is(u"distinct") && tokens.find(u"from", from);
+  size_t conditions_end = text.size();
   for (bool tables = true; simple && tokens.next(token);) {
     if (token.depth > 0) continue;
     tables = tables && !token.is(u"where") && !token.is(u"order");
@@ -240,19 +243,38 @@ std::unique_ptr<Prepared> SqliteConnection::prepare_cursor(std::u16string_view t
     for (const auto* word : {u"join", u"group", u"having", u"union", u"except", u"intersect"}) {
       if (token.is(word)) simple = false;
     }
+    for (const auto* word : {u"window", u"order", u"limit", u";"}) {
+      if (token.is(word)) conditions_end = std::min(conditions_end, token.at);
+    }
   }
   if (simple) {
     std::u16string extended(text);
     extended.insert(from.at, u", _rowid_ ");
     auto prepared = prepare(extended);
-    if (prepared) {
-      const int last = sqlite3_column_count(prepared->handle.get()) - 1;
-      prepared->row_table = text16(sqlite3_column_table_name16(prepared->handle.get(), last));
-      prepared->has_row_id = !prepared->row_table.empty();
+    if (prepared && !prepared->has_totals) prepared->has_totals = has_totals(text, conditions_end);
+    if (prepared && *prepared->has_totals) {
+      release(std::move(prepared));  // which remembers it
+    } else if (prepared) {
+      sqlite3_stmt* handle = prepared->handle.get();
+      const int last = sqlite3_column_count(handle) - 1;
+      prepared->table = {text16(sqlite3_column_table_name16(handle, last)),
+                         text16(sqlite3_column_database_name16(handle, last))};
+      prepared->has_row_id = !prepared->table.name.empty();
       if (prepared->has_row_id) return prepared;
     }
   }
   return prepare(text);
+}
+
+// The database knows, and takes HAVING without GROUP BY only for totals.
+bool SqliteConnection::has_totals(std::u16string_view text, size_t conditions_end) {
+  if (text.find(u'(') == text.npos) return false;
+  std::u16string with_having(text.substr(0, conditions_end));
+  with_having.append(u"\nhaving 1 ").append(text.substr(conditions_end));
+  sqlite3_stmt* handle = nullptr;
+  const bool taken = sqlite3_prepare16_v2(database_, with_having.c_str(), -1, &handle, nullptr) == SQLITE_OK;
+  sqlite3_finalize(handle);
+  return taken;
 }
 
 void SqliteConnection::release(std::unique_ptr<Prepared> prepared) {
@@ -325,7 +347,7 @@ const Outcome& SqliteConnection::run(std::unique_ptr<Prepared> prepared, std::sp
   if (lost_) return fail(code_refused, lost_message);
   if (!bind(*prepared, values, gives_rows)) return outcome_;
   if (!prepared->reads && !prepare_change(*prepared)) return outcome_;
-  const bool was_writing = is_writing();
+  const bool was_writing = is_writing(), rolls_back = prepared->rolls_back;
   if (gives_rows) {
     const bool counts = prepared->counts;
     auto statement = std::make_unique<SqliteStatement>(*this, std::move(prepared), scrolls);
@@ -342,7 +364,9 @@ const Outcome& SqliteConnection::run(std::unique_ptr<Prepared> prepared, std::sp
   }
   // A full disk and the like make the database undo the whole transaction. What follows must not be taken for its
   // continuation, each statement committed by itself.
-  lost_ = was_writing && !is_writing() && outcome_.has_failed();
+  const bool has_ended = was_writing && !is_writing();
+  lost_ = has_ended && outcome_.has_failed();
+  if (has_ended && !lost_) rolls_back ? work_is_undone() : work_is_kept();
   return outcome_;
 }
 
@@ -364,20 +388,26 @@ const Outcome& SqliteConnection::open_cursor(std::u16string_view, std::u16string
 
 const Outcome& SqliteConnection::execute_at(Statement& cursor, std::u16string_view text,
                                             std::span<const Value> values) {
-  std::u16string table;
-  int64_t row_id = 0;
-  const auto* statement = dynamic_cast<SqliteStatement*>(&cursor);
-  if (!statement || !statement->current(table, row_id)) {
-    return fail(code_refused, u"The cursor stands on no row of a single table");
+  auto* const statement = dynamic_cast<SqliteStatement*>(&cursor);
+  const std::optional<int64_t> row = statement ? statement->current_row() : std::nullopt;
+  if (!row) return fail(code_refused, u"The cursor stands on no row of a single table");
+  const std::u16string here = positioned_text(text, u"_rowid_ = ?", syntax(text));
+  if (here.empty()) return fail(code_refused, own_condition_message);
+  const bool deletes = begins_with(text, {u"delete"});
+  // The row may get another id, which is its key if that is a whole number.
+  auto prepared = prepare(deletes ? here : here + u" returning _rowid_");
+  if (!prepared) return outcome_;
+  if (prepared->table != statement->table()) {
+    return fail(code_refused, format_text(u"The cursor reads table \"%s\"", statement->table().name));
   }
-  if (!same_name(changed_table(text), table)) {
-    return fail(code_refused, format_text(u"The cursor reads table \"%s\"", table));
-  }
-  const std::u16string here = positioned_text(text, u"_rowid_ = ?");
-  if (here.empty()) return fail(code_refused, u"A positioned statement has no condition of its own");
   std::vector<Value> all(values.begin(), values.end());
-  all.push_back(row_id);
-  return run(prepare(here), all, nullptr);
+  all.push_back(*row);
+  StatementPtr changed;
+  if (!run(std::move(prepared), all, &changed).ok()) return outcome_;
+  const Outcome outcome = outcome_;
+  if (deletes) statement->row_has_moved({});
+  else if (changed->fetch().ok()) statement->row_has_moved(std::get<int64_t>(changed->row()[0]));
+  return outcome_ = outcome;
 }
 
 const Outcome& SqliteConnection::execute_procedure(std::u16string_view, std::span<const Value>, StatementPtr& result) {

@@ -84,7 +84,8 @@ Type type_of_declaration(std::u16string_view declared) {
   for (const auto& [part, type] : synonyms) {
     if (name.find(part) != name.npos) return type;
   }
-  return Type::none;
+  const bool one_bit = same_name(declared, u"bit") || same_name(declared, u"bit(1)");  // several are a text of 0 and 1
+  return one_bit ? Type::boolean : Type::none;
 }
 
 // "decimal(10, 2)" says kind, length and scale.
@@ -151,6 +152,18 @@ bool key_columns(Connection& connection, const TableName& table, std::vector<std
     if (!names.empty()) break;
   }
   return true;
+}
+
+bool rewrites_rows(Connection& connection, const TableName& table) {
+  const std::u16string schema(schema_of(table));
+  const Value values[] = {table.name, table.name, table.name, schema};
+  StatementPtr found;
+  connection.execute(u"select 1 from " + connection.quote_name(schema) +
+                         u".sqlite_schema where type = 'trigger' and lower(tbl_name) = lower(?) union all "
+                         u"select 1 from sqlite_temp_schema where type = 'trigger' and lower(tbl_name) = lower(?) "
+                         u"union all select 1 from pragma_table_xinfo(?, ?) where hidden > 1",
+                     values, &found);
+  return found && found->fetch().ok();
 }
 
 }  // namespace kx::db::sqlite

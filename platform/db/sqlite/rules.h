@@ -25,5 +25,6 @@ void take_declaration(std::u16string_view declared, Column& column);
 std::optional<TableName> find_table(Connection& connection, const TableName& name);
 bool table_columns(Connection& connection, const TableName& table, std::vector<Column>& columns);
 bool key_columns(Connection& connection, const TableName& table, std::vector<std::u16string>& names);
+bool rewrites_rows(Connection& connection, const TableName& table);
 
 }  // namespace kx::db::sqlite

@@ -2,6 +2,8 @@
 #pragma once
 #include <sqlite3.h>
 
+#include <map>
+
 #include "platform/db/rows.h"
 #include "platform/db/sqlite/rules.h"
 
@@ -28,10 +30,12 @@ struct Prepared {
   bool reads = false;              // changes nothing
   bool counts = false;             // inserts, updates or deletes rows
   bool stands_alone = false;       // belongs to no transaction
+  bool rolls_back = false;         // the transaction, or to a savepoint
   bool reads_fractions = false;    // from some column, so that a result that begins with 2 can go on with 2.5
-  bool has_row_id = false;         // one more column at the end tells the id of the row, in `row_table`
-  std::u16string row_table;
-  std::vector<Column> columns;  // of the result, as the tables were after so many changes of theirs
+  bool has_row_id = false;         // one more column at the end tells the id of the row, in `table`
+  std::optional<bool> has_totals;  // of a cursor, once that is known: count(*) and the like stand on no row
+  TableName table;                 // that an UPDATE or DELETE changes, or the cursor reads
+  std::vector<Column> columns;     // of the result, as the tables were after so many changes of theirs
   int version = -1;
 };
 
@@ -48,8 +52,12 @@ class SqliteStatement final : public Statement {
   void read_ahead() override { keep_rows(SIZE_MAX); }
   void keep_rows(size_t rows);  // what is kept is safe from coming changes
   void close();
-  // The row that WHERE CURRENT OF means; false when the result doesn't tell.
-  bool current(std::u16string& table, int64_t& row_id) const;
+
+  // The row that WHERE CURRENT OF means, by the id that it has now. None when the result doesn't tell, and once it was
+  // deleted in this way.
+  std::optional<int64_t> current_row() const;
+  const TableName& table() const { return prepared_->table; }
+  void row_has_moved(std::optional<int64_t> to) { moved_[row_id_] = to; }
 
  private:
   bool step();  // false at the end, or after an error that `failure_` tells
@@ -69,8 +77,9 @@ class SqliteStatement final : public Statement {
   KeptRows kept_;                 // rows read ahead; when scrolling, all
   std::vector<uint64_t> places_;  // of these, when scrolling
   size_t position_ = 0;           // when scrolling: of the row delivered last, from 1; 0 before the first
-  int64_t row_id_ = 0;
+  int64_t row_id_ = 0;            // when it was read
   bool on_row_ = false;
+  std::map<int64_t, std::optional<int64_t>> moved_;  // by that id, where WHERE CURRENT OF has put rows; none: deleted
   std::vector<std::u16string> buffers_;
 };
 
@@ -103,12 +112,14 @@ class SqliteConnection final : public Connection {
   std::optional<TableName> find_table(const TableName& name) override { return sqlite::find_table(*this, name); }
   const Outcome& table_columns(const TableName& table, std::vector<Column>& columns) override;
   const Outcome& key_columns(const TableName& table, std::vector<std::u16string>& names) override;
+  bool rewrites_rows(const TableName& table) override { return sqlite::rewrites_rows(*this, table); }
 
  private:
   friend class SqliteStatement;
   SqliteConnection(const Settings& settings, sqlite3* database);
   std::unique_ptr<Prepared> prepare(std::u16string_view text);  // null: the outcome says why
   std::unique_ptr<Prepared> prepare_cursor(std::u16string_view text);
+  bool has_totals(std::u16string_view text, size_t conditions_end);
   void release(std::unique_ptr<Prepared> prepared);
   void describe_columns(Prepared& prepared);
   bool reads_fractions();
@@ -124,13 +135,14 @@ class SqliteConnection final : public Connection {
   struct Read {
     std::string database, table, column;
   };
-  static int note_read(void* connection, int action, const char* table, const char* column, const char* database,
-                       const char*);
+  static int note_use(void* connection, int action, const char* table, const char* column, const char* database,
+                      const char*);
 
   sqlite3* database_;
   StatementCache<Prepared> cache_;
   std::vector<SqliteStatement*> open_;
   std::vector<Read> reads_;  // the columns that the statement being prepared uses
+  TableName changes_;        // and the table that it changes
 };
 
 }  // namespace kx::db

@@ -13,7 +13,7 @@ SqliteStatement::SqliteStatement(SqliteConnection& connection, std::unique_ptr<P
 
 void SqliteStatement::close() {
   if (!connection_) return;
-  prepared_->columns = std::move(columns_);
+  if (!columns_.empty()) prepared_->columns = std::move(columns_);  // it has taken none if it couldn't start
   columns_.clear();
   std::erase(connection_->open_, this);
   connection_->release(std::move(prepared_));
@@ -67,7 +67,7 @@ void SqliteStatement::take_row(std::vector<Value>& row, std::vector<std::u16stri
   for (size_t i = 0; i < count; i++) {
     sqlite3_value* source = sqlite3_column_value(handle, int(i));
     switch (const int kind = sqlite3_value_type(source)) {
-      case SQLITE_NULL: row[i] = std::monostate(); break;
+      case SQLITE_NULL: row[i] = Null(); break;
       case SQLITE_INTEGER: row[i] = int64_t(sqlite3_value_int64(source)); break;
       case SQLITE_FLOAT: row[i] = sqlite3_value_double(source); break;
       default: {
@@ -154,11 +154,10 @@ const Outcome& SqliteStatement::deliver() {
   return connection_->succeed(1);
 }
 
-bool SqliteStatement::current(std::u16string& table, int64_t& row_id) const {
-  if (!connection_ || !on_row_ || !prepared_->has_row_id) return false;
-  table = prepared_->row_table;
-  row_id = row_id_;
-  return true;
+std::optional<int64_t> SqliteStatement::current_row() const {
+  if (!connection_ || !on_row_ || !prepared_->has_row_id) return {};
+  const auto moved = moved_.find(row_id_);
+  return moved == moved_.end() ? row_id_ : moved->second;
 }
 
 }  // namespace kx::db

@@ -109,6 +109,7 @@ void Desktop::State::await_focus(uint32_t window) {
 }
 
 void Desktop::State::Inbox::put(Event event) {
+  event.time = queue->ticks();
   {
     const std::lock_guard lock(mutex);
     const bool outdates =
@@ -133,7 +134,11 @@ bool Desktop::State::next_input(Message& message, bool remove) {
   const Event event = std::move(inbox->events.front());
   inbox->events.pop_front();
   lock.unlock();
-  if (std::optional<Message> made = translate(event)) message = std::move(*made);
+  const std::optional<Message> made = translate(event);
+  if (!made) return true;
+  characters.push_back(*made);  // behind those that an earlier key has kept back
+  message = characters.front();
+  characters.pop_front();
   return true;
 }
 
@@ -162,8 +167,9 @@ void Desktop::State::handle(const Event& event) {
       if (typist) Inside::compose(*typist, to_utf16(event.text), size_t(std::max(event.code, 0)));
       return;
     case Event::commit:
-      if (typist) type(*typist, to_utf16(event.text), false);
-      return;
+      if (!typist) return;
+      type_what_waits(*typist);
+      return type(*typist, to_utf16(event.text), false);
     case Event::dismiss: return desktop.cancel_modes();
     case Event::may_end:
       answer_end(display::Display::Farewell::asking);

@@ -70,6 +70,22 @@ struct Input : Attachment {
   Hit hit = Hit::client;
 };
 
+// A key that is with its widget, and perhaps with scripts. What it types waits until they have answered.
+class KeyAtWork {
+ public:
+  KeyAtWork(KeyAtWork*& current, Widget& target, const Input& input, bool system)
+      : target(target), typed(input.typed), system(system), current_(current), outer_(std::exchange(current, this)) {}
+  ~KeyAtWork() { current_ = outer_; }
+
+  Widget& target;
+  std::u16string typed;
+  const bool system;
+
+ private:
+  KeyAtWork*& current_;
+  KeyAtWork* const outer_;  // its scripts have let this one come
+};
+
 struct Desktop::State final : MessageSource {
   explicit State(Desktop&);
   ~State() override;
@@ -110,10 +126,12 @@ struct Desktop::State final : MessageSource {
 
   // ---- keyboard.cpp
   std::deque<Message> characters;
+  KeyAtWork* key_at_work = nullptr;
   bool alt_alone = false;                    // Alt is down and nothing else has happened
   std::pair<char16_t, uint8_t> last_letter;  // with the code of its key
   std::optional<Message> key_message(const display::Event&);
   void type(Widget&, std::u16string_view, bool system);
+  void type_what_waits(Widget& next);
   int32_t deliver_key(Widget&, const Message&, const Input&);
   Ref<Widget> key_target() const;
 
@@ -126,12 +144,14 @@ struct Desktop::State final : MessageSource {
     Point at;
   } last_click;
   int32_t wheel_rest = 0;
+  uint32_t releases = 0;  // of buttons, so far
   std::optional<Tracker> tracker;
   Cursor cursor, forced_cursor;
   bool forced_until_input = false;
   std::optional<Message> mouse_message(const display::Event&);
   bool move_to_frame(Widget&, Message&, Input&);
   int32_t deliver_mouse(Widget&, const Message&, const Input&);
+  void end_press(Widget& pressed);
   void set_hot(Widget*);
   void track(Tracker);
   void end_tracking(Mouse::Action);
@@ -175,6 +195,7 @@ struct Desktop::State final : MessageSource {
   void take_screen();  // with the desktop's colours
   void present();
   void take_off_screen(Widget& top_level);
+  void hand_over_keyboard();
   bool drag_by_display(Widget& source, const std::vector<display::Clip>&, const Cursor& icon);  // false: it can't now
   void show_cursor();
 

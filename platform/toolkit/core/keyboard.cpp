@@ -72,12 +72,24 @@ std::optional<Message> Desktop::State::key_message(const display::Event& event) 
   if (!down) flags |= going_up;
   uint32_t number = down ? WM_KEYDOWN : WM_KEYUP;
   if (system) number = down ? WM_SYSKEYDOWN : WM_SYSKEYUP;
+  if (down) type_what_waits(*target);
   const Message message{target->handle(), number, code, int32_t(flags), 0, true, input};
   if (!key_grab.lock()) return message;
   return call_message([message] { dispatch_message(message); });  // past the shortcuts
 }
 
+// A script that yields lets the next key come before it has answered for its own. Letters stay in order then.
+void Desktop::State::type_what_waits(Widget& next) {
+  if (key_at_work && key_at_work->target.top_level() == next.top_level())
+    type(key_at_work->target, std::exchange(key_at_work->typed, {}), key_at_work->system);
+}
+
+void Desktop::use_up_key(const Widget& by) {
+  if (KeyAtWork* const key = state_->key_at_work; key && by.contains(key->target)) key->typed.clear();
+}
+
 void Desktop::State::type(Widget& target, std::u16string_view text, bool system) {
+  if (target.ended()) return;
   for (const char16_t c : text) {
     const Message message{target.handle(),
                           system ? WM_SYSCHAR : WM_CHAR,
@@ -93,8 +105,9 @@ int32_t Desktop::State::deliver_key(Widget& target, const Message& m, const Inpu
   if (watched(target, m)) return 0;
   const bool down = m.message == WM_KEYDOWN || m.message == WM_SYSKEYDOWN, grabbed = !key_grab.expired();
   const Modifiers with = desktop.modifiers();
-  type(target, input.typed, m.message == WM_SYSKEYDOWN);
+  KeyAtWork key(key_at_work, target, input, m.message == WM_SYSKEYDOWN);
   const int32_t result = m.wparam ? Inside::receive(target, m) : 0;
+  type(target, key.typed, key.system);
   if (!down || grabbed) return result;
   if (m.wparam == key_f1 && with == Modifiers())
     target.send(WM_HELP, target.handle(), pack_words(pointer.x, pointer.y));

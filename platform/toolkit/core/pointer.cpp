@@ -30,14 +30,28 @@ uint32_t key_flags() {
   return flags;
 }
 
-void note_buttons(const Event& event) {
+// True: one has come up where we didn't see it, say over a window of another program.
+bool note_buttons(const Event& event) {
+  Desktop::State& s = state();
+  bool missed = false;
   const auto note = [&](KeyCode key, display::Modifier held, int32_t code) {
-    const bool changes = event.code == code && (event.kind == Event::pointer_down || event.kind == Event::pointer_up);
-    state().queue->set_key(key, changes ? event.kind == Event::pointer_down : event.modifiers & held);
+    const bool pressed = event.kind == Event::pointer_down && event.code == code;
+    const bool released = event.kind == Event::pointer_up && event.code == code;
+    const bool was_down = s.queue->key_down(key), is_down = pressed || (!released && event.modifiers & held);
+    s.queue->set_key(key, is_down);
+    if (!was_down || (is_down && !pressed)) return;
+    ++s.releases;
+    missed |= !released;
   };
   note(key_left_button, display::left_button, 1);
   note(key_middle_button, display::middle_button, 2);
   note(key_right_button, display::right_button, 3);
+  return missed;
+}
+
+KeyCode key_of(Mouse::Button button) {
+  if (button == Mouse::left) return key_left_button;
+  return button == Mouse::right ? key_right_button : key_middle_button;
 }
 
 // The desktop knows better than we which of the windows lies on top, unless a popup has grabbed the pointer.
@@ -48,9 +62,9 @@ Ref<Widget> under_pointer(Widget& window) {
   return window.enabled() && window.visible() ? Inside::descendant_at(window, at, false) : nullptr;
 }
 
-bool is_second_click(const Widget& target, Mouse::Button button) {
+bool is_second_click(const Widget& target, Mouse::Button button, uint32_t time) {
   Desktop::State& s = state();
-  const Desktop::State::Click now{target.handle(), s.queue->ticks(), button, s.pointer};
+  const Desktop::State::Click now{target.handle(), time, button, s.pointer};
   const Desktop::State::Click last = std::exchange(s.last_click, now);
   const Point way = now.at - last.at;
   if (last.widget != now.widget || last.button != button || now.time - last.time > double_click_time ||
@@ -130,9 +144,15 @@ std::optional<Message> Desktop::State::mouse_message(const Event& event) {
     });
   if (window) pointer = Inside::content(*window).origin() + event.at.origin();
   stylus = {event.device != Event::mouse, event.device == Event::eraser, event.pressure};
-  note_buttons(event);
+  const bool release_missed = note_buttons(event);
   if (event.kind == Event::pointer_down) alt_alone = false;
   if (tracker) return tracked(event);
+  // An open menu has the mouse whether a button is down or not.
+  if (release_missed && !capture.expired() && key_grab.expired())
+    return call_message([this, event] {
+      desktop.set_capture(nullptr);
+      if (const std::optional<Message> again = translate(event)) characters.push_back(*again);
+    });
   Ref<Widget> target = capture.lock();
   if (!target && window) target = under_pointer(*window);
   if (!target)
@@ -148,7 +168,7 @@ std::optional<Message> Desktop::State::mouse_message(const Event& event) {
     if (button == Mouse::none) return {};
     Mouse::Action action = Mouse::down;
     if (event.kind == Event::pointer_up) action = Mouse::up;
-    else if (is_second_click(*target, button)) action = Mouse::double_click;
+    else if (is_second_click(*target, button, event.time)) action = Mouse::double_click;
     number = ButtonMessage{button, action}.number();
   }
   const Point at = target->from_screen(pointer);
@@ -186,18 +206,33 @@ bool Desktop::State::move_to_frame(Widget& target, Message& m, Input& input) {
 int32_t Desktop::State::deliver_mouse(Widget& target, const Message& m, const Input& input) {
   const uint32_t number = input.hit == Hit::client ? m.message : m.message - WM_NCMOUSEMOVE + WM_MOUSEMOVE;
   const bool captured = !capture.expired();
+  const uint32_t releases_before = releases;
   set_hot(!captured || target.screen_bounds().contains(pointer) ? &target : nullptr);
   hover(target, input.hit);
   follow_with_tip(input.hit == Hit::client ? hot.lock().get() : nullptr);
   if (number != WM_MOUSEMOVE || m.wparam & (left_held | right_held)) put_tip_away();
   if (watched(target, m)) return 0;
-  if (const auto press = ButtonMessage::of(number); press && press->action != Mouse::up && !captured) {
-    const uint32_t down = ButtonMessage{press->button, Mouse::down}.number();
+  const std::optional<ButtonMessage> button = ButtonMessage::of(number);
+  const bool is_press = button && button->action != Mouse::up;
+  if (is_press && !captured) {
+    const uint32_t down = ButtonMessage{button->button, Mouse::down}.number();
     if (!prepare_press(target, down, input.hit)) return 0;
   }
   if (!captured) target.send(WM_SETCURSOR, target.handle(), pack_words(int32_t(input.hit), int32_t(number)));
   choose_cursor();
-  return target.ended() ? 0 : Inside::receive(target, m);
+  const int32_t result = target.ended() ? 0 : Inside::receive(target, m);
+  if (is_press && (releases != releases_before || !queue->key_down(key_of(button->button)))) end_press(target);
+  return result;
+}
+
+// A script has opened a box during the press, and that got the release. Whoever has begun to follow the mouse since, or
+// remembers the press, would do so until the next click.
+void Desktop::State::end_press(Widget& pressed) {
+  if (!key_grab.expired()) return;
+  end_tracking(Mouse::cancel);
+  const Ref<Widget> follower = capture.lock();
+  if (follower && (pressed.contains(*follower) || follower->contains(pressed))) desktop.set_capture(nullptr);
+  else pressed.send(WM_CAPTURECHANGED);
 }
 
 void Desktop::State::set_hot(Widget* widget) {

@@ -116,12 +116,19 @@ void Desktop::State::present() {
     if (!test_user) present_icon(*display, *top);
     if (!repainted.empty() && display->wants_descriptions()) describe(*top);
   }
-  if (const Ref<Widget> top = Widget::find(std::exchange(to_activate, 0)); top && top->visible_) {
-    display->activate(top->handle());
-    if (!test_user) await_focus(top->handle());
-  }
+  hand_over_keyboard();
+  to_activate = 0;
   if (const Ref<Widget> typist = focus.lock()) present_caret(*display, *typist);
   show_cursor();
+}
+
+// Right after a window has gone, too, since the script that has closed it may go on for long.
+void Desktop::State::hand_over_keyboard() {
+  const Ref<Widget> top = Widget::find(to_activate);
+  if (!display || !top || !top->visible_ || !Inside::pane(*top).shown) return;
+  to_activate = 0;
+  display->activate(top->handle());
+  if (!test_user) await_focus(top->handle());
 }
 
 void Desktop::State::take_off_screen(Widget& top) {

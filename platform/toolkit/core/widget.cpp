@@ -102,6 +102,7 @@ void Widget::end() {
   Inside::announce_end(*this);
   end_owned_windows(*this);  // scripts may have opened more meanwhile
   Inside::release(*this);
+  state().hand_over_keyboard();
 }
 
 // ---- The tree
@@ -171,6 +172,7 @@ void Widget::set_visible(bool visible) {
   } else {
     if (!parent_) state().take_off_screen(*this);
     state().withdraw(*this);
+    if (!parent_) state().hand_over_keyboard();
   }
   on_show(visible);
 }

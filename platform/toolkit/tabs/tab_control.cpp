@@ -82,6 +82,8 @@ void TabControl::on_mouse(const Mouse& mouse) {
     pressed_ = mouse.action == Mouse::down;
     if (pressed_ || index < 0) press(mouse.at);
     if (mouse.action == Mouse::double_click) tell(double_clicked, index);
+  } else if (mouse.action == Mouse::cancel) {
+    pressed_ = false;
   } else if (mouse.releases() && std::exchange(pressed_, false)) {
     if (client().contains(mouse.at)) tell(clicked, index);  // else it was a drag to somewhere else
   } else if (mouse.action == Mouse::double_click && mouse.button == Mouse::right) {

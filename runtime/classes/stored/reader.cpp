@@ -10,6 +10,7 @@
 #include "runtime/classes/stored/bytes.h"
 #include "runtime/classes/declare.h"
 #include "runtime/classes/groups.h"
+#include "runtime/classes/stored/statistics.h"
 #include "runtime/classes/stored/stored.h"
 #include "runtime/h/session.h"
 
@@ -23,11 +24,34 @@ class Reader : public ByteReader {
   const bool lasting;                 // the bytes are part of the program: what can stay there does
   size_t globals = 0;                 // global symbols of the group, to which variables may refer
   ByteReader* class_sizes = nullptr;  // of a lasting group, if they are known
+  ReadStatistics* statistics = nullptr;
+};
+
+// What is read until the end of the scope is such a part, but for the parts within it.
+class Counted {
+ public:
+  Counted(const Reader& in, GroupPart part) : in_(in), part_(part), left_(in.left()) {
+    if (in.statistics) [[unlikely]]
+      within_ = in.statistics->bytes;
+  }
+  ~Counted() {
+    if (in_.statistics) [[unlikely]]
+      in_.statistics->add(part_, left_ - in_.left() - (in_.statistics->bytes - within_));
+  }
+  Counted(const Counted&) = delete;
+  Counted& operator=(const Counted&) = delete;
+
+ private:
+  const Reader& in_;
+  const GroupPart part_;
+  const size_t left_;
+  uint64_t within_ = 0;
 };
 
 // ---- Pools and tables
 
 void ob_const_read(Reader& in, ConstPool& pool) {
+  const Counted counted(in, GroupPart::constants);
   const uint32_t data = in.get<uint32_t>(), mappings = in.get<uint32_t>();
   require(mappings % sizeof(ConstPool::Mapping) == 0);
   if (in.lasting && reinterpret_cast<uintptr_t>(in.position()) % alignof(char16_t) == 0) {
@@ -68,6 +92,7 @@ OBDATA read_entry_node(const Reader& in, const StoredEntry& stored, TableUse use
 }
 
 void ob_looksym_read(Reader& in, SymbolTable& table, TableUse use) {
+  const Counted counted(in, GroupPart::symbols);
   table.increment = in.get<uint16_t>();
   table.pool_increment = in.get<uint16_t>();
   table.buckets = in.get<uint16_t>();
@@ -88,6 +113,7 @@ void ob_looksym_read(Reader& in, SymbolTable& table, TableUse use) {
 // ---- Routines
 
 void ob_pcode_read(Reader& in, OB_PCODE_BLK& code) {
+  const Counted counted(in, GroupPart::code);
   const uint16_t bytes = in.get<uint16_t>(), lines = in.get<uint16_t>();
   code.depth = in.get<uint16_t>();
   require(bytes % 2 == 0);
@@ -96,6 +122,7 @@ void ob_pcode_read(Reader& in, OB_PCODE_BLK& code) {
 }
 
 void ob_routlist_read(Reader& in, std::vector<Routine>& routines) {
+  const Counted counted(in, GroupPart::routines);
   std::vector<StoredCell> cells;
   in.array(cells, in.get<uint16_t>());
   require(cells.size() <= most_routines);
@@ -151,18 +178,30 @@ void check_class(OB_CLASS_ENTRY& type, size_t globals) {
   }
 }
 
-void ob_read_class_body(Reader& in, OB_CLASS_ENTRY& type, const StoredClassHeader& counts) {
-  ob_routlist_read(in, type.routines);
-  in.array(type.compiled, counts.compiled);
-  in.array(type.event_map, counts.event_map);
-  ob_looksym_read(in, type.modules, TableUse::directory);
-  ob_looksym_read(in, type.fields, TableUse::fields);
+template <class Record>
+void read_part(Reader& in, GroupPart part, std::vector<Record>& records, size_t count) {
+  const Counted counted(in, part);
+  in.array(records, count);
+}
+
+void read_image(Reader& in, OB_CLASS_ENTRY& type, const StoredClassHeader& counts) {
+  const Counted counted(in, GroupPart::images);
   type.image.reserve(counts.image);
   for (size_t i = 0; i < counts.image; ++i) {
     OBDATA node;
     require(load_value_node(in.get<StoredNode>(), node));
     type.image.push_back(node);
   }
+}
+
+void ob_read_class_body(Reader& in, OB_CLASS_ENTRY& type, const StoredClassHeader& counts) {
+  const Counted counted(in, GroupPart::classes);
+  ob_routlist_read(in, type.routines);
+  read_part(in, GroupPart::vtables, type.compiled, counts.compiled);
+  read_part(in, GroupPart::event_lookup, type.event_map, counts.event_map);
+  ob_looksym_read(in, type.modules, TableUse::directory);
+  ob_looksym_read(in, type.fields, TableUse::fields);
+  read_image(in, type, counts);
   in.array(type.indirect_attributes, counts.indirect_attributes);
   type.prototypes.reserve(counts.prototypes);
   for (size_t i = 0; i < counts.prototypes; ++i) type.prototypes.push_back(read_prototype(in));
@@ -296,6 +335,7 @@ std::vector<StoredClass> read_class_table(Reader& in, size_t slots, size_t heade
 }
 
 void ob_typedef_read(Reader& in, OB_GROUP_DATA& group) {
+  const Counted counted(in, GroupPart::types);
   OB_TYPEDEF& types = group.types;
   const uint16_t slots = in.get<uint16_t>(), headers = in.get<uint16_t>();
   ob_const_read(in, types.names);
@@ -325,6 +365,7 @@ void ob_typedef_read(Reader& in, OB_GROUP_DATA& group) {
 // ---- The group
 
 void ob_glbsym_read(Reader& in, OB_GROUP_DATA& group, uint32_t version) {
+  const Counted counted(in, GroupPart::global_symbols);
   const uint16_t count = in.get<uint16_t>();
   if (version >= 0x30003) return in.array(group.globals, count);
   for (uint16_t i = 0; i < count; ++i) {  // five 16-bit fields
@@ -381,6 +422,7 @@ GroupResult guarded(Reader in, const Read& read) {
 
 GroupResult read_group(const Reader& reader, SessionMode mode) {
   return guarded(reader, [&](Reader& in, OB_GROUP_DATA& group) -> uint32_t {
+    const Counted counted(in, GroupPart::group);
     const auto header = in.get<EntryHeader>();
     if (header.version < group_version) return group_too_old;
     if (is_newer(header)) return group_too_new;
@@ -498,13 +540,15 @@ GroupResult read_library(const Library& library, std::u16string_view name, const
 
 }  // namespace
 
-GroupResult ob_read_group(const Library& library, std::u16string_view entry, SessionMode mode) {
+GroupResult ob_read_group(const Library& library, std::u16string_view entry, SessionMode mode,
+                          ReadStatistics* statistics) {
   return read_library(library, entry, [&](std::span<const uint8_t> bytes, bool lasting) {
+    Reader in(bytes, lasting);
+    in.statistics = statistics;
     const std::u16string name = std::u16string(entry).append(class_sizes_suffix);
-    if (!lasting || !library.find(name)) return ob_group_read(bytes, mode, lasting);
+    if (!lasting || !library.find(name)) return read_group(in, mode);
     const std::span<const std::byte> stored = library.read(name).bytes;
     ByteReader sizes({reinterpret_cast<const uint8_t*>(stored.data()), stored.size()});
-    Reader in(bytes, true);
     in.class_sizes = &sizes;
     return read_group(in, mode);
   });
@@ -512,6 +556,10 @@ GroupResult ob_read_group(const Library& library, std::u16string_view entry, Ses
 
 GroupResult ob_read_group_globals(const Library& library, std::u16string_view entry) {
   return read_library(library, entry, [](std::span<const uint8_t> bytes, bool) { return ob_group_glbsym_read(bytes); });
+}
+
+GroupResult ob_read_group(const Library& library, std::u16string_view entry, SessionMode mode) {
+  return ob_read_group(library, entry, mode, nullptr);
 }
 
 std::optional<GroupHeader> ob_read_group_header(Library& library, std::u16string_view entry) {

@@ -74,6 +74,7 @@ bool fit_value(ObThis* s, OBDATA& value, const Parameter& parameter, const OB_GR
   if (value.is_null() || (parameter.type == type_any && !parameter.is_array())) return true;
   if (parameter.is_array())
     return (value.is_array() || value.type == type_string) && fit_array(s, value, parameter, group);
+  if (parameter.type < first_class_type && value.type == parameter.type && !value.is_array()) return true;
   const uint16_t type_group = parameter.type < first_class_type ? no_group : group.id;
   if (ot_check_types(s, DeclaredType(parameter.type, type_group), DeclaredType(value)) != 0) return false;
   if (parameter.type >= first_class_type && value.is_object() && value.object)

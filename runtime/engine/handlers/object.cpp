@@ -116,8 +116,8 @@ int32_t copy_value(ObThis* s, Slot* top, const uint16_t* op) {
 int32_t copy_structure(ObThis* s, Slot* top, const uint16_t* op) {
   OBDATA& value = top[-op[1]].node;
   if (!value.is_object() || !value.object) return 1;
-  if (!value.object->type->structure) return 1;                     // an any may hold whatever object
-  value.object = value.object->copy();  // also without holders: it may be a result that is only lent
+  if (!value.object->type->structure) return 1;  // an any may hold whatever object
+  value.object = value.object->copy();           // also without holders: it may be a result that is only lent
   if (value.object) value.object->stacked = true;
   return after(s, value.object);
 }
@@ -133,8 +133,8 @@ constexpr HandlerEntry copy_entries[] = {
 
 // The arguments stay in their slots for the time of the call, which copies what it keeps.
 std::vector<OBDATA> lend_arguments(Slot* first, uint32_t count) {
-  std::vector<OBDATA> arguments;
-  for (uint32_t i = 0; i < count; ++i) arguments.push_back(node_borrowed(first[i].node));
+  std::vector<OBDATA> arguments(count);
+  for (uint32_t i = 0; i < count; ++i) arguments[i] = node_borrowed(first[i].node);
   return arguments;
 }
 
@@ -175,15 +175,15 @@ int32_t ot_process_dotfunccall(ObThis* s, Slot* top, const uint16_t* op) {
   OB_RUNTIME_CLASS* type = nullptr;
   if (call.type != no_class) type = ob_get_runtime_class(s, ob_running_group(s), call.type);
   const bool event = op[4] & call_event;
-  const std::u16string_view name = constants.text(call.name);
+  const auto name = [&] { return constants.text(call.name); };  // long names take a while, and most calls need none
   OBDATA result = make_node(0, flag_in_use, type_void);
   int32_t status;
   if (!(op[4] & call_posted)) {
-    status = object->invokeDynamic(type, event, name, op[3], arguments.data(), result);
+    status = object->invokeDynamic(type, event, name(), op[3], arguments.data(), result);
   } else if (const CallTarget* known = op[4] & call_by_name ? known_post(s, op, *object, &target + 1) : nullptr) {
     status = object->invokeStaticAsync(nullptr, uint16_t(known - object->type->targets), op[3], arguments.data());
   } else if (op[4] & call_by_name) {
-    status = object->invokeDynamicAsync(type, event, name, op[3], arguments.data());
+    status = object->invokeDynamicAsync(type, event, name(), op[3], arguments.data());
   } else if (const std::optional<uint16_t> slot = referenced_slot(s, op, object, &target + 1)) {
     status = object->invokeStaticAsync(type, *slot, op[3], arguments.data());
   } else {

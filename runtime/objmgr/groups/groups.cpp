@@ -5,6 +5,7 @@
 #include "platform/trace/levels.h"
 #include "runtime/classes/classes.h"
 #include "runtime/classes/properties.h"
+#include "runtime/classes/stored/statistics.h"
 #include "runtime/engine/rebind.h"
 #include "runtime/objmgr/groups/entries.h"
 #include "runtime/objmgr/groups/group_loader.h"
@@ -115,7 +116,12 @@ std::shared_ptr<OB_GROUP_DATA> read(ObThis* s, const GroupInfo& info) {
   s->debug_trace.write(debug_groups, u"Loading group %s of %s", info.name, info.library->path);
   const Library* library = info.library->open();
   GroupResult result;
-  if (library) result = ob_read_group(*library, info.name, s->mode);
+  ReadStatistics statistics;
+  const bool counts = s->debug_trace.on(debug_reading);
+  if (counts) s->debug_trace.write(debug_reading, u"Reading Object Group: %s", info.name);
+  if (library) result = ob_read_group(*library, info.name, s->mode, counts ? &statistics : nullptr);
+  if (counts)
+    for (const std::u16string& line : statistics.lines()) s->debug_trace.write(debug_reading, u"%s", line);
   s->last_error = library ? result.code : group_not_opened;
   return std::move(result.group);
 }

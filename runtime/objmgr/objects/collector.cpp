@@ -1,10 +1,9 @@
 // Objects that only refer to each other, and groups that nobody needs any more. What scripts, variables, requests and
-// places outside refer to is marked; the rest goes. Marking works from a list, so chains may be of any length.
-#include <unistd.h>
-
+// places outside refer to is marked; the rest goes. Marking works from a list, so chains may be of any length. It is
+// needed most when memory is short, so it also finds its way when there is none left for the list.
 #include <algorithm>
-#include <cstdio>
 
+#include "platform/memory/reserve.h"
 #include "platform/trace/levels.h"
 #include "runtime/classes/classes.h"
 #include "runtime/distrib/distrib.h"
@@ -23,7 +22,15 @@ namespace kx {
 
 class Marker {
  public:
-  explicit Marker(ObThis* s) : session_(s) { s->objects.marker = this; }
+  explicit Marker(ObThis* s) : session_(s), traced_(s->debug_trace.on(debug_marks)) {
+    s->objects.marker = this;
+    const MemoryEmergency emergency;  // for a few only: others need the reserve, too
+    try {
+      objects_.reserve(1000);
+    } catch (const std::bad_alloc&) {
+      is_short_ = true;
+    }
+  }
   // Objects that live elsewhere aren't swept, so their marks go here.
   ~Marker() {
     session_->objects.marker = nullptr;
@@ -31,10 +38,14 @@ class Marker {
   }
 
   void object(OB_OBJECT_BASE* o) {
-    if (!o || o->used) return;
+    if (!o) return;
+    if (traced_ && !is_short_) [[unlikely]]
+      session_->debug_trace.write(debug_marks, u"%s used object is: %08X of class %s", o->used ? u"Already" : u"New",
+                                  trace_identity(o), o->getClassName());
+    if (o->used) return;
+    if (o->isNonLocal() && !add_if_room(foreign_, o, is_short_)) return object(o->getParent());
     o->used = true;
-    objects_.push_back(o);
-    if (o->isNonLocal()) foreign_.push_back(o);
+    if (!add_if_room(objects_, o, is_short_)) has_skipped_ = true;
   }
 
   void value(const OBDATA& n) {
@@ -43,7 +54,8 @@ class Marker {
     if (n.is_reference()) {
       if (n.ref->kind == RefPackage::a_node || n.ref->kind == RefPackage::an_item) value(*n.ref->target.place);
     } else if (n.is_array()) {
-      if (n.array->item_type() >= first_class_type || n.array->item_type() == type_any) arrays_.push_back(n.array);
+      const bool may_refer = n.array->item_type() >= first_class_type || n.array->item_type() == type_any;
+      if (may_refer && !add_if_room(arrays_, n.array, is_short_)) items(*n.array);
     } else if (n.is_object()) {
       object(n.object);
     }
@@ -54,22 +66,34 @@ class Marker {
       if (!arrays_.empty()) {
         const ScriptArray* array = arrays_.back();
         arrays_.pop_back();
-        for (uint32_t i = 0; i < array->count; ++i) value(*array->at(i));
+        items(*array);
         continue;
       }
       OB_OBJECT_BASE* o = objects_.back();
       objects_.pop_back();
-      object(o->getParent());
-      if (o->isNonLocal()) continue;
-      auto* local = static_cast<OB_OBJECT_LOCAL*>(o);
-      for (uint32_t i = 0, n = local->getNumFields(); i < n; ++i) value(local->fields()[i]);
+      fields(*o);
     }
   }
+  // What a marked object refers to.
+  void fields(OB_OBJECT_BASE& o) {
+    object(o.getParent());
+    if (o.isNonLocal()) return;
+    auto& local = static_cast<OB_OBJECT_LOCAL&>(o);
+    for (uint32_t i = 0, n = local.getNumFields(); i < n; ++i) value(local.fields()[i]);
+  }
+  // There was no room for some objects, whose fields nobody has looked at: the marked ones must be gone through again.
+  bool takeSkipped() { return std::exchange(has_skipped_, false); }
 
  private:
+  void items(const ScriptArray& array) {
+    for (uint32_t i = 0; i < array.count; ++i) value(*array.at(i));
+  }
+
   ObThis* const session_;
+  const bool traced_;
   std::vector<OB_OBJECT_BASE*> objects_, foreign_;
   std::vector<const ScriptArray*> arrays_;
+  bool is_short_ = false, has_skipped_ = false;
 };
 
 void ob_mark_value_references(ObThis* s, const OBDATA& value) {
@@ -114,15 +138,25 @@ void mark_all(ObThis* s, Marker& marker) {
     });
   });
   marker.trace();
+  while (marker.takeSkipped())
+    each_class(s, [&marker](SessionClass& type) {
+      each_instance(type, [&marker](OB_OBJECT_LOCAL* o) {
+        if (!o->used) return;
+        marker.fields(*o);
+        marker.trace();
+      });
+    });
 }
 
 // From here on a mark means that the object is to go. One that is made meanwhile, perhaps in the same place, has none.
+// Those for which there is no room go another time.
 std::vector<OB_OBJECT_LOCAL*> condemn(ObThis* s) {
   std::vector<OB_OBJECT_LOCAL*> garbage;
-  each_class(s, [&garbage](SessionClass& type) {
-    each_instance(type, [&garbage](OB_OBJECT_LOCAL* o) {
+  bool is_short = false;
+  each_class(s, [&](SessionClass& type) {
+    each_instance(type, [&](OB_OBJECT_LOCAL* o) {
       o->used = !o->used;
-      if (o->used) garbage.push_back(o);
+      if (o->used) o->used = add_if_room(garbage, o, is_short);
     });
   });
   // Inner objects wait for the destructor of the one around them.
@@ -228,15 +262,6 @@ void end_unreachable_objects(ObThis* s) {
   search.left = count_instances(s);
 }
 
-size_t resident_memory() {
-  size_t pages = 0;
-  if (std::FILE* const file = std::fopen("/proc/self/statm", "re")) {
-    if (std::fscanf(file, "%*u %zu", &pages) != 1) pages = 0;
-    std::fclose(file);
-  }
-  return pages * size_t(sysconf(_SC_PAGESIZE));
-}
-
 }  // namespace
 
 // Small programs end before that, and large ones that only build something are searched a few times at most.
@@ -260,8 +285,11 @@ int32_t ob_run_garbage_collection(ObThis* s, bool force) {
   if (!s->running || o.gc_running || (!force && tick_count() - o.gc_last_tick <= s->gc_interval)) return 0;
   o.gc_running = true;
   if (force || is_search_due(s)) end_unreachable_objects(s);
-  ob_collect_proxies(s);
-  collect_groups(s);
+  try {
+    const MemoryEmergency emergency;
+    ob_collect_proxies(s);
+    collect_groups(s);
+  } catch (const std::bad_alloc&) {}  // another time
   o.gc_last_tick = tick_count();
   o.gc_running = false;
   return 0;

@@ -1,8 +1,7 @@
 // Instances of script classes: memory, creation, fields, copies, destruction.
-#include <sys/mman.h>
-#include <unistd.h>
 #include <algorithm>
 
+#include "platform/memory/pages.h"
 #include "platform/text/errors.h"
 #include "runtime/classes/class_ids.h"
 #include "runtime/classes/classes.h"
@@ -101,17 +100,6 @@ SessionClass* ob_session_class(ObThis* s, OB_GROUP_DATA* group, uint16_t class_i
   const OBDATA reference = make_node(0, flags_heap, shared->id, shared->group->id);
   std::memcpy(&type.object_meta, &reference.flags, sizeof type.object_meta);
   return &type;
-}
-
-// All of the memory is about to be written. Asked for at once, pages cost the system a fraction of what they do one by
-// one, and large ones next to nothing.
-static void take_pages(std::byte* memory, size_t size) {
-  static const uintptr_t page = uintptr_t(sysconf(_SC_PAGESIZE));
-  const uintptr_t begin = (reinterpret_cast<uintptr_t>(memory) + page - 1) & ~(page - 1);
-  const uintptr_t end = (reinterpret_cast<uintptr_t>(memory) + size) & ~(page - 1);
-  if (end <= begin + 4 * page) return;
-  madvise(reinterpret_cast<void*>(begin), end - begin, MADV_HUGEPAGE);
-  madvise(reinterpret_cast<void*>(begin), end - begin, MADV_POPULATE_WRITE);
 }
 
 void add_slab(ObThis* s, SessionClass& type) {
@@ -397,10 +385,12 @@ void ob_destroy_group_instances(ObThis* s, uint16_t group, bool run_scripts) {
   if (group >= s->group_table.size()) return;
   const bool collecting = std::exchange(s->objects.gc_running, true);  // or the group might go with its last object
   std::vector<OB_OBJECT_LOCAL*> all;
-  for (int round = 0; round == 0 || !all.empty(); ++round) {
+  bool is_short = false;  // then some are left for another time, when these have made room
+  for (int round = 0; round == 0 || !all.empty(); round += !is_short) {
     all.clear();
+    is_short = false;
     for (const auto& type : s->group_table[group].classes)
-      if (type) each_instance(*type, [&](OB_OBJECT_LOCAL* o) { all.push_back(o); });
+      if (type) each_instance(*type, [&](OB_OBJECT_LOCAL* o) { add_if_room(all, o, is_short); });
     for (OB_OBJECT_LOCAL* o : all) {
       if (o->live && (!run_scripts || round >= patience)) {
         o->no_destructor = true;

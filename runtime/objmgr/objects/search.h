@@ -21,4 +21,18 @@ inline void need_ring_search(ObThis* s) {
   if (RingSearch* search = find_state<RingSearch>(s)) search->needed = true;
 }
 
+// For lists that are made when the memory may be used up: false when there is no room for one more. A list that has
+// once been refused some keeps to what it has.
+template <class List>
+bool add_if_room(List& list, typename List::value_type one, bool& is_short) {
+  if (list.size() == list.capacity() && is_short) return false;
+  try {
+    list.push_back(one);
+    return true;
+  } catch (const std::bad_alloc&) {
+    is_short = true;
+    return false;
+  }
+}
+
 }  // namespace kx

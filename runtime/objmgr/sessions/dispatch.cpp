@@ -84,6 +84,16 @@ int32_t run_request(ObThis* s, ObRequest& request) {
   }
 }
 
+// The sender waits, and may call back meanwhile.
+int32_t run_for_sender(ObThis* s, ObRequest& request) {
+  ObRequestQueue& queue = *s->request_queue;
+  const RequestId outer = queue.getId();
+  queue.setId(request.id);
+  const int32_t result = run_request(s, request);
+  queue.setId(outer);
+  return result;
+}
+
 // A session that was started for an object ends when nobody can reach it any more, or when its scripts have halted it.
 void end_when_done(ObThis* s) {
   ObSession* const session = s->links->session_object.get();
@@ -119,12 +129,10 @@ Pass executeOneRequest(ObThis* s, ObRequestQueue::Mode mode, bool allow_pump, bo
   Pass pass;
   pass.exit = exit;
   if (const RequestPtr request = queue.nextRequest(mode)) {
-    const RequestId outer = queue.getId();
-    if (request->isSync()) queue.setId(request->id);  // its sender may call back meanwhile
-    pass.result = run_request(s, *request);
-    s->debug_trace.write(debug_requests, u"Queue(%08X) ExecutedRequest: (%08X) result(%08X)", uint32_t(uintptr_t(s)),
-                         uint32_t(uintptr_t(request.get())), uint32_t(pass.result));
-    queue.setId(outer);
+    pass.result = request->isSync() ? run_for_sender(s, *request) : run_request(s, *request);
+    if (s->debug_trace.on(debug_requests))
+      s->debug_trace.write(debug_requests, u"Queue(%08X) ExecutedRequest: (%08X) result(%08X)", uint32_t(uintptr_t(s)),
+                           uint32_t(uintptr_t(request.get())), uint32_t(pass.result));
     if (!rt_nesting_level(s)) ob_run_garbage_collection(s, false);
   } else if (!exit && mode != ObRequestQueue::nested && allow_pump) {
     bool got_message = false;

@@ -112,15 +112,22 @@ class FN_EventRequest final : public ObRequest {
   std::u16string text_;
 };
 
-// The event by its name or number; false when the object has none such.
-bool fnResolveEventId(ObThis* s, FN_EventRequest& request, OB_OBJECT_BASE* object, const OBDATA& event) {
+}  // namespace
+
+PrototypePlace find_event(ObThis* s, OB_OBJECT_BASE* object, const OBDATA& event) {
+  if (event.type == type_string) return event_named(s, object, text_of(event));
   const OB_RUNTIME_CLASS* type = object->getClassInfo();
-  if (!type) return false;
+  if (!type) return {};
   const ClassPlace place = ob_find_class(s, type->handle());
   const uint16_t built_in = ob_get_ancestor_system_class(s, place).id();
-  const PrototypePlace found = event.type == type_string
-                                   ? event_named(s, object, text_of(event))
-                                   : ob_get_prototype(s, place, posted_event_slot(built_in, uint16_t(event.u)));
+  return ob_get_prototype(s, place, posted_event_slot(built_in, uint16_t(event.u)));
+}
+
+namespace {
+
+// False when the object has no such event.
+bool fnResolveEventId(ObThis* s, FN_EventRequest& request, OB_OBJECT_BASE* object, const OBDATA& event) {
+  const PrototypePlace found = find_event(s, object, event);
   if (!found || found.slot == no_slot) return false;
   request.slot = found.slot;
   request.system_event = found.prototype->event_id;

@@ -82,6 +82,13 @@ void FN_TerminateHelperApps() {
   for (const Helper& helper : ending) ob_deactivate_session(helper.runtime, true);
 }
 
+int32_t rt_debug_export(ObThis* s, uint32_t) {
+  const std::u16string libraries[] = {u"beep.kxl"};
+  FN_RunHelperApp({.application = u"beep", .libraries = libraries, .native_code = s->native_mode});
+  ot_set_return_val(s, node_long(0));
+  return 1;
+}
+
 // ---- Plug-ins
 
 PluginStatus FN_PluginStart(const PluginOptions& options, Plugin& plugin) {
@@ -95,8 +102,8 @@ PluginStatus FN_PluginStart(const PluginOptions& options, Plugin& plugin) {
   ob_set_external_message_loop(s, true);
   s->app_info->commandLine = options.command_line;
   if (options.prepare) options.prepare(s);
-  const OBDATA nothing = node_empty(type_string);
-  rtRoutineExec(s, {FN_GetApplicationObInst(s), {}}, ids::application::event::open, {&nothing, 1}, as_event);
+  const OBDATA command_line = node_string(s, options.command_line);
+  rtRoutineExec(s, {FN_GetApplicationObInst(s), {}}, ids::application::event::open, {&command_line, 1}, as_event);
   if (options.object_class.empty()) return plugin_started;
   ob_insert_outside_ref(s, &plugin.object, rt_create_obinst(s, options.object_class));
   if (!plugin.object.object) return plugin_no_object;

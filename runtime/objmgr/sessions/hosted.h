@@ -15,6 +15,8 @@ ObThis* FN_RunHelperApp(const RuntimeOptions&, std::u16string_view command_line 
 // Each does what is in its queue and destroys its runtime. Ten at a time are known; further ones are the host's to end,
 // with ob_deactivate_session.
 void FN_TerminateHelperApps();
+// A native for scripts that try this out: it starts the helper "beep" of the library "beep.kxl", if there is one.
+int32_t rt_debug_export(ObThis*, uint32_t);
 
 // ---- Plug-ins. Their scripts can't reach files, the registry, mail or other libraries.
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <future>
 
-#include "platform/memory/reserve.h"
 #include "runtime/distrib/distrib.h"
 #include "runtime/engine/engine.h"
 #include "runtime/h/feature.h"
@@ -242,7 +241,6 @@ ObThis* create_runtime(const RuntimeOptions& options) {
   thread_local bool creating = false;
   if (std::exchange(creating, true)) return nullptr;
   const ThreadBinding keep(rt_get_current_this());
-  const MemoryEmergency none(false);
   ObThis* s = nullptr;
   try {
     s = FN_RuntimeCreate(options);

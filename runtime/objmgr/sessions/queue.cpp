@@ -18,8 +18,9 @@ static const void* link_of(const ObRequest& request) {
   return outside ? outside->link : nullptr;
 }
 
-static void trace(ObThis* s, const ObRequest& request, std::u16string_view what) {
-  s->debug_trace.write(debug_requests, u"Queue(%08X) %s: (%08X)", uint32_t(uintptr_t(s)), what,
+static void trace(ObThis* s, const ObRequest& request, const char16_t* what) {
+  if (!s->debug_trace.on(debug_requests)) return;  // also the texts are measured only then
+  s->debug_trace.write(debug_requests, u"Queue(%08X) %s: (%08X)", uint32_t(uintptr_t(s)), std::u16string_view(what),
                        uint32_t(uintptr_t(&request)));
 }
 
@@ -143,6 +144,7 @@ RequestPtr ObRequestQueue::nextRequest(Mode mode) {
     const auto found = ofAwaitedPeer();
     const RequestPtr request = *found;
     sync_.erase(found);
+    trace(session_, *request, u"Returning SYNC request");
     return request;
   }
   std::deque<RequestPtr>* from = local_.empty() ? &remote_ : &local_;
@@ -150,6 +152,10 @@ RequestPtr ObRequestQueue::nextRequest(Mode mode) {
   else if (mode == everything && !sync_.empty()) from = &sync_;
   RequestPtr request = std::move(from->front());
   from->pop_front();
+  if (from == &nested_) trace(session_, *request, u"Returning NESTED request");
+  else if (from == &sync_) trace(session_, *request, u"Returning SYNC request");
+  else if (from == &local_) trace(session_, *request, u"Returning Local ASYNC request");
+  else trace(session_, *request, u"Returning Remote ASYNC request");
   return request;
 }
 
@@ -281,6 +287,7 @@ bool ObRequestQueue::isStuck() const {
 bool ObRequestQueue::close() {
   std::lock_guard lock(mutex_);
   if (std::exchange(closed_, true)) return false;
+  session_->debug_trace.write(debug_requests, u"Queue(%08X) Shutting Down...", uint32_t(uintptr_t(session_)));
   signal();
   return true;
 }

@@ -2,6 +2,7 @@
 #include <array>
 
 #include "platform/file/paths.h"
+#include "platform/memory/reserve.h"
 #include "runtime/classes/classes.h"
 #include "runtime/engine/debug/debugger.h"
 #include "runtime/engine/engine.h"
@@ -47,6 +48,10 @@ void rt_dbg_on() {
 void rt_dbg_off() {
   change_trace([](DebugTrace& trace) { trace.switch_on(false); });
 }
+// Scripts declare this one, too.
+extern "C" void rt_garbage_collection_hack() {
+  if (current_this) ob_run_garbage_collection(current_this, true);
+}
 
 // ---- Creation and end
 
@@ -85,7 +90,10 @@ ObThis::~ObThis() {
 
 ObThis* ob_mgr_init(std::u16string_view system_library) { return new ObThis(system_library); }
 
-void ob_mgr_terminate(ObThis* s) { delete s; }
+void ob_mgr_terminate(ObThis* s) {
+  const MemoryEmergency emergency;
+  delete s;
+}
 
 // ---- Mode and run
 

@@ -1,6 +1,7 @@
 #include "runtime/sysfuncs/files/script_file.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -9,6 +10,7 @@
 #include <tuple>
 
 #include "platform/file/shared_file.h"
+#include "platform/text/big_endian.h"
 
 namespace kx {
 
@@ -60,8 +62,7 @@ std::u16string text_of_bytes(std::string_view bytes, Encoding encoding) {
   text.resize(bytes.size() / 2);
   std::copy_n(bytes.data(), text.size() * 2, reinterpret_cast<char*>(text.data()));
   if (encoding == Encoding::utf16be)
-    for (char16_t& c : text)
-      if (c != 0xFEFF && c != 0xFFFE) c = char16_t(c << 8 | c >> 8);  // marks are written as they stand, too
+    for (char16_t& c : text) c = from_big_endian(c);
   return text;
 }
 
@@ -127,7 +128,7 @@ bool ScriptFile::open(const std::string& path, const Choices& how) {
   const bool readable = (::fcntl(file_.get(), F_GETFL) & O_ACCMODE) != O_WRONLY;
   const Encoding found = exists && readable ? detect_encoding(file_) : Encoding::ansi;
   encoding = how.encoding.value_or(found);
-  if (exists && encoding != found) return false;
+  if (exists && encoding != found && size()) return false;  // an empty file has no mark yet
   if (!writes) return true;
   if (how.replace && size() && ::ftruncate(file_.get(), 0) != 0) return false;
   try {
@@ -141,10 +142,11 @@ bool ScriptFile::open(const std::string& path, const Choices& how) {
   return true;
 }
 
-// Where others write, too, such as into a common log, the end is another one by the time of the next write. The system
-// finds it then, also for those who write at the same time.
+// Where others write, too, such as into a common log, the end is another one by the time of the next write; and any log
+// may be cut short by those who put old ones away. The system finds it then, also for those who write at the same time.
 void ScriptFile::follow_end(bool on) {
-  if (alone_ || !writes || follows_ == on) return;
+  struct stat status;
+  if (!writes || follows_ == on || ::fstat(file_.get(), &status) != 0 || !S_ISREG(status.st_mode)) return;
   const int flags = ::fcntl(file_.get(), F_GETFL);
   if (::fcntl(file_.get(), F_SETFL, on ? flags | O_APPEND : flags & ~O_APPEND) == 0) follows_ = on;
 }
@@ -255,7 +257,7 @@ std::optional<std::string_view> ScriptFile::next_line(size_t enough) {
 
 // Whether the next write does, and so brings the encoding's mark.
 bool ScriptFile::begins_file() {
-  if (follows_) position = std::max(position, size());
+  if (follows_) position = written_ = size();
   return position == 0;
 }
 

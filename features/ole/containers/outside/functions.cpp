@@ -1,7 +1,7 @@
 // include/kx/windows.h: what scripts can ask a window's object, for callers that only have the window's number.
 #include "features/ole/containers/dialogs/dialogs.h"
 #include "features/ole/containers/outside/give.h"
-#include "features/ole/containers/record.h"
+#include "features/ole/containers/transfer.h"
 #include "features/richtext/outside.h"
 #include "features/windows/control.h"
 #include "include/kx/controls.h"
@@ -256,40 +256,73 @@ int32_t FNX_RteSetCurrentBand(uint32_t window, int32_t band) {
 
 namespace {
 
-Asked component(uint32_t window) { return {window, ids::type::olecontrol}; }
+Asked component(uint32_t window) {
+  const Asked document(window, ids::type::olecontrol);
+  return document ? document : Asked(window, ids::type::olecustomcontrol);
+}
 
-int32_t ask_component(uint32_t window, std::u16string_view function, std::vector<OBDATA> arguments = {}) {
-  return component(window).number(function, std::move(arguments), not_shown);
-}
-int32_t ask_component(uint32_t window, std::u16string_view function, const char16_t* text) {
+// Scripts can't put another component into an olecustomcontrol, but others can. `reaches_out`: to files, or to code
+// that isn't here yet, which are closed to secured sessions.
+template <class Work>
+int32_t ask_component(uint32_t window, bool reaches_out, Work&& work) {
   const Asked c = component(window);
-  return c ? c.number(function, {c.text(text)}, not_shown) : not_shown;
+  if (!c || (reaches_out && c.session()->restrictions)) return not_shown;
+  ObThis* const s = c.session();
+  const ThreadBinding binding(s);
+  const RtLevelGuard level(s);
+  auto& record = dynamic_cast<OleRecord&>(c.record());
+  const std::shared_ptr<KXOLEIP> control = record.control;
+  const int32_t code = work(record, *control);
+  if (s->engine.pending_exception) rt_take_exception(s);
+  return code;
 }
+
+std::u16string given(const char16_t* text) { return text ? text : u""; }
 
 }  // namespace
 
 int32_t KXROI_ControlInsertClass(uint32_t window, const char16_t* name) {
-  return ask_component(window, u"insertclass", name);
+  return ask_component(window, true, [&](OleRecord&, KXOLEIP& control) { return control.InsertClass(given(name)); });
 }
 int32_t KXROI_ControlInsert(uint32_t window, const char16_t* file, int32_t linked) {
-  return ask_component(window, linked ? u"linkto" : u"insertfile", file);
+  return ask_component(window, true, [&](OleRecord&, KXOLEIP& control) {
+    return linked ? control.LinkTo(given(file), u"") : control.InsertFile(given(file));
+  });
 }
-int32_t KXROI_ControlOpen(uint32_t window, const char16_t* file) { return ask_component(window, u"open", file); }
-int32_t KXROI_ControlSave(uint32_t window) { return ask_component(window, u"save"); }
-int32_t KXROI_ControlSaveAs(uint32_t window, const char16_t* file) { return ask_component(window, u"saveas", file); }
-int32_t KXROI_ControlClear(uint32_t window) { return ask_component(window, u"clear"); }
+int32_t KXROI_ControlOpen(uint32_t window, const char16_t* file) {
+  return ask_component(window, true, [&](OleRecord&, KXOLEIP& control) { return control.Open(given(file)); });
+}
+int32_t KXROI_ControlSave(uint32_t window) {
+  return ask_component(window, false, [](OleRecord&, KXOLEIP& control) { return control.Save(); });
+}
+int32_t KXROI_ControlSaveAs(uint32_t window, const char16_t* file) {
+  return ask_component(window, true, [&](OleRecord&, KXOLEIP& control) { return control.SaveAs(given(file)); });
+}
+int32_t KXROI_ControlClear(uint32_t window) {
+  return ask_component(window, false, [](OleRecord&, KXOLEIP& control) {
+    control.Clear();
+    return 0;
+  });
+}
 int32_t KXROI_ControlActivate(uint32_t window, int32_t in_place) {
-  using namespace ids::omactivationtype;
-  const Asked c = component(window);
-  return c ? c.number(u"activate", {c.choice(in_place ? inplace : offsite, ids::type::omactivationtype)}, not_shown)
-           : not_shown;
+  return KXROI_ControlDoVerb(window, int16_t(in_place ? OLEIVERB_UIACTIVATE : OLEIVERB_OPEN));
 }
 int32_t KXROI_ControlDoVerb(uint32_t window, int16_t verb) {
-  return ask_component(window, u"doverb", {node_integer(verb)});
+  return ask_component(window, false, [&](OleRecord&, KXOLEIP& control) { return control.Activate(verb); });
 }
-int32_t KXROI_ControlClipboardCopy(uint32_t window) { return ask_component(window, u"copy"); }
-int32_t KXROI_ControlClipboardCut(uint32_t window) { return ask_component(window, u"cut"); }
-int32_t KXROI_ControlClipboardPaste(uint32_t window) { return ask_component(window, u"paste"); }
+int32_t KXROI_ControlClipboardCopy(uint32_t window) {
+  return ask_component(window, false, [](OleRecord& record, KXOLEIP&) { return ClipboardCopy(record); });
+}
+int32_t KXROI_ControlClipboardCut(uint32_t window) {
+  return ask_component(window, false, [](OleRecord& record, KXOLEIP& control) {
+    const int16_t copied = ClipboardCopy(record);
+    if (!copied) control.Clear();
+    return copied;
+  });
+}
+int32_t KXROI_ControlClipboardPaste(uint32_t window) {
+  return ask_component(window, true, [](OleRecord& record, KXOLEIP&) { return paste(record, false); });
+}
 
 int32_t KXROI_ControlGetBinary(uint32_t window, void* buffer, int32_t size) {
   const Asked c = component(window);

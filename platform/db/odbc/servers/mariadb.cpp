@@ -34,13 +34,14 @@ void complete(std::u16string& text) {
   text += u";CHARSET=utf8mb4;OPTION=" + longlong_text(options | found_rows);
 }
 
-class MariaDb final : public OdbcConnection, public PatientServer {
+class MariaDb final : public OdbcConnection, public PatientServer, public GuardingServer {
  public:
   MariaDb(const Settings& settings, std::unique_ptr<Link> link) : OdbcConnection(settings, std::move(link)) {
     manners_.keeps_results = manners_.hides_begin = manners_.takes_zeros = true;
     capabilities_.positioned = false;  // the driver would look for some row with the same values
     capabilities_.transactional_ddl = false;
     capabilities_.owners = true;  // its databases
+    capabilities_.returning = true;
     delimiter_ = u'`';
   }
 
@@ -72,11 +73,15 @@ class MariaDb final : public OdbcConnection, public PatientServer {
                : u"set lock_wait_timeout = ifnull(@kx_lock_wait, @@lock_wait_timeout)");
   }
 
+  // Since 11.6.2; before, our own conditions have to find it out.
+  bool was_overtaken() const override { return outcome_.has_failed() && outcome_.code == 1020; }
+
   std::u16string stored_name(std::u16string_view name) override { return std::u16string(name); }
   const std::vector<TypeEntry>& types() override { return mariadb_types; }
   std::optional<TableName> find_table(const TableName& wanted) override;
   const Outcome& table_columns(const TableName& table, std::vector<Column>& columns) override;
   const Outcome& key_columns(const TableName& table, std::vector<std::u16string>& names) override;
+  bool rewrites_rows(const TableName& table) override;
   const Outcome& call(std::u16string_view name, std::span<Argument> arguments, Argument* result) override;
 
  private:
@@ -97,6 +102,9 @@ class MariaDb final : public OdbcConnection, public PatientServer {
     return OdbcConnection::gave_up(failure) ||
            (std::ranges::count(may_end, failure.code) && ask(u"select @@in_transaction") != u"1");
   }
+
+  // Of tables without transactions the server only warns.
+  bool undoes_all() override { return ask(u"select @@warning_count") == u"0"; }
 
   bool is_short_of_room(const Diagnostic& failure) override {
     constexpr int full[] = {1021, 1114};  // a disk, a table
@@ -258,6 +266,19 @@ const Outcome& MariaDb::key_columns(const TableName& table, std::vector<std::u16
     names.emplace_back(text_at(*found, 0));
   }
   return outcome_.has_failed() ? outcome_ : succeed(int64_t(names.size()));
+}
+
+// A view may stand for any table.
+bool MariaDb::rewrites_rows(const TableName& table) {
+  const StatementPtr found =
+      about(u"select 1 from (select coalesce(?, database()) as place, ? as name) as wanted where "
+            u"exists (select 1 from information_schema.triggers where event_object_schema = place "
+            u"and event_object_table = name) or "
+            u"exists (select 1 from information_schema.columns where table_schema = place and table_name = name "
+            u"and (extra like '%on update%' or is_generated = 'ALWAYS')) or "
+            u"exists (select 1 from information_schema.views where table_schema = place and table_name = name)",
+            table);
+  return found && found->fetch().ok();
 }
 
 }  // namespace

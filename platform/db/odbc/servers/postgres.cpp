@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "platform/db/odbc/odbc.h"
+#include "platform/db/odbc/servers/postgres_types.h"
 #include "platform/text/text.h"
 
 namespace kx::db {
@@ -27,156 +28,13 @@ const std::vector<TypeEntry> postgres_types = {{u"varchar", SQL_VARCHAR, Type::t
                                                {u"bytea", SQL_LONGVARBINARY, Type::blob, false, false},
                                                {u"bool", SQL_BIT, Type::boolean, false, false}};
 
-// ---- The types of values
-// The driver sends values without types, and the server guesses them by what stands beside the markers. Beside other
-// markers only, all become texts, and '9' > '10'. Beside a whole number they become whole numbers: 100 / 3 is 33, and
-// 100.5 + 3 an error. There, and only there, a value needs its type: anywhere else it would keep the server from using
-// an index, or from finding a function.
-
-enum Doubt { none, beside_number, beside_values, before_is_null };
-
-struct Marker {
-  size_t at = 0;
-  Doubt doubt = none;
-  size_t group = 0;  // of those that are compared or calculated with each other; 0 for none
-  bool divided = false;
-};
-
-struct ValueType {
-  std::u16string_view name;
-  Doubt needed_in;  // or in greater doubt
-};
-
-bool is_fraction(const Value& value) {
-  return std::holds_alternative<Decimal>(value) || std::holds_alternative<double>(value);
-}
-
-// What the server can take for a whole number of 32 bits, as it is sent. It sends 100000.0 as 1e+05.
-bool fits_integer(const Value& value) {
-  if (const auto* number = std::get_if<int64_t>(&value)) return *number == int32_t(*number);
-  if (const auto* number = std::get_if<double>(&value)) {
-    return std::abs(*number) < 100'000 && *number == std::trunc(*number);
-  }
-  const auto* number = std::get_if<Decimal>(&value);
-  return number && number->places() == 0 && number->digits() <= INT32_MAX;
-}
-
-// Different ones can only be compared as texts.
-enum class Kind { any, text, number, moment, mixed };
-
-Kind kind_of(const Value& value) {
-  if (is_fraction(value) || std::holds_alternative<int64_t>(value)) return Kind::number;
-  if (std::holds_alternative<DateTime>(value)) return Kind::moment;
-  return std::holds_alternative<std::u16string_view>(value) ? Kind::text : Kind::any;
-}
-
-ValueType type_of_value(const Value& value) {
-  const Doubt needed_in = fits_integer(value) ? beside_values : beside_number;
-  const auto* real = std::get_if<double>(&value);
-  if (real && !std::isfinite(*real)) return {u"::float8", needed_in};
-  if (is_fraction(value)) return {u"::numeric", needed_in};  // fits more functions than a double, such as round
-  if (std::holds_alternative<int64_t>(value)) return {u"::int8", needed_in};
-  const auto* moment = std::get_if<DateTime>(&value);
-  if (!moment) return {std::holds_alternative<Bytes>(value) ? u"::bytea" : u"::text", before_is_null};
-  if (!moment->has_time()) return {u"::date", beside_number};
-  return {moment->has_date() ? u"::timestamp" : u"::time", beside_number};
-}
-
-class MarkerReader {
- public:
-  explicit MarkerReader(std::u16string_view text) : tokens_(text, {.dollar_quotes = true}), found_(tokens_.size()) {}
-
-  std::vector<Marker> read() {
-    for (size_t i = 0; i < tokens_.size(); i++) {
-      if (strength(i) && !strength(i - 1)) look_at_operator(i);
-      else if (is(i, u"is") && is_marker(i - 1) && begins_value(i - 1) &&
-               is(is(i + 1, u"not") ? i + 2 : i + 1, u"null"))
-        found_[i - 1].doubt = before_is_null;
-      else if (is(i, u"between")) look_at_range(i);
-      else if (is(i, u"in")) look_at_list(i + 1, before(i));
-      else if (is(i, u"greatest") || is(i, u"least")) look_at_list(i + 1);
-      else if (is(i, u"coalesce") || is(i, u"nullif")) look_at_list(i + 1, nowhere, false);
-    }
-    const std::vector<bool> divided = divided_markers(tokens_);
-    std::vector<Marker> markers;
-    for (size_t i = 0; i < tokens_.size(); i++) {
-      if (!is_marker(i)) continue;
-      found_[i].at = tokens_[i].at;
-      found_[i].divided = divided[markers.size()];
-      markers.push_back(found_[i]);
-    }
-    return markers;
-  }
-
- private:
-  static constexpr size_t nowhere = SIZE_MAX;
-
-  bool is(size_t i, std::u16string_view word) const { return tokens_.is(i, word); }
-  bool is_marker(size_t i) const { return is(i, u"?"); }
-  // One with a cast of its own tells the type of the others.
-  bool is_value(size_t i) const {
-    if (is(i + 1, u":")) return false;
-    return is_marker(i) || (i < tokens_.size() && !tokens_[i].text.empty() && is_digit(tokens_[i].text[0]));
-  }
-  static bool is_digit(char16_t c) { return c >= u'0' && c <= u'9'; }
-  // "x = ? is null" asks about the comparison.
-  bool begins_value(size_t i) const {
-    constexpr std::u16string_view words[] = {u"(",   u",",  u"select", u"where", u"on",   u"having",
-                                             u"and", u"or", u"not",    u"when",  u"then", u"else"};
-    return std::ranges::any_of(words, [&](std::u16string_view word) { return is(i - 1, word); });
-  }
-  size_t before(size_t i) const { return is(i - 1, u"not") ? i - 2 : i - 1; }
-
-  // These are compared or calculated with each other, and with nothing that has a type.
-  void doubt(std::span<const size_t> places) {
-    const bool has_number = !std::ranges::all_of(places, [&](size_t i) { return is_marker(i); });
-    groups_++;
-    for (const size_t i : places) found_[i] = {.doubt = has_number ? beside_number : beside_values, .group = groups_};
-  }
-
-  // How tightly an operator binds; 0 for none.
-  int strength(size_t i) const {
-    if (tokens_.is_sign(i, u"*/%")) return 3;
-    return tokens_.is_sign(i, u"+-") ? 2 : tokens_.is_sign(i, u"<>=!");
-  }
-  // What is calculated first may have a type.
-  void look_at_operator(size_t i) {
-    const size_t left = i - 1;
-    const int own = strength(i);
-    while (strength(i)) i++;
-    if (is_value(left) && is_value(i) && strength(left - 1) < own && strength(i + 1) <= own) doubt(std::array{left, i});
-  }
-  void look_at_range(size_t i) {
-    const size_t value = before(i), low = is(i + 1, u"symmetric") ? i + 2 : i + 1, high = low + 2;
-    if (is_value(value) && is_value(low) && is(low + 1, u"and") && is_value(high)) doubt(std::array{value, low, high});
-  }
-  void look_at_list(size_t i, size_t beside = nowhere, bool compares = true) {
-    std::vector<size_t> places;
-    if (beside != nowhere) places.push_back(beside);
-    if (!is(i, u"(") || (beside != nowhere && !is_value(beside))) return;
-    do {
-      if (!is_value(++i)) return;
-      places.push_back(i);
-    } while (is(++i, u","));
-    const bool has_number = !std::ranges::all_of(places, [&](size_t place) { return is_marker(place); });
-    if (is(i, u")") && (compares || has_number)) doubt(places);
-  }
-
-  const TokenList tokens_;
-  std::vector<Marker> found_;  // by token
-  size_t groups_ = 0;
-};
-
-// ----
-
 class Postgres final : public OdbcConnection, public PatientServer {
  public:
   Postgres(const Settings& settings, std::unique_ptr<Link> link) : OdbcConnection(settings, std::move(link)) {
     manners_.rereads = manners_.keeps_columns = manners_.invents_dates = manners_.types_texts = true;
     manners_.most_values = 7'000;  // the client library loses the connection over the description of 7,499
-    constexpr SQLINTEGER use_declare_fetch = 65539;  // the driver's own attribute
-    SQLGetConnectAttr(link_->handle(), use_declare_fetch, &server_cursors_, sizeof server_cursors_, nullptr);
-    capabilities_.array_arguments = capabilities_.batches = true;
+    capabilities_.array_arguments = capabilities_.batches = capabilities_.returning = true;
+    capabilities_.truths_are_texts = true;
   }
 
   bool set_up() override {
@@ -195,17 +53,14 @@ class Postgres final : public OdbcConnection, public PatientServer {
     return std::holds_alternative<double>(value) ? u"" : OdbcConnection::refusal(value);  // it knows infinity
   }
 
-  // E'...' means the same whatever the settings say about backslashes.
   std::u16string literal(const Value& value) override {
+    if (const auto* characters = std::get_if<std::u16string_view>(&value)) return postgres_literal(*characters);
     const std::u16string text = Connection::literal(value);
     if (const auto* moment = std::get_if<DateTime>(&value)) {
       return text + word_for(*moment, u"::date", u"::time", u"::timestamp");
     }
     if (std::holds_alternative<Bytes>(value)) return u"E'\\\\x" + text.substr(2) + u"::bytea";
-    if (text.find(u'\\') == text.npos) return text;
-    std::u16string escaped = u"E";
-    for (const char16_t c : text) escaped.append(c == u'\\' ? 2 : 1, c);
-    return escaped;
+    return text;
   }
 
   // Many types that arrive as texts know no "=", such as json, or mean something else by it, such as box. These compare
@@ -234,7 +89,10 @@ class Postgres final : public OdbcConnection, public PatientServer {
 
   // The driver gives columns without a declared size one that looks like any other.
   const Outcome& describe(std::u16string_view text, std::vector<Column>& columns) override {
-    if (!OdbcConnection::describe(text, columns).ok()) return outcome_;
+    // "day + ?" gives nothing without a type. Any value will do to find those that fit.
+    const std::vector<Value> values(markers(text).size(), int64_t(1));
+    const std::optional<std::u16string> typed = adapt(text, values);
+    if (!OdbcConnection::describe(typed ? *typed : text, columns).ok()) return outcome_;
     const Outcome described = outcome_;
     for (Column& column : columns) {
       const bool number = column.type == Type::decimal && column.length == 28 && column.scale == 6;
@@ -269,13 +127,37 @@ class Postgres final : public OdbcConnection, public PatientServer {
     return {};
   }
 
+  // A view may stand for any table.
+  bool rewrites_rows(const TableName& table) override {
+    const std::u16string place = table_text(table);
+    const Value value = std::u16string_view(place);
+    StatementPtr found;
+    execute(u"select 1 from pg_class c where oid = to_regclass(?) and (relkind = 'v' or "
+            u"exists (select from pg_trigger where tgrelid = c.oid and not tgisinternal) or "
+            u"exists (select from pg_attribute where attrelid = c.oid and attgenerated <> ''))",
+            {&value, 1}, &found);
+    return found && found->fetch().ok();
+  }
+
  private:
+  // The driver's own attributes, named as its options.
+  enum : SQLINTEGER { use_declare_fetch = 65539, use_server_side_prepare, fetch };
+  int attribute(SQLINTEGER which) const {
+    SQLINTEGER value = 0;
+    SQLGetConnectAttr(link_->handle(), which, &value, sizeof value, nullptr);
+    return value;
+  }
+
+  void read_one_by_one(bool on) override {
+    if (server_cursors_ && rows_at_once_ > 1)
+      SQLSetConnectAttr(link_->handle(), fetch, reinterpret_cast<void*>(on ? 1 : intptr_t(rows_at_once_)), 0);
+  }
+
   // The driver goes back to a savepoint of its own after each failure, also after a deadlock. But it can be told to
   // undo the whole transaction, and does so without a word when it has forgotten the savepoint: then the next statement
   // begins a new one.
-  bool gave_up(const Diagnostic& failure) override {
-    return failure.state.starts_with(u"08") ||
-           (changed_ && ask(u"select (transaction_timestamp() = statement_timestamp())::integer") == u"1");
+  bool gave_up(const Diagnostic&) override {
+    return changed_ && ask(u"select (transaction_timestamp() = statement_timestamp())::integer") == u"1";
   }
 
   // Numbers arrive as texts, and where the server's money has decimal commas, 77.25 would be 7,725. Other databases
@@ -302,8 +184,16 @@ class Postgres final : public OdbcConnection, public PatientServer {
   bool enter(std::u16string_view text) override {
     if (!OdbcConnection::enter(text)) return false;
     if (has_commas_) take_points_for_money(text);
-    if (std::exchange(fetched_, false) && server_cursors_ && (in_transaction_ || begun_)) ask(u"reset kx.nothing");
+    if (std::exchange(fetched_, false)) renew_savepoint();
     return true;
+  }
+  void renew_savepoint() {
+    if (server_cursors_ && (in_transaction_ || begun_)) ask(u"reset kx.nothing");
+  }
+  std::optional<std::u16string> ask_before_statement(std::u16string_view question) {
+    auto answer = ask(question);
+    renew_savepoint();
+    return answer;
   }
 
   // Where it is told to do neither, the server refuses all further statements itself, but confirms the commit although
@@ -320,57 +210,40 @@ class Postgres final : public OdbcConnection, public PatientServer {
     return outcome.message.starts_with(u"SQLSTATE = 0A000");
   }
 
-  // The driver sends everything as text, and is slow at making it.
+  // Numbers and moments go as texts. The driver would write them, too, but slower, and with some of its settings it
+  // adds types that it thinks fit. A whole number must look like one: 100000, not 1e+05.
   Slot::Parameter set_parameter(Slot& slot, const Value& value) override {
-    Slot::Parameter to = slot.set(value, false);
-    char digits[40];
     const auto* number = std::get_if<double>(&value);
     if (number && std::isfinite(*number)) {
-      slot.encoded.assign(digits, std::to_chars(digits, std::end(digits), *number).ptr);
-    } else if (std::holds_alternative<Decimal>(value)) {
+      char digits[40];
+      const bool is_whole = std::abs(*number) <= INT32_MAX && *number == std::trunc(*number);
+      const auto end = is_whole ? std::to_chars(digits, std::end(digits), int64_t(*number))
+                                : std::to_chars(digits, std::end(digits), *number);
+      slot.encoded.assign(digits, end.ptr);
+    } else if (std::holds_alternative<Decimal>(value) || std::holds_alternative<DateTime>(value)) {
+      Value written = value;
+      convert(written, Type::text, slot.text);
       to_utf8(slot.text, slot.encoded);
     } else {
-      return to;
+      return slot.set(value, false);
     }
     slot.kind = SQL_C_CHAR;
     slot.length = SQLLEN(slot.encoded.size());
-    to.data = slot.encoded.c_str();
-    return to;
+    return {SQL_VARCHAR, slot.encoded.size(), 0, slot.encoded.c_str()};
   }
 
   void refine(Column& column, SQLHSTMT, size_t) override {
     if (column.type_name == u"bool") column.type = Type::boolean;  // the driver shows it as a text
   }
 
-  // Loops send the same statement again and again.
-  const std::vector<Marker>& markers_of(std::u16string_view text) {
-    if (last_read_.text != text) last_read_ = {std::u16string(text), MarkerReader(text).read()};
-    return last_read_.markers;
+  // It prepares nothing when it is told so, and no cursors.
+  bool inlines_values(std::u16string_view text) const {
+    const bool is_change = begins_with(text, {u"insert", u"update", u"delete"});
+    return !attribute(use_server_side_prepare) || (server_cursors_ && !is_change);
   }
 
   std::optional<std::u16string> adapt(std::u16string_view text, std::span<const Value> values) override {
-    // What a backslash means only the server could tell, and a question here would cost the driver its savepoint.
-    if (values.empty() || text.find(u'\\') != text.npos) return {};
-    const std::vector<Marker>& markers = markers_of(text);
-    const size_t count = std::min(markers.size(), values.size());
-    std::map<size_t, Kind> kinds;  // by group
-    for (size_t i = 0; i < count; i++) {
-      const Kind kind = kind_of(values[i]);
-      if (kind == Kind::any) continue;
-      Kind& known = kinds.try_emplace(markers[i].group, kind).first->second;
-      if (known != kind) known = Kind::mixed;
-    }
-    std::u16string adapted;
-    size_t copied = 0;
-    for (size_t i = 0; i < count; i++) {
-      const ValueType type = type_of_value(values[i]);
-      const bool as_texts = markers[i].group && kinds[markers[i].group] == Kind::mixed;
-      const bool doubtful = markers[i].doubt >= type.needed_in && !as_texts;
-      if (!doubtful && !(markers[i].divided && is_fraction(values[i]))) continue;
-      adapted.append(text.substr(copied, markers[i].at + 1 - copied)).append(type.name);
-      copied = markers[i].at + 1;
-    }
-    return adapted.append(text.substr(copied));
+    return types_.write_types(text, values);
   }
 
   // The driver's form only calls functions.
@@ -390,19 +263,25 @@ class Postgres final : public OdbcConnection, public PatientServer {
     return type == Type::boolean ? SQL_VARCHAR : usual;  // fits its booleans and its numbers
   }
 
+  // Without its type, the server would take a blob of four bytes for a whole number.
+  std::u16string_view argument_marker(const Argument& argument) override {
+    return std::holds_alternative<Bytes>(argument.value) && !argument.output ? u"cast(? as bytea)" : u"?";
+  }
+
   void forget_catalog() override {
     OdbcConnection::forget_catalog();
     is_procedure_.clear();
+    types_.forget();
   }
 
-  struct {
-    std::u16string text;
-    std::vector<Marker> markers;
-  } last_read_;
+  const bool server_cursors_ = attribute(use_declare_fetch);
+  const int rows_at_once_ = attribute(fetch);  // that the driver reads from one
+  ValueTypes types_{{.ask = [this](std::u16string_view question) { return ask_before_statement(question); },
+                     .takes_backslashes = [this] { return takes_backslashes(); },
+                     .inlines = [this](std::u16string_view text) { return inlines_values(text); }}};
   std::map<std::u16string, bool> is_procedure_;
-  SQLINTEGER server_cursors_ = 0;
   bool has_commas_ = false;  // in money, unless it is told otherwise
-  bool limited_ = false;  // how long a statement waits for locks, outside transactions
+  bool limited_ = false;     // how long a statement waits for locks, outside transactions
 };
 
 }  // namespace

@@ -65,6 +65,7 @@ class SqliteOdbc final : public OdbcConnection {
   const Outcome& key_columns(const TableName& table, std::vector<std::u16string>& names) override {
     return sqlite::key_columns(*this, table, names) ? succeed(int64_t(names.size())) : outcome_;
   }
+  bool rewrites_rows(const TableName& table) override { return sqlite::rewrites_rows(*this, table); }
 
  private:
   // The driver's transactions would begin with the first reading, and keep others from writing for as long as they

@@ -1,0 +1,548 @@
+// The port to which clients come, in place of the ORB's own. That one gives each message a thread and as much memory as
+// it claims to need, however slowly it arrives. Here a stranger's message waits on the port's one thread until it is
+// whole, and may neither be long nor take long. Who names an object that only clients know, or has logged in, is no
+// stranger any more: the ORB reads his messages as they come.
+#include "features/components/orb/internal.h"
+
+#include <netdb.h>
+#include <netinet/tcp.h>
+#include <omniORB4/IOP_S.h>
+#include <omniORB4/giopEndpoint.h>
+#include <omniORB4/internal/giopStream.h>
+#include <omniORB4/internal/giopStrand.h>
+#include <omniORB4/internal/GIOP_S.h>
+#include <omniORB4/omniInterceptors.h>
+#include <omniORB4/sslContext.h>
+#include <openssl/err.h>
+#include <openssl/ssl.h>
+#include <openssl/x509.h>
+#include <poll.h>
+#include <sys/epoll.h>
+#include <sys/resource.h>
+#include <sys/socket.h>
+
+#include <algorithm>
+#include <deque>
+#include <list>
+#include <mutex>
+
+#include "platform/file/safe_update.h"
+#include "platform/memory/reserve.h"
+#include "platform/text/text.h"
+#include "platform/trace/log.h"
+
+namespace kx::orb {
+using namespace omni;  // where newer ORBs have sslContext
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+constexpr size_t header_size = 12;  // of a message: GIOP, version, flags, kind, size
+constexpr size_t longest_of_stranger = 64 << 10;
+constexpr size_t key_is_within = 1024;       // the first bytes of a message
+constexpr size_t most_strangers = 1000;      // fewer when the process may open few files
+constexpr size_t most_heard = 200;           // strangers whose messages have a thread
+constexpr std::chrono::seconds to_send{10};  // a stranger's message
+constexpr int patience = 60'000;             // milliseconds, with a client who neither sends on nor takes his answer
+
+// Never waits.
+class Socket {
+ public:
+  Socket(FileDescriptor connected, bool encrypted) : descriptor_(std::move(connected)) {
+    if (!encrypted) return;
+    tls_.reset(SSL_new(sslContext::singleton->get_SSL_CTX()));
+    if (!tls_) throw std::bad_alloc();
+    SSL_set_mode(tls_.get(), SSL_MODE_ENABLE_PARTIAL_WRITE | SSL_MODE_ACCEPT_MOVING_WRITE_BUFFER);
+    SSL_set_fd(tls_.get(), descriptor_.get());
+    SSL_set_accept_state(tls_.get());  // the first one who reads shakes hands
+  }
+  int descriptor() const { return descriptor_.get(); }
+
+  // How many bytes; 0: there are none now, -1: it is over.
+  int read(void* to, size_t size) {
+    if (tls_) return with_tls([&](SSL* tls) { return SSL_read(tls, to, int(size)); });
+    return outcome(::recv(descriptor_.get(), to, size, MSG_DONTWAIT));
+  }
+  int write(const void* from, size_t size) {
+    if (tls_) return with_tls([&](SSL* tls) { return SSL_write(tls, from, int(size)); });
+    return outcome(::send(descriptor_.get(), from, size, MSG_DONTWAIT | MSG_NOSIGNAL));
+  }
+  // Came along with what has been read, so that the socket won't tell of it.
+  bool has_more() {
+    const std::lock_guard lock(mutex_);
+    return tls_ && SSL_pending(tls_.get()) > 0;
+  }
+  // The name on the certificate that the other side has shown.
+  std::string certificate() {
+    const std::lock_guard lock(mutex_);
+    const std::unique_ptr<X509, void (*)(X509*)> shown(tls_ ? SSL_get1_peer_certificate(tls_.get()) : nullptr,
+                                                       X509_free);
+    if (!shown) return {};
+    X509_NAME* const subject = X509_get_subject_name(shown.get());
+    const int at = X509_NAME_get_index_by_NID(subject, NID_commonName, -1);
+    unsigned char* text = nullptr;
+    const int size =
+        at < 0 ? -1 : ASN1_STRING_to_UTF8(&text, X509_NAME_ENTRY_get_data(X509_NAME_get_entry(subject, at)));
+    std::string name(reinterpret_cast<char*>(text), size_t(std::max(size, 0)));
+    OPENSSL_free(text);
+    return name;
+  }
+
+ private:
+  static int outcome(ssize_t moved) {
+    if (moved > 0) return int(moved);
+    return moved < 0 && (errno == EAGAIN || errno == EINTR) ? 0 : -1;
+  }
+  template <class Move>
+  int with_tls(Move&& move) {
+    const std::lock_guard lock(mutex_);
+    ERR_clear_error();
+    const int moved = move(tls_.get());
+    if (moved > 0) return moved;
+    const int why = SSL_get_error(tls_.get(), moved);
+    return why == SSL_ERROR_WANT_READ || why == SSL_ERROR_WANT_WRITE ? 0 : -1;
+  }
+
+  const FileDescriptor descriptor_;
+  std::mutex mutex_;  // guards the next one
+  std::unique_ptr<SSL, decltype([](SSL* tls) { SSL_free(tls); })> tls_;
+};
+
+std::string uri(const std::string& type, const sockaddr_storage& address, socklen_t size) {
+  char host[NI_MAXHOST] = "", port[NI_MAXSERV] = "";
+  ::getnameinfo(reinterpret_cast<const sockaddr*>(&address), size, host, sizeof host, port, sizeof port,
+                NI_NUMERICHOST | NI_NUMERICSERV);
+  std::string_view plain = host;
+  if (plain.starts_with("::ffff:")) plain.remove_prefix(7);  // an old address at a port for both kinds
+  const bool is_new = plain.find(':') != plain.npos;
+  return type + ":" + (is_new ? "[" : "") + std::string(plain) + (is_new ? "]:" : ":") + port;
+}
+
+class Port;
+
+class Connection final : public giopConnection {
+ public:
+  Connection(Port&, FileDescriptor, bool encrypted, std::string mine, std::string peer);
+  ~Connection() override;
+
+  // ---- For the ORB, which has one thread at a time here
+
+  int Send(void* from, size_t size, const omni_time_t& deadline) override {
+    return move(POLLOUT, deadline, [&] { return socket_.write(from, size); });
+  }
+  int Recv(void* to, size_t size, const omni_time_t& deadline) override;
+  void Shutdown() override {
+    over_ = true;
+    ::shutdown(socket_.descriptor(), SHUT_RDWR);
+  }
+  const char* myaddress() override { return mine_.c_str(); }
+  const char* peeraddress() override { return peer_.c_str(); }
+  const char* peeridentity() override {
+    if (certificate_.empty()) certificate_ = socket_.certificate();
+    return certificate_.empty() ? nullptr : certificate_.c_str();
+  }
+  void setSelectable(int now, CORBA::Boolean data_in_buffer) override;
+  void clearSelectable() override {}  // nobody looks at a connection that has a thread
+  CORBA::Boolean isSelectable() override { return true; }
+  CORBA::Boolean Peek() override;
+
+  // ---- For the port
+
+  enum Progress : uint8_t { unfinished, whole, over };
+  Progress gather();
+  int descriptor() const { return socket_.descriptor(); }
+  bool is_known() const { return known_; }
+  void admit() { known_ = true; }
+  std::u16string who() const { return to_utf16(peer_.substr(peer_.find(':', 5) + 1)); }  // giop:tcp:HOST:PORT
+
+  // Changed under the port's lock. Of a stranger's message, unless he is known.
+  enum Standing : uint8_t { silent, leaving, waiting, heard, known };
+  Standing standing = silent;
+  Clock::time_point since = Clock::now();
+  bool has_been_heard = false;
+
+ private:
+  template <class Move>
+  int move(short event, const omni_time_t& deadline, Move&&);
+  size_t wanted() const;  // bytes of the message, as far as they are needed now; 0: a stranger may not send it
+
+  Port& port_;
+  Socket socket_;
+  const std::string mine_, peer_;
+  std::string certificate_;
+  std::string gathered_;  // of which the ORB has had the first ones
+  size_t taken_ = 0;
+  std::atomic<bool> known_ = false, over_ = false;
+  bool begun_ = false, orb_has_more_ = false;
+};
+
+class Port final : public giopEndpoint {
+ public:
+  explicit Port(const std::string& address) : type_("giop:" + address.substr(0, 3)), address_(address.substr(4)) {}
+
+  // ---- For the ORB
+
+  const char* type() const override { return type_.c_str(); }
+  const char* address() const override { return addresses_[0]; }
+  const orbServer::EndpointList* addresses() const override { return &addresses_; }
+  CORBA::Boolean publish(const orbServer::PublishSpecs&, CORBA::Boolean, CORBA::Boolean,
+                         orbServer::EndpointList& published) override;
+  CORBA::Boolean Bind() override;
+  giopConnection* AcceptAndMonitor(giopConnection::notifyReadable_t notify, void* cookie) override;
+  void Poke() override { Shutdown(); }
+  void Shutdown() override { ::shutdown(listening_.get(), SHUT_RDWR); }
+
+  // ---- For the connections
+
+  void add(Connection& c) {
+    epoll_event event{.events = EPOLLONESHOT, .data = {.ptr = &c}};
+    ::epoll_ctl(watched_.get(), EPOLL_CTL_ADD, c.descriptor(), &event);
+  }
+  // For the next message. `now`: a part of it is in our hands already, and one can always write.
+  void watch(Connection& c, bool now = false) {
+    epoll_event event{.events = EPOLLIN | EPOLLONESHOT, .data = {.ptr = &c}};
+    if (now) event.events |= EPOLLOUT;
+    ::epoll_ctl(watched_.get(), EPOLL_CTL_MOD, c.descriptor(), &event);
+  }
+  void expect(Connection&);  // the next message; he has an answer to the last one
+  void remove(Connection&);
+
+ private:
+  void notice(Connection&);
+  bool hear(Connection&);
+  void end_hearing(Connection&);
+  FileDescriptor accept(sockaddr_storage& peer, socklen_t& size);
+  void make_room(size_t for_strangers);
+  void end_late_ones();
+  void send_away(Connection&, std::u16string_view why);
+
+  const std::string type_, address_;  // giop:tcp, HOST:PORT
+  orbServer::EndpointList addresses_;
+  FileDescriptor listening_, watched_;
+  giopConnection::notifyReadable_t notify_ = nullptr;
+  void* cookie_ = nullptr;
+  Clock::time_point looked_ = Clock::now();
+  size_t most_silent_ = most_strangers;
+  std::mutex mutex_;               // guards all that follows
+  std::list<Connection*> silent_;  // strangers whose messages aren't whole; who has been silent for longest comes first
+  std::deque<Connection*> waiting_;  // strangers whose messages are, for a thread
+  size_t heard_ = 0;
+};
+
+// ---- A connection
+
+Connection::Connection(Port& port, FileDescriptor connected, bool encrypted, std::string mine, std::string peer)
+    : port_(port), socket_(std::move(connected), encrypted), mine_(std::move(mine)), peer_(std::move(peer)) {
+  port_.add(*this);
+}
+
+Connection::~Connection() { port_.remove(*this); }
+
+size_t Connection::wanted() const {
+  if (gathered_.size() < header_size) return header_size;
+  if (!gathered_.starts_with("GIOP")) return 0;
+  const auto byte = [this](size_t at) { return uint32_t(uint8_t(gathered_[at])); };
+  const bool low_byte_first = byte(6) & 1, more_follow = byte(6) & 2;
+  uint32_t size = 0;
+  for (size_t i = 0; i < 4; ++i) size |= byte(8 + i) << 8 * (low_byte_first ? i : 3 - i);
+  if (size <= longest_of_stranger && !more_follow) return header_size + size;
+  // Perhaps it's a client who comes back.
+  const size_t start = std::min(header_size + size_t(size), key_is_within);
+  return gathered_.size() < start ? start : 0;
+}
+
+Connection::Progress Connection::gather() try {
+  constexpr size_t step = 4096;
+  const MemoryEmergency none(false);
+  for (;;) {
+    const size_t size = wanted(), before = gathered_.size();
+    if (over_ || !size) return over;
+    if (before >= size) return whole;
+    gathered_.resize(std::min(size, before + step));
+    const int got = socket_.read(gathered_.data() + before, gathered_.size() - before);
+    gathered_.resize(before + size_t(std::max(got, 0)));
+    if (got <= 0) return got ? over : unfinished;
+    if (names_secret_object(gathered_)) {
+      admit();
+      return whole;
+    }
+  }
+} catch (const std::bad_alloc&) {
+  over_ = true;
+  return over;
+}
+
+template <class Move>
+int Connection::move(short event, const omni_time_t& deadline, Move&& move) {
+  for (;;) {
+    if (over_) return -1;
+    if (const int moved = move()) return moved;
+    int time = patience;
+    if (deadline) {
+      omni_time_t now;
+      omni_thread::get_time(now);
+      const int64_t left =
+          (int64_t(deadline.s) - int64_t(now.s)) * 1000 + (int64_t(deadline.ns) - int64_t(now.ns)) / 1'000'000;
+      time = int(std::clamp<int64_t>(left, 0, patience));
+    }
+    pollfd waiting{.fd = socket_.descriptor(), .events = event, .revents = 0};
+    if (::poll(&waiting, 1, time) == 0) return 0;
+  }
+}
+
+// Of a stranger there is no more than has been gathered.
+int Connection::Recv(void* to, size_t size, const omni_time_t& deadline) {
+  if (taken_ < gathered_.size()) {
+    size = std::min(size, gathered_.size() - taken_);
+    std::memcpy(to, gathered_.data() + taken_, size);
+    taken_ += size;
+    if (taken_ < gathered_.size()) return int(size);
+    taken_ = 0;
+    gathered_ = {};
+    return int(size);
+  }
+  if (!known_) return -1;
+  return move(POLLIN, deadline, [&] { return socket_.read(to, size); });
+}
+
+// The ORB begins with 1, says 0 or 1 before each call, and 2 when the thread has answered and leaves. Each connection
+// has one thread at a time, so that there is nothing to look for meanwhile.
+void Connection::setSelectable(int now, CORBA::Boolean data_in_buffer) {
+  orb_has_more_ |= data_in_buffer;
+  const bool begins = !std::exchange(begun_, true);
+  if (!begins && now != 2) return;
+  port_.expect(*this);
+  port_.watch(*this, std::exchange(orb_has_more_, false) || socket_.has_more());
+}
+
+// A thread that has answered a client stays for a moment, since he often goes on at once.
+CORBA::Boolean Connection::Peek() {
+  constexpr int moment = 50;
+  if (!known_) return false;
+  if (std::exchange(orb_has_more_, false) || socket_.has_more()) return true;
+  pollfd waiting{.fd = socket_.descriptor(), .events = POLLIN, .revents = 0};
+  return ::poll(&waiting, 1, moment) > 0;
+}
+
+// ---- The port
+
+CORBA::Boolean Port::Bind() {
+  const size_t colon = address_.rfind(':');
+  std::string host = address_.substr(0, colon);
+  if (host.starts_with('[')) host = host.substr(1, host.size() - 2);
+  const addrinfo wanted{.ai_flags = AI_PASSIVE, .ai_family = AF_UNSPEC, .ai_socktype = SOCK_STREAM};
+  addrinfo* found = nullptr;
+  if (::getaddrinfo(host.c_str(), address_.c_str() + colon + 1, &wanted, &found) != 0) return false;
+  const std::unique_ptr<addrinfo, void (*)(addrinfo*)> at(found, ::freeaddrinfo);
+  FileDescriptor socket(::socket(at->ai_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
+  const int on = 1;
+  ::setsockopt(socket.get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+  ::setsockopt(socket.get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);  // connections take it over
+  if (!socket || ::bind(socket.get(), at->ai_addr, at->ai_addrlen) != 0 || ::listen(socket.get(), SOMAXCONN) != 0)
+    return false;
+
+  sockaddr_storage bound{};
+  socklen_t size = sizeof bound;
+  ::getsockname(socket.get(), reinterpret_cast<sockaddr*>(&bound), &size);
+  const std::string numeric = uri(type_, bound, size);
+  const std::string port = numeric.substr(numeric.rfind(':'));
+  // What references name. Nobody reaches "all addresses of this machine".
+  std::string reachable = address_.substr(0, colon);
+  if (host == "0.0.0.0" || host == "::") {
+    const auto* const interfaces = giopTransportImpl::getInterfaceAddress("giop:tcp");
+    for (size_t i = 0; interfaces && i < interfaces->size(); ++i) {
+      const std::string_view one = (*interfaces)[i];
+      const bool is_new = one.find(':') != one.npos;
+      if (is_new != (host == "::")) continue;
+      reachable = is_new ? "[" + std::string(one) + "]" : std::string(one);
+      if (!one.starts_with("127.") && one != "::1") break;
+    }
+  }
+  addresses_.length(1);
+  addresses_[0] = CORBA::string_dup((type_ + ":" + reachable + port).c_str());
+
+  rlimit files{};
+  ::getrlimit(RLIMIT_NOFILE, &files);
+  most_silent_ = std::clamp<size_t>(files.rlim_cur / 4, 10, most_strangers);
+  listening_ = std::move(socket);
+  watched_ = FileDescriptor(::epoll_create1(EPOLL_CLOEXEC));
+  epoll_event event{.events = EPOLLIN, .data = {.ptr = nullptr}};
+  return ::epoll_ctl(watched_.get(), EPOLL_CTL_ADD, listening_.get(), &event) == 0;
+}
+
+// The ORB's own settings may name another address by which clients reach this port.
+CORBA::Boolean Port::publish(const orbServer::PublishSpecs& wanted, CORBA::Boolean, CORBA::Boolean,
+                             orbServer::EndpointList& published) {
+  std::string address = addresses_[0].in();
+  for (CORBA::ULong i = 0; i < wanted.length(); ++i)
+    if (std::string_view(wanted[i]).starts_with(type_ + ":")) address = wanted[i];
+  if (!giopEndpoint::addToIOR(address.c_str())) return false;
+  published.length(published.length() + 1);
+  published[published.length() - 1] = CORBA::string_dup(address.c_str());
+  return true;
+}
+
+giopConnection* Port::AcceptAndMonitor(giopConnection::notifyReadable_t notify, void* cookie) {
+  thread_local const MemoryEmergency emergency;  // without this thread nobody is served
+  notify_ = notify;
+  cookie_ = cookie;
+  for (;;) {
+    epoll_event event{};
+    const int count = ::epoll_wait(watched_.get(), &event, 1, 1000);
+    end_late_ones();
+    if (count <= 0) continue;
+    if (event.data.ptr) {
+      notice(*static_cast<Connection*>(event.data.ptr));
+      continue;
+    }
+    sockaddr_storage peer{};
+    socklen_t size = sizeof peer;
+    FileDescriptor connected = accept(peer, size);
+    if (!connected && (errno == EINVAL || errno == EBADF)) return nullptr;  // shut down
+    if (!connected) continue;
+    try {
+      const bool encrypted = type_ == "giop:ssl";
+      return new Connection(*this, std::move(connected), encrypted, addresses_[0].in(), uri(type_, peer, size));
+    } catch (const std::bad_alloc&) {}  // he may come again
+  }
+}
+
+FileDescriptor Port::accept(sockaddr_storage& peer, socklen_t& size) {
+  make_room(1);
+  FileDescriptor connected(
+      ::accept4(listening_.get(), reinterpret_cast<sockaddr*>(&peer), &size, SOCK_NONBLOCK | SOCK_CLOEXEC));
+  if (connected || (errno != EMFILE && errno != ENFILE && errno != ENOBUFS && errno != ENOMEM)) return connected;
+  const int why = errno;
+  write_log_sparingly(u"Somebody can't connect: " + to_utf16(std::strerror(why)));
+  make_room(most_silent_);
+  ::poll(nullptr, 0, 10);
+  errno = why;
+  return connected;
+}
+
+void Port::make_room(size_t for_strangers) {
+  const std::lock_guard lock(mutex_);
+  if (silent_.empty() || silent_.size() + for_strangers <= most_silent_) return;
+  Connection& oldest = *silent_.front();
+  silent_.pop_front();
+  send_away(oldest, u" hasn't logged in, and makes room for others");
+}
+
+void Port::end_late_ones() {
+  const Clock::time_point now = Clock::now();
+  if (now - looked_ < std::chrono::seconds(1)) return;
+  looked_ = now;
+  const std::lock_guard lock(mutex_);
+  std::erase_if(silent_, [&](Connection* c) {
+    if (c->has_been_heard || now - c->since < to_send) return false;
+    send_away(*c, u" hasn't sent a whole message in time");
+    return true;
+  });
+}
+
+// The ORB forgets a connection only when a thread of its has found it closed.
+void Port::send_away(Connection& c, std::u16string_view why) {
+  c.standing = Connection::leaving;
+  write_log_sparingly(c.who().append(why), why);
+  c.Shutdown();
+}
+
+// Something has arrived, or the end.
+void Port::notice(Connection& c) {
+  if (!c.is_known() && c.gather() == Connection::unfinished) return watch(c);
+  if (!hear(c)) return;
+  try {
+    notify_(cookie_, &c);
+  } catch (...) {  // there is no memory for a thread
+    ::poll(nullptr, 0, 10);
+    watch(c, true);
+  }
+}
+
+// False: other strangers are being heard, and his turn will come.
+bool Port::hear(Connection& c) {
+  const std::lock_guard lock(mutex_);
+  if (c.standing >= Connection::heard) return true;
+  if (c.standing == Connection::silent) std::erase(silent_, &c);
+  c.has_been_heard = true;
+  if (c.is_known()) {
+    c.standing = Connection::known;
+  } else if (heard_ < most_heard) {
+    c.standing = Connection::heard;
+    ++heard_;
+  } else {
+    c.standing = Connection::waiting;
+    waiting_.push_back(&c);
+  }
+  return c.standing >= Connection::heard;
+}
+
+void Port::end_hearing(Connection& c) {
+  if (c.standing != Connection::heard) return;
+  --heard_;
+  if (waiting_.empty()) return;
+  Connection& next = *waiting_.front();
+  waiting_.pop_front();
+  next.standing = Connection::heard;
+  ++heard_;
+  watch(next, true);
+}
+
+void Port::expect(Connection& c) {
+  const std::lock_guard lock(mutex_);
+  end_hearing(c);
+  c.standing = c.is_known() ? Connection::known : Connection::silent;
+  if (c.is_known()) return;
+  c.since = Clock::now();
+  silent_.push_back(&c);
+}
+
+void Port::remove(Connection& c) {
+  const std::lock_guard lock(mutex_);
+  end_hearing(c);
+  std::erase(silent_, &c);
+  std::erase(waiting_, &c);
+}
+
+// ---- What the ORB needs of it
+
+// Addresses of this kind only ever name the port: giop:port:tcp:HOST:PORT. What it publishes are ordinary ones.
+struct PortMaker final : giopTransportImpl {
+  PortMaker() : giopTransportImpl("giop:port") {}
+  giopEndpoint* toEndpoint(const char* address) override {
+    static Port* const only = new Port(address);  // some connections end with the process
+    return only;
+  }
+  giopAddress* toAddress(const char*) override { return nullptr; }
+  CORBA::Boolean isValid(const char*) override { return true; }
+  CORBA::Boolean addToIOR(const char*, IORPublish*) override { return false; }
+  const omnivector<const char*>* getInterfaceAddress() override { return nullptr; }
+};
+
+thread_local Connection* calling = nullptr;
+
+CORBA::Boolean note_caller(omniInterceptors::serverReceiveRequest_T::info_T& info) {
+  calling = dynamic_cast<Connection*>(info.giop_s.strand().connection);
+  return true;
+}
+
+// The ORB's own work needs little memory and must go on when others have used it up. Calls may not have the reserve.
+void run_thread(omniInterceptors::createThread_T::info_T& info) {
+  const MemoryEmergency emergency;
+  info.run();
+}
+
+}  // namespace
+
+void prepare_port() { static const PortMaker maker; }
+
+void watch_callers() {
+  omniORB::getInterceptors()->serverReceiveRequest.add(note_caller);
+  omniORB::getInterceptors()->createThread.add(run_thread);
+}
+
+void admit_caller() {
+  if (calling) calling->admit();
+}
+
+}  // namespace kx::orb

@@ -1,0 +1,33 @@
+// Whoever connects over TCP waits here until his first message is whole. So strangers who say nothing, or never finish,
+// cost no thread and no memory but the system's, and there may be many of them without being in the way of others.
+#pragma once
+#include <chrono>
+#include <list>
+
+#include "platform/file/safe_update.h"
+
+namespace kx {
+
+class Lobby {
+ public:
+  // The next one to be heard. Nothing when the listening socket has been shut down.
+  FileDescriptor next(int listening);
+
+ private:
+  struct Guest {
+    FileDescriptor socket;
+    std::chrono::steady_clock::time_point since;
+    bool has_begun = false;  // the length of his message is known
+  };
+  void open(int listening);
+  bool letIn(int listening);  // false: nobody will come any more
+  bool isReady(Guest&, bool& gone);
+  void sendAway(std::list<Guest>::iterator, std::u16string_view why);
+  void endLateOnes();
+
+  FileDescriptor watched_;
+  std::list<Guest> waiting_;  // who has waited for longest comes first
+  size_t most_ = 0;
+};
+
+}  // namespace kx

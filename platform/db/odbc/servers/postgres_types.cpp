@@ -1,0 +1,348 @@
+#include "platform/db/odbc/servers/postgres_types.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "platform/text/text.h"
+
+namespace kx::db {
+
+// ---- The types of literals
+
+namespace {
+
+// The server's own numbers for types.
+// clang-format off
+enum : int {
+  boolean = 16, bytea = 17, int8 = 20, int2 = 21, int4 = 23, text = 25, oid = 26, float4 = 700, float8 = 701,
+  money = 790, date = 1082, time = 1083, timestamp = 1114, timestamptz = 1184, timetz = 1266, numeric = 1700
+};
+// clang-format on
+
+}  // namespace
+
+struct LiteralType {
+  std::u16string_view name;
+  int same[8];  // the guesses with which a value means the same as with this type
+};
+
+namespace {
+
+// clang-format off
+constexpr LiteralType
+    whole      = {u"int4", {int4, int8, numeric, float4, oid, money, boolean}},
+    large      = {u"int8", {int8, numeric, boolean}},
+    fraction   = {u"numeric", {numeric, float4, money}},
+    whole_real = {u"numeric", {numeric, float4, money}},
+    no_number  = {u"float8", {float8, float4}},  // infinite, or none at all
+    day        = {u"date", {date, timestamp, timestamptz}},
+    hour       = {u"time", {time, timetz}},
+    moment     = {u"timestamp", {timestamp, timestamptz}},
+    bytes      = {u"bytea", {}},
+    characters = {u"text", {}};
+// clang-format on
+
+// Those of variables. A null that has none can be anything.
+const LiteralType* type_of_null(Type type) {
+  switch (group_of(type)) {
+    case Group::whole: return type == Type::boolean ? nullptr : &whole;
+    case Group::real:
+    case Group::decimal: return &whole_real;
+    case Group::moment:
+      if (type == Type::date) return &day;
+      return type == Type::time ? &hour : &moment;
+    default: return nullptr;
+  }
+}
+
+// Null for one whose literal has no type of its own either, as a text in quotes.
+const LiteralType* type_of(const Value& value, bool divided) {
+  if (const auto* null = std::get_if<Null>(&value)) return type_of_null(null->type);
+  if (const auto* number = std::get_if<int64_t>(&value)) return *number == int32_t(*number) ? &whole : &large;
+  if (const auto* number = std::get_if<Decimal>(&value)) {
+    if (divided || number->places() > 0 || number->digits() > INT64_MAX) return &fraction;
+    return number->digits() <= INT32_MAX ? &whole : &large;
+  }
+  if (const auto* number = std::get_if<double>(&value)) {
+    if (!std::isfinite(*number)) return &no_number;
+    const bool is_whole = std::abs(*number) <= INT32_MAX && *number == std::trunc(*number);
+    return is_whole && !divided ? &whole_real : &fraction;
+  }
+  if (const auto* when = std::get_if<DateTime>(&value)) {
+    if (!when->has_time()) return &day;
+    return when->has_date() ? &moment : &hour;
+  }
+  return std::holds_alternative<Bytes>(value) ? &bytes : nullptr;
+}
+
+bool means_same(const LiteralType& type, int guess) {
+  return std::ranges::find(type.same, guess) != std::end(type.same);
+}
+
+// Whether the server can read a text as what it takes it for.
+bool is_readable(std::u16string_view value, int guess) {
+  switch (guess) {
+    case int2:
+    case int4:
+    case int8:
+    case oid:
+    case float4:
+    case float8:
+    case numeric: return is_number(value);
+    case date:
+    case time:
+    case timestamp:
+    case timestamptz: {
+      Value read = value;
+      std::u16string unused;
+      return convert(read, guess == time ? Type::time : Type::datetime, unused);
+    }
+    default: return true;
+  }
+}
+
+}  // namespace
+
+std::u16string postgres_literal(std::u16string_view text) {
+  std::u16string quoted = text.find(u'\\') == text.npos ? u"'" : u"E'";
+  for (const char16_t c : text) quoted.append(c == u'\'' || c == u'\\' ? 2 : 1, c);
+  return quoted + u"'";
+}
+
+// ---- Statements
+
+void ValueTypes::forget() {
+  statements_.clear();
+  kept_ = 0;
+}
+
+ValueTypes::Statement& ValueTypes::find(std::u16string_view text) {
+  const auto known = statements_.find(text);
+  if (known != statements_.end() && !known->second.depends_on_settings) return known->second;
+  constexpr size_t most_kept = 2'000'000;
+  if (kept_ > most_kept) forget();
+  kept_ += text.size();
+  return statements_.insert_or_assign(std::u16string(text), read(text)).first->second;
+}
+
+namespace {
+
+std::vector<size_t> places_of_markers(const TokenList& tokens) {
+  std::vector<size_t> places;
+  for (size_t i = 0; i < tokens.size(); i++) {
+    if (tokens.is(i, u"?")) places.push_back(tokens[i].at);
+  }
+  return places;
+}
+
+bool begins_query(const Token& token) {
+  constexpr std::u16string_view words[] = {u"select", u"insert", u"update", u"delete",
+                                           u"values", u"with",   u"merge",  u"("};
+  return token.depth == 0 && std::ranges::any_of(words, [&](std::u16string_view word) { return token.is(word); });
+}
+
+// The text as PREPARE takes it: with $1 for the first marker, and without "explain". Empty for other statements, and
+// for several in one.
+std::u16string prepared_text(std::u16string_view text, const TokenList& tokens) {
+  size_t first = 0;
+  while (tokens.is(0, u"explain") && first < tokens.size() && !begins_query(tokens[first])) first++;
+  if (first == tokens.size() || !begins_query(tokens[first])) return {};
+  std::u16string built;
+  size_t copied = tokens[first].at, markers = 0;
+  for (size_t i = first; i < tokens.size(); i++) {
+    const Token& token = tokens[i];
+    if (token.text == u";") {
+      const bool is_last = tokens[i + 1].text.empty();
+      return is_last ? built.append(text.substr(copied, token.at - copied)) : u"";
+    }
+    if (token.text != u"?") continue;
+    built.append(text.substr(copied, token.at - copied)).append(u" $" + longlong_text(int64_t(++markers)) + u" ");
+    copied = token.at + 1;
+  }
+  return built.append(text.substr(copied));
+}
+
+}  // namespace
+
+ValueTypes::Statement ValueTypes::read(std::u16string_view text) const {
+  Statement statement;
+  std::optional<TokenList> tokens(std::in_place, text, Syntax{.dollar_quotes = true});
+  statement.markers = places_of_markers(*tokens);
+  if (text.find(u'\\') != text.npos) {
+    TokenList escaped(text, {.backslashes = true, .dollar_quotes = true});
+    std::vector<size_t> others = places_of_markers(escaped);
+    statement.depends_on_settings = statement.markers != others;
+    if (statement.depends_on_settings && server_.takes_backslashes()) {
+      statement.markers = std::move(others);
+      tokens.emplace(std::move(escaped));
+    }
+  }
+  statement.divided = divided_markers(*tokens);
+  for (size_t i = 0; i < tokens->size(); i++) {
+    if (tokens->is(i, u"?")) statement.follows.push_back(tokens->is(i - 1, u",") && tokens->is(i - 2, u"?"));
+  }
+  statement.question = prepared_text(text, *tokens);
+  statement.is_inlined = server_.inlines(text);
+  return statement;
+}
+
+// ---- What the server says
+
+// For a value without a type beside several others, such as "date versus text".
+static const LiteralType* type_among(std::u16string_view names) {
+  constexpr std::pair<std::u16string_view, const LiteralType*> known[] = {
+      {u"timestamp", &moment}, {u"date", &day},        {u"time", &hour},    {u"numeric", &fraction},
+      {u"int", &fraction},     {u"double", &fraction}, {u"real", &fraction}};
+  for (const auto& [name, type] : known) {
+    if (names.find(name) != names.npos) return type;
+  }
+  return &characters;
+}
+
+ValueTypes::Answer ValueTypes::ask(const Statement& statement, const Types& types) const {
+  std::u16string list;
+  for (const LiteralType* type : types) list.append(list.empty() ? u"" : u", ").append(type ? type->name : u"unknown");
+  // Within a block, a refusal harms neither the transaction nor the driver's savepoints.
+  const std::u16string block =
+      u"declare detail text; begin execute " +
+      postgres_literal(u"prepare kx_question(" + list + u") as " + statement.question) +
+      u"; perform set_config('kx.answer', parameter_types::oid[]::text, false) from pg_prepared_statements "
+      u"where name = 'kx_question'; deallocate kx_question; "
+      u"exception when duplicate_prepared_statement then deallocate kx_question; "  // one that was cancelled
+      u"perform set_config('kx.answer', '', false); "
+      u"when others then get stacked diagnostics detail = pg_exception_detail; "
+      u"perform set_config('kx.answer', concat_ws(chr(10), sqlstate, sqlerrm, detail), false); end";
+  const auto reply = server_.ask(u"do " + postgres_literal(block) + u"; select current_setting('kx.answer')");
+  Answer answer;
+  if (!reply) return answer;
+  if (reply->starts_with(u'{')) {
+    answer.outcome = Answer::taken;
+    for (size_t at = 1; answer.guesses.size() < types.size(); at = reply->find(u',', at) + 1)
+      answer.guesses.push_back(int(parse_longlong(std::u16string_view(*reply).substr(at))));
+    return answer;
+  }
+  const auto is_state = [&](std::u16string_view state) { return reply->starts_with(state); };
+  constexpr std::u16string_view about_types[] = {u"22", u"42883", u"42804", u"42725", u"42846", u"42P08", u"42P18"};
+  if (std::ranges::any_of(about_types, is_state)) answer.outcome = Answer::refused;
+  // "could not determine data type of parameter $1", or "inconsistent types deduced for parameter $1"
+  const size_t marker = reply->find(u'$');
+  if (marker == reply->npos || !(is_state(u"42P18") || is_state(u"42P08"))) return answer;
+  answer.untold = size_t(parse_longlong(std::u16string_view(*reply).substr(marker + 1)));
+  answer.missing = type_among(std::u16string_view(*reply).substr(std::min(reply->find(u'\n', marker), reply->size())));
+  return answer;
+}
+
+const ValueTypes::Answer& ValueTypes::answer(Statement& statement, Types& types, const Types& own) {
+  while (true) {
+    auto known = statement.answers.find(types);
+    if (known == statement.answers.end()) known = statement.answers.emplace(types, ask(statement, types)).first;
+    const Answer& answer = known->second;
+    if (answer.untold == 0 || answer.untold > types.size() || types[answer.untold - 1]) return answer;
+    const size_t marker = answer.untold - 1;
+    types[marker] = own[marker] ? own[marker] : answer.missing;
+  }
+}
+
+// A text beside a number is one, too. If it can't be read as such, they can only be compared as texts.
+bool ValueTypes::works(Statement& statement, Types& types, const Types& own, const Answer& guess,
+                       std::span<const Value> values) {
+  const Answer& answered = answer(statement, types, own);
+  if (answered.outcome != Answer::taken) return false;
+  for (size_t i = 0; i < values.size(); i++) {
+    const auto* value = std::get_if<std::u16string_view>(&values[i]);
+    if (!value || types[i]) continue;
+    const bool is_by_our_types = guess.outcome != Answer::taken || guess.guesses[i] != answered.guesses[i];
+    if (is_by_our_types && !is_readable(*value, answered.guesses[i])) return false;
+  }
+  return true;
+}
+
+// The markers from `begin` on get their own types where the server's guess wouldn't mean the same.
+bool ValueTypes::add_types(Types& types, const Types& own, const Answer& answer, size_t begin, size_t end) {
+  bool has_added = false;
+  for (size_t i = begin; i < end; i++) {
+    const bool stays =
+        types[i] || !own[i] || (answer.outcome == Answer::taken && means_same(*own[i], answer.guesses[i]));
+    if (stays) continue;
+    types[i] = own[i];
+    has_added = true;
+  }
+  return has_added;
+}
+
+ValueTypes::Types ValueTypes::choose(Statement& statement, std::span<const Value> values) {
+  const size_t count = values.size();
+  Types own(count), least(count);
+  for (size_t i = 0; i < count; i++) {
+    own[i] = type_of(values[i], statement.divided[i]);
+    if (own[i] == &bytes) least[i] = &bytes;  // else four bytes would be a number
+  }
+  if (statement.question.empty()) return least;
+  static const Answer no_answer;
+  const Answer& guess = answer(statement, least, own);
+  for (size_t i = 0; i < guess.guesses.size(); i++) {  // else a double would find no whole number by its index
+    if (own[i] == &whole_real && (guess.guesses[i] == int4 || guess.guesses[i] == int8)) own[i] = &whole;
+  }
+  const auto is_taken = [&](Types& types) { return works(statement, types, own, guess, values); };
+
+  // A type that is added can change what the server takes the others for.
+  Types types = least;
+  const Answer* latest = statement.is_inlined ? &no_answer : &guess;
+  for (; latest->outcome == Answer::taken; latest = &answer(statement, types, own)) {
+    if (add_types(types, own, *latest, 0, count)) continue;
+    if (is_taken(types)) return types;
+    break;
+  }
+  Types all = least;
+  add_types(all, own, no_answer, 0, count);
+  if (guess.outcome == Answer::none) {
+    statement.answers.clear();  // the table that it doesn't find may come
+    return all;
+  }
+  if (is_taken(all)) return all;
+
+  // The server has no such operation for some of them. Those are found one by one, or list by list where there are
+  // many: an "in (...)" can have thousands.
+  const bool are_many = count > 50;
+  std::vector<std::pair<size_t, size_t>> lists;
+  for (size_t i = 0; i < count; i++) {
+    if (are_many && statement.follows[i]) lists.back().second = i + 1;
+    else lists.emplace_back(i, i + 1);
+  }
+  const auto complete = [&](Types types) {
+    for (const auto& [begin, end] : lists) {
+      Types more = types;
+      const Answer& known = statement.is_inlined ? no_answer : answer(statement, types, own);
+      if (add_types(more, own, known, begin, end) && is_taken(more)) types = std::move(more);
+    }
+    return types;
+  };
+  if (is_taken(least)) return complete(least);
+  for (const auto& [begin, end] : lists) {  // others need theirs, as in "day + ?"
+    Types without = all, alone = least;
+    std::copy(least.begin() + begin, least.begin() + end, without.begin() + begin);
+    std::copy(all.begin() + begin, all.begin() + end, alone.begin() + begin);
+    if (is_taken(without)) return complete(without);
+    if (is_taken(alone)) return complete(alone);
+  }
+  return all;  // the server will say what is wrong
+}
+
+std::optional<std::u16string> ValueTypes::write_types(std::u16string_view text, std::span<const Value> values) {
+  if (values.empty()) return {};
+  Statement& statement = find(text);
+  if (statement.markers.size() != values.size()) return {};  // the driver will say so
+  const Types types = choose(statement, values);
+  if (std::ranges::all_of(types, [](const LiteralType* type) { return !type; })) return {};
+  std::u16string written;
+  size_t copied = 0;
+  for (size_t i = 0; i < types.size(); i++) {
+    if (!types[i]) continue;
+    const size_t marker = statement.markers[i];
+    written.append(text.substr(copied, marker - copied)).append(u" cast(? as ").append(types[i]->name).append(u")");
+    copied = marker + 1;
+  }
+  return written.append(text.substr(copied));
+}
+
+}  // namespace kx::db

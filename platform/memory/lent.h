@@ -1,0 +1,74 @@
+// What programs in C get in place of our objects: numbers in the form of pointers. A number is given once and is no
+// address, so whatever else a program passes, by mistake or because something has ended, finds nothing.
+#pragma once
+#include <pthread.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <unordered_map>
+
+namespace kx {
+
+uintptr_t new_lent_number();
+
+template <class Handle>
+Handle* new_lent_handle() {
+  return reinterpret_cast<Handle*>(new_lent_number());
+}
+
+// Held by one thread at a time, which may take it again meanwhile. Others don't wait: they are refused.
+class OneThread {
+ public:
+  bool enter() {
+    const pthread_t self = ::pthread_self();
+    if (thread_.load(std::memory_order_relaxed) != self) {
+      pthread_t nobody = 0;
+      if (!thread_.compare_exchange_strong(nobody, self)) return false;
+    }
+    ++depth_;
+    return true;
+  }
+  void leave() {
+    if (!--depth_) thread_.store(0, std::memory_order_release);
+  }
+
+ private:
+  std::atomic<pthread_t> thread_ = 0;
+  uint32_t depth_ = 0;
+};
+
+// Any thread may call these. Whoever has found an object keeps it until he lets go, also when its handle has ended.
+template <class Handle, class Object>
+class LentObjects {
+ public:
+  Handle* add(std::shared_ptr<Object> object) {
+    Handle* const handle = new_lent_handle<Handle>();
+    const std::lock_guard lock(mutex_);
+    objects_[handle] = std::move(object);
+    return handle;
+  }
+  std::shared_ptr<Object> find(const Handle* handle) const {
+    const std::lock_guard lock(mutex_);
+    const auto found = objects_.find(handle);
+    return found == objects_.end() ? nullptr : found->second;
+  }
+  std::shared_ptr<Object> end(const Handle* handle) {
+    const std::lock_guard lock(mutex_);
+    const auto entry = objects_.extract(handle);
+    return entry ? std::move(entry.mapped()) : nullptr;
+  }
+  template <class Condition>
+  bool any(Condition&& holds) const {
+    const std::lock_guard lock(mutex_);
+    return std::ranges::any_of(objects_, [&](const auto& entry) { return holds(*entry.second); });
+  }
+
+ private:
+  mutable std::mutex mutex_;
+  std::unordered_map<const Handle*, std::shared_ptr<Object>> objects_;
+};
+
+}  // namespace kx

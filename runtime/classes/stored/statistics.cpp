@@ -1,0 +1,39 @@
+#include "runtime/classes/stored/statistics.h"
+
+#include <cstdio>
+
+#include "platform/text/text.h"
+
+namespace kx {
+
+std::vector<std::u16string> ReadStatistics::lines() const {
+  // clang-format off
+  static constexpr std::pair<GroupPart, const char*> labels[] = {
+      {GroupPart::group,          "Group               "},
+      {GroupPart::global_symbols, "Global Symtab       "},
+      {GroupPart::constants,      "Conpool\t\t\t\t"},
+      {GroupPart::symbols,        "Symbol Table\t\t"},
+      {GroupPart::types,          "Typedef             "},
+      {GroupPart::classes,        "Class               "},
+      {GroupPart::vtables,        "VTable              "},
+      {GroupPart::images,         "Instance image      "},
+      {GroupPart::routines,       "Routine             "},
+      {GroupPart::code,           "Pcode               "},
+      {GroupPart::event_lookup,   "Event Lookup        "}};
+  // clang-format on
+  std::vector<std::u16string> result = {u"IO Source           Count   Size           PCT", u""};
+  char figures[64];
+  unsigned long count = 0;
+  for (const Part& part : parts) count += part.count;
+  for (const auto& [part, label] : labels) {
+    const Part& one = parts[size_t(part)];
+    std::snprintf(figures, sizeof figures, "%6u  %12lu  %2u%%", unsigned(one.count), (unsigned long)one.bytes,
+                  bytes ? unsigned(one.bytes * 100 / bytes) : 0);
+    result.push_back(to_utf16(std::string(label) + figures));
+  }
+  std::snprintf(figures, sizeof figures, "Total               %6lu  %12lu", count, (unsigned long)bytes);
+  result.insert(result.end(), {u"", to_utf16(figures), u"", u""});
+  return result;
+}
+
+}  // namespace kx

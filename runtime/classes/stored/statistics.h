@@ -1,0 +1,46 @@
+// What the bytes of a compiled group are, for those who wonder why it is large or slow to read.
+#pragma once
+#include <array>
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "runtime/classes/groups.h"
+
+namespace kx {
+
+enum class GroupPart : uint8_t {
+  group,
+  global_symbols,
+  constants,
+  symbols,
+  unnamed,
+  types,
+  classes,
+  vtables,
+  images,
+  routines,
+  code,
+  event_lookup,
+  count
+};
+
+struct ReadStatistics {
+  struct Part {
+    uint32_t count = 0;
+    uint64_t bytes = 0;
+  };
+  std::array<Part, size_t(GroupPart::count)> parts;
+  uint64_t bytes = 0;  // of all
+
+  void add(GroupPart part, uint64_t size) {
+    ++parts[size_t(part)].count;
+    parts[size_t(part)].bytes += size;
+    bytes += size;
+  }
+  std::vector<std::u16string> lines() const;
+};
+
+GroupResult ob_read_group(const Library&, std::u16string_view entry, SessionMode, ReadStatistics*);
+
+}  // namespace kx

@@ -1,0 +1,59 @@
+#!/usr/bin/env bash
+# lacking.sh KX: where a library that a feature needs can't be loaded, the error names it. The loader finds an empty file
+# of its name first.
+set -euo pipefail
+kx=$(realpath "$1")
+folder=$(mktemp -d)
+trap 'rm -rf "$folder"' EXIT
+cd "$folder"
+cat >window.kxs <<'END'
+-- till.sra --
+global type till from application
+end type
+event open
+   open(w_till)
+end event
+-- w_till.srw --
+global type w_till from window
+end type
+event open
+   close(this)
+end event
+END
+cat >client.kxs <<'END'
+-- till.sra --
+global type till from application
+end type
+event open
+   connection store
+   store = create connection
+   store.driver = "tamrix"
+   store.connecttoserver()
+   messagebox("", store.errtext)
+end event
+END
+cat >form.kxs <<'END'
+-- till.sra --
+global type till from application
+end type
+event open
+   string why
+   xmlparsestring("<till/>", why)
+   messagebox("", why)
+end event
+END
+wrong=0
+lacks() {  # SCRIPT LIBRARY: the file that the loader wants, or the beginning of its name
+  mkdir "$2"
+  local file
+  for file in $(ldconfig -p | sed -n "s/^\t\($2[0-9.]*\) .*/\1/p"); do : >"$2/$file"; done
+  DISPLAY=:nowhere LD_LIBRARY_PATH=$PWD/$2 "$kx" run "$1.kxs" >said 2>&1 </dev/null || true
+  grep -q "$2" said || { echo "without $2: $(cat said)"; wrong=1; }
+}
+lacks window libgtk-3.so.
+lacks window libSM.so.
+lacks window libwayland-client.so.
+lacks window libpangocairo-1.0.so.
+lacks client libomniORB4.so.
+lacks form libxml2.so.
+exit $wrong
