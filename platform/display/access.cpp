@@ -363,8 +363,8 @@ static void relate(const Objects& objects) {
     AtkObject* const parent = atk_object_peek_parent(object);
     if (node.group) groups[{parent, *node.group}].push_back(object);
     if (node.level < 1) continue;
+    if (branch.empty() || branch[0] != parent) branch = {parent};  // the tree itself
     branch.resize(size_t(node.level), nullptr);
-    branch[0] = parent;  // the tree itself
     AtkObject* const above = branch.back();
     branch.push_back(object);
     if (!above) continue;

@@ -235,6 +235,12 @@ void TreeView::describe(Accessible& self) const {
   for (int32_t i = 0; i < page_rows() && first + i < branches_.rows(); ++i)
     self.parts.push_back(describe_row(first + i));
   describe_unseen(self, branches_.rows(), describe_row);
+  if (!self.unseen.empty() || self.parts.empty()) return;
+  // Of a long tree also the way to what is seen, or nobody could tell how deep that lies.
+  for (Item above = branches_.parent(branches_.at_row(first)); above; above = branches_.parent(above)) {
+    self.unseen.push_back(describe_row(branches_.row_of(above)));
+    self.unseen.back().bounds = {};
+  }
 }
 
 }  // namespace kx::ui
