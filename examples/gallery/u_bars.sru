@@ -1,6 +1,6 @@
 // All these bars show one number.
 global type u_bars from userobject
-   width = 992; height = 1240
+   width = 800; height = 1240
 end type
 
 event constructor
@@ -19,7 +19,7 @@ end type
 
 // Arrows and pages don't move a scroll bar: its scripts say how far they go.
 type hsb_amount from hscrollbar within u_bars
-   y = 96; width = 992; height = 64; taborder = 10
+   y = 96; width = 800; height = 64; taborder = 10; accessiblename = "Amount, scrolled"
 end type
 
 event lineleft
@@ -43,7 +43,7 @@ event moved
 end event
 
 type htb_amount from htrackbar within u_bars
-   y = 196; width = 992; height = 128; taborder = 20; tickfrequency = 10
+   y = 196; width = 800; height = 128; taborder = 20; tickfrequency = 10; accessiblename = "Amount, on a track"
 end type
 
 event lineleft
@@ -67,15 +67,15 @@ event moved
 end event
 
 type hpb_smooth from hprogressbar within u_bars
-   y = 356; width = 992; height = 56; smoothscroll = true
+   y = 356; width = 800; height = 56; smoothscroll = true; accessiblename = "Amount, smooth"
 end type
 
 type hpb_blocks from hprogressbar within u_bars
-   y = 468; width = 992; height = 56
+   y = 468; width = 800; height = 56; accessiblename = "Amount, in blocks"
 end type
 
 type vsb_amount from vscrollbar within u_bars
-   x = 128; y = 576; width = 73; height = 624; taborder = 30
+   x = 96; y = 576; width = 73; height = 624; taborder = 30; accessiblename = "Amount, scrolled upright"
 end type
 
 event lineup
@@ -99,7 +99,8 @@ event moved
 end event
 
 type vtb_amount from vtrackbar within u_bars
-   x = 416; y = 576; width = 160; height = 624; taborder = 40; tickfrequency = 10
+   x = 320; y = 576; width = 160; height = 624; taborder = 40; tickfrequency = 10
+   accessiblename = "Amount, on an upright track"
 end type
 
 event lineup
@@ -123,5 +124,5 @@ event moved
 end event
 
 type vpb_smooth from vprogressbar within u_bars
-   x = 800; y = 576; width = 64; height = 624; smoothscroll = true
+   x = 640; y = 576; width = 64; height = 624; smoothscroll = true; accessiblename = "Amount, upright"
 end type

@@ -1,13 +1,13 @@
 global type u_edits from userobject
-   width = 1440; height = 1240
+   width = 1280; height = 1240
 end type
 
 type st_edits from u_heading within u_edits
-   text = "Edits"
+   width = 608; text = "Edits"
 end type
 
 type sle_plain from singlelineedit within u_edits
-   y = 80; width = 672; height = 84; taborder = 10; text = "One line"
+   y = 80; width = 608; height = 84; taborder = 10; text = "One line"
 end type
 
 event modified
@@ -15,44 +15,44 @@ event modified
 end event
 
 type sle_password from singlelineedit within u_edits
-   y = 204; width = 672; height = 84; taborder = 20; text = "secret"; password = true; accessiblename = "Password"
+   y = 204; width = 608; height = 84; taborder = 20; text = "secret"; password = true; accessiblename = "Password"
 end type
 
 type sle_disabled from singlelineedit within u_edits
-   y = 328; width = 672; height = 84; taborder = 30; text = "Disabled"; enabled = false
+   y = 328; width = 608; height = 84; taborder = 30; text = "Disabled"; enabled = false; accessiblename = "Disabled"
 end type
 
 type sle_colors from singlelineedit within u_edits
-   y = 452; width = 672; height = 84; taborder = 40; text = "A script's colours"
-   textcolor = 2039711; backcolor = 13039103
+   y = 452; width = 608; height = 84; taborder = 40; text = "A script's colours"
+   textcolor = 2039711; backcolor = 13039103; accessiblename = "In colours of its own"
 end type
 
 type st_masks from u_heading within u_edits
-   x = 768; width = 672; text = "Masks"
+   x = 672; width = 608; text = "Masks"
 end type
 
 type em_date from editmask within u_edits
-   x = 768; y = 80; width = 672; height = 84; taborder = 50; accessiblename = "Date"
+   x = 672; y = 80; width = 608; height = 84; taborder = 50; accessiblename = "Date"
    maskdatatype = datemask; mask = "yyyy-mm-dd"; text = "2026-12-26"; spin = true
 end type
 
 type em_amount from editmask within u_edits
-   x = 768; y = 204; width = 672; height = 84; taborder = 60; accessiblename = "Amount"
+   x = 672; y = 204; width = 608; height = 84; taborder = 60; accessiblename = "Amount"
    maskdatatype = decimalmask; mask = "#,##0.00"; text = "7466.2"; alignment = right
 end type
 
 type em_phone from editmask within u_edits
-   x = 768; y = 328; width = 672; height = 84; taborder = 70; accessiblename = "Telephone"
+   x = 672; y = 328; width = 608; height = 84; taborder = 70; accessiblename = "Telephone"
    mask = "(###) ###-####"; text = "5551234567"
 end type
 
 type em_size from editmask within u_edits
-   x = 768; y = 452; width = 672; height = 84; taborder = 80; accessiblename = "Size"
+   x = 672; y = 452; width = 608; height = 84; taborder = 80; accessiblename = "Size"
    spin = true; usecodetable = true; displaydata = "s=Small;m=Medium;l=Large"; text = "Medium"
 end type
 
 type mle_text from multilineedit within u_edits
-   y = 576; width = 1440; height = 624; taborder = 90; vscrollbar = true; ignoredefaultbutton = true
+   y = 576; width = 1280; height = 624; taborder = 90; vscrollbar = true; ignoredefaultbutton = true
    accessiblename = "Many lines"
    text = "Many lines, which wrap where the room ends. The right button has a menu with undo, cut, copy and paste.~r~n~r~nÉvora, Gdańsk, Αθήνα, Київ"
 end type

@@ -7,11 +7,11 @@ type st_sign from statictext within u_ink
 end type
 
 type ip_signature from inkpicture within u_ink
-   x = 64; y = 136; width = 1248; height = 296; inkcolor = 13921066
+   x = 64; y = 136; width = 1024; height = 296; inkcolor = 13921066; accessiblename = "Signature"
 end type
 
 type cb_wipe from commandbutton within u_ink
-   x = 992; y = 28; width = 320; height = 92; taborder = 10; text = "Wipe"
+   x = 800; y = 28; width = 288; height = 92; taborder = 10; text = "Wipe"
 end type
 
 event clicked
@@ -19,9 +19,9 @@ event clicked
 end event
 
 type st_write from statictext within u_ink
-   x = 64; y = 448; width = 1248; height = 64; text = "Write here; a stroke to the left erases a letter"; backcolor = 16777215
+   x = 64; y = 448; width = 1024; height = 64; text = "Write here; a stroke to the left erases a letter"; backcolor = 16777215
 end type
 
 type ie_note from inkedit within u_ink
-   x = 64; y = 520; width = 1248; height = 240; taborder = 20; usemouseforinput = true; accessiblename = "Note"
+   x = 64; y = 520; width = 1024; height = 240; taborder = 20; usemouseforinput = true; accessiblename = "Note"
 end type

@@ -1,6 +1,6 @@
 // A tree whose items can be dragged onto a list view. F2 edits a label in both.
 global type u_items from userobject
-   width = 2400; height = 1000
+   width = 2144; height = 1000
 end type
 
 type st_tree from u_heading within u_items
@@ -8,8 +8,8 @@ type st_tree from u_heading within u_items
 end type
 
 type tv_customers from treeview within u_items
-   y = 80; width = 864; height = 920; taborder = 10; editlabels = true; dragauto = true
-   picturename = {"Custom001!", "Custom003!"}
+   y = 80; width = 800; height = 920; taborder = 10; editlabels = true; dragauto = true
+   picturename = {"Custom001!", "Custom003!"}; accessiblename = "Customers"
 end type
 
 event constructor
@@ -28,21 +28,21 @@ event endlabeledit
 end event
 
 type st_view from u_heading within u_items
-   x = 960; text = "List view"
+   x = 864; text = "List view"
 end type
 
 type lv_files from listview within u_items
-   x = 960; y = 80; width = 1440; height = 920; taborder = 20
+   x = 864; y = 80; width = 1280; height = 920; taborder = 20
    view = listviewreport; editlabels = true; extendedselect = true; fullrowselect = true; headerdragdrop = true
    smallpicturename = {"Report!", "Custom053!", "Custom009!", "Custom003!"}
    largepicturename = {"Report!", "Custom053!", "Custom009!", "Custom003!"}
-   largepicturewidth = 32; largepictureheight = 32
+   largepicturewidth = 32; largepictureheight = 32; accessiblename = "Files"
 end type
 
 event constructor
-   addcolumn("Name", left, 672)
+   addcolumn("Name", left, 608)
    addcolumn("Kind", left, 352)
-   addcolumn("Size", right, 352)
+   addcolumn("Size", right, 288)
    additem("Annual report~tReport~t412 KB", 1)
    additem("Market share~tGraph~t380 KB", 2)
    additem("Reminder~tLetter~t106 KB", 3)

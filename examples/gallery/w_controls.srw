@@ -1,7 +1,7 @@
 // The sheet with the controls. Each kind has a user object of its own.
 global type w_controls from window
    title = "Controls"; icon = "Form!"
-   width = 4960; height = 2480; windowstate = maximized
+   width = 4512; height = 2480; windowstate = maximized
 end type
 
 type uo_buttons from u_buttons within w_controls
@@ -9,15 +9,15 @@ type uo_buttons from u_buttons within w_controls
 end type
 
 type uo_edits from u_edits within w_controls
-   x = 1024; y = 40; taborder = 20
+   x = 992; y = 40; taborder = 20
 end type
 
 type uo_lists from u_lists within w_controls
-   x = 2560; y = 40; taborder = 30
+   x = 2336; y = 40; taborder = 30
 end type
 
 type uo_bars from u_bars within w_controls
-   x = 4032; y = 40; taborder = 40
+   x = 3648; y = 40; taborder = 40
 end type
 
 type uo_items from u_items within w_controls
@@ -25,11 +25,12 @@ type uo_items from u_items within w_controls
 end type
 
 type st_calendar from u_heading within w_controls
-   x = 2560; y = 1320; text = "Calendar"
+   x = 2272; y = 1320; text = "Calendar"
 end type
 
 type mc_days from monthcalendar within w_controls
-   x = 2560; y = 1400; width = 960; height = 920; autosize = false; taborder = 60; maxselectcount = 14
+   x = 2272; y = 1400; width = 960; height = 920; autosize = false; taborder = 60; maxselectcount = 14
+   accessiblename = "Days"
 end type
 
 event datechanged
@@ -42,11 +43,11 @@ event datechanged
 end event
 
 type st_tabs from u_heading within w_controls
-   x = 3616; y = 1320; text = "Tabs"
+   x = 3296; y = 1320; text = "Tabs"
 end type
 
 type tab_pages from tab within w_controls
-   x = 3616; y = 1400; width = 1408; height = 920; taborder = 70; createondemand = true
+   x = 3296; y = 1400; width = 1152; height = 920; taborder = 70; createondemand = true; accessiblename = "Pages"
 end type
 
 event selectionchanged

@@ -3,7 +3,7 @@ global type w_gallery from window
    windowtype = mdihelp
    title = "Gallery"
    menuname = "m_gallery"
-   width = 5152; height = 2780; center = true
+   width = 4640; height = 2760; center = true
 end type
 
 event open

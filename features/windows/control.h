@@ -43,6 +43,7 @@ struct Notification {
 struct Command {
   uint32_t message;
   int32_t (*run)(CtlData&, const Message&);
+  bool colors = false;  // it sets one, which stays when the desktop has new colours
 };
 
 // What the letter behind "&" in the widget's text does.
@@ -143,7 +144,7 @@ class CtlData : public ui::Filter, public ui::DropTarget, public std::enable_sha
   int32_t procedure(const Message&) override;
   int32_t dispatch(const Message&);  // runs the event, then the class's command or the widget
   void ended() override;             // lets go of the object
-  void palette_changed() override;   // runs the rows that have asked for a colour again
+  void palette_changed() override;   // gives it its colours again
 
   // Before the rows run. False, after an error: it can't be made, and its window doesn't open.
   virtual bool begin() { return true; }
@@ -184,7 +185,14 @@ class CtlData : public ui::Filter, public ui::DropTarget, public std::enable_sha
  private:
   friend bool FN_FillRecord(CtlData&, OB_OBJECT_BASE*);
   OBDATA object_;  // a holder
-  std::vector<const Field*> colored_;
+  // What has given it a colour, the latest last: a row that has asked for one, or a message that a script has sent.
+  struct Colored {
+    const Field* row = nullptr;
+    const Command* command = nullptr;
+    Message message = {};
+  };
+  std::vector<Colored> colored_;
+  void colored_by(Colored);
   mutable bool asked_for_color_ = false;
 };
 

@@ -115,7 +115,7 @@ bool FN_FillRecord(CtlData& c, OB_OBJECT_BASE* object) {
     if (!row.apply || row.when == Field::when_assigned) return;
     c.asked_for_color_ = false;
     row.apply(c, row);
-    if (c.asked_for_color_) c.colored_.push_back(&row);
+    if (c.asked_for_color_) c.colored_by({.row = &row});
   });
   return c.create_children() && !c.widget->ended();
 }
@@ -177,9 +177,19 @@ void CtlData::drop_items() {
   for (const Ref<CtlData>& child : std::vector(children)) child->drop_items();
 }
 
+void CtlData::colored_by(Colored latest) {
+  std::erase_if(colored_, [&](const Colored& one) {
+    return one.row == latest.row && one.command == latest.command && one.message.wparam == latest.message.wparam;
+  });
+  colored_.push_back(std::move(latest));
+}
+
 void CtlData::palette_changed() {
-  for (const Field* row : colored_)
-    if (obj()) row->apply(*this, *row);
+  for (const Colored& one : std::vector(colored_)) {
+    if (!obj()) return;
+    if (one.row) one.row->apply(*this, *one.row);
+    else one.command->run(*this, one.message);
+  }
 }
 
 void CtlData::field_assigned(uint16_t field) {
@@ -192,6 +202,7 @@ void CtlData::field_assigned(uint16_t field) {
     if (row.when == Field::fixed) return FN_FieldNotSupported(runtime, obj(), field);
     assigned = field;
     row.apply(*this, row);
+    if (std::ranges::find(colored_, &row, &Colored::row) != colored_.end()) colored_by({.row = &row});
     applied = true;
   });
   assigned = outer;

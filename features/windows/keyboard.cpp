@@ -3,6 +3,7 @@
 
 #include "features/windows/containers/containers.h"
 #include "features/windows/dragging.h"
+#include "platform/text/letters.h"
 #include "platform/toolkit/desktop.h"
 #include "runtime/events/dispatch.h"
 #include "runtime/typedef/ids/types.h"
@@ -99,23 +100,17 @@ bool FN_ControlKeyNavigate(CtlData& c, const Message& m) {
 
 // ---- Mnemonics
 
-namespace {
-
-char16_t lower(char16_t c) { return to_lower(std::u16string_view(&c, 1))[0]; }
-
-}  // namespace
-
 // "&&" stands for the sign itself.
 char16_t mnemonic_of(std::u16string_view text) {
   for (size_t at = text.find(u'&'); at != text.npos && at + 1 < text.size(); at = text.find(u'&', at + 2))
-    if (text[at + 1] != u'&') return lower(text[at + 1]);
+    if (text[at + 1] != u'&') return letter_of(text[at + 1]);
   return 0;
 }
 
 namespace {
 
 bool take_by_accelerator(CtlData& c, char16_t letter) {
-  if (!c.accelerator || lower(c.accelerator) != letter) return c.take_mnemonic(letter);
+  if (!c.accelerator || letter_of(c.accelerator) != letter) return c.take_mnemonic(letter);
   c.widget->focus();
   return true;
 }
@@ -146,7 +141,7 @@ bool offer(CtlData& container, char16_t letter, bool (*take)(CtlData&, char16_t)
 bool FN_MnemonicKey(CtlData& from, char16_t character) {
   const Ref<WindowRecord> window = from.window();
   if (!window || character <= u' ') return false;
-  const char16_t letter = lower(character);
+  const char16_t letter = letter_of(character);
   return offer(*window, letter, take_by_accelerator) || offer(*window, letter, take_by_text) ||
          offer(*window, letter, take_by_tab);
 }
@@ -232,7 +227,8 @@ bool FN_ControlPreProcessMessage(CtlData& c, const Message& m) {
   switch (m.message) {
     case WM_KEYDOWN: return FN_ControlKeyNavigate(c, m);
     case WM_CHAR:
-    case WM_SYSCHAR: return FN_MnemonicKey(c, char16_t(m.wparam));
+      return FN_MnemonicKey(c, char16_t(m.wparam)) || FN_MnemonicKey(c, ui::desktop().latin_letter(char16_t(m.wparam)));
+    case WM_SYSCHAR: return FN_MnemonicKey(c, char16_t(m.wparam));  // with Alt, menus come before the Latin letter
     case WM_SYSKEYDOWN:  // keys with Alt are the window's; the control hears of those that its script has stopped
       if (send_to_parent(c, m)) c.run_message_event(m);
       return true;

@@ -11,7 +11,7 @@ bool FN_WindowDefaultKey(WindowRecord&, uint32_t key);
 void FN_ButtonFocusGained(CtlData&);
 void FN_ButtonFocusLost(CtlData&);
 
-char16_t mnemonic_of(std::u16string_view);                  // in lower case; 0: it has none
+char16_t mnemonic_of(std::u16string_view);                  // as letter_of has it; 0: none
 EventArguments key_arguments(CtlData&, const ui::Notice&);  // of a notice whose item is a key
 
 bool has_focus_within(const CtlData&);

@@ -58,8 +58,10 @@ int32_t CtlData::procedure(const Message& m) {
 
 int32_t CtlData::dispatch(const Message& m) {
   if (const std::optional<int32_t> answer = run_message_event(m)) return *answer;
-  if (const Command* command = find_row(type, &ControlClass::commands, &Command::message, m.message))
+  if (const Command* command = find_row(type, &ControlClass::commands, &Command::message, m.message)) {
+    if (command->colors) colored_by({.command = command, .message = m});
     return command->run(*this, m);
+  }
   return widget->behave(m);
 }
 

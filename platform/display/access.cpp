@@ -16,6 +16,7 @@ using Objects = std::vector<AtkObject*>;
 struct Facts {
   AccessNode node;
   Objects children;
+  std::map<AtkRelationType, Objects> relations;
   GtkWidget* canvas = nullptr;  // null once the node is gone
   std::function<void(uint32_t)>* press = nullptr;
 };
@@ -30,8 +31,9 @@ Facts& facts(void* object) {
 
 std::vector<AtkStateType> states_of(const AccessNode& node) {
   using enum AccessNode::Flag;
-  std::vector<AtkStateType> states{ATK_STATE_VISIBLE, ATK_STATE_SHOWING};
-  const std::pair<bool, AtkStateType> all[] = {{!(node.flags & disabled), ATK_STATE_ENABLED},
+  std::vector<AtkStateType> states{ATK_STATE_VISIBLE};
+  const std::pair<bool, AtkStateType> all[] = {{!(node.flags & unseen), ATK_STATE_SHOWING},
+                                               {!(node.flags & disabled), ATK_STATE_ENABLED},
                                                {!(node.flags & disabled), ATK_STATE_SENSITIVE},
                                                {node.flags & focusable || node.focused, ATK_STATE_FOCUSABLE},
                                                {node.flags & checked, ATK_STATE_CHECKED},
@@ -58,11 +60,19 @@ bool has_moved_on(const AccessNode& old, const AccessNode& now) {
   return old.focused && now.focused && (old.name != now.name || elsewhere);
 }
 
+// The children of a long list are only those that are seen, but readers ask it how many there are and which one it is.
+bool is_long_list(const Facts& list) { return size_t(list.node.count) > list.children.size(); }
+
 void list_children(AtkObjectClass* type) {
-  type->get_n_children = [](AtkObject* self) { return int(facts(self).children.size()); };
-  type->ref_child = [](AtkObject* self, int index) {
+  type->get_n_children = [](AtkObject* self) {
+    return std::max(int(facts(self).children.size()), int(facts(self).node.count));
+  };
+  type->ref_child = [](AtkObject* self, int index) -> AtkObject* {
     const Objects& children = facts(self).children;
-    return size_t(index) < children.size() ? ATK_OBJECT(g_object_ref(children[size_t(index)])) : nullptr;
+    const auto found = is_long_list(facts(self))
+                           ? std::ranges::find_if(children, [&](auto* it) { return facts(it).node.place == index + 1; })
+                           : children.begin() + std::clamp(index, 0, int(children.size()));
+    return found == children.end() ? nullptr : ATK_OBJECT(g_object_ref(*found));
   };
 }
 
@@ -70,7 +80,9 @@ void init_node(AtkObjectClass* type) {
   list_children(type);
   type->get_index_in_parent = [](AtkObject* self) {
     if (!atk_object_peek_parent(self)) return -1;
-    const Objects& siblings = facts(atk_object_peek_parent(self)).children;
+    const Facts& parent = facts(atk_object_peek_parent(self));
+    if (is_long_list(parent)) return int(facts(self).node.place) - 1;
+    const Objects& siblings = parent.children;
     auto found = std::ranges::find(siblings, self);
     return found == siblings.end() ? -1 : int(found - siblings.begin());
   };
@@ -78,7 +90,32 @@ void init_node(AtkObjectClass* type) {
     AtkStateSet* set = atk_state_set_new();
     for (AtkStateType state : facts(self).canvas ? states_of(facts(self).node) : std::vector{ATK_STATE_DEFUNCT})
       atk_state_set_add_state(set, state);
+    if (is_long_list(facts(self))) atk_state_set_add_state(set, ATK_STATE_MANAGES_DESCENDANTS);
     return set;
+  };
+  type->ref_relation_set = [](AtkObject* self) {
+    AtkRelationSet* set = atk_relation_set_new();
+    for (auto& [kind, targets] : facts(self).relations) {
+      AtkRelation* relation = atk_relation_new(targets.data(), int(targets.size()), kind);
+      atk_relation_set_add(set, relation);
+      g_object_unref(relation);
+    }
+    return set;
+  };
+  type->get_attributes = [](AtkObject* self) {
+    const AccessNode& node = facts(self).node;
+    const AtkObject* parent = atk_object_peek_parent(self);
+    AtkAttributeSet* all = nullptr;
+    for (const auto& [name, number] :
+         {std::pair{"level", node.level},
+          {"posinset", node.place},
+          {"setsize", node.place && parent ? facts(const_cast<AtkObject*>(parent)).node.count : 0}}) {
+      if (number < 1) continue;
+      auto* attribute = g_new(AtkAttribute, 1);
+      *attribute = {g_strdup(name), g_strdup_printf("%d", number)};
+      all = g_slist_prepend(all, attribute);
+    }
+    return all;
   };
 }
 
@@ -229,7 +266,9 @@ GType type_for(const AccessNode& node) {
            init_action);
   static const GType text = with(derive(plain, "KxTextNode"), ATK_TYPE_TEXT, init_text);
   static const GType value = with(derive(plain, "KxValueNode"), ATK_TYPE_VALUE, init_value);
-  return node.value ? value : node.text ? text : plain;
+  static const GType both = with(derive(text, "KxSpinNode"), ATK_TYPE_VALUE, init_value);
+  if (node.value) return node.text ? both : value;
+  return node.text ? text : plain;
 }
 
 void init_canvas(GtkWidgetClass* type) {
@@ -243,11 +282,15 @@ void tell_text_change(AtkObject* object, const AccessNode& old, const AccessNode
   const std::u32string before = characters_of(old), after = characters_of(now);
   std::u32string_view gone = before, come = after;
   int same = 0;
-  for (; !gone.empty() && !come.empty() && gone[0] == come[0]; ++same) {
+  // A value that has been chosen is selected, and readers say what is inserted and selected. Of the old one they would
+  // say that it was deleted.
+  const bool whole = !after.empty() && std::abs(now.caret - now.anchor) == int(after.size());
+  if (whole) gone = {};
+  for (; !whole && !gone.empty() && !come.empty() && gone[0] == come[0]; ++same) {
     gone.remove_prefix(1);
     come.remove_prefix(1);
   }
-  while (!gone.empty() && !come.empty() && gone.back() == come.back()) {
+  while (!whole && !gone.empty() && !come.empty() && gone.back() == come.back()) {
     gone.remove_suffix(1);
     come.remove_suffix(1);
   }
@@ -309,6 +352,35 @@ AccessTree::AccessTree(std::function<void(uint32_t)> press) : press_(std::move(p
 
 AccessTree::~AccessTree() { g_object_unref(canvas_); }
 
+// Items of a tree are siblings, in the order of its rows; relations tell how they hang together. A radio button belongs
+// to the others of its group, and has the group's name.
+static void relate(const Objects& objects) {
+  std::map<std::pair<AtkObject*, uint32_t>, Objects> groups;
+  std::vector<AtkObject*> branch;  // the last item of each level
+  for (AtkObject* object : objects) {
+    if (!object) continue;
+    const AccessNode& node = facts(object).node;
+    AtkObject* const parent = atk_object_peek_parent(object);
+    if (node.group) groups[{parent, *node.group}].push_back(object);
+    if (node.level < 1) continue;
+    if (branch.empty() || branch[0] != parent) branch = {parent};  // the tree itself
+    branch.resize(size_t(node.level), nullptr);
+    AtkObject* const above = branch.back();
+    branch.push_back(object);
+    if (!above) continue;
+    if (node.level > 1) facts(object).relations[ATK_RELATION_NODE_CHILD_OF] = {above};
+    if (!is_long_list(facts(parent))) facts(above).relations[ATK_RELATION_NODE_PARENT_OF].push_back(object);
+  }
+  for (const auto& [group, members] : groups) {
+    const auto frame = std::ranges::find_if(
+        objects, [&, id = group.second](AtkObject* object) { return object && facts(object).node.id == id; });
+    for (AtkObject* member : members) {
+      facts(member).relations[ATK_RELATION_MEMBER_OF] = members;
+      if (frame != objects.end()) facts(member).relations[ATK_RELATION_LABELLED_BY] = {*frame};
+    }
+  }
+}
+
 // The desktop has an object for the window; a list or menu that pops up is known by what is in it.
 static void name_window(GtkWidget* canvas, const AccessNode& node) {
   GtkWidget* window = gtk_widget_get_toplevel(canvas);
@@ -345,6 +417,7 @@ void AccessTree::update(std::vector<AccessNode> nodes) {
     known.node = std::move(node);
     known.canvas = canvas_;
     known.press = &press_;
+    known.relations.clear();
     name_object(object, parent, known.node, old);
   }
 
@@ -352,6 +425,7 @@ void AccessTree::update(std::vector<AccessNode> nodes) {
   for (size_t i = objects.size(); i-- > 0;)
     if (objects[i]) set_children(objects[i], std::move(children[objects[i]]));
   set_children(root, std::move(children[root]));
+  relate(objects);
   for (auto [id, object] : gone) facts(object) = {};
   for (auto [id, object] : gone) {
     atk_object_notify_state_change(object, ATK_STATE_DEFUNCT, true);

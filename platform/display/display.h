@@ -55,7 +55,8 @@ struct AccessNode {
     expanded = 64,
     editable = 128,
     multiline = 256,
-    is_default = 512
+    is_default = 512,
+    unseen = 1024
   };
   uint32_t id = 0;  // stays the same from one description to the next
   int32_t parent = -1;
@@ -71,7 +72,10 @@ struct AccessNode {
     double now = 0, least = 0, most = 0;
     bool operator==(const Value&) const = default;
   };
-  std::optional<Value> value;  // of a bar
+  std::optional<Value> value;     // of a bar, and of a field with arrows
+  int32_t place = 0, level = 0;   // of a list's item, from 1: its number, and how deep it lies in a tree
+  int32_t count = 0;              // of a list: all its items, of which perhaps only some are described
+  std::optional<uint32_t> group;  // of a radio button: the node that its group is named after
   bool operator==(const AccessNode&) const = default;
 };
 

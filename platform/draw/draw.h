@@ -65,6 +65,7 @@ struct TextStyle {
   bool for_paper = false;              // fractional advances without hinting: screen and paper break lines alike
   int32_t first_indent = 0;            // negative: the other lines are indented
   float line_spacing = 1;
+  int32_t most_height = 0;  // with an ellipsis: it wraps, and ends in one where this is reached
 };
 
 // A stretch of a text that differs from the rest.
@@ -114,7 +115,9 @@ struct Label {
   Align align = Align::left;
   VerticalAlign vertical = VerticalAlign::middle;
   bool wrap = false;  // false: one line
-  bool mnemonic = false, ellipsis = false, right_to_left = false, for_paper = false;
+  bool mnemonic = false;
+  bool ellipsis = true;  // ends in one where it is cut short
+  bool right_to_left = false, for_paper = false;
 };
 
 // Of a label; `width` is where it wraps. Like Canvas::label it keeps the layouts that were last used.
@@ -145,6 +148,7 @@ class Image {
   bool has_transparency() const;
   Color pixel(Point, size_t frame = 0) const;
   ImageRef masked(Color transparent) const;
+  ImageRef cut_out(Color ground) const;  // the same, and smooth edges let through what lies behind in place of it
   ImageRef recolored(std::span<const std::pair<Color, Color>> from_to) const;
   std::vector<uint8_t> png(size_t frame = 0) const;
 

@@ -124,6 +124,41 @@ ImageRef Image::masked(Color color) const {
   return recolored({&change, 1});
 }
 
+// What is left of a pixel without the ground: at a smooth edge it is a mixture with the strongest colour beside it.
+static uint32_t without(uint32_t ground, const Bitmap& image, int32_t x, int32_t y) {
+  const auto difference = [ground](uint32_t pixel) {
+    int sum = 0;
+    for (const int shift : {0, 8, 16}) sum += std::abs(int(pixel >> shift & 255) - int(ground >> shift & 255));
+    return sum;
+  };
+  const auto at = [&](int32_t u, int32_t v) { return image.pixels[size_t(v) * size_t(image.size.width) + size_t(u)]; };
+  const uint32_t pixel = at(x, y);
+  uint32_t strongest = pixel;
+  bool at_edge = false;
+  for (int32_t v = std::max(y - 1, 0); v <= std::min(y + 1, image.size.height - 1); ++v)
+    for (int32_t u = std::max(x - 1, 0); u <= std::min(x + 1, image.size.width - 1); ++u) {
+      at_edge |= at(u, v) == ground;
+      if (at(u, v) >= opaque && difference(at(u, v)) > difference(strongest)) strongest = at(u, v);
+    }
+  if (pixel == ground) return 0;
+  if (!at_edge || pixel < opaque || strongest == pixel) return pixel;
+  Color edge = color_of(strongest);
+  edge.alpha = uint8_t(255 * difference(pixel) / difference(strongest));
+  return premultiplied(edge);
+}
+
+ImageRef Image::cut_out(Color ground) const {
+  if (pixels_->render || ground.alpha < 255) return masked(ground);
+  std::unique_ptr<Pixels> copy(new Pixels{size(), pixels_->frames, plays(), hot_spot()});
+  for (size_t number = 0; number < copy->frames.size(); ++number) {
+    Bitmap& frame = copy->frames[number];
+    for (int32_t y = 0; y < frame.size.height; ++y)
+      for (int32_t x = 0; x < frame.size.width; ++x)
+        frame.at(x, y) = without(premultiplied(ground), pixels_->frames[number], x, y);
+  }
+  return std::make_shared<Image>(std::move(copy));
+}
+
 ImageRef Image::recolored(std::span<const std::pair<Color, Color>> from_to) const {
   // What is drawn afresh has smoothed edges, and so no colours to go by.
   if (pixels_->render) return scalable_image(size(), pixels_->render);

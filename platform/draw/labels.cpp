@@ -11,7 +11,7 @@ namespace {
 struct Key {
   std::u16string text;
   Font font;
-  int32_t width;
+  int32_t width, most_height;
   Align align;
   bool wrap, mnemonic, right_to_left, for_paper;
   bool operator==(const Key&) const = default;
@@ -23,14 +23,22 @@ struct KeyHash {
   }
 };
 
-// The result lasts until the next call. Without `wrap`, a width cuts the text short.
-const TextLayout& layout_of(std::u16string_view text, const Font& font, const Label& how, int32_t width) {
+// The result lasts until the next call. Without `wrap` a width cuts the text short, with it a height does.
+const TextLayout& layout_of(std::u16string_view text, const Font& font, const Label& how, int32_t width,
+                            int32_t most_height = 0) {
   constexpr size_t most_layouts = 512, most_units = 64 * 1024;  // in each of two generations
   thread_local std::unordered_map<Key, TextLayout, KeyHash> young, old;
   thread_local size_t units = 0;
 
-  Key key{std::u16string(text), font,         width, how.wrap ? how.align : Align::left, how.wrap, how.mnemonic,
-          how.right_to_left,    how.for_paper};
+  Key key{std::u16string(text),
+          font,
+          width,
+          most_height,
+          how.wrap ? how.align : Align::left,
+          how.wrap,
+          how.mnemonic,
+          how.right_to_left,
+          how.for_paper};
   if (auto found = young.find(key); found != young.end()) return found->second;
   auto kept = old.extract(key);
   if (young.size() >= most_layouts || units >= most_units) {
@@ -44,8 +52,9 @@ const TextLayout& layout_of(std::u16string_view text, const Font& font, const La
                   .right_to_left = how.right_to_left,
                   .mnemonic = how.mnemonic,
                   .single_line = !how.wrap,
-                  .ellipsis = !how.wrap,
-                  .for_paper = how.for_paper};
+                  .ellipsis = !how.wrap || most_height > 0,
+                  .for_paper = how.for_paper,
+                  .most_height = most_height};
   return young.try_emplace(std::move(key), text, font, style).first->second;
 }
 
@@ -59,6 +68,9 @@ Rect Canvas::label(std::u16string_view words, Rect area, const Font& font, Color
   if (words.empty() || area.empty()) return {area.x, area.y, 0, 0};
   const TextLayout* layout = &layout_of(words, font, how, how.wrap ? area.width : 0);
   if (how.ellipsis && !how.wrap && layout->size().width > area.width) layout = &layout_of(words, font, how, area.width);
+  // Many forms cut a few pixels off the last line, which can still be read.
+  const int32_t room = area.height + layout->lines()[0].bounds.height / 3;
+  if (how.ellipsis && how.wrap && layout->size().height > room) layout = &layout_of(words, font, how, area.width, room);
 
   // A letter from another font, which may be taller, doesn't move the others of a single line.
   const FontMetrics own = how.wrap ? FontMetrics() : metrics(font);

@@ -215,6 +215,7 @@ TextLayout::TextLayout(std::u16string_view text, const Font& font, const TextSty
     pango_layout_set_width(layout, to_units(style.wrap_width));
     pango_layout_set_wrap(layout, PANGO_WRAP_WORD_CHAR);
     if (style.ellipsis) pango_layout_set_ellipsize(layout, PANGO_ELLIPSIZE_END);
+    if (style.most_height > 0) pango_layout_set_height(layout, to_units(style.most_height));
     attributes.add(pango_attr_insert_hyphens_new(false));
   }
   attributes.add_lines(font, {});

@@ -2,11 +2,13 @@
 
 #include <unicode/ucal.h>
 #include <unicode/udat.h>
+#include <unicode/udatpg.h>
 #include <unicode/ulocdata.h>
 #include <unicode/unum.h>
 #include <unicode/ureldatefmt.h>
 
 #include <algorithm>
+#include <set>
 #include <stdexcept>
 
 #include "platform/text/icu.h"
@@ -146,6 +148,13 @@ void read_dates(DisplaySettings& settings, const std::string& locale) {
     settings.short_days[i] = in_full.short_name(UDAT_SHORT_WEEKDAYS, i + 1);
     settings.shortest_days[i] = in_full.short_name(UDAT_SHORTER_WEEKDAYS, i + 1);
   }
+  // Arabic has whole words here. Over its calendars stand single letters, which some other languages have twice.
+  constexpr size_t longest = 4;
+  DisplaySettings::Days letters;
+  for (size_t i = 0; i < 7; ++i) letters[i] = in_full.name(UDAT_NARROW_WEEKDAYS, i + 1);
+  const bool differ = std::set(letters.begin(), letters.end()).size() == letters.size();
+  if (differ && std::ranges::max(settings.shortest_days, {}, &std::u16string::size).size() > longest)
+    settings.shortest_days = letters;
   settings.am = in_full.name(UDAT_AM_PMS, 0);
   settings.pm = in_full.name(UDAT_AM_PMS, 1);
 }
@@ -234,6 +243,20 @@ std::u16string country_today() {
       text_from([&](auto... room) { return KX_ICU(ureldatefmt_format)(days, 0, UDAT_REL_UNIT_DAY, room...); });
   KX_ICU(ureldatefmt_close)(days);
   return today;
+}
+
+std::u16string country_month_format() {
+  const std::string country = user_country("LC_TIME");
+  if (country.empty()) return u"mmmm yyyy";
+  UErrorCode status = U_ZERO_ERROR;
+  UDateTimePatternGenerator* const patterns = KX_ICU(udatpg_open)(icu_locale(country).c_str(), &status);
+  check(status);
+  const std::u16string pattern = text_from([&](auto... room) {
+    constexpr std::u16string_view month_and_year = u"yMMMM";
+    return KX_ICU(udatpg_getBestPattern)(patterns, month_and_year.data(), int32_t(month_and_year.size()), room...);
+  });
+  KX_ICU(udatpg_close)(patterns);
+  return long_format(pattern);
 }
 
 bool country_uses_letter() {

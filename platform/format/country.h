@@ -9,7 +9,8 @@ DisplaySettings country_settings();
 
 // From Monday, where calendars begin unless the country does otherwise.
 int country_first_weekday();
-std::u16string country_today();  // "Today"
+std::u16string country_today();         // "Today"
+std::u16string country_month_format();  // "mmmm yyyy", over the days of a month
 
 bool country_uses_letter();       // its paper, not A4
 bool country_uses_centimetres();  // on rulers

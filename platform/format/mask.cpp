@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "platform/format/mask_kinds.h"
+#include "platform/text/letters.h"
 #include "platform/text/text.h"
 
 namespace kx {
@@ -58,7 +59,7 @@ class CodeTable : public EditMask {
     const int current = index_of(shown);
     for (int step = 1; step <= count(); ++step) {
       const std::u16string& label = entries_[size_t((current + step) % count())].label;
-      if (same_name(View(label).substr(0, typed.size()), typed)) return Text{label, label.size()};
+      if (same_letters(View(label).substr(0, typed.size()), typed)) return Text{label, label.size()};
     }
     return std::nullopt;
   }

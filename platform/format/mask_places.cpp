@@ -8,6 +8,7 @@
 #include "platform/format/mask_kinds.h"
 #include "platform/format/picture.h"
 #include "platform/format/typed.h"
+#include "platform/text/letters.h"
 #include "platform/text/text.h"
 
 namespace kx::masks {
@@ -148,7 +149,7 @@ class TextMask : public PlacesMask {
     const bool half_a_character = (c & 0xF800) == 0xD800;
     if (kind == u'@' ? c < u' ' || half_a_character : !(digits && is_digit(c)) && !(letters && is_letter(c)))
       return false;
-    text.shown[text.caret++] = kind == u'A' || kind == u'N' ? to_upper(c) : c;
+    text.shown[text.caret++] = kind == u'A' || kind == u'N' ? capital_of(c) : c;
     return true;
   }
 
@@ -292,7 +293,7 @@ class DateMask : public PlacesMask {
     }
     for (std::u16string& name : part.names) {
       name.resize(part.size, u' ');
-      if (item.small) lower_in_place(name);
+      if (item.small) small_letters_in_place(name);
     }
     empty_.append(part.size, vacant);
     parts_.push_back(std::move(part));
@@ -366,7 +367,7 @@ class DateMask : public PlacesMask {
   static bool put_letter(Text& text, const Part& part, char16_t c) {
     const size_t known = text.caret - part.start;
     const std::u16string begun = text.shown.substr(part.start, known) + c;
-    const auto begins_so = [&](View name) { return same_name(name.substr(0, begun.size()), begun); };
+    const auto begins_so = [&](View name) { return same_word(name.substr(0, begun.size()), begun); };
     const auto name = std::ranges::find_if(part.names, begins_so);
     if (name == part.names.end()) return false;
     const size_t letters = part.is == Is::half ? part.size : begun.size();

@@ -11,6 +11,7 @@
 
 #include "platform/date/order.h"
 #include "platform/format/picture.h"
+#include "platform/text/letters.h"
 #include "platform/text/text.h"
 
 namespace kx {
@@ -373,7 +374,7 @@ class Moment {
                                           {u"pm", 2},       {u"a", 1},        {u"p", 2}};
     for (const auto& [shown, number] : names) {
       const std::u16string name = usual_characters(shown);  // Spanish has a blank of its own within "p. m."
-      if (name.empty() || !same_name(rest.substr(0, name.size()), name)) continue;
+      if (name.empty() || !same_word(rest.substr(0, name.size()), name)) continue;
       half_ = number;
       at_ += name.size();
       return true;
@@ -390,7 +391,7 @@ class Moment {
     for (const auto* names : lists) {
       for (size_t i = 0; i < N; ++i) {
         const std::u16string one = usual_characters((*names)[i]);
-        if (one.size() <= longest || !same_name(rest.substr(0, one.size()), one)) continue;
+        if (one.size() <= longest || !same_word(rest.substr(0, one.size()), one)) continue;
         longest = one.size();
         found = int(i + 1);
       }

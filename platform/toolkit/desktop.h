@@ -42,6 +42,9 @@ class Desktop {
   // ---- Input, as it was when the current message was made
   Point pointer() const;
   Modifiers modifiers() const;
+  // For access keys while the keyboard writes Russian, Greek or Arabic: what the key that has just typed this letter
+  // types in Latin. 0 for a Latin letter.
+  char16_t latin_letter(char16_t typed) const;
   Stylus stylus() const;
   Ref<Widget> capture() const;
   void set_capture(Widget*);

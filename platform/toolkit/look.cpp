@@ -117,7 +117,7 @@ Palette palette_of(const display::Theme& theme) {
     return mix(theme.window, theme.ink, theme.high_contrast ? (part + 1) / 2 : part);
   };
   const bool light_text = luminance(theme.selected_text) > .5;
-  // It is a ground for selected text, and a line or a link on the window's.
+  // It is a ground for selected text, and a line on the window's.
   p.accent = standing_out(theme.accent, theme.ink, 3, {theme.window});
   p.accent = standing_out(p.accent, Color::hex(light_text ? 0 : 0xFFFFFF), 4.5, {theme.selected_text});
   p.light = mix(theme.face, theme.ink, theme.high_contrast ? .5 : .1);
@@ -182,10 +182,14 @@ static Color color_at(uint32_t index) {
 }
 
 Color readable(Color text, Color ground) {
-  if (!draw::on_dark_ground() || contrast(text, ground) >= 3) return text;
+  if (!draw::on_dark_ground() || contrast(text, ground) >= 4.5) return text;
   const Color plain = luminance(ground) < .18 ? Color(ink) : Palette().ink;
   if (text == ink || text == Color()) return plain;
   return standing_out(text, plain, 5, {ground});
+}
+
+Color link_on(Color ground) {
+  return standing_out(accent, luminance(ground) < .18 ? Color::hex(0xFFFFFF) : Color(), 4.5, {ground});
 }
 
 Color script_color(int32_t value) {

@@ -90,6 +90,7 @@ Color script_color(int32_t value);
 // On a dark desktop, the colour moved until it can be read on that ground: scripts choose their colours for a light
 // one, and often only that of the text or that of the ground. Elsewhere it stays as it is.
 Color readable(Color text, Color ground);
+Color link_on(Color ground);  // the accent, with a contrast of 4.5:1 to that
 
 // ---- Fonts
 

@@ -89,6 +89,17 @@ TEST(Country, ShowsWhatPeopleThereWrite) {
   }
 }
 
+TEST(Country, HeadsTheDaysOfAMonth) {
+  const std::tuple<const char*, const char*, const char*> cases[] = {
+      {"C", "May 2027", "Su Mo"}, {"ja_JP.UTF-8", "2027年5月", "日 月"}, {"ar_EG.UTF-8", "مايو 2027", "ح ن"}};
+  for (const auto& [locale, title, days] : cases) {
+    const Country country({{"LC_ALL", std::string(locale)}});
+    EXPECT_EQ(to_utf8(country.date(country_month_format().c_str())), title);
+    const auto& names = display_settings().shortest_days;
+    EXPECT_EQ(to_utf8(names[0] + u' ' + names[1]), days);
+  }
+}
+
 TEST(Country, ReadsTheDatesThatItShows) {
   constexpr std::string_view with_words = " de_DE fr_FR es_ES it_IT nl_NL pl_PL cs_CZ ru_RU el_GR tr_TR sv_SE hu_HU ";
   for (int32_t i = 0; i < uloc_countAvailable(); ++i) {

@@ -77,7 +77,8 @@ Options read_options(std::span<char*> words) {
 
 // Nothing of the user's own may change what scripts print.
 void set_environment() {
-  ::setenv("LC_ALL", "C.UTF-8", 1);
+  const char* const language = std::getenv("KX_TEST_LANGUAGE");
+  ::setenv("LC_ALL", language ? language : "C.UTF-8", 1);
   ::unsetenv("DISPLAY");
   ::unsetenv("WAYLAND_DISPLAY");
   ::setenv("no_proxy", "*", 1);

@@ -83,6 +83,18 @@ ui::Insets View::frame_insets() const {
   return all;
 }
 
+// The inner line of its border belongs to the paper, and beside the strips to them: on a dark desktop these are dark.
+void View::paint_frame(Canvas& canvas) {
+  Widget::paint_frame(canvas);
+  const ui::Insets border = Widget::frame_insets();
+  const int32_t strips = frame_insets().top - border.top;
+  if (strips == 0 || border.top < 2 || !draw::on_dark_ground()) return;
+  const Rect all{1, 1, bounds().width - 2, border.top - 1 + strips};
+  canvas.fill({all.x, all.y, all.width, 1}, look::face);
+  canvas.fill({all.x, all.y, 1, all.height}, look::face);
+  canvas.fill({all.right() - 1, all.y, 1, all.height}, look::face);
+}
+
 void View::restyled() {
   const ui::Insets border = Widget::frame_insets(), around = insets();
   Rect row{border.left - around.left, border.top - around.top, std::max(bounds().width - border.left - border.right, 0),

@@ -85,6 +85,7 @@ class View : public ui::Widget {
   int32_t first_shown();
   void paint(ui::Canvas&) override;
   ui::Insets frame_insets() const override;
+  void paint_frame(ui::Canvas&) override;
   void restyled() override;
   void on_begin() override;
   void on_enable(bool) override { invalidate(); }

@@ -29,7 +29,8 @@ void open_clip(CtlData& c, const Field&) {
   const bool same = same_name(std::exchange(static_cast<AnimationRecord&>(c).name, name), name);
   if (same && c.assigned == f::animationname) return;
   draw::ImageRef clip = FN_ResCreateBitmap(c.runtime, name);
-  if (clip && c.flag(f::transparent)) clip = clip->masked(clip->pixel({0, 0}));
+  // Without the colour of its corner; many a GIF has none there.
+  if (clip && c.flag(f::transparent) && clip->pixel({0, 0}).alpha) clip = clip->cut_out(clip->pixel({0, 0}));
 
   Animation& animation = c.as<Animation>();
   animation.set_clip(clip);

@@ -98,7 +98,7 @@ int32_t FN_MonthCalSetColor(CtlData& c, const Message& m) {
 }
 
 constexpr Command commands[] = {{0x1004, set_number<&Calendar::Style::most_days>},
-                                {0x100A, FN_MonthCalSetColor},
+                                {0x100A, FN_MonthCalSetColor, true},
                                 {0x100F, set_number<&Calendar::Style::first_weekday, true>},
                                 {0x1014, set_number<&Calendar::Style::scroll_rate>}};
 

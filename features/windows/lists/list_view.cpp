@@ -248,9 +248,9 @@ int32_t set_more_style(CtlData& c, const Message& m) {
   return int32_t(before);
 }
 
-constexpr Command commands[] = {{0x1001, set_color<&ListView::set_back_color>},
-                                {0x1024, set_color<&ListView::set_text_color>},
-                                {0x1026, set_color<&ListView::set_text_back>},
+constexpr Command commands[] = {{0x1001, set_color<&ListView::set_back_color>, true},
+                                {0x1024, set_color<&ListView::set_text_color>, true},
+                                {0x1026, set_color<&ListView::set_text_back>, true},
                                 {0x1036, set_more_style}};
 
 // Letters find items, and a drag begins only when an item is pulled.

@@ -140,8 +140,8 @@ constexpr Command commands[] = {
        c.as<TreeView>().set_indent(int32_t(m.wparam));
        return 0;
      }},
-    {0x111D, set_color<&ui::Widget::set_back_color>},
-    {0x111E, set_color<&ui::Widget::set_text_color>},
+    {0x111D, set_color<&ui::Widget::set_back_color>, true},
+    {0x111E, set_color<&ui::Widget::set_text_color>, true},
 };
 
 // Letters find items, and a press drags only when the pointer moves.

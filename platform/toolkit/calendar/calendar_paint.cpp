@@ -13,7 +13,7 @@ using Day = Calendar::Day;
 using time::days;
 
 constexpr int32_t beside_days = 4, title_extra = 6, most_months = 12;
-constexpr draw::Label centered{.align = draw::Align::center};
+constexpr draw::Label centered{.align = draw::Align::center, .ellipsis = false};
 enum Part : uint16_t { back_part = 1, on_part, today_part, first_day_part };
 
 std::u16string digits(int32_t number) { return to_utf16(std::to_string(number)); }
@@ -23,8 +23,17 @@ Font heavier(Font font, int16_t weight) {
   return font;
 }
 
+std::u16string date_text(const DisplayFormat& format, time::year_month_day date) {
+  DateTime value;
+  datetime_set(value, int(date.year()), int(unsigned(date.month())), int(unsigned(date.day())));
+  std::u16string text;
+  format_datetime(text, format, value);
+  return text;
+}
+
 std::u16string title_of(Calendar::Month month) {
-  return display_settings().months_alone[unsigned(month.month()) - 1] + u" " + digits(int(month.year()));
+  static const DisplayFormat format = compile_datetime_format(country_month_format()).value_or(DisplayFormat());
+  return date_text(format, month / 1);
 }
 
 const std::u16string& today_word() {
@@ -33,12 +42,7 @@ const std::u16string& today_word() {
 }
 
 std::u16string today_text(Day day) {
-  const time::year_month_day date(day);
-  DateTime value;
-  datetime_set(value, int(date.year()), int(unsigned(date.month())), int(unsigned(date.day())));
-  std::u16string text = today_word() + u": ";
-  format_datetime(text, compile_datetime_format(u"[SHORTDATE]").value_or(DisplayFormat()), value);
-  return text;
+  return today_word() + u": " + date_text(compile_datetime_format(u"[SHORTDATE]").value_or(DisplayFormat()), day);
 }
 
 // A week belongs to the year that has its middle day; with Monday first, that is the international count.
@@ -185,7 +189,8 @@ void Calendar::paint(Canvas& canvas) {
   if (!style_.today_line) return;
   Font link = font();
   link.underline |= hot_.kind == Spot::today;
-  canvas.label(today_text(today()), today_line(), link, enabled() ? look::accent : look::grey_text, centered);
+  canvas.label(today_text(today()), today_line(), link,
+               enabled() ? look::link_on(back_color()) : Color(look::grey_text), centered);
 }
 
 // ---- For screen readers. A day has the same part in every month that shows it.

@@ -55,7 +55,7 @@ void Link::paint(Canvas& canvas) {
   const bool plain = text_color() == look::ink;
   Font marked = font();
   marked.underline |= plain;
-  paint_text(canvas, marked, plain ? look::accent : text_color());
+  paint_text(canvas, marked, plain ? look::link_on(ground().back_color()) : text_color());
 }
 
 Cursor Link::cursor_at(Point at) const {

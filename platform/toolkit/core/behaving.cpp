@@ -32,7 +32,13 @@ int32_t to_parent(Widget& w, const Message& m) {
   return parent ? parent->send(m.message, m.wparam, m.lparam, m.attachment) : 0;
 }
 
-void open_menu(Widget& w, char16_t mnemonic) { w.top_level()->send(WM_SYSCOMMAND, SC_KEYMENU, mnemonic); }
+bool open_menu(Widget& w, char16_t mnemonic) { return w.top_level()->send(WM_SYSCOMMAND, SC_KEYMENU, mnemonic); }
+
+// Whoever has had no use for the letter is asked again for the Latin one on the same key.
+void take_access_key(Widget& w, char16_t letter) {
+  const char16_t latin = desktop().latin_letter(letter);
+  if (!open_menu(w, letter) && latin) w.send(WM_SYSCHAR, latin);
+}
 
 void system_key(Widget& w, Key key) {
   if (key.code == key_f4 && key.with.alt) w.top_level()->post(WM_SYSCOMMAND, SC_CLOSE);
@@ -151,7 +157,7 @@ int32_t Widget::on_other(const Message& m) {
     case WM_CANCELMODE:
       if (has_mouse()) desktop().set_capture(nullptr);
       return 0;
-    case WM_SYSCHAR: open_menu(*this, char16_t(m.wparam)); return 0;
+    case WM_SYSCHAR: take_access_key(*this, char16_t(m.wparam)); return 0;
     case WM_MOUSEACTIVATE:
     case WM_CONTEXTMENU:
     case WM_HELP: return to_parent(*this, m);

@@ -1,5 +1,9 @@
 // A window's widgets as the tree that screen readers get.
+#include <limits>
+#include <map>
+
 #include "platform/text/text.h"
+#include "platform/toolkit/controls/group_box.h"
 #include "platform/toolkit/controls/label.h"
 #include "platform/toolkit/core/inside.h"
 #include "platform/toolkit/menus/menu_view.h"
@@ -8,6 +12,22 @@ namespace kx::ui {
 namespace {
 
 using display::AccessNode;
+
+// An item keeps its object while its list scrolls.
+uint64_t key_of(const Widget& w, const Accessible& a) {
+  return uint64_t(w.handle()) << 16 | (a.place ? uint64_t(a.place) << 48 : a.part);
+}
+
+// The frame of a radio button's group: of boxes within each other, the one whose left edge is nearest.
+const Widget* box_around(const Widget& button) {
+  const Widget* box = nullptr;
+  for (const Ref<Widget>& other : Inside::children(*button.parent())) {
+    const bool around = dynamic_cast<const GroupBox*>(other.get()) && other->visible() &&
+                        other->bounds().contains(button.bounds().origin());
+    if (around && (!box || other->bounds().x > box->bounds().x)) box = other.get();
+  }
+  return box;
+}
 
 class Describer {
  public:
@@ -21,14 +41,28 @@ class Describer {
 
  private:
   void add_within(Widget& w, const Accessible& about, int32_t index) {
-    for (const Accessible& part : about.parts) add_part(w, part, index);
+    add_items(w, about, index);
+    // Readers count all that lies in a list. So its headers lie beside it.
+    const int32_t around = about.count ? nodes[index].parent : index;
+    for (const Accessible& part : about.parts)
+      if (!part.place) add_part(w, part, around);
     for (const Ref<Widget>& child : Inside::children(w)) {
       if (!child->visible() || child->backdrop) continue;
       const Accessible told = accessible(*child);
       const int32_t at = add(*child, told, child->screen_bounds(), index);
       if (child->takes_focus && told.role != "label") nodes[at].flags |= AccessNode::focusable;
+      if (told.role == "radio button")
+        if (const Widget* const box = box_around(*child)) nodes[at].group = id_of(key_of(*box, {}));
       add_within(*child, told, at);
     }
+  }
+
+  void add_items(Widget& w, const Accessible& list, int32_t index) {
+    std::map<int32_t, const Accessible*> items;
+    for (const auto* some : {&list.parts, &list.unseen})
+      for (const Accessible& item : *some)
+        if (item.place) items[item.place] = &item;
+    for (const auto& [place, item] : items) add_part(w, *item, index);
   }
 
   void add_part(Widget& w, const Accessible& part, int32_t parent) {
@@ -37,10 +71,12 @@ class Describer {
   }
 
   int32_t add(const Widget& w, const Accessible& a, Rect on_screen, int32_t parent) {
-    AccessNode node{id_of(uint64_t(w.handle()) << 16 | a.part), parent, a.role, to_utf8(a.name),
-                    to_utf8(a.description)};
+    AccessNode node{id_of(key_of(w, a)), parent, a.role, to_utf8(a.name), to_utf8(a.description)};
     node.bounds = on_screen.moved(-origin_.x, -origin_.y);
     node.focused = a.focused;
+    node.place = a.place;
+    node.level = a.level;
+    node.count = a.count;
     using enum AccessNode::Flag;
     for (const auto& [on, flag] : {std::pair{a.disabled, disabled},
                                    {a.checked, checked},
@@ -50,7 +86,8 @@ class Describer {
                                    {a.expanded, expanded},
                                    {a.editable, editable},
                                    {a.multiline, multiline},
-                                   {a.is_default, is_default}})
+                                   {a.is_default, is_default},
+                                   {a.place && a.bounds.empty(), unseen}})
       if (on) node.flags |= flag;
     if (a.editable || !a.value.empty()) {
       node.text = to_utf8(a.value);
@@ -61,6 +98,7 @@ class Describer {
         node.characters.push_back(place.empty() ? Rect() : place.moved(corner.x - origin_.x, corner.y - origin_.y));
     }
     if (a.least != a.most) node.value = {a.now, a.least, a.most};
+    if (a.number) node.value = {*a.number, std::numeric_limits<double>::lowest(), std::numeric_limits<double>::max()};
     nodes.push_back(std::move(node));
     return int32_t(nodes.size() - 1);
   }
@@ -124,7 +162,11 @@ void Desktop::State::describe(Widget& top) {
 void Desktop::State::invoke(Widget& top, uint32_t node) {
   for (const auto& [key, id] : Inside::pane(top).node_ids) {
     const Ref<Widget> w = id == node ? Widget::find(uint32_t(key >> 16)) : nullptr;
-    if (w && w->usable() && w->showing()) return w->on_invoke(uint16_t(key));
+    if (!w || !w->usable() || !w->showing()) continue;
+    const uint64_t wanted = key;
+    const std::vector<Accessible> parts = accessible(*w).parts;
+    const auto item = std::ranges::find_if(parts, [&](const Accessible& part) { return key_of(*w, part) == wanted; });
+    return w->on_invoke(item == parts.end() ? uint16_t(wanted) : item->part);
   }
 }
 

@@ -127,7 +127,8 @@ struct Desktop::State final : MessageSource {
   // ---- keyboard.cpp
   std::deque<Message> characters;
   KeyAtWork* key_at_work = nullptr;
-  bool alt_alone = false;  // Alt is down and nothing else has happened
+  bool alt_alone = false;                    // Alt is down and nothing else has happened
+  std::pair<char16_t, uint8_t> last_letter;  // with the code of its key
   std::optional<Message> key_message(const display::Event&);
   void type(Widget&, std::u16string_view, bool system);
   void type_what_waits(Widget& next);

@@ -26,6 +26,13 @@ Modifiers Desktop::modifiers() const {
   return {queue.key_down(key_shift), queue.key_down(key_control), queue.key_down(key_alt)};
 }
 
+char16_t Desktop::latin_letter(char16_t typed) const {
+  constexpr char16_t first_greek = 0x370;
+  const auto [letter, code] = state_->last_letter;
+  const bool has_one = typed == letter && typed >= first_greek && code >= 'A' && code <= 'Z';
+  return has_one ? to_lower(code) : u'\0';
+}
+
 Ref<Widget> Desktop::State::key_target() const {
   Ref<Widget> target = key_grab.lock();
   if (!target) target = focus.lock();
@@ -58,6 +65,7 @@ std::optional<Message> Desktop::State::key_message(const display::Event& event) 
   const bool system = ((with.alt || code == key_alt) && !with.control) || code == key_f10;
   const auto input = std::make_shared<Input>();
   if (down) input->typed = typed_by(code, event.text, with);
+  if (!input->typed.empty()) last_letter = {input->typed[0], code};
   uint32_t flags = once;
   if (with.alt) flags |= with_alt;
   if (!down || repeated) flags |= was_down;

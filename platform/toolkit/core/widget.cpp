@@ -210,11 +210,13 @@ void Widget::set_font(const Font& font) {
   reframe();
 }
 
-Color Widget::text_color() const {
+const Widget& Widget::ground() const {
   const Widget* ground = this;
   while (!ground->back_color().alpha && ground->parent_) ground = ground->parent_;
-  return look::readable(text_color_, ground->back_color());
+  return *ground;
 }
+
+Color Widget::text_color() const { return look::readable(text_color_, ground().back_color()); }
 
 void Widget::set_text_color(look::Tint color) {
   if (std::exchange(text_color_, color) != color) invalidate();

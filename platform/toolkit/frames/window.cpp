@@ -242,7 +242,7 @@ int32_t Window::system_command(const Message& m) {
       if (state_ == State::minimized && !frame_.control_menu) set_state(restored_state_);
       else if (const Ref<Window> sheet = own ? own->active() : nullptr; sheet && m.lparam == u'-')
         sheet->open_system_menu();
-      else if (const Ref<MenuStrip> bar = menu_bar_) bar->open_by_key(char16_t(m.lparam));
+      else if (const Ref<MenuStrip> bar = menu_bar_) return bar->open_by_key(char16_t(m.lparam));
       break;
     }
     default: break;

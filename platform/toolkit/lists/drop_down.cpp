@@ -124,9 +124,11 @@ void DropDown::set_shows_arrow(bool on) {
   restyled();
 }
 
+// Small pictures give way, so that it is as high as fields without any.
 int32_t DropDown::field_height() const {
-  const int32_t picture = list_->picture_room().height;
-  return std::max(draw::metrics(font()).height + 2, picture ? picture + 4 : 0) + insets().top + insets().bottom;
+  constexpr int32_t around_picture = 4;
+  const int32_t line = draw::metrics(font()).height + 2, picture = list_->picture_room().height;
+  return (picture > line + around_picture / 2 ? picture + around_picture : line) + insets().top + insets().bottom;
 }
 
 Rect DropDown::field() const {
@@ -281,8 +283,12 @@ Cursor DropDown::cursor_at(Point at) const {
 }
 
 void DropDown::describe(Accessible& self) const {
-  if (editable_) Edit::describe(self);
-  else self.value = text();
+  if (editable_) {
+    Edit::describe(self);
+  } else {
+    self.value = text();
+    if (focused()) self.caret = int32_t(self.value.size());  // all of it is selected, as it looks
+  }
   self.role = "combo box";
   self.name.clear();
   self.expandable = !shows_list_;

@@ -1,7 +1,7 @@
 #include "platform/toolkit/lists/items.h"
 
 #include "platform/message/queue.h"
-#include "platform/text/text.h"
+#include "platform/text/letters.h"
 
 namespace kx::ui {
 
@@ -25,13 +25,13 @@ bool TypeAhead::under_way() const {
 TypeAhead::Search TypeAhead::type(char16_t c, int32_t current) {
   if (!under_way()) typed_.clear();
   time_ = MessageQueue::of_thread()->ticks();
-  typed_ += to_lower(c);
+  typed_ += letter_of(c);
   if (typed_.find_first_not_of(typed_[0]) == typed_.npos) return {typed_.substr(0, 1), current};
   return {typed_, current - 1};
 }
 
 bool begins_with(std::u16string_view text, std::u16string_view prefix) {
-  return same_name(text.substr(0, prefix.size()), prefix);
+  return same_letters(text.substr(0, prefix.size()), prefix);
 }
 
 }  // namespace kx::ui

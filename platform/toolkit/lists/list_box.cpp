@@ -4,6 +4,7 @@
 
 #include <utility>
 
+#include "platform/text/letters.h"
 #include "platform/text/text.h"
 
 namespace kx::ui {
@@ -111,7 +112,7 @@ int32_t ListBox::find(std::u16string_view prefix, int32_t after) const {
 }
 
 int32_t ListBox::find_exact(std::u16string_view text, int32_t after) const {
-  return find_round(items_, after, [&](const Item& it) { return same_name(it.text, text); });
+  return find_round(items_, after, [&](const Item& it) { return same_letters(it.text, text); });
 }
 
 // ---- Selection
@@ -152,9 +153,14 @@ int32_t ListBox::selected_count() const { return mode_ == Selection::single ? cu
 
 // ---- Measures
 
+void ListBox::set_airy() {
+  airy_ = true;
+  restyled();
+}
+
 // With a font of its own, a row is as high as a line: that is what forms are laid out for.
 int32_t ListBox::row_height() const {
-  if (!line_height_) line_height_ = std::max(draw::metrics(font()).height + (font().height ? 0 : 3), 1);
+  if (!line_height_) line_height_ = std::max(draw::metrics(font()).height + (font().height && !airy_ ? 0 : 3), 1);
   return std::max(line_height_, picture_room().height);
 }
 
@@ -258,7 +264,9 @@ void ListBox::paint_item(Canvas& canvas, int32_t index, Rect row, Color ink) con
   const bool mirrored = right_to_left();
   const auto cut = [&](int32_t n) { return mirrored ? row.cut_right(n) : row.cut_left(n); };
   if (const Size room = picture_room(); room.width) {
-    const Rect strip = cut(room.width + 2 * picture_gap), place = strip.middle(room.width, room.height);
+    const Rect strip = cut(room.width + 2 * picture_gap);
+    const int32_t height = std::min(room.height, strip.height);
+    const Rect place = strip.middle(room.width * height / std::max(room.height, 1), height);
     if (ink == look::selected_text && ink != text_color())
       look::row(canvas, strip, look::on);  // pictures want a light ground
     if (const draw::Image* image = pictures_.at(it.picture)) canvas.image(*image, place, 0, ink == look::grey_text);
@@ -268,7 +276,9 @@ void ListBox::paint_item(Canvas& canvas, int32_t index, Rect row, Color ink) con
     return void(canvas.label(it.text, row, font(), ink,
                              {.align = mirrored ? draw::Align::right : draw::Align::left, .right_to_left = mirrored}));
   const std::vector<int32_t> stops = tab_stops();
-  const draw::TextLayout layout(it.text, font(), {.right_to_left = mirrored, .tab_stops = stops, .single_line = true});
+  const draw::TextLayout layout(
+      it.text, font(),
+      {.wrap_width = row.width, .right_to_left = mirrored, .tab_stops = stops, .single_line = true, .ellipsis = true});
   const Canvas::Clipped clipped(canvas, row);
   const Size size = layout.size();
   canvas.text(layout, {mirrored ? row.right() - size.width : row.x, row.y + (row.height - size.height + 1) / 2}, ink);
@@ -277,14 +287,18 @@ void ListBox::paint_item(Canvas& canvas, int32_t index, Rect row, Color ink) con
 // Parts are numbered from the top row.
 void ListBox::describe(Accessible& self) const {
   self.role = "list box";
-  for (int32_t i = top(); has(i) && item_bounds(i).y < client().height; ++i)
-    self.parts.push_back({.role = "list item",
-                          .name = items_[i].text,
-                          .selected = selected(i),
-                          .focused = self.focused && i == current_,
-                          .disabled = self.disabled,
-                          .bounds = item_bounds(i).intersection(client()),
-                          .part = uint16_t(i - top() + 1)});
+  const auto item = [&](int32_t i) {
+    return Accessible{.role = "list item",
+                      .name = items_[i].text,
+                      .selected = selected(i),
+                      .focused = self.focused && i == current_,
+                      .disabled = self.disabled,
+                      .bounds = item_bounds(i).intersection(client()),
+                      .part = uint16_t(i - top() + 1),
+                      .place = i + 1};
+  };
+  for (int32_t i = top(); has(i) && item_bounds(i).y < client().height; ++i) self.parts.push_back(item(i));
+  describe_unseen(self, count(), item);
 }
 
 void ListBox::on_invoke(uint16_t part) {

@@ -25,6 +25,7 @@ class ListBox : public Widget {
   void set_tab_stops(std::vector<int32_t> in_letters);  // a single one repeats
   void set_pictures(ItemPictures);
   void set_scrolls_across(bool);  // as far as the widest item reaches
+  void set_airy();                // rows as high as without a font of its own
   bool sorted() const { return sorted_; }
   Selection selection_mode() const { return mode_; }
 
@@ -104,7 +105,7 @@ class ListBox : public Widget {
   int32_t current_ = -1, anchor_ = -1, selected_ = 0;
   mutable int32_t line_height_ = 0;
   Selection mode_ = Selection::single;
-  bool sorted_ = false, scrolls_across_ = false;
+  bool sorted_ = false, scrolls_across_ = false, airy_ = false;
 };
 
 }  // namespace kx::ui

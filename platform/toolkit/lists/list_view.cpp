@@ -5,6 +5,7 @@
 #include <numeric>
 #include <utility>
 
+#include "platform/text/letters.h"
 #include "platform/text/text.h"
 
 namespace kx::ui {
@@ -217,7 +218,7 @@ bool ListView::replace(int32_t index, Item given) {
 
 int32_t ListView::find(std::u16string_view text, int32_t after, bool partly, bool round) const {
   const auto fits = [&](const Ref<Item>& it) {
-    return partly ? begins_with(column_text(it->label, 0), text) : same_name(column_text(it->label, 0), text);
+    return partly ? begins_with(column_text(it->label, 0), text) : same_letters(column_text(it->label, 0), text);
   };
   const int32_t found = items_.find(after + 1, fits);
   return found < 0 && round && after >= 0 ? items_.find(0, fits) : found;

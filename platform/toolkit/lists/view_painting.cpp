@@ -186,7 +186,7 @@ void ListView::describe(Accessible& self) const {
   };
   for (size_t column = 0; header_height() && column < columns_.size(); ++column)
     add({.role = "column header", .name = columns_[column].title}, seen(header_bounds(int32_t(column))));
-  for (const int32_t index : items_in(client())) {
+  const auto describe_item = [&](int32_t index) {
     const Item& it = item(index);
     Accessible part{.role = "list item", .name = std::u16string(column_text(it.label, 0))};
     for (size_t column = 1; options_.view == View::report && column < columns_.size(); ++column)
@@ -196,8 +196,12 @@ void ListView::describe(Accessible& self) const {
     part.checked = options_.check_boxes && it.state >> 12 == 2;
     part.selected = it.state & selected;
     part.focused = self.focused && index == focus_;
-    add(std::move(part), label_bounds(index));
-  }
+    part.disabled = self.disabled;
+    part.place = index + 1;
+    return part;
+  };
+  for (const int32_t index : items_in(client())) add(describe_item(index), label_bounds(index));
+  describe_unseen(self, count(), describe_item);
 }
 
 void ListView::on_invoke(uint16_t part) {

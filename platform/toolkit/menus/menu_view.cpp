@@ -1,14 +1,14 @@
 // Finding the items of a shown menu, and their texts.
 #include "platform/toolkit/menus/menu_view.h"
 
-#include "platform/text/text.h"
+#include "platform/text/letters.h"
 
 namespace kx::ui {
 namespace {
 
 char16_t marked_letter(std::u16string_view label) {
   for (size_t i = 0; i + 1 < label.size(); ++i)
-    if (label[i] == u'&' && label[++i] != u'&') return to_upper(label[i]);
+    if (label[i] == u'&' && label[++i] != u'&') return letter_of(label[i]);
   return 0;
 }
 
@@ -52,12 +52,12 @@ Ref<MenuItem> MenuView::neighbour(const Ref<MenuItem>& from, int direction) cons
 // Items without a marked letter answer to their first one, unless that is marked in another.
 std::vector<Ref<MenuItem>> MenuView::items_for(char16_t mnemonic) const {
   std::vector<Ref<MenuItem>> marked, beginning;
-  mnemonic = to_upper(mnemonic);
+  mnemonic = letter_of(mnemonic);
   for (const Row& row : rows_) {
     const std::u16string_view label = label_of(*row.item);
     const char16_t letter = marked_letter(label);
     if (letter == mnemonic) marked.push_back(row.item);
-    if (!letter && !label.empty() && !is_line(*row.item) && to_upper(label[0]) == mnemonic)
+    if (!letter && !label.empty() && !is_line(*row.item) && letter_of(label[0]) == mnemonic)
       beginning.push_back(row.item);
   }
   return marked.empty() ? beginning : marked;

@@ -198,7 +198,9 @@ void MenuTracker::character(char16_t c) {
   if (c == key_escape) return go_back();
   if (c == key_enter || c == key_space) return activate(level, current);
 
-  const std::vector<Ref<MenuItem>> found = levels_[level]->items_for(c);
+  std::vector<Ref<MenuItem>> found = levels_[level]->items_for(c);
+  if (const char16_t latin = desktop().latin_letter(c); latin && found.empty())
+    found = levels_[level]->items_for(latin);
   if (found.size() == 1) return activate(level, found[0]);
   if (found.empty()) {
     owner_->send(WM_MENUCHAR, uint32_t(pack_words(c, levels_[level]->is_bar() ? 0 : MF_POPUP)),

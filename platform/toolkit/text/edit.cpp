@@ -3,6 +3,7 @@
 
 #include <utility>
 
+#include "platform/text/letters.h"
 #include "platform/text/text.h"
 #include "platform/toolkit/services.h"
 #include "platform/toolkit/look.h"
@@ -181,8 +182,8 @@ void Edit::describe(Accessible& self) const {
 // ---- The text
 
 void Edit::change_case(std::u16string& text) const {
-  if (case_ == Case::upper) upper_in_place(text);
-  if (case_ == Case::lower) lower_in_place(text);
+  if (case_ == Case::upper) capitals_in_place(text);
+  if (case_ == Case::lower) small_letters_in_place(text);
 }
 
 bool Edit::admit(Change& change) {

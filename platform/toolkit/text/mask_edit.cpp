@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "platform/text/text.h"
 #include "platform/toolkit/services.h"
 #include "platform/toolkit/look.h"
 
@@ -176,6 +177,9 @@ Cursor MaskEdit::cursor_at(Point at) const { return arrows().contains(at) ? Curs
 void MaskEdit::describe(Accessible& self) const {
   if (spins_ && self.role == Accessible().role) self.role = "spin button";
   Edit::describe(self);
+  // A date or a name has no number, but readers say the text of a field with arrows when its number is another.
+  const std::u16string shown = value().value_or(text_);
+  if (spins_) self.number = is_number(shown) ? parse_double(shown) : double(editor_.revision());
 }
 
 }  // namespace kx::ui

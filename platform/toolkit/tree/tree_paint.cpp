@@ -217,19 +217,29 @@ std::u16string TreeView::tip_at(Point p) const {
 void TreeView::describe(Accessible& self) const {
   self.role = "tree";
   const int32_t first = scroll(Axis::vertical).position;
-  for (int32_t i = 0; i < page_rows(); ++i) {
-    const Item item = branches_.at_row(first + i);
-    if (!item) break;
+  const auto describe_row = [&](int32_t number) {
+    const Item item = branches_.at_row(number);
     const Content& it = content(item);
-    self.parts.push_back({.role = "tree item",
-                          .name = it.label,
-                          .checked = style_.check_boxes && it.state_picture == 2,
-                          .selected = it.selected,
-                          .focused = item == current_ && focused(),
-                          .expandable = it.has_children,
-                          .expanded = branches_.is_open(item),
-                          .bounds = row(item, first + i).label.intersection(client()),
-                          .part = uint16_t(i + 1)});
+    return Accessible{.role = "tree item",
+                      .name = it.label,
+                      .checked = style_.check_boxes && it.state_picture == 2,
+                      .selected = it.selected,
+                      .focused = item == current_ && focused(),
+                      .expandable = it.has_children,
+                      .expanded = branches_.is_open(item),
+                      .bounds = row(item, number).label.intersection(client()),
+                      .part = uint16_t(number - first + 1),
+                      .place = number + 1,
+                      .level = branches_.level(item)};
+  };
+  for (int32_t i = 0; i < page_rows() && first + i < branches_.rows(); ++i)
+    self.parts.push_back(describe_row(first + i));
+  describe_unseen(self, branches_.rows(), describe_row);
+  if (!self.unseen.empty() || self.parts.empty()) return;
+  // Of a long tree also the way to what is seen, or nobody could tell how deep that lies.
+  for (Item above = branches_.parent(branches_.at_row(first)); above; above = branches_.parent(above)) {
+    self.unseen.push_back(describe_row(branches_.row_of(above)));
+    self.unseen.back().bounds = {};
   }
 }
 

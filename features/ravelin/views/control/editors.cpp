@@ -285,6 +285,7 @@ void Viewer::show_list() {
 
   const auto list = std::make_shared<ItemList>();
   list->set_font(piece->look.font);
+  list->list().set_airy();
   list->set_right_to_left(right_to_left());
   list->set_bounds(piece->box.intersection(strip->clip));
   list->set_list_width(-1);

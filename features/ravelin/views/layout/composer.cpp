@@ -63,12 +63,17 @@ void widen_total(Piece& total, std::span<const Piece> pieces) {
   total.box.width += more;
 }
 
-void wrap(Piece& piece) {
+void wrap(Piece& piece, bool grows) {
   const int32_t room = std::max(piece.inner().width, 1);
   if (surely_fits(piece.text, piece.look.font, room)) return;
   // As for paper also on the screen, so that lines break alike.
-  const draw::TextStyle style{
+  draw::TextStyle style{
       .align = piece.look.align, .wrap_width = room, .right_to_left = piece.right_to_left, .for_paper = true};
+  piece.lines = std::make_shared<draw::TextLayout>(piece.text, piece.look.font, style);
+  const int32_t most_height = piece.box.height + draw::metrics(piece.look.font).height / 3;
+  if (grows || piece.lines->size().height <= most_height) return;
+  style.ellipsis = true;
+  style.most_height = most_height;
   piece.lines = std::make_shared<draw::TextLayout>(piece.text, piece.look.font, style);
 }
 
@@ -220,7 +225,7 @@ void Composer::fill(Piece& piece, const Item& item, const Band& band, Place plac
   const bool has_lines = tall && piece.text.find(u'\n') != Text::npos;
   const bool for_lines = item.editor == Editor::lines && !item.caption && (tall || !item.cell);
   if (piece.number && !is_total(piece)) fit_number(piece);
-  else if (item.grows || has_lines || for_lines) wrap(piece);
+  else if (item.grows || has_lines || for_lines) wrap(piece, item.grows);
   if (!item.grows || !piece.lines || piece.lines->lines().size() < 2) return;
   const int32_t around = std::min(piece.first_height - draw::metrics(piece.look.font).height, line_room + 3);
   piece.box.height = std::max(piece.box.height, piece.lines->size().height + std::max(around, 0));

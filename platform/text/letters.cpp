@@ -1,0 +1,44 @@
+#include "platform/text/letters.h"
+
+#include <algorithm>
+
+#include "platform/text/locale.h"
+#include "platform/text/text.h"
+
+namespace kx {
+namespace {
+
+bool has_dotless_i() {
+  static const bool has = [] {
+    const std::string country = user_country("LC_CTYPE"), language = country.substr(0, country.find('_'));
+    return language == "tr" || language == "az" || language == "crh";
+  }();
+  return has;
+}
+
+char16_t small_letter_of(char16_t c) {
+  if (c == u'I' && has_dotless_i()) return u'ı';
+  if (c == u'İ' && has_dotless_i()) return u'i';
+  return to_lower(c);
+}
+
+}  // namespace
+
+char16_t capital_of(char16_t c) {
+  if (c == u'i' && has_dotless_i()) return u'İ';
+  if (c == u'ı' && has_dotless_i()) return u'I';
+  return to_upper(c);
+}
+
+void capitals_in_place(std::span<char16_t> text) { std::ranges::transform(text, text.begin(), capital_of); }
+void small_letters_in_place(std::span<char16_t> text) { std::ranges::transform(text, text.begin(), small_letter_of); }
+
+char16_t letter_of(char16_t c) { return small_letter_of(capital_of(c)); }
+
+bool same_letters(std::u16string_view a, std::u16string_view b) {
+  return std::ranges::equal(a, b, {}, letter_of, letter_of);
+}
+
+bool same_word(std::u16string_view a, std::u16string_view b) { return same_letters(a, b) || same_name(a, b); }
+
+}  // namespace kx

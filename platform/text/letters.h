@@ -1,0 +1,20 @@
+// Letters as people read and type them: in fields, in lists, and as access keys. They follow the user's language. Names
+// and scripts have the plain rule of text.h.
+#pragma once
+#include <span>
+#include <string_view>
+
+namespace kx {
+
+// In Turkish, i and ı are two letters, whose capitals are İ and I. Lengths stay: a German ß has no capital here.
+void capitals_in_place(std::span<char16_t> text);
+void small_letters_in_place(std::span<char16_t> text);
+char16_t capital_of(char16_t c);
+
+// The letter itself, the same for a capital and a small one, and for both kinds of a Greek sigma.
+char16_t letter_of(char16_t c);
+bool same_letters(std::u16string_view a, std::u16string_view b);
+// For words that may be of another language, such as months: the plain rule counts, too.
+bool same_word(std::u16string_view a, std::u16string_view b);
+
+}  // namespace kx
