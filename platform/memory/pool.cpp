@@ -190,18 +190,27 @@ PoolHeader* SubPool::add_large(size_t bytes) {
 }
 
 // Runs grow with the sub-pool: a small group takes a few kilobytes, a busy session 16 KB at a time. When the last one
-// to become full was of the same size class, much of that size is being made, and the next run is twice as large. Such
-// memory is taken in one go, but never more than an eighth of what there is.
+// to become full was of the same size class, much of that size is being made, and the next run is twice as large, with
+// its pages taken in one go. It never has more than an eighth of what there is, and where memory is short, the usual
+// size has to do.
 PoolRun* SubPool::add_run(int c) {
   constexpr size_t usual = 16 << 10, largest = 8 << 20;
   const size_t block = sizeof(PoolHeader) + class_bytes(c);
+  const auto bytes_for = [&](size_t most) {
+    return sizeof(PoolRun) + std::max<size_t>(4, std::clamp<size_t>(total_ / 8, 512, most) / block) * block;
+  };
   const size_t doubled = full_ && full_->size_class == c ? std::min(2 * run_bytes(full_), largest) : 0;
-  const size_t count = std::max<size_t>(4, std::clamp<size_t>(total_ / 8, 512, std::max(usual, doubled)) / block);
-  const size_t total = sizeof(PoolRun) + count * block;
-  auto* run = static_cast<PoolRun*>(spare.allocate(total, total_));
-  if (total > 2 * usual) take_pages(run, total);
-  char* first = reinterpret_cast<char*>(run + 1);
-  *run = {this, c, 0, nullptr, nullptr, nullptr, first, first + count * block};
+  size_t total = bytes_for(std::max(usual, doubled));
+  PoolRun* run = nullptr;
+  if (total > 2 * usual && !memory_is_short()) run = static_cast<PoolRun*>(std::malloc(total));
+  if (run) {
+    take_pages(run, total);
+  } else {
+    total = bytes_for(usual);
+    run = static_cast<PoolRun*>(spare.allocate(total, total_));
+  }
+  char* const first = reinterpret_cast<char*>(run + 1);
+  *run = {this, c, 0, nullptr, nullptr, nullptr, first, reinterpret_cast<char*>(run) + total};
   link(open_[c], run);
   total_ += total;
   return run;

@@ -116,6 +116,8 @@ MemoryEmergency::~MemoryEmergency() {
   if (std::exchange(emergency, before_) && !before_) put_by_again();
 }
 
+bool memory_is_short() { return emergency || held < wanted; }
+
 void put_memory_by() {
   static const bool once = [] {
     earlier = std::set_new_handler(when_new_fails);

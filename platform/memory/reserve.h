@@ -21,6 +21,8 @@ size_t resident_memory();  // bytes of this process that are in real memory
 
 void put_memory_by();  // once for the process, before scripts run
 
+bool memory_is_short();  // something of it is used, or may be
+
 // For programs that do little else than run scripts: large blocks that were freed stay with the process, up to 128 MB
 // for a thread. Scripts copy long texts and arrays again and again, and to get fresh pages costs more than the copy.
 void keep_freed_memory();

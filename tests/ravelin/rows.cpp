@@ -90,6 +90,35 @@ class Shuffled {
   std::mt19937 random_{5};
 };
 
+// Much at both ends, as in a queue, and some in between.
+TEST(RowsTest, ListIsInOrderWhereverItGrowsAndShrinks) {
+  std::minstd_rand random(7);
+  std::vector<RowSlot> all;
+  SlotList list;
+  RowSlot next = 0;
+  for (int step = 0; step < 20000; ++step) {
+    const size_t places[] = {0, all.size(), random() % (all.size() + 1)};
+    const size_t habit = size_t(step) / 1000;  // where it grows and where it shrinks, for a while
+    const size_t at = places[habit % 3];
+    if (random() % 2 || all.size() < 50) {
+      std::vector<RowSlot> more(1 + random() % 3);
+      for (RowSlot& slot : more) slot = next++;
+      list.insert(at, more);
+      all.insert(all.begin() + ptrdiff_t(at), more.begin(), more.end());
+    } else {
+      const size_t count = 1 + random() % 4;
+      const size_t first = std::min(places[habit / 3 % 3], all.size() - count);
+      list.erase(first, count);
+      all.erase(all.begin() + ptrdiff_t(first), all.begin() + ptrdiff_t(first + count));
+    }
+    const size_t index = random() % all.size();
+    ASSERT_EQ(list.index_of(all[index]), index);
+    if (step % 100 == 0) {
+      ASSERT_EQ(list.all(), all);
+    }
+  }
+}
+
 TEST(Rows, AreFoundByValuesAndIdsThroughAllChanges) {
   Shuffled rows;
   for (int i = 0; i < 30000 && !testing::Test::HasFatalFailure(); ++i) {

@@ -1,4 +1,5 @@
 // The rows of a buffer in their order. A gap lies where the last change was, so that work at one place moves little.
+// The end grows and shrinks by itself and leaves the gap where it is, so neither does a queue move the others.
 #pragma once
 #include <algorithm>
 #include <span>
@@ -22,6 +23,7 @@ class SlotList {
 
   void insert(size_t index, std::span<const RowSlot> more) {
     mark_between(index, more);
+    if (index == size() && index != gap_) return append(more);
     move_gap(index);
     if (gap_size_ < more.size()) {
       const size_t room = more.size() + size() / 2;
@@ -35,6 +37,7 @@ class SlotList {
   void erase(size_t index, size_t count) {
     shifted_ -= ptrdiff_t(count);
     moved_ += count;
+    if (index + count == size() && index >= gap_) return slots_.resize(slots_.size() - count);
     move_gap(index);
     gap_size_ += count;
   }
@@ -60,11 +63,13 @@ class SlotList {
   }
   // size() for one that isn't there after all.
   size_t index_of(RowSlot slot) {
-    if (marks_.empty() || moved_ * moved_ > size() + 1000) mark_all();
-    const size_t marked = slot < marks_.size() ? std::max(marks_[slot] / spacing, uint64_t(1)) - 1 : size();
-    // Mostly all changes were on one side of it.
-    for (const size_t index : {marked, marked + size_t(shifted_)})
-      if (index < size() && (*this)[index] == slot) return index;
+    if (marks_.empty()) mark_all();
+    if (const size_t index = index_by_mark(slot); index < size()) return index;
+    if (moved_ * moved_ > size() + 1000) {
+      mark_all();
+      return index_by_mark(slot);
+    }
+    const size_t marked = marked_index(slot);
     const size_t first = marked - std::min(marked, moved_), last = std::min(marked + moved_ + 1, size());
     for (size_t index = first; index < last; ++index)
       if ((*this)[index] == slot) return index;
@@ -72,6 +77,24 @@ class SlotList {
   }
 
  private:
+  // Where it was when all were marked.
+  size_t marked_index(RowSlot slot) const {
+    return slot < marks_.size() ? std::max(marks_[slot] / spacing, uint64_t(1)) - 1 : size();
+  }
+  // size() unless all changes were on one side of it, as they mostly are.
+  size_t index_by_mark(RowSlot slot) const {
+    const size_t marked = marked_index(slot);
+    for (const size_t index : {marked, marked + size_t(shifted_)})
+      if (index < size() && (*this)[index] == slot) return index;
+    return size();
+  }
+  void append(std::span<const RowSlot> more) {
+    if (gap_size_ > size()) {  // a queue has left it behind
+      slots_.erase(slots_.begin() + ptrdiff_t(gap_), slots_.begin() + ptrdiff_t(gap_ + gap_size_));
+      gap_size_ = 0;
+    }
+    slots_.insert(slots_.end(), more.begin(), more.end());
+  }
   void move_gap(size_t index) {
     RowSlot* const data = slots_.data();
     if (gap_size_ && index < gap_) std::copy_backward(data + index, data + gap_, data + gap_ + gap_size_);

@@ -12,11 +12,36 @@ struct Place {
   int32_t row = 0;         // in the primary buffer; 0: it lies elsewhere
 };
 
+// What the values added so far come to.
+class Total {
+ public:
+  explicit Total(const Expression& e) : op_(e.op), type_(e.type) {}
+  void add(const Value&);
+  void add(const Total&);
+  Value result() const;
+
+ private:
+  bool chooses() const { return op_ == Op::lowest || op_ == Op::highest; }
+  void take(const Value&, int64_t count);  // that many values have come to this one
+
+  Op op_;
+  uint16_t type_;
+  int64_t count_ = 0;
+  Value sum_;
+  Kept best_;
+};
+
 // What a sum or the like comes to: for each group, or for each row if it is running.
 struct Sums {
+  static constexpr int32_t stretch = 200;
+  bool outlives(const Change&);
+
   std::shared_ptr<const std::vector<int32_t>> starts;
   Column values;
   ColumnsRead columns;
+  // A total of all rows is made of those of stretches, if it can be: when an item changes, only its own is made anew.
+  std::vector<Total> stretches;
+  std::vector<size_t> outdated;
 };
 
 class Calculator {
@@ -67,6 +92,8 @@ class Calculator {
 
   Value sum(const Expression&);
   std::shared_ptr<const Sums> all_sums(const Expression&);
+  void renew_stretches(const Expression&, Sums&);
+  Total total_of_rows(const Expression&, int32_t first, int32_t last, Column* running = nullptr);
   std::shared_ptr<const std::vector<int32_t>> page_starts();
 
   Store& store_;

@@ -221,6 +221,28 @@ int32_t search(Rows& rows, std::span<const Term> terms, int32_t from, int32_t to
   return found;
 }
 
+// Whether all of it stands in one pair of parentheses.
+bool is_enclosed(Text text) {
+  int depth = 0;
+  char16_t open_quote = 0;
+  for (size_t at = 0; at < text.size(); ++at) {
+    const char16_t c = text[at];
+    if (open_quote) {
+      if (c == u'~') ++at;
+      else if (c == open_quote) open_quote = 0;
+    } else if (c == u'(') {
+      ++depth;
+    } else if (!depth) {
+      return false;
+    } else if (c == u')') {
+      if (!--depth) return at + 1 == text.size();
+    } else if (c == u'\'' || c == u'"') {
+      open_quote = c;
+    }
+  }
+  return false;
+}
+
 // A condition in its parts, which must all hold.
 struct Search {
   std::vector<Term> terms;
@@ -253,7 +275,8 @@ std::shared_ptr<const Expression> Store::other_condition(Text text) try {
   other_condition_ = {std::u16string(text), nullptr};
   auto condition = std::make_shared<const Expression>(compile_condition({session, *definition_}, text));
   // `A and B or C` has other parts, and scripts may count on being called for each row.
-  const bool apart = condition->op != Op::either && !(condition->uses & Expression::uses_order);
+  const bool is_part = condition->op != Op::either || is_enclosed(text);
+  const bool apart = is_part && !(condition->uses & Expression::uses_order);
   if (apart) other_condition_.condition = std::move(condition);
   return other_condition_.condition;
 } catch (const Mistake&) {

@@ -60,7 +60,7 @@ void Store::forget_results(const Change& change) {
     ++data_version_;
     const int column = change.kind == Change::item ? change.column : 0;
     if (columns_of_sums_.has(column)) {
-      std::erase_if(sums_, [&](const auto& known) { return known.second->columns.has(column); });
+      std::erase_if(sums_, [&](const auto& known) { return known.second->columns.has(column) && !known.second->outlives(change); });
       columns_of_sums_ = {};
       for (const auto& [serial, sums] : sums_) columns_of_sums_.add(sums->columns);
     }

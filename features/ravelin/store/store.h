@@ -310,7 +310,7 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   std::weak_ptr<Store> parent_;                     // whose lookup it is
 
   // Computed when next needed after a change of what they are made of.
-  std::unordered_map<uint64_t, std::shared_ptr<const Sums>> sums_;
+  std::unordered_map<uint64_t, std::shared_ptr<Sums>> sums_;
   ColumnsRead columns_of_sums_;
   std::vector<std::shared_ptr<const std::vector<int32_t>>> group_starts_;
   ColumnsRead group_columns_;

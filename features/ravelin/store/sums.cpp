@@ -4,38 +4,38 @@
 #include "features/ravelin/store/calculator.h"
 
 namespace kx::ravelin {
+
+// ---- Totals
+
+void Total::take(const Value& value, int64_t count) {
+  const bool first = !count_;
+  count_ += count;
+  if (op_ == Op::count) return;
+  if (chooses()) {
+    if (first || compare(value, best_) * (op_ == Op::lowest ? -1 : 1) > 0) best_ = value;
+  } else if (first || !is_null(sum_)) {
+    sum_ = first || is_null(value) ? value : calculate(Op::add, type_, sum_, value);
+  }
+}
+
+void Total::add(const Value& value) {
+  if (!is_null(value)) take(value, 1);
+}
+
+void Total::add(const Total& other) {
+  if (other.count_) take(chooses() ? Value(other.best_) : other.sum_, other.count_);
+}
+
+// A sum that has overflowed stays null.
+Value Total::result() const {
+  if (op_ == Op::count) return count_;
+  if (chooses()) return best_;
+  if (!count_) return op_ == Op::sum ? convert_number(int64_t(0), type_) : Value();
+  if (op_ != Op::average || is_null(sum_)) return sum_;
+  return calculate(Op::divide, type_, sum_, convert_number(count_, type_));
+}
+
 namespace {
-
-class Total {
- public:
-  explicit Total(const Expression& e) : e_(e) {}
-
-  void add(const Value& value) {
-    if (is_null(value)) return;
-    const bool first = ++count_ == 1;
-    if (e_.op == Op::count) return;
-    if (e_.op != Op::lowest && e_.op != Op::highest) {
-      if (first || !is_null(sum_)) sum_ = first ? value : calculate(Op::add, e_.type, sum_, value);
-    } else if (first || compare(value, best_) * (e_.op == Op::lowest ? -1 : 1) > 0) {
-      best_ = value;
-    }
-  }
-
-  // A sum that has overflowed stays null.
-  Value result() const {
-    if (e_.op == Op::count) return count_;
-    if (e_.op == Op::lowest || e_.op == Op::highest) return best_;
-    if (!count_) return e_.op == Op::sum ? convert_number(int64_t(0), e_.type) : Value();
-    if (e_.op != Op::average || is_null(sum_)) return sum_;
-    return calculate(Op::divide, e_.type, sum_, convert_number(count_, e_.type));
-  }
-
- private:
-  const Expression& e_;
-  int64_t count_ = 0;
-  Value sum_;
-  Kept best_;
-};
 
 Value share_of(Calculator& calculator, const Expression& e, int32_t row) {
   if (e.operands.empty()) return int64_t(1);
@@ -55,28 +55,81 @@ std::shared_ptr<const std::vector<int32_t>> Calculator::page_starts() {
   return starts;
 }
 
+// Whether the order in which values are added can't be seen in the total.
+static bool adds_exactly(const Expression& e) {
+  if (e.op == Op::count || e.op == Op::lowest || e.op == Op::highest) return true;
+  return (e.op == Op::sum || e.op == Op::average) && (is_whole(e.type) || e.type == type_decimal);
+}
+
+// Whether the items of its own row decide what it gives, and nothing else.
+static bool is_of_row(const Definition& definition, const Expression& e) {
+  if (e.op == Op::formula) return is_of_row(definition, *definition.field(e.index).formula);
+  const bool calculates = (e.op >= Op::convert && e.op <= Op::among) || (e.op >= Op::both && e.op <= Op::is_null) ||
+                          (e.op >= Op::abs && e.op <= Op::cut_off);
+  if (e.op != Op::constant && e.op != Op::column && !calculates) return false;
+  return std::ranges::all_of(e.operands, [&](const Expression& operand) { return is_of_row(definition, operand); });
+}
+
+bool Sums::outlives(const Change& change) {
+  if (change.kind != Change::item || !change.row || stretches.empty()) return false;
+  const size_t changed = size_t((change.row - 1) / stretch);
+  if (!std::ranges::count(outdated, changed)) outdated.push_back(changed);
+  return true;
+}
+
+Total Calculator::total_of_rows(const Expression& e, int32_t first, int32_t last, Column* running) {
+  Total total(e);
+  Calculator inner(store_);
+  const int32_t rows = rows_->count(Buffer::primary);
+  for (int32_t row = first; row <= last; ++row) {
+    if (row <= rows - 8) prefetch(e, rows_->slot(Buffer::primary, row + 8));
+    total.add(share_of(inner, e, row));
+    if (running) running->set(RowSlot(row - 1), total.result());
+  }
+  return total;
+}
+
+void Calculator::renew_stretches(const Expression& e, Sums& sums) {
+  const int32_t rows = rows_->count(Buffer::primary);
+  for (const size_t index : std::exchange(sums.outdated, {})) {
+    const int32_t first = int32_t(index) * Sums::stretch + 1;
+    sums.stretches[index] = total_of_rows(e, first, std::min(first + Sums::stretch - 1, rows));
+  }
+  Total all(e);
+  for (const Total& stretch : sums.stretches) all.add(stretch);
+  sums.values.set(0, all.result());
+  sums.values.tidy();
+}
+
 std::shared_ptr<const Sums> Calculator::all_sums(const Expression& e) {
-  if (const auto known = store_.sums_.find(e.serial); known != store_.sums_.end()) return known->second;
+  const auto known = store_.sums_.find(e.serial);
+  const bool is_known = known != store_.sums_.end();
+  if (is_known && known->second->outdated.empty()) return known->second;
   // A global function has changed the store under this calculator's hands.
   if (&store_.rows() != &*rows_ || store_.definition_ != definition_) return nullptr;
+  if (is_known) {
+    renew_stretches(e, *known->second);
+    return known->second;
+  }
   const uint64_t version = store_.data_version();
-  Calculator inner(store_);
   auto sums = std::make_shared<Sums>(
       Sums{e.index == per_page ? page_starts() : store_.group_starts(e.index), Column(e.type), {}});
   if (!sums->starts) return nullptr;
   sums->columns.add(*definition_, e);
   const std::vector<int32_t>& starts = *sums->starts;
   const int32_t rows = rows_->count(Buffer::primary);
-  sums->values.reserve(RowSlot(e.op == Op::running ? size_t(rows) : starts.size()));
-  for (size_t group = 0; group < starts.size(); ++group) {
-    Total total(e);
-    const int32_t last = group + 1 < starts.size() ? std::min(starts[group + 1] - 1, rows) : rows;
-    for (int32_t row = starts[group]; row <= last; ++row) {
-      if (row <= rows - 8) prefetch(e, rows_->slot(Buffer::primary, row + 8));
-      total.add(share_of(inner, e, row));
-      if (e.op == Op::running) sums->values.set(RowSlot(row - 1), total.result());
+  const bool is_running = e.op == Op::running;
+  sums->values.reserve(RowSlot(is_running ? size_t(rows) : starts.size()));
+  if (e.index == 0 && adds_exactly(e) && (e.operands.empty() || is_of_row(*definition_, e.operands[0]))) {
+    sums->stretches.assign(size_t((rows - 1) / Sums::stretch + 1), Total(e));
+    for (size_t index = 0; index < sums->stretches.size(); ++index) sums->outdated.push_back(index);
+    renew_stretches(e, *sums);
+  } else {
+    for (size_t group = 0; group < starts.size(); ++group) {
+      const int32_t last = group + 1 < starts.size() ? std::min(starts[group + 1] - 1, rows) : rows;
+      const Total total = total_of_rows(e, starts[group], last, is_running ? &sums->values : nullptr);
+      if (!is_running) sums->values.set(RowSlot(group), total.result());
     }
-    if (e.op != Op::running) sums->values.set(RowSlot(group), total.result());
   }
   // Those of conditions that were only searched for once would pile up.
   if (store_.sums_.size() > 1000) store_.sums_.clear();
