@@ -171,7 +171,11 @@ int32_t fnShowPopupHelp(ObThis* s, uint32_t) {
 int32_t fnSleep(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const int32_t seconds = arguments.whole();
-  if (!arguments.null && seconds > 0) std::this_thread::sleep_for(std::chrono::seconds(seconds));
+  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(arguments.null ? 0 : seconds);
+  constexpr std::chrono::milliseconds nap{50};  // a server that ends, or whose client has gone, halts the script
+  while (!s->engine.halt_flag() && std::chrono::steady_clock::now() < end) {
+    std::this_thread::sleep_until(std::min(end, std::chrono::steady_clock::now() + nap));
+  }
   return arguments.answer(node_integer(1));
 }
 

@@ -213,6 +213,19 @@ TEST_P(MariaDbSource, LoadsNoFilesForASecuredSession) {
   EXPECT_EQ(all(u"select count(*) from read_lines"), "0");
 }
 
+// The function would take the address of code from a host variable.
+TEST(SecuredSqlite, LetsNobodyNameCodeByItsAddress) {
+  Settings settings;
+  settings.dbms = u"sqlite";
+  settings.database = u":memory:";
+  settings.secured = true;
+  Outcome outcome;
+  const ConnectionPtr connection = connect(settings, outcome);
+  ASSERT_TRUE(connection) << narrow(outcome.message);
+  EXPECT_THAT(narrow(connection->execute(u"select fts3_tokenizer('simple')").message),
+              testing::HasSubstr("not authorized"));
+}
+
 class Postgres : public Database {};
 DATABASES(Postgres, "postgres");
 

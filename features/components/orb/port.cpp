@@ -22,6 +22,9 @@
 #include <sys/socket.h>
 
 #include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <cstring>
 #include <deque>
 #include <list>
 #include <mutex>

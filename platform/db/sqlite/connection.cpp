@@ -50,6 +50,9 @@ bool changes_process(std::string_view pragma) {
                              [&](std::string_view name) { return !sqlite3_stricmp(pragma.data(), name.data()); });
 }
 
+// Host variables could hand it the address of any code.
+bool takes_addresses(const char* function) { return !sqlite3_stricmp(function, "fts3_tokenizer"); }
+
 }  // namespace
 
 ConnectionPtr SqliteConnection::open(const Settings& settings, Outcome& outcome) {
@@ -88,7 +91,10 @@ SqliteConnection::SqliteConnection(const Settings& settings, sqlite3* database)
   sqlite3_db_config(database, SQLITE_DBCONFIG_ENABLE_FKEY, 1, nullptr);
   know_all_letters(database);
   sqlite3_set_authorizer(database, note_use, this);
-  if (settings.secured) sqlite3_limit(database, SQLITE_LIMIT_ATTACHED, 0);  // ATTACH and VACUUM INTO make files, too
+  if (settings.secured) {
+    sqlite3_limit(database, SQLITE_LIMIT_ATTACHED, 0);  // ATTACH and VACUUM INTO make files, too
+    sqlite3_db_config(database, SQLITE_DBCONFIG_DEFENSIVE, 1, nullptr);
+  }
   capabilities_.positioned = capabilities_.batches = capabilities_.returning = true;
   capabilities_.fails_whole = false;
   capabilities_.long_integers = true;
@@ -169,6 +175,7 @@ int SqliteConnection::note_use(void* connection, int action, const char* table, 
                                const char* database, const char*) {
   auto& self = *static_cast<SqliteConnection*>(connection);
   if (action == SQLITE_PRAGMA) return self.settings().secured && changes_process(table) ? SQLITE_DENY : SQLITE_OK;
+  if (action == SQLITE_FUNCTION) return self.settings().secured && takes_addresses(column) ? SQLITE_DENY : SQLITE_OK;
   if (!table || !database) return SQLITE_OK;
   if (action == SQLITE_READ && column) self.reads_.push_back({database, table, column});
   // Tables that triggers and foreign keys change come later.
