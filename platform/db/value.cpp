@@ -15,13 +15,13 @@ namespace {
 using std::get_if;
 using std::u16string_view;
 
-// Unsigned variables also take the numbers whose bits they share.
+// An unsigned variable of 16 bits also takes a column's negative numbers, whose bits it shares.
 bool in_range(int64_t value, Type type) {
   switch (type) {
     case Type::int16:
     case Type::boolean: return value == int16_t(value);
     case Type::uint16: return value >= INT16_MIN && value <= UINT16_MAX;
-    case Type::uint32: return value >= INT32_MIN && value <= UINT32_MAX;
+    case Type::uint32: return value >= 0 && value <= UINT32_MAX;
     case Type::integer:
     case Type::int32: return value == int32_t(value);
     default: return true;

@@ -325,6 +325,7 @@ TEST_P(Values, ChangeTheirKind) {
       {u"'12.75'", Type::int32, int64_t(12)},       {u"12.75", Type::int16, int64_t(12)},
       {u"70000", Type::int16, {}},                  {u"40000", Type::uint16, int64_t(40000)},
       {u"3000000000", Type::uint32, int64_t(3'000'000'000)}, {u"3000000000", Type::int32, {}},
+      {u"-5", Type::uint32, {}},                  {u"'-5'", Type::uint32, {}},
       {u"'abc'", Type::int32, {}},                  {u"'abc'", Type::decimal, {}},
       {u"42", Type::text, u"42"},                   {u"'2.5'", Type::real64, 2.5},
       {u"7", Type::decimal, decimal("7")},          {u"'2024-02-29'", Type::date, date_only(2024, 2, 29)},

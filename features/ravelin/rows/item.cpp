@@ -77,7 +77,6 @@ bool fit(Value& value, const ItemType& to, std::u16string& buffer) {
   if (is_null(value) || fits(value, to.type)) return true;
   if (auto* moment = get_if<DateTime>(&value); moment && is_moment(to.type)) *moment = datetime_normal(*moment);
   if (!db::convert(value, database_type(to.type), buffer)) return false;
-  if (to.type == type_ulong) return get<int64_t>(value) >= 0;
   if (to.type == type_real) {
     if (std::fabs(get<double>(value)) > FLT_MAX) return false;
     value = double(float(get<double>(value)));

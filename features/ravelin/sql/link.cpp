@@ -71,7 +71,7 @@ const SqlNames& Link::names(db::Connection& connection, const Definition& defini
     const db::Column known = column == stored.end() ? db::Column{.name = connection.stored_name(origin)} : *column;
     const std::u16string& name = names_.columns.emplace_back(connection.quote_name(known.name));
     names_.text_conditions.push_back(connection.text_condition(name, known));
-    names_.defaults.push_back(!known.default_text.empty());
+    names_.stored.push_back(known);
   }
   names_.rewrites_rows = found && connection.rewrites_rows(*found);
   names_.returning = connection.capabilities().returning;

@@ -10,7 +10,7 @@ struct SqlNames {
   std::u16string table;
   std::vector<std::u16string> columns;
   std::vector<std::u16string> text_conditions;  // by column: that it holds a text
-  std::vector<bool> defaults;                   // by column: whether the table has one
+  std::vector<db::Column> stored;               // by column: how the table keeps it, as far as the catalog tells
   bool rewrites_rows = false;                   // the table does, when they are written
   bool returning = false;                       // INSERT knows it
 };

@@ -18,6 +18,24 @@ Value to_be_written(const Value& value, uint16_t type) {
   return type == type_real && !is_null(value) ? Value(parse_double(plain_text(value, type))) : value;
 }
 
+// Whether an item gets back from this column what it has written there. Else the column rounds the value or cuts it.
+bool keeps(const db::Column& column, const Field& field, const Value& value) {
+  if (is_null(value) || field.type == type_blob) return true;
+  const bool whole = db::group_of(column.type) == db::Group::whole;  // of whatever size: the server has taken it
+  std::u16string there, back;
+  Value stored = value;
+  if (!db::convert(stored, whole ? db::Type::int64 : column.type, there)) return false;
+  if (auto* number = std::get_if<double>(&stored); number && column.type == db::Type::real32) *number = float(*number);
+  if (auto* number = std::get_if<Decimal>(&stored); number && (column.length || column.scale))
+    dec_truncate(*number, *number, column.scale);
+  if (auto* moment = std::get_if<DateTime>(&stored); moment && moment->has_time()) {
+    uint32_t unit = 1;
+    for (int places = std::max(column.scale, 0); places < 6; ++places) unit *= 10;
+    moment->microseconds -= moment->microseconds % unit;
+  }
+  return fit(stored, field, back) && same(stored, value);
+}
+
 // What the database has put into a row that keeps its status until the transaction is committed.
 struct FilledItem {
   RowSlot slot;
@@ -54,6 +72,9 @@ class RowOperation : protected Operation {
   bool conflict() { return report(code_conflict, conflict_text); }
   bool ambiguous() { return report(db::code_refused, u"More than one row has this key"); }
   const Field& column(int index) const { return columns_[size_t(index)]; }
+  bool rounds(RowSlot slot, int index) const {  // the table does, what the row has there
+    return !keeps(names_.stored[size_t(index)], column(index), rows_->get(slot, index));
+  }
 
   const std::span<const Field> columns_ = definition_->columns();
   const int count_ = definition_->column_count();
@@ -260,7 +281,7 @@ void Update::finish(bool reset) {
 
 bool Update::insert(RowSlot slot) {
   std::u16string list, markers;
-  std::vector<int> read, left_out;
+  std::vector<int> read, left_out, rounded;
   values_.clear();
   const auto add = [](std::u16string& to, Text one) { to.append(to.empty() ? u"" : u", ").append(one); };
   const auto add_column = [&](int index) {
@@ -274,6 +295,8 @@ bool Update::insert(RowSlot slot) {
     if (expected && null) read.push_back(index);
     else if (column(index).written && (!null || rows_->changed(slot, index))) add_column(index);
     else if (column(index).written) left_out.push_back(index);
+    if (!column(index).written || !rounds(slot, index)) continue;
+    (column(index).key && names_.returning ? read : rounded).push_back(index);  // nothing else finds a rounded key
   }
   // Servers disagree on how to say "nothing".
   const auto plain = std::ranges::find_if(columns_, [](const Field& one) { return one.written && !one.automatic; });
@@ -282,19 +305,23 @@ bool Update::insert(RowSlot slot) {
           (list.empty() ? u" default values" : u" (" + list + u") values (" + markers + u")");
   // Not all servers and drivers know RETURNING. Where it is needed for a key, it also tells the table's defaults.
   const bool returns = !read.empty();
-  if (returns) read.insert(read.end(), left_out.begin(), left_out.end());
+  if (returns) {
+    read.insert(read.end(), left_out.begin(), left_out.end());
+    read.insert(read.end(), rounded.begin(), rounded.end());
+  }
   for (const int& index : read)
     text_.append(&index == read.data() ? u" returning " : u", ").append(names_.columns[size_t(index)]);
   if (!preview(StatementKind::insert)) return false;
   std::optional<std::vector<Kept>> row;
   if (returns ? !(row = fetch_one(read)) : !execute()) return false;
   for (size_t i = 0; row && i < row->size(); ++i) read_back_.push_back({slot, read[i], std::move((*row)[i])});
-  std::erase_if(left_out, [&](int index) { return !names_.defaults[size_t(index)]; });
+  std::erase_if(left_out, [&](int index) { return names_.stored[size_t(index)].default_text.empty(); });
+  left_out.insert(left_out.end(), rounded.begin(), rounded.end());
   if (names_.rewrites_rows || !returns) expect_changes(slot, std::move(left_out));
   return ++inserted;
 }
 
-// The table may have put something into these columns, or into any if it has triggers.
+// The table may have put something else into these columns, or into any if it has triggers.
 void Update::expect_changes(RowSlot slot, std::vector<int> columns) {
   if (names_.rewrites_rows) {
     columns.clear();
@@ -307,7 +334,7 @@ void Update::expect_changes(RowSlot slot, std::vector<int> columns) {
   for (int index = 0; index < count_; ++index) {
     if (!column(index).key) continue;
     Value value = rows_->get(slot, index);
-    for (size_t i = read_back_.size(); is_null(value) && i-- > 0 && read_back_[i].slot == slot;)
+    for (size_t i = read_back_.size(); i-- > 0 && read_back_[i].slot == slot;)
       if (read_back_[i].column == index) value = read_back_[i].value;
     if (is_null(value)) return;
     key.push_back({index, value});
@@ -368,7 +395,8 @@ bool Update::change(RowSlot slot, StatementKind kind) {
     if (!rows_affected_ && !change_again(slot, set, std::move(conditions))) return false;
     if (rows_affected_ > 1) return ambiguous();
   }
-  if (!removes && names_.rewrites_rows) expect_changes(slot, {});
+  std::erase_if(set, [&](int index) { return !rounds(slot, index); });
+  if (!removes) expect_changes(slot, std::move(set));
   return ++(removes ? deleted : updated);
 }
 

@@ -94,6 +94,7 @@ void take_declaration(std::u16string_view declared, Column& column) {
   while (column.type_name.ends_with(u' ')) column.type_name.pop_back();
   column.type = type_of_declaration(declared);
   column.type_id = int32_t(column.type);
+  if (group_of(column.type) == Group::moment) column.scale = 6;  // whatever is declared: all of a text is kept
   Tokens tokens(declared);
   Token token;
   while (tokens.next(token) && !token.is(u"(")) {}
