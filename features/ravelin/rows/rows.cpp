@@ -252,11 +252,20 @@ void Rows::set(RowSlot slot, int column, const Value& value, int32_t row) {
   if (same(before, value)) return;
   if (journal) journal->push_back({slot, column, before});
   if (!exchange.authors.empty()) exchange.authors[{id(slot), column}] = 0;
+  if (is_null(value) && exchange.is_shared(id(slot))) exchange.emptied.emplace(id(slot), column);
   columns_[size_t(column)].set(slot, value);  // before marking, which moves originals: the value may be one
   if (!searched_.empty()) change_in_indexes(slot, column, before, row);
   mark_changed(slot, column, before);
   if (!holds_) columns_[size_t(column)].tidy();
   tell({Change::item, row, 1, column + 1});
+}
+
+// Whoever set the item doesn't know this value. Keys and defaults of a new row replace nothing that anybody has set.
+void Rows::refill(RowSlot slot, int column, const Value& value) {
+  const bool completes = is_new(status(slot)) && !changed(slot, column);
+  if (!exchange.authors.empty() && !completes && !same(get(slot, column), value))
+    exchange.authors[{id(slot), column}] = 0;
+  fill(slot, column, value);
 }
 
 void Rows::forget_originals(RowSlot slot) {

@@ -58,7 +58,8 @@ struct Exchange {
   std::map<uint64_t, uint64_t> arrived;                 // by sender: its last edit that was applied here
   std::map<Name, int32_t> known;                        // a row by other names: ours, which may have had another id
   std::multimap<int32_t, Name> names;                   // the same by our rows
-  std::map<std::pair<int32_t, int>, uint64_t> authors;  // who last set an item of the row with this id; 0: we did
+  std::map<std::pair<int32_t, int>, uint64_t> authors;  // who last set an item of the row with this id; 0: not a sender
+  std::set<std::pair<int32_t, int>> emptied;            // items that were set to null while others had the row
   int32_t last_sent = 0;                                // the highest row id when changes were given away
   std::map<int32_t, Withdrawn> withdrawn;               // new rows that others have, too, and that were dropped here
   std::set<int32_t> restored;                           // rows that are no longer deleted, as they may be elsewhere
@@ -91,6 +92,7 @@ class Rows {
     if (id(slot)) forget_searches(column);
     columns_[size_t(column)].set(slot, value);
   }
+  void refill(RowSlot, int column, const Value&);              // with what the database has there by now
   void set_id(RowSlot, int32_t id);                            // else it gets the next one when it is put
   void put(Buffer, int32_t before, std::span<const RowSlot>);  // at the end for 0 and what lies beyond
   void append_quietly(Buffer, RowSlot);                        // whoever does tells of it afterwards

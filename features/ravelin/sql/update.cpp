@@ -43,6 +43,7 @@ struct FilledItem {
   int32_t row_id;
   bool row_is_new, is_changed;
   Kept before, now;
+  std::optional<uint64_t> author;  // before, in an exchange
 };
 
 // The transaction was rolled back, and somebody else may get the keys that its new rows had. What a script has set
@@ -50,10 +51,12 @@ struct FilledItem {
 void take_back(Rows& rows, uint64_t owner, std::span<const FilledItem> items) {
   if (rows.exchange.sender != owner) return;  // other rows have these ids now
   for (size_t i = items.size(); i-- > 0;) {
-    const auto& [slot, column, row_id, row_is_new, is_changed, before, now] = items[i];
+    const auto& [slot, column, row_id, row_is_new, is_changed, before, now, author] = items[i];
     if (rows.id(slot) != row_id || is_new(rows.status(slot)) != row_is_new) continue;
     if (rows.changed(slot, column) != is_changed || !same(rows.get(slot, column), now)) continue;
     rows.fill(slot, column, before);
+    if (author) rows.exchange.authors[{row_id, column}] = *author;
+    else rows.exchange.authors.erase({row_id, column});
   }
   rows.tell({Change::rows});
 }
@@ -264,10 +267,14 @@ void Update::finish(bool reset) {
       continue;
     }
     if (same(rows_->get(slot, index), value)) continue;
-    if (!reset)
+    if (!reset) {
+      const auto& authors = rows_->exchange.authors;
+      const auto author = authors.find({rows_->id(slot), index});
       filled_.push_back({slot, index, rows_->id(slot), is_new(rows_->status(slot)), rows_->changed(slot, index),
-                         rows_->get(slot, index), value});
-    rows_->fill(slot, index, value);
+                         rows_->get(slot, index), value,
+                         author == authors.end() ? std::nullopt : std::optional(author->second)});
+    }
+    rows_->refill(slot, index, value);
   }
   if (!reset) return rows_->tell({Change::rows});
   std::erase_if(edits_, [&](const Rows::Edit& edit) { return !is_changed(rows_->status(edit.slot)); });
@@ -442,7 +449,7 @@ class Reselection final : RowOperation {
     for (size_t i = 0; i < wanted.size(); ++i) {
       Value value = (*fresh)[i];
       fit(value, column(wanted[i]), unused);
-      rows_->fill(slot, wanted[i], value);
+      rows_->refill(slot, wanted[i], value);
     }
     rows_->set_status(slot, Status::unchanged);
     rows_->tell({Change::item, row, 1});

@@ -116,6 +116,7 @@ class Merge {
   bool wants(const Sent& sent, size_t column) const;
   bool by_sender(RowSlot, size_t column) const;
   bool is_untouched(RowSlot, size_t column) const;
+  bool knows_ours(const Sent&, size_t column) const;
   bool conflicts(const Sent&) const;
   void take_key(const Sent&);
   void set_items(const Sent&);
@@ -244,14 +245,20 @@ bool Merge::is_untouched(RowSlot slot, size_t column) const {
   return awaits_key || (is_new(rows_.status(slot)) && !rows_.changed(slot, int(column)));
 }
 
+// The items of a new row were null at first, which says nothing about one that was emptied since.
+bool Merge::knows_ours(const Sent& sent, size_t column) const {
+  const Value ours = rows_.get(sent.target, int(column));
+  if (same(ours, sent.row.values[column])) return true;
+  const bool may_be_older =
+      is_null(ours) && is_new(sent.row.status) && exchange_.emptied.contains({rows_.id(sent.target), int(column)});
+  return !may_be_older && same(ours, sent.row.original(column));
+}
+
 bool Merge::conflicts(const Sent& sent) const {
   if (sent.target == no_slot) return !sent.deleted && (!is_new(sent.row.status) || sent.was_here);
   for (size_t column = 0; column < columns_.size(); ++column) {
     if ((!sent.deleted && !wants(sent, column)) || is_untouched(sent.target, column)) continue;
-    const Value ours = rows_.get(sent.target, int(column));
-    if (!same(ours, sent.row.original(column)) && !same(ours, sent.row.values[column]) &&
-        !by_sender(sent.target, column))
-      return true;
+    if (!knows_ours(sent, column) && !by_sender(sent.target, column)) return true;
   }
   return false;
 }
@@ -288,9 +295,11 @@ void Merge::set_items(const Sent& sent) {
     if (!wants(sent, column)) continue;
     Value value = sent.row.values[column];
     fit(value, columns_[column], unused);
-    if (!appends && same(value, rows_.get(slot, int(column)))) continue;
+    const bool is_emptied = sent.row.emptied[column] && exchange_.emptied.emplace(rows_.id(slot), int(column)).second;
+    const bool is_news = is_emptied && is_new(rows_.status(slot)) && !rows_.changed(slot, int(column));
+    if (!appends && !is_news && same(value, rows_.get(slot, int(column)))) continue;
     rows_.set(slot, int(column), value, 0);
-    if (appends && is_null(value)) rows_.mark_changed(slot, int(column), value);
+    if ((appends || is_news) && is_null(value)) rows_.mark_changed(slot, int(column), value);
     if (appends) exchange_.authors.erase({rows_.id(slot), int(column)});
     else exchange_.authors[{rows_.id(slot), int(column)}] = sender_;
   }

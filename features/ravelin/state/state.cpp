@@ -8,12 +8,16 @@
 
 namespace kx::ravelin {
 
+// Of a changed item. Older machines take it for any other change.
+constexpr uint64_t emptied_mark = 2;
+
 void write_row(BlobWriter& out, const Rows& rows, RowSlot slot, Status status) {
   out.number(uint64_t(rows.id(slot)), 4);
   out.number(uint64_t(status), 1);
   for (int column = 0; column < rows.columns(); ++column) {
     out.value(rows.get(slot, column));
-    out.number(rows.changed(slot, column), 1);
+    const bool emptied = is_null(rows.get(slot, column)) && rows.exchange.emptied.contains({rows.id(slot), column});
+    out.number(!rows.changed(slot, column) ? 0 : emptied ? emptied_mark : 1, 1);
     if (rows.changed(slot, column)) out.value(rows.original(slot, column));
   }
 }
@@ -33,7 +37,9 @@ RowImage::RowImage(BlobReader& in, std::span<const Field> columns)
   for (const Field& column : columns) {
     const ItemType exact{column.type};  // a definition's places may have been modified since
     values.emplace_back(in.value(exact));
-    originals.push_back(in.number(1) ? std::optional<Kept>(in.value(exact)) : std::nullopt);
+    const uint64_t mark = in.number(1);
+    originals.push_back(mark ? std::optional<Kept>(in.value(exact)) : std::nullopt);
+    emptied.push_back(mark == emptied_mark);
     in.expect(!originals.back() || is_changed(status));
   }
 }

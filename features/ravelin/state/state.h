@@ -26,6 +26,7 @@ struct RowImage {
   Status status;
   std::vector<Kept> values;
   std::vector<std::optional<Kept>> originals;
+  std::vector<bool> emptied;  // while others had the row, who may still have a value there
   Value original(size_t column) const { return originals[column] ? *originals[column] : values[column]; }
 };
 
