@@ -13,63 +13,6 @@
 namespace kx {
 namespace {
 
-// Opcodes that have an instruction of their own for numbers.
-struct NumberForm {
-  enum Kind : uint8_t { none, binary, unary, relation, conversion } kind = none;
-  InsCode ins = ins_EXIT;
-  uint16_t type = 0;
-  int8_t sign = 0;  // of a whole number as right operand, which the next instruction code adds
-};
-
-constexpr std::array<NumberForm, opcode_count> make_number_forms() {
-  std::array<NumberForm, opcode_count> f{};
-#define TYPED(T, code)                                          \
-  f[SM_ADD_##T] = {NumberForm::binary, ins_ADD_##T, code};      \
-  f[SM_SUB_##T] = {NumberForm::binary, ins_SUB_##T, code};      \
-  f[SM_MULT_##T] = {NumberForm::binary, ins_MULT_##T, code};    \
-  f[SM_NEGATE_##T] = {NumberForm::unary, ins_NEGATE_##T, code}; \
-  f[SM_EQ_##T] = {NumberForm::relation, ins_EQ_##T, code};      \
-  f[SM_NE_##T] = {NumberForm::relation, ins_NE_##T, code};      \
-  f[SM_GT_##T] = {NumberForm::relation, ins_GT_##T, code};      \
-  f[SM_LT_##T] = {NumberForm::relation, ins_LT_##T, code};      \
-  f[SM_GE_##T] = {NumberForm::relation, ins_GE_##T, code};      \
-  f[SM_LE_##T] = {NumberForm::relation, ins_LE_##T, code};
-  TYPED(INT, type_integer)
-  TYPED(UINT, type_uint)
-  TYPED(LONG, type_long)
-  TYPED(ULONG, type_ulong)
-  TYPED(LONGLONG, type_longlong)
-  TYPED(FLOAT, type_real)
-  TYPED(DOUBLE, type_double)
-#undef TYPED
-  for (uint16_t op : {SM_ADD_INT, SM_ADD_UINT, SM_ADD_LONG, SM_ADD_ULONG, SM_ADD_LONGLONG}) f[op].sign = 1;
-  for (uint16_t op : {SM_SUB_INT, SM_SUB_UINT, SM_SUB_LONG, SM_SUB_ULONG, SM_SUB_LONGLONG}) f[op].sign = -1;
-  f[SM_DIV_FLOAT] = {NumberForm::binary, ins_DIV_FLOAT, type_real};
-  f[SM_DIV_DOUBLE] = {NumberForm::binary, ins_DIV_DOUBLE, type_double};
-  f[SM_MOD_LONG] = {NumberForm::binary, ins_MOD_LONG, type_long};
-  f[SM_MIN_LONG] = {NumberForm::binary, ins_MIN_LONG, type_long};
-  f[SM_MAX_LONG] = {NumberForm::binary, ins_MAX_LONG, type_long};
-  f[SM_INT] = {NumberForm::unary, ins_FLOOR, type_integer};
-  for (uint16_t op : {SM_EQ_BOOL, SM_EQ_CHAR, SM_EQ_ENUM}) f[op] = f[SM_EQ_INT];
-  for (uint16_t op : {SM_NE_BOOL, SM_NE_CHAR, SM_NE_ENUM}) f[op] = f[SM_NE_INT];
-#define FROM(F, T, code) f[SM_CNV_##F##_TO_##T] = {NumberForm::conversion, ins_##F##_TO_##T, code};
-#define TO(T, code, A, B, C, D, E, F) \
-  FROM(A, T, code) FROM(B, T, code) FROM(C, T, code) FROM(D, T, code) FROM(E, T, code) FROM(F, T, code)
-  // clang-format off
-  TO(INT,      type_integer,       UINT, LONG, ULONG, LONGLONG, FLOAT, DOUBLE)
-  TO(UINT,     type_uint,     INT,       LONG, ULONG, LONGLONG, FLOAT, DOUBLE)
-  TO(LONG,     type_long,     INT, UINT,       ULONG, LONGLONG, FLOAT, DOUBLE)
-  TO(ULONG,    type_ulong,    INT, UINT, LONG,        LONGLONG, FLOAT, DOUBLE)
-  TO(LONGLONG, type_longlong, INT, UINT, LONG, ULONG,           FLOAT, DOUBLE)
-  TO(FLOAT,    type_real,     INT, UINT, LONG, ULONG, LONGLONG,        DOUBLE)
-  TO(DOUBLE,   type_double,   INT, UINT, LONG, ULONG, LONGLONG, FLOAT)
-  // clang-format on
-#undef TO
-#undef FROM
-  return f;
-}
-constexpr auto number_forms = make_number_forms();
-
 // What the instructions that compare two numbers are to each other; see KX_RELATION.
 constexpr int jump_not = 1, jump_back = 2, with_number = 2;
 
@@ -80,10 +23,6 @@ bool is_sum(InsCode code) {
   constexpr int per_type = ins_ADD_UINT - ins_ADD_INT;
   if (code >= ins_ADD_INT && code < ins_ADD_FLOAT) return (code - ins_ADD_INT) % per_type < ins_NEXT_INT - ins_ADD_INT;
   return (code >= ins_ADD_FLOAT && code < ins_EQ_INT) || code >= ins_INT_TO_INT;
-}
-
-bool is_plain_assignment(uint16_t op) {
-  return (op >= SM_ASSIGN_ARRAY && op <= SM_ASSIGN_ENUM) || op == SM_ASSIGN_ANY || op == SM_ASSIGN_LONGLONG;
 }
 
 // Assignments with an instruction of their own can copy a structure straight into its place.
@@ -208,150 +147,21 @@ bool Decoder::leaves_all_alone() const {
   return true;
 }
 
+// As the instruction's row says it.
 void Decoder::translate(const uint16_t* op) {
-  const NumberForm& form = number_forms[op[0]];
-  switch (form.kind) {
-    case NumberForm::binary:
-      if (op[0] == SM_DIV_DOUBLE && divide_whole(op)) return;
-      return arithmetic(form.ins, form.type, form.sign);
-    case NumberForm::unary: return unary(form.ins, form.type);
-    case NumberForm::relation: return compare(op, form.ins, form.type);
-    case NumberForm::conversion: return convert(op, form.ins, form.type);
-    case NumberForm::none: break;
-  }
-  // clang-format off
   switch (op[0]) {
-    case SM_PUSH_LOCAL_VAR: case SM_PUSH_LOCAL_VAR_DOUBLE: case SM_PUSH_LOCAL_VAR_LONGLONG: case SM_PUSH_LOCAL_VAR_DEC:
-    case SM_PUSH_LOCAL_VAR_ANY: return push_variable(op);
-    case SM_PUSH_LOCAL_VAR_LV: return push_variable_place(op);
-    case SM_PUSH_LOCAL_VAR_RP: return push_place(op);
-    case SM_PUSH_SHARED_VAR: case SM_PUSH_SHARED_VAR_DOUBLE: case SM_PUSH_SHARED_VAR_LONGLONG:
-    case SM_PUSH_SHARED_VAR_DEC: case SM_PUSH_SHARED_VAR_ANY:
-      return push_link({Link::shared_variable, group(), op[1]}, 'v');
-    case SM_PUSH_SHARED_VAR_LV: return push_link({Link::shared_variable, group(), op[1]}, 'p');
-    case SM_PUSH_LOCAL_GLOBREF: case SM_PUSH_LOCAL_GLOBREF_DOUBLE: case SM_PUSH_LOCAL_GLOBREF_LONGLONG:
-    case SM_PUSH_LOCAL_GLOBREF_DEC: case SM_PUSH_LOCAL_GLOBREF_ANY: case SM_PUSH_SHARED_GLOBREF:
-    case SM_PUSH_SHARED_GLOBREF_DOUBLE: case SM_PUSH_SHARED_GLOBREF_LONGLONG: case SM_PUSH_SHARED_GLOBREF_DEC:
-    case SM_PUSH_SHARED_GLOBREF_ANY: return push_link({Link::global_variable, group(), op[1]}, 'v');
-    case SM_PUSH_LOCAL_GLOBREF_LV: case SM_PUSH_SHARED_GLOBREF_LV:
-      return push_link({Link::global_variable, group(), op[1]}, 'p');
-    case SM_PUSH_LOCAL_ARGREF: case SM_PUSH_LOCAL_ARGREF_DOUBLE: case SM_PUSH_LOCAL_ARGREF_LONGLONG:
-      if (op[1] >= frame_.variable_slot.size()) throw BadCode("a variable that doesn't exist");
-      emit(ins_GET_ARGUMENT, off(next_slot()), off(frame_.variable_slot[op[1]]), int32_t(pc_));
-      push_result(unknown_type, false);
-      top().read = int32_t(code_.code.size()) - 1;
-      top().items = known_items(behind_package(frame_.initial[op[1]]));
-      return;
-    case SM_SQRT:
-      emit(ins_SQRT, off(own_slot(stack_.size() - 1)), off(slot_of(stack_.size() - 1)), int32_t(pc_));
-      pop();
-      return push_result(type_double, false);
-    case SM_PUSH_THIS: {
-      Operand o;
-      o.where = Operand::frame;
-      o.type = known_object;
-      o.of_variable = o.lasting = true;
-      push(o);
-      return;
-    }
-    case SM_PUSH_CONST_INT: return push_constant(node_integer(int16_t(op[1])));
-    case SM_PUSH_CONST_UINT: return push_constant(node_uint(op[1]));
-    case SM_PUSH_CONST_BOOL: return push_constant(make_node(op[1], flags_word, type_boolean));
-    case SM_PUSH_CONST_LONG: return push_constant(node_long(int32_t(operand32(op))));
-    case SM_PUSH_CONST_ULONG: return push_constant(node_ulong(operand32(op)));
-    case SM_PUSH_CONST_FLOAT: return push_constant(node_real(std::bit_cast<float>(operand32(op))));
-    case SM_PUSH_CONST_DOUBLE: case SM_PUSH_CONST_LONGLONG: return push_constant(pooled_number(op));
-    case SM_PUSH_CONST_ENUM: {
-      const bool own = class_kind(op[2]) == ClassKind::group;
-      return push_constant(node_enumerated(op[1], op[2], own ? group()->id : session_->typedef_group_id));
-    }
-    case SM_PUSH_NULL: return push_constant(node_null(op[1], op[1] >= first_class_type ? group()->id : no_group));
-    case SM_PUSH_CONST_STRING: return push_pooled(op, type_string);
-    case SM_PUSH_CONST_DEC: return push_pooled(op, type_decimal);
-    case SM_PUSH_CONST_DATE: {                                  // only its copy tells that a constant is a datetime
-      const uint16_t* next = next_op(op);
-      return push_pooled(op, next && next[0] == SM_COPY_CONST_DATETIME ? type_datetime : type_date);
-    }
-    case SM_PUSH_CONST_TIME: return push_pooled(op, type_time);
-    case SM_PUSH_CONST_REF: case SM_PUSH_FUNC_CLASS: {
-      Operand o;
-      o.where = op[0] == SM_PUSH_CONST_REF ? Operand::offset : Operand::function;
-      o.kind = op[0] == SM_PUSH_CONST_REF ? 'd' : 'c';
-      o.value = int32_t(operand32(op));
-      push(o);
-      return;
-    }
-    case SM_AND: return arithmetic(ins_AND, type_boolean);
-    case SM_OR: return arithmetic(ins_OR, type_boolean);
-    case SM_NOT: return unary(ins_NOT, type_boolean);
-    case SM_JUMP: return jump_to(op[1] / 2);
-    case SM_JUMPTRUE: case SM_JUMPFALSE: return jump_if(op);
-    case SM_ISVALID: return ask(op, ins_IS_VALID, type_boolean);
-    case SM_UPPERBOUND: return op[1] == 1 ? ask(op, ins_UPPER_BOUND, type_long) : general(op);
-    case SM_RETURN: return return_value(op);
-    case SM_CAT_STRING: case SM_CAT_BINARY: return concatenate(op);
-    case SM_ADD_ANY: return add_any(op);
-    case SM_PUSH_RESULT: return take_result(0);
-    case SM_POP_POP: case SM_POP_FREE: case SM_FREE_POP: case SM_FREE_FREE: return take_result(2);
-    case SM_POP_N_TIMES: return take_result(op[1]);
-    case SM_FREE_NODE_N: case SM_FREE_REF_PAK_N: return free_argument(op);
-    case SM_DIV_INT: case SM_DIV_UINT: case SM_DIV_LONG: case SM_DIV_ULONG: case SM_DIV_LONGLONG: case SM_BREAKPOINT:
-    case SM_EXIT_EMBEDDED:
-      return;
-    case SM_POP: case SM_FREE: case SM_LVALUE_EXPR: {
-      Operand& o = top();
-      if (o.where == Operand::temporary && !is_word(o.type)) {
-        const uint16_t slot = o.slot;
-        settle();
-        emit(o.kind == 'r' ? ins_FREE_REF : ins_DROP, off(slot), op[0] == SM_LVALUE_EXPR);
-      }
-      return pop();
-    }
-    case SM_DOT: case SM_DOT_DOUBLE: case SM_DOT_LONGLONG: case SM_DOT_DEC: case SM_DOT_ANY: return read_field(op);
-    case SM_DOT_LV: return field_place(op);
-    case SM_CALC_UNBOUNDED_ARRAY_BOUND: case SM_CALC_SIMPLE_ARRAY_BOUND: return subscript(op);
-    case SM_CALC_COMPLEX_ARRAY_BOUND: return subscript_of_several(op);
-    case SM_DUP_STACKED_LVALUE: return duplicate_target(op);
-    case SM_BUILD_UNBOUNDED_ARRAYLIST: return defer_list(op) ? void() : general(op);
-    case SM_CREATE_EXT_OBJ: return create(op);
-    case SM_DOTFUNCCALL: case SM_DOTFUNCCALL_DOUBLE: case SM_DOTFUNCCALL_LONGLONG: case SM_DOTFUNCCALL_DEC:
-    case SM_DOTFUNCCALL_ANY: return call_object(op);
-    case SM_CLASS_CALL: case SM_CLASS_CALL_DOUBLE: case SM_CLASS_CALL_LONGLONG: case SM_CLASS_CALL_DEC:
-    case SM_CLASS_CALL_ANY: return call_function(op);
-    case SM_EVENTCALL: general(op); return after_general_call(stack_.size() - op[2]);
-    case SM_FREE_INV_METH_ARGS: return free_argument(op);
-    case SM_PUSH_TRY: {
-      flush();
-      const uint32_t at = emit(ins_PUSH_TRY);
-      jump(at, op[1] / 2, Fix::a);
-      return jump(at, op[2] / 2, Fix::b);
-    }
-    case SM_POP_TRY: flush(); emit(ins_POP_TRY); return;
-    case SM_GOSUB: flush(); return jump(emit(ins_GOSUB), op[1] / 2, Fix::c);
-    case SM_RETURN_SUB: flush(); emit(ins_RETURN_SUB); return;
+#define OP(number, name, operands, takes, leaves, family, how, ...) \
+  case name:                                                        \
+    return how;
+#define DECODE(step) step
+#define CALCULATE(...) calculate(op)
+#define COMPUTE(...) compute(op)
+#define ANY(...) compute_any(op)
+#define HANDLER general(op)
+#define NOTHING void()
+#define RETIRED void(emit(ins_RAISE, 0, 0, err_damaged_code))
+#include "runtime/engine/opcodes.inc"
     default: break;
-  }
-  // clang-format on
-  if (const Calculation known = calculation_of(op[0]); known.function) {
-    if (opcode_info(op[0])->family == OpFamily::convert) return convert_by(known, op);
-    const size_t operands = opcode_info(op[0])->takes.size();
-    return calculate(known, stack_.size() - operands, operands);
-  }
-  const bool general_form = (op[0] == SM_ISNULL && top().owns) ||  // that may end an object
-                            (op[0] == SM_TRANSFORM_BOUNDED_TO_UNBOUNDED && !lends_items(op));
-  if (const Computation known = computation_of(op[0]); known.function && !general_form) {
-    const size_t operands = opcode_info(op[0])->takes.size();
-    emit_computation(known, stack_.size() - operands);
-    pop(operands);
-    push_result(known.result, false);
-    top().owns = known.result == known_array;
-    return;
-  }
-  switch (opcode_info(op[0])->family) {
-    case OpFamily::retired: emit(ins_RAISE, 0, 0, err_damaged_code); return;
-    case OpFamily::copy: return copy_value(op);
-    case OpFamily::assign: return is_plain_assignment(op[0]) ? assign(op) : change(op);
-    default: return any_function_of(op[0]) ? compute_any(op) : general(op);
   }
 }
 
@@ -385,6 +195,14 @@ void Decoder::general(const uint16_t* op) {
 
 // ---- Pushes
 
+void Decoder::push_this() {
+  Operand o;
+  o.where = Operand::frame;
+  o.type = known_object;
+  o.of_variable = o.lasting = true;
+  push(o);
+}
+
 void Decoder::push_variable(const uint16_t* op) {
   if (op[1] >= frame_.variable_slot.size()) throw BadCode("a variable that doesn't exist");
   Operand o;
@@ -405,7 +223,17 @@ void Decoder::push_variable_place(const uint16_t* op) {
   top().kind = 'p';
 }
 
-void Decoder::push_link(const Link& link, char kind) {
+void Decoder::push_argument(const uint16_t* op) {
+  if (op[1] >= frame_.variable_slot.size()) throw BadCode("a variable that doesn't exist");
+  emit(ins_GET_ARGUMENT, off(next_slot()), off(frame_.variable_slot[op[1]]), int32_t(pc_));
+  push_result(unknown_type, false);
+  top().read = int32_t(code_.code.size()) - 1;
+  top().items = known_items(behind_package(frame_.initial[op[1]]));
+}
+
+// A shared or global variable, or its place.
+void Decoder::push_link(const uint16_t* op, Link::Kind variable, char kind) {
+  const Link link{variable, group(), op[1]};
   if (link.kind == Link::shared_variable && link.number >= link.group->shared.entries.size())
     throw BadCode("a shared variable that doesn't exist");
   if (link.kind == Link::global_variable && link.number >= link.group->globals.size())
@@ -441,6 +269,31 @@ void Decoder::push_constant(const OBDATA& value) {
     o.slot = uint16_t(hidden);
     o.of_variable = true;
   }
+  push(o);
+}
+
+void Decoder::push_enumerated(const uint16_t* op) {
+  const bool own = class_kind(op[2]) == ClassKind::group;
+  push_constant(node_enumerated(op[1], op[2], own ? group()->id : session_->typedef_group_id));
+}
+
+void Decoder::push_null(const uint16_t* op) {
+  push_constant(node_null(op[1], op[1] >= first_class_type ? group()->id : no_group));
+}
+
+// Only the copy that is made of a constant tells that it is a datetime.
+void Decoder::push_date(const uint16_t* op) {
+  const uint16_t* next = next_op(op);
+  const bool has_time = next && next[0] == SM_COPY_CONST_DATETIME;
+  push_pooled(op, has_time ? type_datetime : type_date);
+}
+
+// What only the instruction that follows can use: where a constant lies, or a function and its class.
+void Decoder::push_reference(const uint16_t* op, Operand::Where where, char kind) {
+  Operand o;
+  o.where = where;
+  o.kind = kind;
+  o.value = int32_t(operand32(op));
   push(o);
 }
 
@@ -507,6 +360,26 @@ void Decoder::unary(InsCode ins, uint16_t type) {
   push_result(type);
 }
 
+void Decoder::divide(const uint16_t* op) {
+  if (!divide_whole(op)) arithmetic(ins_DIV_DOUBLE, type_double);
+}
+
+void Decoder::square_root() {
+  const size_t i = stack_.size() - 1;
+  emit(ins_SQRT, off(own_slot(i)), off(slot_of(i)), int32_t(pc_));
+  pop();
+  push_result(type_double, false);
+}
+
+void Decoder::compute(const uint16_t* op) {
+  const Computation known = computation_of(op[0]);
+  const size_t operands = opcode_info(op[0])->takes.size();
+  emit_computation(known, stack_.size() - operands);
+  pop(operands);
+  push_result(known.result, false);
+  top().owns = known.result == known_array;
+}
+
 // The operands are read where they lie.
 void Decoder::emit_computation(const Computation& known, size_t first) {
   const uint16_t result = own_slot(first);
@@ -538,11 +411,27 @@ void Decoder::compute_any(const uint16_t* op) {
 // A question about a value that nobody has to release.
 void Decoder::ask(const uint16_t* op, InsCode ins, uint16_t type) {
   const size_t i = stack_.size() - 1;
-  if (op[0] == SM_UPPERBOUND) uses_part(stack_[i]);
   if (stack_[i].owns) return general(op);
   emit(ins, off(own_slot(i)), off(slot_of(i)), int32_t(pc_));
   pop();
   push_result(type, false);
+}
+
+void Decoder::upper_bound(const uint16_t* op) {
+  if (op[1] != 1) return general(op);  // of another dimension than the first
+  uses_part(top());
+  ask(op, ins_UPPER_BOUND, type_long);
+}
+
+// A value that nobody else has may be an object, which ends then.
+void Decoder::test_null(const uint16_t* op) {
+  if (top().owns) general(op);
+  else compute(op);
+}
+
+void Decoder::show_items(const uint16_t* op) {
+  if (lends_items(op)) compute(op);
+  else general(op);
 }
 
 void Decoder::convert(const uint16_t* op, InsCode ins, uint16_t type) {
@@ -597,6 +486,13 @@ void Decoder::convert_by(const Calculation& known, const uint16_t* op) {
     emit_pointer(reinterpret_cast<const void*>(known.function));
     stack_[i] = o;
   }
+}
+
+void Decoder::calculate(const uint16_t* op) {
+  const Calculation known = calculation_of(op[0]);
+  const OpcodeInfo& info = *opcode_info(op[0]);
+  if (info.family == OpFamily::convert) return convert_by(known, op);
+  calculate(known, stack_.size() - info.takes.size(), info.takes.size());
 }
 
 // The last operands become a result. What has just been calculated and what is made of it now can be one step.
@@ -808,6 +704,40 @@ void Decoder::jump_to(uint32_t target) {
     return;
   }
   jump(emit(ins_JUMP_BACK), target, Fix::c);
+}
+
+void Decoder::push_try(const uint16_t* op) {
+  flush();
+  const uint32_t at = emit(ins_PUSH_TRY);
+  jump(at, op[1] / 2, Fix::a);
+  jump(at, op[2] / 2, Fix::b);
+}
+
+void Decoder::pop_try() {
+  flush();
+  emit(ins_POP_TRY);
+}
+
+void Decoder::gosub(const uint16_t* op) {
+  flush();
+  jump(emit(ins_GOSUB), op[1] / 2, Fix::c);
+}
+
+void Decoder::return_sub() {
+  flush();
+  emit(ins_RETURN_SUB);
+}
+
+// A value that nobody uses.
+void Decoder::drop_top(const uint16_t* op) {
+  const Operand& o = top();
+  if (o.where == Operand::temporary && !is_word(o.type)) {
+    const uint16_t slot = o.slot;
+    const InsCode release = o.kind == 'r' ? ins_FREE_REF : ins_DROP;
+    settle();
+    emit(release, off(slot), op[0] == SM_LVALUE_EXPR);
+  }
+  pop();
 }
 
 void Decoder::return_value(const uint16_t* op) {

@@ -100,6 +100,15 @@ bool Decoder::defer_list(const uint16_t* op) {
   return true;
 }
 
+void Decoder::build_list(const uint16_t* op) {
+  if (!defer_list(op)) general(op);
+}
+
+void Decoder::call_event(const uint16_t* op) {
+  general(op);
+  after_general_call(stack_.size() - op[2]);
+}
+
 void Decoder::call_object(const uint16_t* op) {
   const size_t arguments = op[3], object = stack_.size() - 1 - arguments;
   if (op[4] & call_posted) {

@@ -8,65 +8,11 @@
 namespace kx {
 namespace {
 
-// Numbers that one assignment instruction may store into each other's places.
-int width_of(uint16_t type) {
-  // clang-format off
-  switch (type) {
-    case type_integer: case type_uint: case type_boolean: case type_character: case known_enumerated: return 16;
-    case type_long: case type_ulong: case type_objhandle: return 32;
-    case type_real: return 33;
-    case type_longlong: return 64;
-    case type_double: return 65;
-    default: return 0;
-  }
-  // clang-format on
-}
-
-// The type that an opcode works on, if it is a number held in the value word.
+// The type that an instruction stores, if it is a number held in the value word.
 uint16_t number_type(uint16_t op) {
-  // clang-format off
-  switch (op) {
-    case SM_ASSIGN_INT: case SM_INCR_INT: case SM_DECR_INT: case SM_ADDASSIGN_INT: case SM_SUBASSIGN_INT:
-    case SM_MULTASSIGN_INT: return type_integer;
-    case SM_ASSIGN_UINT: case SM_INCR_UINT: case SM_DECR_UINT: case SM_ADDASSIGN_UINT: case SM_SUBASSIGN_UINT:
-    case SM_MULTASSIGN_UINT: return type_uint;
-    case SM_ASSIGN_LONG: case SM_INCR_LONG: case SM_DECR_LONG: case SM_ADDASSIGN_LONG: case SM_SUBASSIGN_LONG:
-    case SM_MULTASSIGN_LONG: return type_long;
-    case SM_ASSIGN_ULONG: case SM_INCR_ULONG: case SM_DECR_ULONG: case SM_ADDASSIGN_ULONG: case SM_SUBASSIGN_ULONG:
-    case SM_MULTASSIGN_ULONG: return type_ulong;
-    case SM_ASSIGN_LONGLONG: case SM_INCR_LONGLONG: case SM_DECR_LONGLONG: case SM_ADDASSIGN_LONGLONG:
-    case SM_SUBASSIGN_LONGLONG: case SM_MULTASSIGN_LONGLONG: return type_longlong;
-    case SM_ASSIGN_FLOAT: case SM_ADDASSIGN_FLOAT: case SM_SUBASSIGN_FLOAT: case SM_MULTASSIGN_FLOAT: return type_real;
-    case SM_ASSIGN_DOUBLE: case SM_ADDASSIGN_DOUBLE: case SM_SUBASSIGN_DOUBLE: case SM_MULTASSIGN_DOUBLE:
-      return type_double;
-    case SM_ASSIGN_ENUM: return known_enumerated;
-    default: return unknown_type;
-  }
-  // clang-format on
+  const uint16_t type = opcode_info(op)->stored;
+  return width_of(type) ? type : unknown_type;
 }
-
-// The instruction that computes the new value, for types whose steps and compound assignments are plain arithmetic.
-// clang-format off
-InsCode change_ins(uint16_t op) {
-  switch (op) {
-#define WHOLE(T)                                                        \
-  case SM_INCR_##T: case SM_DECR_##T: return ins_ADDI_##T;              \
-  case SM_ADDASSIGN_##T: return ins_ADD_##T;                            \
-  case SM_SUBASSIGN_##T: return ins_SUB_##T;                            \
-  case SM_MULTASSIGN_##T: return ins_MULT_##T;
-#define REAL(T)                                                         \
-  case SM_ADDASSIGN_##T: return ins_ADD_##T;                            \
-  case SM_SUBASSIGN_##T: return ins_SUB_##T;                            \
-  case SM_MULTASSIGN_##T: return ins_MULT_##T;
-    WHOLE(INT) WHOLE(UINT) WHOLE(LONG) WHOLE(ULONG) WHOLE(LONGLONG) REAL(FLOAT) REAL(DOUBLE)
-#undef WHOLE
-#undef REAL
-    default: return ins_EXIT;
-  }
-}
-// clang-format on
-
-bool is_decrement(uint16_t op) { return (op >= SM_DECR_INT && op <= SM_DECR_DOUBLE) || op == SM_DECR_LONGLONG; }
 
 }  // namespace
 
@@ -444,7 +390,7 @@ void Decoder::assign_field(const uint16_t* op) {
 
 namespace {
 
-int32_t step_of(uint16_t op) { return is_decrement(op) ? -1 : 1; }
+int32_t step_of(uint16_t op) { return opcode_info(op)->change == Change::decrement ? -1 : 1; }
 
 // What does to a field as `ins` does to a variable; EXIT when nothing does.
 InsCode change_of_field(InsCode ins) {
@@ -463,12 +409,11 @@ InsCode change_of_field(InsCode ins) {
 
 }  // namespace
 
-// Increments and compound assignments.
-void Decoder::change(const uint16_t* op) {
+// Increments and compound assignments. `ins` computes the new value; EXIT when that isn't plain arithmetic.
+void Decoder::change(const uint16_t* op, InsCode ins) {
   const bool has_value = opcode_info(op[0])->takes == "tv";
   const Operand target = top(has_value);
-  const InsCode ins = change_ins(op[0]);
-  if (target.where == Operand::variable) return change_variable(op, has_value);
+  if (target.where == Operand::variable) return change_variable(op, ins, has_value);
   if (is_decimal_change(op[0]) && (target.where == Operand::item || (target.where == Operand::field && !target.notify)))
     return assign(op);
   if (target.where == Operand::item && change_item(op, ins, has_value)) return;
@@ -509,14 +454,12 @@ bool Decoder::change_item(const uint16_t* op, InsCode ins, bool has_value) {
   return true;
 }
 
-void Decoder::change_variable(const uint16_t* op, bool has_value) {
+void Decoder::change_variable(const uint16_t* op, InsCode ins, bool has_value) {
   const uint16_t variable = top(has_value).slot, type = number_type(op[0]);
-  const InsCode ins = change_ins(op[0]);
   if (ins != ins_EXIT && known_[variable] != type) throw BadCode("a compound assignment of another type");
   const Operand operand = top();
   const bool number = has_value && operand.where == Operand::number && ins < ins_ADD_FLOAT &&
-                      operand.value != INT32_MIN &&
-                      (op[0] < SM_MULTASSIGN_INT || op[0] == SM_ADDASSIGN_LONGLONG || op[0] == SM_SUBASSIGN_LONGLONG);
+                      operand.value != INT32_MIN && opcode_info(op[0])->change != Change::multiply;
   const uint16_t value = has_value && !number ? value_slot(op) : 0;
   const bool of_variable = has_value && top().of_variable;
   pop(1 + has_value);
@@ -524,7 +467,7 @@ void Decoder::change_variable(const uint16_t* op, bool has_value) {
   if (ins == ins_EXIT) {
     emit(is_decimal_change(op[0]) ? ins_SET_DECIMAL : ins_CHANGE, off(variable), off(value), op[0], of_variable);
   } else if (number) {
-    const bool add = (op[0] >= SM_ADDASSIGN_INT && op[0] < SM_SUBASSIGN_INT) || op[0] == SM_ADDASSIGN_LONGLONG;
+    const bool add = opcode_info(op[0])->change == Change::add;
     emit(InsCode(add ? ins + 1 : ins - 1), off(variable), off(variable), add ? operand.value : -operand.value);
   } else {
     emit(ins, off(variable), off(variable), has_value ? int32_t(off(value)) : step_of(op[0]));

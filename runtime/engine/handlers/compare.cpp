@@ -45,35 +45,6 @@ int32_t compare_objects(ObThis* s, Slot* top, const uint16_t*) {
   return answer(s, top, same == equal, null);
 }
 
-template <int32_t (*operation)(ObThis*, Slot&, OBDATA, OBDATA)>
-int32_t compare_any(ObThis* s, Slot* top, const uint16_t*) {
-  const OBDATA b = take(top[-1]);
-  return operation(s, top[-2], top[-2].node, b);
-}
-
-#define ORDERED(TYPE, type)                                                                 \
-  {SM_GT_##TYPE, compare<Relation::gt, type>}, {SM_LT_##TYPE, compare<Relation::lt, type>}, \
-      {SM_GE_##TYPE, compare<Relation::ge, type>}, {                                        \
-    SM_LE_##TYPE, compare<Relation::le, type>                                               \
-  }
-#define EQUAL(TYPE, type) \
-  {SM_EQ_##TYPE, compare<Relation::eq, type>}, { SM_NE_##TYPE, compare<Relation::ne, type> }
-
-constexpr HandlerEntry compare_entries[] = {
-    EQUAL(BINARY, type_blob),
-    ORDERED(CHAR, type_character),
-    {SM_EQ_ARRAY, compare_arrays<true>},
-    {SM_NE_ARRAY, compare_arrays<false>},
-    {SM_EQ_OBINST, compare_objects<true>},
-    {SM_NE_OBINST, compare_objects<false>},
-    {SM_EQ_ANY, compare_any<ot_eq_any>},
-    {SM_NE_ANY, compare_any<ot_ne_any>},
-    {SM_GT_ANY, compare_any<ot_gt_any>},
-    {SM_LT_ANY, compare_any<ot_lt_any>},
-    {SM_GE_ANY, compare_any<ot_ge_any>},
-    {SM_LE_ANY, compare_any<ot_le_any>},
-};
-
 }  // namespace
 
 // The fraction of a time only counts for "not equal".
@@ -83,6 +54,10 @@ int compare_moments(const OBDATA& a, const OBDATA& b, Relation relation) {
   return values || !fraction ? values : time_diff_micro(date_of(a), date_of(b));
 }
 
-std::span<const HandlerEntry> compare_handlers() { return compare_entries; }
+void add_compare_handlers(Handler* by_opcode) {
+#define OP KX_ADD_HANDLER
+#define IN_COMPARE(...) __VA_ARGS__
+#include "runtime/engine/opcodes.inc"
+}
 
 }  // namespace kx

@@ -99,12 +99,6 @@ int32_t enter_embedded(ObThis* s, Slot*, const uint16_t* op) {
   return ob_group_data_srch(s, group->id) == group || (rt_error(s, err_bad_routine), 0);
 }
 
-constexpr HandlerEntry object_entries[] = {
-    {SM_ENTER_EMBEDDED, enter_embedded},       {SM_CREATE, create_by_name},
-    {SM_CREATE_USING, create_using},           {SM_DOT_FLD_UPDATE_INDEX_RP, field_item_package},
-    {SM_DUP_STACKED_LVALUE, duplicate_target},
-};
-
 // ---- Private copies
 
 int32_t copy_value(ObThis* s, Slot* top, const uint16_t* op) {
@@ -121,13 +115,6 @@ int32_t copy_structure(ObThis* s, Slot* top, const uint16_t* op) {
   if (value.object) value.object->stacked = true;
   return after(s, value.object);
 }
-
-constexpr HandlerEntry copy_entries[] = {
-    {SM_COPY_ARRAY_INSTANCE, copy_value},
-    {SM_COPY_LVALUE_BINARY, copy_value},
-    {SM_COPY_LVALUE_ANY, copy_value},
-    {SM_COPY_STRUCTURE_INSTANCE, copy_structure},
-};
 
 // ---- Calls. The result takes the place of the object or, without one, of the first argument.
 
@@ -217,24 +204,12 @@ int32_t ot_process_eventcall(ObThis* s, Slot* top, const uint16_t* op) {
   return finish_call(s, top - op[2], top, status, result);
 }
 
-constexpr HandlerEntry call_entries[] = {
-    {SM_DOTFUNCCALL, ot_process_dotfunccall},
-    {SM_DOTFUNCCALL_DOUBLE, ot_process_dotfunccall},
-    {SM_DOTFUNCCALL_LONGLONG, ot_process_dotfunccall},
-    {SM_DOTFUNCCALL_DEC, ot_process_dotfunccall},
-    {SM_DOTFUNCCALL_ANY, ot_process_dotfunccall},
-    {SM_CLASS_CALL, ot_process_classcall},
-    {SM_CLASS_CALL_DOUBLE, ot_process_classcall},
-    {SM_CLASS_CALL_LONGLONG, ot_process_classcall},
-    {SM_CLASS_CALL_DEC, ot_process_classcall},
-    {SM_CLASS_CALL_ANY, ot_process_classcall},
-    {SM_EVENTCALL, ot_process_eventcall},
-};
-
 }  // namespace
 
-std::span<const HandlerEntry> object_handlers() { return object_entries; }
-std::span<const HandlerEntry> copy_handlers() { return copy_entries; }
-std::span<const HandlerEntry> call_handlers() { return call_entries; }
+void add_object_handlers(Handler* by_opcode) {
+#define OP KX_ADD_HANDLER
+#define IN_OBJECT(...) __VA_ARGS__
+#include "runtime/engine/opcodes.inc"
+}
 
 }  // namespace kx
