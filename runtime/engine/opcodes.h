@@ -26,7 +26,7 @@ struct OpcodeInfo {
   OpFamily family;
   std::string_view takes, leaves;  // see opcodes.def
   Change change = Change::assign;
-  uint16_t stored = 0xFFFF;  // the type of number that it stores, or unknown_type
+  uint16_t stored = 0xFFFF;  // the type of number that it stores; or unknown_type
 };
 // Null from opcode_count on.
 const OpcodeInfo* opcode_info(uint16_t opcode);

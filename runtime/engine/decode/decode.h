@@ -82,6 +82,8 @@ class Decoder {
   void lay_out_constants();
   void lay_out_variable(uint16_t number);
   void emit_prologue();
+  void begin_parameter(uint16_t number);
+  void begin_variable(uint16_t number);
   void own_parameter(uint16_t number);
   void begin_instruction();
   void finish();
@@ -98,6 +100,7 @@ class Decoder {
   void emit_pointer(const void*);
   void emit_constant(uint16_t slot, const OBDATA&);
   void emit_word(int32_t number);
+  void take_back(size_t words = 1);  // the last ones of the code
   void jump(uint32_t ins, uint32_t target, Fix::Field field) { fixes_.push_back({ins, target, field}); }
 
   Operand& push(Operand);
@@ -182,6 +185,7 @@ class Decoder {
   void return_sub();
   void drop_top(const uint16_t* op);
   void return_value(const uint16_t* op);
+  InsCode return_ins(uint16_t type) const;
   uint16_t whose_result(const Operand&) const;
   // 0: the slow way, 1: there is nothing to release, 2: perhaps not.
   uint16_t how_it_ends() const {

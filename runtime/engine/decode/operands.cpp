@@ -93,7 +93,8 @@ uint16_t type_made_by(uint16_t op) {
 // lost.
 void Decoder::expect_number(Operand& o, const uint16_t* op) {
   if (o.type != unknown_type && o.type != type_decimal && !is_word(o.type)) refuse(op, "finds no number");
-  if (!std::exchange(o.owns, false)) return;
+  if (!o.owns) return;
+  o.owns = false;
   if (o.call >= 0) code_.at[size_t(o.call)].wants_number = true;
   else emit(ins_CHECK_NUMBER, off(o.slot));
 }
@@ -102,7 +103,8 @@ void Decoder::check_operands(const uint16_t* op) {
   if (converts_number(op)) expect_number(top(op[1] - 1), op);
   for (size_t i = numbers_taken(op); i--;) expect_number(top(i), op);
   if (is_statement(op[0])) {
-    std::string takes, leaves;
+    std::string takes;
+    std::string leaves;
     expand_stack_use(op, takes, leaves);
     const auto is_safe = [](const Operand& o) { return o.kind == 'v' && (o.plain || is_word(o.type)); };
     if (!std::all_of(stack_.begin(), stack_.end() - takes.size(), is_safe)) refuse(op, "stands within an expression");

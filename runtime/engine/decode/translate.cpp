@@ -30,6 +30,12 @@ bool can_copy_into(const Operand& target) {
   return target.where == Operand::variable || target.where == Operand::field || target.where == Operand::item;
 }
 
+// Whether a function without an object is called, and not posted. Before it lies the instruction that names its class.
+bool calls_function_now(const uint16_t* op) {
+  const bool is_call = opcode_info(op[0])->name.starts_with("SM_CLASS_CALL");
+  return is_call && !(op[3] & call_posted) && op[-3] == SM_PUSH_FUNC_CLASS;
+}
+
 // Instructions that may run scripts: constructors, destructors, calls.
 bool can_call_out(const uint16_t* op) {
   switch (opcode_info(op[0])->family) {
@@ -54,7 +60,8 @@ const uint16_t* Decoder::next_op(const uint16_t* op) const {
 }
 
 const uint16_t* Decoder::taker_of(const uint16_t* op, size_t depth, size_t index) const {
-  std::string takes, leaves;
+  std::string takes;
+  std::string leaves;
   for (op = next_op(op); op; op = next_op(op)) {
     takes.clear();
     leaves.clear();
@@ -65,7 +72,7 @@ const uint16_t* Decoder::taker_of(const uint16_t* op, size_t depth, size_t index
   return nullptr;
 }
 
-// Whether a script is called that gets the value in that place of the stack as an argument.
+// Whether a script is called that gets the value in that place of the stack as an argument. It then needs no copy.
 bool Decoder::lends(const uint16_t* copy, size_t index) const {
   const Operand& o = stack_[index];
   if (o.where == Operand::frame && o.foreign) return false;
@@ -73,11 +80,10 @@ bool Decoder::lends(const uint16_t* copy, size_t index) const {
   for (const uint16_t* op = next_op(copy); o.foreign && taker && op != taker; op = next_op(op))
     if (can_call_out(op) && op[0] != SM_COPY_STRUCTURE_INSTANCE && opcode_info(op[0])->family != OpFamily::array)
       return false;  // it may change before the call
-  if (!taker || opcode_info(taker[0])->family != OpFamily::call || taker[0] == SM_EVENTCALL) return false;
+  if (!taker) return false;
   const std::string_view name = opcode_info(taker[0])->name;
   if (name.starts_with("SM_DOTFUNCCALL")) return !(taker[4] & (call_posted | call_by_name));
-  return name.starts_with("SM_CLASS_CALL") && !(taker[3] & call_posted) && taker[-3] == SM_PUSH_FUNC_CLASS &&
-         taker[-1] != ids::type::systemfunctions;
+  return calls_function_now(taker) && taker[-1] != ids::type::systemfunctions;
 }
 
 // Whether the array with bounds can be shown to a script as one without, instead of a copy of the items. Those with a
@@ -93,7 +99,8 @@ bool Decoder::lends_items(const uint16_t* op) const {
 
 // Whether nothing is stored in the structure or array that is pushed here, and nobody else gets hold of it.
 bool Decoder::only_reads(const uint16_t* push, bool structures) const {
-  const uint16_t *next = next_op(push), *taker = taker_of(push, 1, 0);
+  const uint16_t* next = next_op(push);
+  const uint16_t* taker = taker_of(push, 1, 0);
   if (!next || !taker) return false;
   if (opcode_info(next[0])->family == OpFamily::copy && next[1] == 1) return true;
   // clang-format off
@@ -113,10 +120,9 @@ bool Decoder::only_reads(const uint16_t* push, bool structures) const {
 
 // Whether a built-in function is called that only computes.
 bool Decoder::is_computation(const uint16_t* call) const {
-  if (opcode_info(call[0])->name.starts_with("SM_CLASS_CALL") && !(call[3] & call_posted) &&
-      call[-3] == SM_PUSH_FUNC_CLASS && call[-1] == ids::type::systemfunctions)
-    return computation_of(find_built_in(session_, call[-1], call[1]).name, call[2], unknown_type).function;
-  return false;
+  if (!calls_function_now(call) || call[-1] != ids::type::systemfunctions) return false;
+  const BuiltIn function = find_built_in(session_, call[-1], call[1]);
+  return computation_of(function.name, call[2], unknown_type).function;
 }
 
 // Whether the routine runs no other and stores only into its own variables, so that nothing else changes meanwhile.
@@ -167,7 +173,8 @@ void Decoder::translate(const uint16_t* op) {
 
 // Everything without a form of its own: the operands go into their slots, and an ordinary function does the rest.
 void Decoder::general(const uint16_t* op) {
-  std::string takes, leaves;
+  std::string takes;
+  std::string leaves;
   expand_stack_use(op, takes, leaves);
   size_t first = stack_.size() - takes.size();
   const std::string_view pattern = opcode_info(op[0])->takes;
@@ -307,12 +314,14 @@ void Decoder::push_pooled(const uint16_t* op, uint16_t type) {
 // ---- Arithmetic and comparison
 
 void Decoder::arithmetic(InsCode ins, uint16_t type, int sign) {
-  const size_t right = stack_.size() - 1, left = right - 1;
+  const size_t right = stack_.size() - 1;
+  const size_t left = right - 1;
   const uint16_t* next = next_op(&block_.code[pc_]);
   const bool cut = next && next[0] == SM_CNV_LONG_TO_INT && next[1] == 1 && ins >= ins_ADD_LONG && ins <= ins_MULT_LONG;
   const auto slot = [&](size_t i) { return cut ? low_bits_of(i) : slot_of(i); };
   const uint16_t result = own_slot(left);
-  const Operand &r = stack_[right], &l = stack_[left];
+  const Operand& r = stack_[right];
+  const Operand& l = stack_[left];
   if (sign > 0 && l.where == Operand::number && r.where != Operand::number) {
     emit(InsCode(ins + 1), off(result), off(slot(right)), l.value);
   } else if (sign && r.where == Operand::number && r.value != INT32_MIN) {
@@ -321,7 +330,8 @@ void Decoder::arithmetic(InsCode ins, uint16_t type, int sign) {
   } else if (ins == ins_MOD_LONG && r.where == Operand::number && r.value > 0) {
     emit(ins_MODI_LONG, off(result), off(slot_of(left)), r.value);
   } else {
-    const uint16_t a = slot(left), b = slot(right);
+    const uint16_t a = slot(left);
+    const uint16_t b = slot(right);
     emit(ins, off(result), off(a), int32_t(off(b)));
   }
   pop(2);
@@ -339,12 +349,12 @@ bool Decoder::divide_whole(const uint16_t* op) {
   if (by.where == Operand::constant) divisor = by.node;
   else if (by.where == Operand::frame) divisor = frame_.initial[by.slot - 1];
   const bool constant = by.where == Operand::constant || is_hidden(by);
+  if (!constant || divisor.type != type_double) return false;
+  const bool fits = divisor.d >= 1 && divisor.d <= INT32_MAX;
+  if (!fits || divisor.d != int32_t(divisor.d)) return false;
   const Ins widened = code_.code.back();
-  if (!constant || divisor.type != type_double || !(divisor.d >= 1 && divisor.d <= INT32_MAX)) return false;
-  if (divisor.d != int32_t(divisor.d)) return false;
   if (widened.label != ins_labels[ins_LONG_TO_DOUBLE]) return false;
-  code_.code.pop_back();
-  code_.at.pop_back();
+  take_back();
   pop(2);
   emit(ins_DIVI_LONG, off(next_slot()), widened.b, int32_t(divisor.d));
   push_result(type_long);
@@ -383,7 +393,8 @@ void Decoder::compute(const uint16_t* op) {
 // The operands are read where they lie.
 void Decoder::emit_computation(const Computation& known, size_t first) {
   const uint16_t result = own_slot(first);
-  uint16_t slots[most_computed] = {}, staying = uint16_t(nothing_to_release << (stack_.size() - first));
+  uint16_t slots[most_computed] = {};
+  uint16_t staying = uint16_t(nothing_to_release << (stack_.size() - first));
   for (size_t i = 0; first + i < stack_.size(); ++i) {
     if (stays(stack_[first + i])) staying |= uint16_t(1 << i);
     slots[i] = slot_of(first + i);
@@ -397,11 +408,13 @@ void Decoder::emit_computation(const Computation& known, size_t first) {
 void Decoder::compute_any(const uint16_t* op) {
   const bool converts = opcode_info(op[0])->family == OpFamily::convert;
   const AnyFunction function = any_function_of(op[0]);
-  const size_t left = stack_.size() - (converts ? 1 : 2), right = stack_.size() - 1;
+  const size_t left = stack_.size() - (converts ? 1 : 2);
+  const size_t right = stack_.size() - 1;
   const uint16_t result = own_slot(left);
   const bool in_place = stack_[left].where != Operand::temporary || stack_[left].slot == result;
   if (!function || !in_place || (converts && op[1] != 1)) return general(op);
-  const uint16_t a = slot_of(left), b = slot_of(right);
+  const uint16_t a = slot_of(left);
+  const uint16_t b = slot_of(right);
   const uint32_t at = emit(ins_COMPUTE_ANY, off(result), off(a), off(b), 0);
   emit_pointer(reinterpret_cast<const void*>(function));
   general(op);
@@ -505,7 +518,8 @@ void Decoder::calculate(const Calculation& known, size_t first, size_t operands,
     ins.c1 |= uint16_t(number);
     code_.code.back().label = reinterpret_cast<const void*>(both);
   } else {
-    const uint16_t x = number_slot(first), y = operands == 2 ? number_slot(first + 1) : x;
+    const uint16_t x = number_slot(first);
+    const uint16_t y = operands == 2 ? number_slot(first + 1) : x;
     emit(ins_CALCULATE, off(result), off(x), off(y), uint32_t(number));
     emit_pointer(reinterpret_cast<const void*>(known.function));
   }
@@ -515,9 +529,11 @@ void Decoder::calculate(const Calculation& known, size_t first, size_t operands,
   top().plain = known.result == type_decimal;
 }
 
+// A comparison and the jump that it decides on are one instruction; see KX_RELATION for their order.
 void Decoder::compare(const uint16_t* op, InsCode relation, uint16_t type) {
   if (!hooked_ && (counting_loop(op, relation, type) || stepping_loop(op, relation))) return;
-  const size_t right = stack_.size() - 1, left = right - 1;
+  const size_t right = stack_.size() - 1;
+  const size_t left = right - 1;
   const uint16_t* next = next_op(op);
   while (next && settled_.contains(uint32_t(next - block_.code.data()))) next = next_op(next);
   const Early early = hooked_ || left ? Early() : settles_condition();
@@ -560,7 +576,8 @@ bool Decoder::counting_loop(const uint16_t* op, InsCode relation, uint16_t type)
   if (!step || step[0] != increments[which] || step[1]) return false;
   const uint16_t* again = next_op(step);
   if (!again || again[0] != SM_JUMPTRUE || again[1] / 2 > pc_) return false;
-  const Operand &variable = stack_[0], &limit = stack_[1];
+  const Operand& variable = stack_[0];
+  const Operand& limit = stack_[1];
   if (variable.where != Operand::frame || variable.slot != frame_.variable_slot[place[1]] ||
       known_[variable.slot] != type)
     return false;
@@ -581,18 +598,20 @@ bool Decoder::stepping_loop(const uint16_t* op, InsCode relation) {
   const uint16_t* place = next_op(op);
   if (stack_.size() != 2 || !place || place[0] != SM_PUSH_LOCAL_VAR_LV || place[1] >= frame_.variable_slot.size())
     return false;
-  const uint16_t *by = next_op(place), *add = by ? next_op(by) : nullptr, *again = add ? next_op(add) : nullptr;
+  const uint16_t* by = next_op(place);
+  const uint16_t* add = by ? next_op(by) : nullptr;
+  const uint16_t* again = add ? next_op(add) : nullptr;
   if (!again || by[0] != SM_PUSH_CONST_LONG || add[0] != SM_ADDASSIGN_LONG || add[1]) return false;
   if (again[0] != SM_JUMPTRUE || again[1] / 2 > pc_) return false;
   const int32_t step = int32_t(operand32(by));
   const uint16_t a = frame_.variable_slot[place[1]];
   if (step != int16_t(step) || !step || (step < 0) != down || known_[a] != type_long) return false;
-  const bool wide = relation == ins_GE_LONGLONG || relation == ins_LE_LONGLONG, number = top().where == Operand::number;
+  const bool wide = relation == ins_GE_LONGLONG || relation == ins_LE_LONGLONG;
+  const bool number = top().where == Operand::number;
   if (wide) {
     const Ins widened = code_.code.back();
     if (!just_made(stack_[0]) || widened.label != ins_labels[ins_LONG_TO_LONGLONG] || widened.b != off(a)) return false;
-    code_.code.pop_back();
-    code_.at.pop_back();
+    take_back();
   } else if (!number || stack_[0].where != Operand::frame || stack_[0].slot != a) {
     return false;
   }
@@ -620,16 +639,17 @@ void Decoder::jump_if(const uint16_t* op) {
 
 // A jump when the condition on top is true, or when it isn't.
 void Decoder::jump_on_top(bool when, uint32_t target) {
-  if (const Operand condition = top(); condition.where == Operand::number) {  // `while true`
+  if (top().where == Operand::number) {  // `while true`
+    const bool value = uint16_t(top().value);
     pop();
     flush();
-    if (when == bool(uint16_t(condition.value))) jump(emit(target > pc_ ? ins_JUMP : ins_JUMP_BACK), target, Fix::c);
+    if (value == when) jump(emit(target > pc_ ? ins_JUMP : ins_JUMP_BACK), target, Fix::c);
     return;
   }
-  if (const NumberFunction last = just_made(top()) ? last_calculation() : nullptr; last && orders_of(last)) {
-    const Ins compare = code_.code[size_t(movable_)];  // the jump compares by itself
-    code_.code.resize(size_t(movable_));
-    code_.at.resize(size_t(movable_));
+  const NumberFunction last = just_made(top()) ? last_calculation() : nullptr;
+  if (last && orders_of(last)) {  // decimals were compared: the jump does that itself
+    const Ins compare = code_.code[size_t(movable_)];
+    take_back(code_.code.size() - size_t(movable_));
     pop();
     flush();
     const uint32_t orders = when ? orders_of(last) ^ all_orders : orders_of(last);
@@ -639,8 +659,7 @@ void Decoder::jump_on_top(bool when, uint32_t target) {
   const bool negated = just_made(top()) && code_.code.back().label == ins_labels[ins_NOT];
   if (negated) {
     condition = code_.code.back().b;
-    code_.code.pop_back();
-    code_.at.pop_back();
+    take_back();
   }
   pop();
   flush();
@@ -665,9 +684,8 @@ std::optional<uint32_t> Decoder::test_of_loop(uint32_t head) const {
   for (uint32_t at = head; at < std::min(head + 6, uint32_t(code_.code.size()));) {
     const InsCode code = ins_code(code_.code[at].label);
     const int form = relation_form(code);
-    if (form == jump_not || form == jump_not + with_number || code == ins_JUMP_FALSE || code == ins_JUMP_NOT ||
-        code == ins_JN_DECIMALS)
-      return at;
+    const bool compares = form == jump_not || form == jump_not + with_number || code == ins_JN_DECIMALS;
+    if (compares || code == ins_JUMP_FALSE || code == ins_JUMP_NOT) return at;
     constexpr InsCode reads[] = {
         ins_MOVE,     ins_GET_FIELD,        ins_GET_FIELD_AS, ins_GET_VARIABLE, ins_GET_ARGUMENT,
         ins_GET_ITEM, ins_GET_ITEM_AS,      ins_GET_OBJECT,   ins_UPPER_BOUND,  ins_COMPUTE,
@@ -740,6 +758,7 @@ void Decoder::drop_top(const uint16_t* op) {
   pop();
 }
 
+// Ends the routine. `op` says whether it has a value, and whether it would have needed one.
 void Decoder::return_value(const uint16_t* op) {
   if (op[2]) {
     emit(ins_RAISE, 0, 0, err_no_result);
@@ -755,14 +774,17 @@ void Decoder::return_value(const uint16_t* op) {
     emit(ins_RETURN_DECIMAL, off(slot), how_it_ends(), 1);
     return pop();
   }
-  const bool real = routine_.return_type == type_real || routine_.return_type == type_double;
-  const bool number = how_it_ends() && (is_word(o.type) || o.type == unknown_type);
-  InsCode code = ins_RETURN_NUMBER;
-  if (!number) code = how_it_ends() && o.type == known_object ? ins_RETURN_OBJECT : ins_RETURN_ANY;
-  else if (how_it_ends() == 2) code = ins_RETURN_RELEASING;
-  else if (real || !is_word(o.type)) code = ins_RETURN_CHECKED;
-  emit(code, off(slot), whose_result(o), how_it_ends() != 0);
+  emit(return_ins(o.type), off(slot), whose_result(o), how_it_ends() != 0);
   pop();
+}
+
+InsCode Decoder::return_ins(uint16_t type) const {
+  if (!how_it_ends()) return ins_RETURN_ANY;
+  if (type == known_object) return ins_RETURN_OBJECT;
+  if (!is_word(type) && type != unknown_type) return ins_RETURN_ANY;
+  if (how_it_ends() == 2) return ins_RETURN_RELEASING;
+  const bool may_overflow = routine_.return_type == type_real || routine_.return_type == type_double;
+  return may_overflow || !is_word(type) ? ins_RETURN_CHECKED : ins_RETURN_NUMBER;
 }
 
 uint16_t Decoder::whose_result(const Operand& o) const {
@@ -773,16 +795,20 @@ uint16_t Decoder::whose_result(const Operand& o) const {
 
 // ---- Strings and copies
 
+// Joins two texts or blobs. `x = x + y` grows in place, wherever x is kept.
 void Decoder::concatenate(const uint16_t* op) {
   const uint16_t* next = next_op(op);
   if (!next || next[0] < SM_POP_POP || next[0] > SM_FREE_FREE) throw BadCode("a concatenation whose result is left");
-  const size_t right = stack_.size() - 1, left = right - 1;
+  const size_t right = stack_.size() - 1;
+  const size_t left = right - 1;
   const bool blobs = op[0] == SM_CAT_BINARY;
   const uint16_t* assignment = next_op(next);
   const bool stored = assignment && assignment[0] == (blobs ? SM_ASSIGN_BLOB : SM_ASSIGN_STRING) && left == 1;
   if (stored && stack_[0].where != Operand::variable && !stack_[0].notify && stack_[left].foreign)
     return append(assignment);
-  const uint16_t result = own_slot(left), b = slot_of(right), a = slot_of(left);
+  const uint16_t result = own_slot(left);
+  const uint16_t b = slot_of(right);
+  const uint16_t a = slot_of(left);
   const uint32_t how = (stack_[left].of_variable ? join_left_stays : 0) |
                        (stack_[right].of_variable ? join_right_stays : 0) | (blobs ? join_blobs : 0);
   if (stored && stack_[0].where == Operand::variable) {

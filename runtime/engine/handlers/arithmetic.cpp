@@ -59,7 +59,8 @@ int32_t power_whole(ObThis*, Slot* top, const uint16_t*) {
 }
 
 int32_t power_real(ObThis* s, Slot* top, const uint16_t*) {
-  const double base = top[-2].node.real(), exponent = top[-1].node.real();
+  const double base = top[-2].node.real();
+  const double exponent = top[-1].node.real();
   const bool null = nulls(top);
   top[-2].node = node_real(0);
   if (null) top[-2].node.flags |= flag_null;
@@ -72,7 +73,8 @@ int32_t power_real(ObThis* s, Slot* top, const uint16_t*) {
 }
 
 int32_t power_double(ObThis* s, Slot* top, const uint16_t*) {
-  const double base = top[-2].node.d, exponent = top[-1].node.d;
+  const double base = top[-2].node.d;
+  const double exponent = top[-1].node.d;
   const bool null = nulls(top);
   top[-2].node = node_double(0);
   if (null) top[-2].node.flags |= flag_null;

@@ -109,8 +109,8 @@ int32_t item_to_store(ObThis* s, Slot* top, const uint16_t*) {
   return 1;
 }
 
-// For an item of the variable that has this array: one of the running routine, one that it got by reference, or one of
-// a group. Null when none has it.
+// A package for an item of the variable that has this array: one of the running routine, one that it got by reference,
+// or one of a group. Null when none has it.
 RefPackage* package_with(ObThis* s, const ScriptArray* array, uint32_t item) {
   const auto has_it = [array](const OBDATA* v) {
     return v && v->is_array() && !v->is_reference() && v->array == array;
@@ -221,10 +221,16 @@ int32_t bound(ObThis* s, Slot* top, const uint16_t* op) {
   int32_t result = -1;
   if (slot.node.is_array()) {
     const ScriptArray* array = slot.node.array;
-    if (!array) result = upper ? 0 : 1;
-    else if (array->unbounded) result = d == 1 ? (upper ? int32_t(array->count) : 1) : -1;
-    else if (d >= 1 && d <= array->dimensions)
-      result = upper ? array->bounds()[d - 1].upper : array->bounds()[d - 1].lower;
+    ArrayBound bounds{1, 0};
+    bool exists = true;
+    if (array && array->unbounded) {
+      bounds.upper = int32_t(array->count);
+      exists = d == 1;
+    } else if (array) {
+      exists = d >= 1 && d <= array->dimensions;
+      if (exists) bounds = array->bounds()[d - 1];
+    }
+    if (exists) result = upper ? bounds.upper : bounds.lower;
   }
   drop_temporary(s, slot, false);
   slot.node = node_long(result);

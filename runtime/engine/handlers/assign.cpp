@@ -87,7 +87,9 @@ int32_t change_real(ObThis* s, OBDATA& target, const OBDATA& value, const Opcode
                              : combine(action.change, target.d, value.d);
   target.u = real ? std::bit_cast<uint32_t>(float(result)) : std::bit_cast<uint64_t>(result);
   const bool step = action.change == Change::increment || action.change == Change::decrement;
-  return step || !(std::fabs(result) > (real ? FLT_MAX : DBL_MAX)) || rt_error(s, err_overflow);
+  const double largest = real ? FLT_MAX : DBL_MAX;
+  const bool too_large = !step && std::fabs(result) > largest;
+  return !too_large || rt_error(s, err_overflow);
 }
 
 // ---- Targets on the stack: the place of a variable, an item of an array, or a package
@@ -101,7 +103,8 @@ void release_target(ObThis* s, Slot& target, uint16_t form) {
 int32_t after(const ObThis* s, bool done) { return done || s->engine.pending_exception; }
 
 int32_t assign(ObThis* s, Slot* top, const uint16_t* op) {
-  Slot &target = top[-2], &value = top[-1];
+  Slot& target = top[-2];
+  Slot& value = top[-1];
   RefPackage* package = target.node.is_reference() ? target.node.ref : nullptr;
   int32_t go_on = 1;
   if (package && package->notify && op[0] != SM_ASSIGN_ARRAY) {
@@ -262,14 +265,14 @@ static bool assign_date(OBDATA& target, Slot& value, bool of_variable) {
   const bool null = target.is_null() || (!step && value.node.is_null());
   if (action.stored == type_decimal) {
     if (!is_single(target, type_decimal) || !(step || takes_part(value.node))) return rt_error(s, err_damaged_code);
-    if (null) return step || (ot_assign_lvalue_dec(s, target, {}, true), true);
+    if (null && !step) ot_assign_lvalue_dec(s, target, {}, true);
+    if (null) return true;
     return change_decimal(s, target, value.node, action.change);
   }
   if (!takes_number(target, action.stored)) return rt_error(s, err_damaged_code);
   if (null && !step) target.flags |= flag_null;
-  if (action.stored == type_real || action.stored == type_double) {
-    return null || change_real(s, target, value.node, action);
-  }
+  const bool real = action.stored == type_real || action.stored == type_double;
+  if (real) return null || change_real(s, target, value.node, action);
   target.u = cut(combine<uint64_t>(action.change, target.u, value.node.u), action.stored);
   return true;
 }

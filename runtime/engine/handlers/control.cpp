@@ -37,7 +37,11 @@ int32_t catch_exception(ObThis* s, Slot* top, const uint16_t*) {
   RefPackage* variable = slot.node.is_reference() ? slot.node.ref : nullptr;
   const bool fits =
       variable && e.last_exception && object_is_a(s, e.last_exception, class_handle(variable->group, variable->type));
-  const int32_t go_on = !fits || ot_assign_ref_obinst(s, variable, std::exchange(e.last_exception, nullptr));
+  int32_t go_on = 1;
+  if (fits) {
+    OB_OBJECT_BASE* const exception = std::exchange(e.last_exception, nullptr);
+    go_on = ot_assign_ref_obinst(s, variable, exception);
+  }
   free_reference(s, slot);
   slot.node = node_boolean(fits);
   return go_on;

@@ -80,7 +80,8 @@ enum class Pick { remainder, least, greatest };
 template <class T, Pick pick, uint16_t type>
 int32_t whole_pair(ObThis* s, Slot* top, const uint16_t*) {
   OBDATA& a = top[-2].node;
-  const T x = T(a.u), y = T(top[-1].node.u);
+  const T x = T(a.u);
+  const T y = T(top[-1].node.u);
   replace(a, make_node(std::make_unsigned_t<T>(x), flags_of_type(type), type));
   if (a.is_null() || top[-1].node.is_null()) {
     a.flags |= flag_null;
@@ -153,7 +154,8 @@ int32_t is_null(ObThis* s, Slot* top, const uint16_t*) {
 
 int32_t is_valid(ObThis* s, Slot* top, const uint16_t*) {
   OBDATA& n = top[-1].node;
-  const bool null = n.is_null(), valid = n.is_object() && n.object;
+  const bool null = n.is_null();
+  const bool valid = n.is_object() && n.object;
   drop_temporary(s, top[-1], true);
   n = node_boolean(!null && valid);
   if (null) n.flags |= flag_null;

@@ -58,7 +58,8 @@ int32_t create_using(ObThis* s, Slot* top, const uint16_t*) {
 
 // Object, field, item: a place that tells a live control.
 int32_t field_item_package(ObThis* s, Slot* top, const uint16_t*) {
-  const OBDATA object = top[-3].node, index = top[-1].node;
+  const OBDATA object = top[-3].node;
+  const OBDATA index = top[-1].node;
   const uint32_t reference = uint32_t(top[-2].node.u);
   drop_temporary(s, top[-3], false);
   if (object.is_null() || !object.is_object() || !object.object) {
@@ -96,7 +97,9 @@ int32_t duplicate_target(ObThis* s, Slot* top, const uint16_t*) {
 int32_t enter_embedded(ObThis* s, Slot*, const uint16_t* op) {
   const DecodedRoutine& routine = *s->engine.frame->routine;
   const OB_GROUP_DATA* group = routine.group_at(uint32_t(op + 2 - routine.words));
-  return ob_group_data_srch(s, group->id) == group || (rt_error(s, err_bad_routine), 0);
+  if (ob_group_data_srch(s, group->id) == group) return 1;
+  rt_error(s, err_bad_routine);
+  return 0;
 }
 
 // ---- Private copies
@@ -162,14 +165,17 @@ int32_t ot_process_dotfunccall(ObThis* s, Slot* top, const uint16_t* op) {
   OB_RUNTIME_CLASS* type = nullptr;
   if (call.type != no_class) type = ob_get_runtime_class(s, ob_running_group(s), call.type);
   const bool event = op[4] & call_event;
+  const bool posted = op[4] & call_posted;
+  const bool by_name = op[4] & call_by_name;
   const auto name = [&] { return constants.text(call.name); };  // long names take a while, and most calls need none
   OBDATA result = make_node(0, flag_in_use, type_void);
+  const CallTarget* known = posted && by_name ? known_post(s, op, *object, &target + 1) : nullptr;
   int32_t status;
-  if (!(op[4] & call_posted)) {
+  if (!posted) {
     status = object->invokeDynamic(type, event, name(), op[3], arguments.data(), result);
-  } else if (const CallTarget* known = op[4] & call_by_name ? known_post(s, op, *object, &target + 1) : nullptr) {
+  } else if (known) {
     status = object->invokeStaticAsync(nullptr, uint16_t(known - object->type->targets), op[3], arguments.data());
-  } else if (op[4] & call_by_name) {
+  } else if (by_name) {
     status = object->invokeDynamicAsync(type, event, name(), op[3], arguments.data());
   } else if (const std::optional<uint16_t> slot = referenced_slot(s, op, object, &target + 1)) {
     status = object->invokeStaticAsync(type, *slot, op[3], arguments.data());

@@ -96,7 +96,9 @@ int32_t push_object(Slot* top, OB_OBJECT_BASE* object) {
 int32_t push_nth_parent(ObThis* s, Slot* top, const uint16_t* op) {
   OB_OBJECT_BASE* object = running_object(s);
   for (uint16_t i = 0; object && i < op[1]; ++i) object = object->getParent();
-  return object ? push_object(top, object) : (rt_error(s, err_null_object), without_result(s, top));
+  if (object) return push_object(top, object);
+  rt_error(s, err_null_object);
+  return without_result(s, top);
 }
 
 int32_t push_parent(ObThis* s, Slot* top, const uint16_t*) {

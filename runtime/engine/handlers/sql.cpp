@@ -37,7 +37,8 @@ int32_t on_transaction(ObThis* s, Slot* top, const uint16_t*) {
 // out, in, transaction
 template <int32_t (*statement)(ObThis*, uint32_t, HostVariables, HostVariables, OB_OBJECT_BASE*)>
 int32_t select(ObThis* s, Slot* top, const uint16_t* op) {
-  Slot *in = top - 1 - op[3], *out = in - op[4];
+  Slot* in = top - 1 - op[3];
+  Slot* out = in - op[4];
   return finish(s, out, top, statement(s, statement_of(op), {in, op[3]}, {out, op[4]}, object_in(top[-1])));
 }
 
