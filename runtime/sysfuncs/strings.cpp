@@ -1,5 +1,6 @@
 // Built-in functions that measure, search, cut, pad, trim and change texts. Those that end in A do the same to the
 // bytes that a text has in the ANSI code page.
+#include "platform/text/characters.h"
 #include "runtime/sysfuncs/arguments.h"
 #include "runtime/values/parts.h"
 #include "runtime/values/text.h"
@@ -241,7 +242,6 @@ int32_t fnCharA(ObThis* s, uint32_t) {
 
 namespace {
 
-bool is_digit(char16_t c) { return c >= u'0' && c <= u'9'; }
 bool is_right_to_left_or_digit(char16_t c) { return is_right_to_left(c) || is_digit(c); }
 
 int32_t answer_all(ObThis* s, bool (*test)(char16_t)) {
