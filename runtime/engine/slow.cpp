@@ -3,6 +3,7 @@
 
 #include <cfloat>
 #include <cmath>
+#include <optional>
 
 #include "runtime/classes/classes.h"
 #include "runtime/distrib/distrib.h"
@@ -42,7 +43,7 @@ OBDATA* own_field(OB_OBJECT_BASE* object, uint32_t field) {
   return object->isNonLocal() ? nullptr : object->getFieldRef(field);
 }
 
-// Such an object may have raised an error of its own.
+// An object in another session may have raised an error of its own.
 bool field_failed(ObThis* s) { return s->engine.pending_exception || rt_error(s, err_property); }
 
 }  // namespace
@@ -395,7 +396,7 @@ static std::optional<uint32_t> index_of(const OBDATA& subscript) {
   return uint32_t(number) - 1;
 }
 
-// The same if the array has the item, or can grow to have it.
+// The place that a subscript means, if the array has that item or can grow to have it.
 static std::optional<uint32_t> index_in(const ScriptArray& array, const OBDATA& subscript, bool grows) {
   const std::optional<uint32_t> index = index_of(subscript);
   if (!index) return {};

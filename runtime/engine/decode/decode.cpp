@@ -138,7 +138,7 @@ void Decoder::lay_out_constants() {
         add(node_pointer(payload, type, mark_borrowed));
     }
     if (op[0] == SM_PUSH_CONST_FLOAT) add(node_real(std::bit_cast<float>(operand32(op))));
-    // Few instructions that multiply or call a built-in function can carry a number.
+    // Multiplications and most calls of built-in functions have no form that carries a number.
     const uint16_t* next = op + 1 + opcode_info(op[0])->operands;
     if (next >= code.data() + code.size()) break;
     const bool needed =

@@ -174,6 +174,7 @@ class Decoder {
   void jump_on_top(bool when, uint32_t target);
   std::optional<uint32_t> way_out(const uint16_t* jump);
   void jump_to(uint32_t target);
+  void repeat_test(uint32_t head, uint32_t last);
   std::optional<uint32_t> test_of_loop(uint32_t head) const;
   void concatenate(const uint16_t* op);
   void append(const uint16_t* assignment);

@@ -118,13 +118,13 @@ void Decoder::check_operands(const uint16_t* op) {
 void Decoder::describe_result(const uint16_t* op) {
   // clang-format off
   switch (op[0]) {
-    // These show a decimal where it lies, and there it changes in place.
+    // What is pushed is a decimal where its variable or field has it, and there it can change in place.
     case SM_DOT_DEC: case SM_PUSH_SHARED_VAR_DEC: case SM_PUSH_LOCAL_GLOBREF_DEC: case SM_PUSH_SHARED_GLOBREF_DEC:
       return show_decimal();
     case SM_DOT_ANY: case SM_PUSH_SHARED_VAR_ANY: case SM_PUSH_LOCAL_GLOBREF_ANY: case SM_PUSH_SHARED_GLOBREF_ANY:
       emit(ins_MOVE_ANY, off(top().slot), off(top().slot));
       return;
-    // These show what belongs to somebody else.
+    // What stands behind a reference belongs to whoever passed it.
     case SM_PUSH_LOCAL_ARGREF: case SM_PUSH_LOCAL_ARGREF_ANY: case SM_PUSH_LOCAL_ARGREF_DOUBLE: case SM_PUSH_LOCAL_ARGREF_DEC:
     case SM_PUSH_LOCAL_ARGREF_LONGLONG: case SM_PUSH_LOCAL_ARGREF_RP: top().owns = false; top().foreign = true; return;
     default: break;

@@ -240,14 +240,11 @@ void Decoder::push_argument(const uint16_t* op) {
 
 // A shared or global variable, or its place.
 void Decoder::push_link(const uint16_t* op, Link::Kind variable, char kind) {
-  const Link link{variable, group(), op[1]};
-  if (link.kind == Link::shared_variable && link.number >= link.group->shared.entries.size())
-    throw BadCode("a shared variable that doesn't exist");
-  if (link.kind == Link::global_variable && link.number >= link.group->globals.size())
-    throw BadCode("a global variable that doesn't exist");
-  const int32_t number = int32_t(link_number(link));
-  const uint16_t type =
-      link.kind == Link::shared_variable ? known_type(link.group->shared.entries[link.number].node) : unknown_type;
+  const bool shared = variable == Link::shared_variable;
+  const size_t variables = shared ? group()->shared.entries.size() : group()->globals.size();
+  if (op[1] >= variables) throw BadCode("a shared or global variable that doesn't exist");
+  const int32_t number = int32_t(link_number({variable, group(), op[1]}));
+  const uint16_t type = shared ? known_type(group()->shared.entries[op[1]].node) : unknown_type;
   if (kind == 'v') {
     emit(ins_GET_VARIABLE, off(next_slot()), 0, number);
     push_result(type);
@@ -313,11 +310,14 @@ void Decoder::push_pooled(const uint16_t* op, uint16_t type) {
 
 // ---- Arithmetic and comparison
 
+// Two numbers become one. A constant among them stands in the instruction where there is a form for that. What becomes
+// an integer at once is computed from the lower bits of longs, which makes the same.
 void Decoder::arithmetic(InsCode ins, uint16_t type, int sign) {
   const size_t right = stack_.size() - 1;
   const size_t left = right - 1;
   const uint16_t* next = next_op(&block_.code[pc_]);
-  const bool cut = next && next[0] == SM_CNV_LONG_TO_INT && next[1] == 1 && ins >= ins_ADD_LONG && ins <= ins_MULT_LONG;
+  const bool becomes_integer = next && next[0] == SM_CNV_LONG_TO_INT && next[1] == 1;
+  const bool cut = becomes_integer && ins >= ins_ADD_LONG && ins <= ins_MULT_LONG;
   const auto slot = [&](size_t i) { return cut ? low_bits_of(i) : slot_of(i); };
   const uint16_t result = own_slot(left);
   const Operand& r = stack_[right];
@@ -442,11 +442,14 @@ void Decoder::test_null(const uint16_t* op) {
   else compute(op);
 }
 
+// An array with bounds for a parameter without: a view of its items where that will do, else a copy.
 void Decoder::show_items(const uint16_t* op) {
   if (lends_items(op)) compute(op);
   else general(op);
 }
 
+// From one type of number to another. Most integers are only read as longs, and those that read the lower bits
+// (low_bits_of) take them as they are: so that conversion is put off.
 void Decoder::convert(const uint16_t* op, InsCode ins, uint16_t type) {
   if (!op[1] || op[1] > stack_.size()) throw BadCode("a conversion reaches below the stack");
   const size_t i = stack_.size() - op[1];
@@ -578,9 +581,8 @@ bool Decoder::counting_loop(const uint16_t* op, InsCode relation, uint16_t type)
   if (!again || again[0] != SM_JUMPTRUE || again[1] / 2 > pc_) return false;
   const Operand& variable = stack_[0];
   const Operand& limit = stack_[1];
-  if (variable.where != Operand::frame || variable.slot != frame_.variable_slot[place[1]] ||
-      known_[variable.slot] != type)
-    return false;
+  const bool same = variable.where == Operand::frame && variable.slot == frame_.variable_slot[place[1]];
+  if (!same || known_[variable.slot] != type) return false;
   const uint16_t a = variable.slot;
   const bool number = limit.where == Operand::number;
   const int32_t c = number ? limit.value : int32_t(off(slot_of(1)));
@@ -591,13 +593,13 @@ bool Decoder::counting_loop(const uint16_t* op, InsCode relation, uint16_t type)
   return true;
 }
 
-// The same for a long that is stepped by another number. Its limit is already one step nearer.
+// The end of a for loop that steps a long by another number than one. The compiler has made its limit one step nearer.
 bool Decoder::stepping_loop(const uint16_t* op, InsCode relation) {
   const bool down = relation == ins_GE_LONG || relation == ins_GE_LONGLONG;
   if (!down && relation != ins_LE_LONG && relation != ins_LE_LONGLONG) return false;
+  if (stack_.size() != 2) return false;
   const uint16_t* place = next_op(op);
-  if (stack_.size() != 2 || !place || place[0] != SM_PUSH_LOCAL_VAR_LV || place[1] >= frame_.variable_slot.size())
-    return false;
+  if (!place || place[0] != SM_PUSH_LOCAL_VAR_LV || place[1] >= frame_.variable_slot.size()) return false;
   const uint16_t* by = next_op(place);
   const uint16_t* add = by ? next_op(by) : nullptr;
   const uint16_t* again = add ? next_op(add) : nullptr;
@@ -605,7 +607,8 @@ bool Decoder::stepping_loop(const uint16_t* op, InsCode relation) {
   if (again[0] != SM_JUMPTRUE || again[1] / 2 > pc_) return false;
   const int32_t step = int32_t(operand32(by));
   const uint16_t a = frame_.variable_slot[place[1]];
-  if (step != int16_t(step) || !step || (step < 0) != down || known_[a] != type_long) return false;
+  const bool leads_to_limit = down ? step < 0 : step > 0;
+  if (!leads_to_limit || step != int16_t(step) || known_[a] != type_long) return false;
   const bool wide = relation == ins_GE_LONGLONG || relation == ins_LE_LONGLONG;
   const bool number = top().where == Operand::number;
   if (wide) {
@@ -696,32 +699,35 @@ std::optional<uint32_t> Decoder::test_of_loop(uint32_t head) const {
   return {};
 }
 
-// A jump back to a test that leads out of the loop repeats the test here, the other way round.
 void Decoder::jump_to(uint32_t target) {
   flush();
   if (target > pc_) return jump(emit(ins_JUMP), target, Fix::c);
   const uint32_t head = uint32_t(where_[target]);
-  if (const std::optional<uint32_t> last = hooked_ ? std::nullopt : test_of_loop(head)) {
-    for (uint32_t at = head; at < *last; ++at) {
-      code_.code.push_back(Ins(code_.code[at]));
-      code_.at.push_back(At(code_.at[at]));
-    }
-    const Ins test = code_.code[*last];
-    const auto leads = std::find_if(fixes_.begin(), fixes_.end(), [&](const Fix& f) { return f.at == *last; });
-    const uint32_t out = leads->target;
-    const bool decimals = test.label == ins_labels[ins_JN_DECIMALS];
-    const bool compares = decimals || relation_form(ins_code(test.label)) >= 0;
-    const uint32_t at = decimals ? emit(ins_JN_DECIMALS, test.a, 0, test.c0, test.c1 ^ all_orders)
-                                 : emit(InsCode(ins_code(test.label) + jump_back - jump_not), test.a, 0, test.c);
-    const int32_t distance = int32_t(*last) + 1 - int32_t(at);
-    if (compares && distance != int16_t(distance)) throw BadCode("a loop is too long");
-    if (compares) code_.code[at].b = uint16_t(distance);
-    else code_.code[at].c = distance;
-    // An `if` at the head of an endless loop leads back, too.
-    if (out != next_) jump(emit(out > pc_ ? ins_JUMP : ins_JUMP_BACK), out, Fix::c);
-    return;
+  const std::optional<uint32_t> test = hooked_ ? std::nullopt : test_of_loop(head);
+  if (test) repeat_test(head, *test);
+  else jump(emit(ins_JUMP_BACK), target, Fix::c);
+}
+
+// Instead of a jump back to the test that leads out of a loop: the test once more, the other way round. So each round
+// has one jump less.
+void Decoder::repeat_test(uint32_t head, uint32_t last) {
+  for (uint32_t at = head; at < last; ++at) {
+    code_.code.push_back(Ins(code_.code[at]));
+    code_.at.push_back(At(code_.at[at]));
   }
-  jump(emit(ins_JUMP_BACK), target, Fix::c);
+  const Ins test = code_.code[last];
+  const auto leads = std::find_if(fixes_.begin(), fixes_.end(), [&](const Fix& f) { return f.at == last; });
+  const uint32_t out = leads->target;
+  const bool decimals = test.label == ins_labels[ins_JN_DECIMALS];
+  const bool compares = decimals || relation_form(ins_code(test.label)) >= 0;
+  const uint32_t at = decimals ? emit(ins_JN_DECIMALS, test.a, 0, test.c0, test.c1 ^ all_orders)
+                               : emit(InsCode(ins_code(test.label) + jump_back - jump_not), test.a, 0, test.c);
+  const int32_t distance = int32_t(last) + 1 - int32_t(at);
+  if (compares && distance != int16_t(distance)) throw BadCode("a loop is too long");
+  if (compares) code_.code[at].b = uint16_t(distance);
+  else code_.code[at].c = distance;
+  // An `if` at the head of an endless loop leads back, too.
+  if (out != next_) jump(emit(out > pc_ ? ins_JUMP : ins_JUMP_BACK), out, Fix::c);
 }
 
 void Decoder::push_try(const uint16_t* op) {
@@ -838,6 +844,7 @@ void Decoder::append(const uint16_t* assignment) {
   skip_to(assignment + 2);
 }
 
+// `x = x + y` of any values: if x holds a text or blob, that grows in place before the sum is made.
 void Decoder::add_any(const uint16_t* op) {
   const uint16_t* next = next_op(op);
   if (next && next[0] == SM_ASSIGN_ANY && stack_.size() == 3 && !is_word(top().type)) {

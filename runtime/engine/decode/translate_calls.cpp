@@ -58,7 +58,7 @@ void Decoder::release_operands() {
   for (uint16_t slot : held_) emit(ins_RELEASE, off(slot));
 }
 
-// Most events need no more than a function that is called by name. The usual call follows, for all others.
+// triggerevent: most events run like a function that is called by name. The usual call follows, for all others.
 void Decoder::trigger_event(uint16_t first, uint16_t object) {
   emit(ins_CALL_NAMED, off(first), off(object), int32_t(pc_));
   emit(ins_DROP, off(first), 1);  // the event's own result
@@ -109,6 +109,7 @@ void Decoder::call_event(const uint16_t* op) {
   after_general_call(stack_.size() - op[2]);
 }
 
+// A function or event of an object. Where a native may have a quick form, that is tried first.
 void Decoder::call_object(const uint16_t* op) {
   const size_t arguments = op[3];
   const size_t object = stack_.size() - 1 - arguments;
@@ -145,7 +146,8 @@ void Decoder::call_object(const uint16_t* op) {
   after_call(first, unknown_type);
 }
 
-// Such a call gets places of variables and fields, since it can't be known before whether it changes them.
+// Whether the place that is pushed here goes to a call by name. Only when that runs is it known whether the routine
+// changes the variable, so it gets the place instead of a package.
 bool Decoder::is_for_named_call(const uint16_t* push) const {
   const uint16_t* taker = taker_of(push, stack_.size() + 1, stack_.size());
   return taker && std::string_view(opcode_info(taker[0])->name).starts_with("SM_DOTFUNCCALL") &&

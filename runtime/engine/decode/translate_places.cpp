@@ -44,7 +44,7 @@ bool Decoder::make_read_as(uint16_t type) {
   return true;
 }
 
-// The same for a value that counts as an object, if it was read just now.
+// Whether the last instruction reads that value, and now makes sure that it is an object.
 bool Decoder::reads_object(const Operand& o) {
   if (o.where != Operand::temporary || o.read != int32_t(code_.code.size()) - 1) return false;
   Ins& read = code_.code.back();
@@ -243,6 +243,7 @@ void Decoder::use_item(const uint16_t* next, bool reads) {
 
 // ---- Assignments
 
+// What a value is assigned to lies below it on the stack, and decides about the instruction.
 void Decoder::assign(const uint16_t* op) {
   opcode_ = op[0] | (copies_ ? assign_copy : 0);
   copies_ = false;

@@ -249,7 +249,7 @@ static bool assign_text(ObThis* s, OBDATA& target, Slot& value, bool of_variable
   return true;
 }
 
-// One that takes the place of another needs no memory of its own.
+// The date goes where the old one was, which needs no memory.
 static bool assign_date(OBDATA& target, Slot& value, bool of_variable) {
   const DateTime* date = value.node.date;
   *target.date = *date;

@@ -185,7 +185,7 @@ int32_t ot_process_dotfunccall(ObThis* s, Slot* top, const uint16_t* op) {
   return finish_call(s, &target, top, status, result);
 }
 
-// Only posted ones come here.
+// A global function that is posted. When one is called at once, the loop does that itself.
 int32_t ot_process_classcall(ObThis* s, Slot* top, const uint16_t* op) {
   const uint32_t function = uint32_t(top[-1].node.u);
   Slot* first = top - 1 - op[2];

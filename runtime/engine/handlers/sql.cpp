@@ -13,7 +13,8 @@ OB_OBJECT_BASE* object_in(const Slot& slot) {
   return slot.node.is_object() && !slot.node.is_null() ? slot.node.object : nullptr;
 }
 
-// Its arrays are written to without a look.
+// The object that a statement describes its columns or parameters in. The database runtime writes to its arrays without
+// a look, so any other object counts as none.
 OB_OBJECT_BASE* description_in(ObThis* s, const Slot& slot) {
   OB_OBJECT_BASE* const object = object_in(slot);
   return object && object_is_a(s, object, class_handle(s->typedef_group_id, ids::type::dynamicdescriptionarea))
