@@ -13,6 +13,18 @@
 namespace kx {
 namespace {
 
+// From the rows of assignments, what opcode_info says of them, too: decimals are assigned so often that its call
+// counts.
+struct Action {
+  Change change = Change::assign;
+  uint16_t stored = unknown_type;
+};
+constexpr Action actions[] = {
+#define OP(number, name, operands, takes, leaves, family, how, ...) {how __VA_ARGS__},
+#define STORE(change, type) Change::change, type
+#include "runtime/engine/opcodes.inc"
+};
+
 bool takes_number(const OBDATA& target, uint16_t type) {
   if (target.is_array() || target.is_reference()) return false;
   return width_of(target.is_enumerated() ? known_enumerated : target.type) == width_of(type);
@@ -81,7 +93,7 @@ int32_t change_decimal(ObThis* s, OBDATA& target, const OBDATA& value, Change ch
   return fits || rt_error(s, err_overflow);
 }
 
-int32_t change_real(ObThis* s, OBDATA& target, const OBDATA& value, const OpcodeInfo& action) {
+int32_t change_real(ObThis* s, OBDATA& target, const OBDATA& value, const Action& action) {
   const bool real = action.stored == type_real;
   const double result = real ? combine(action.change, double(target.real()), double(value.real()))
                              : combine(action.change, target.d, value.d);
@@ -186,7 +198,7 @@ static bool assign_structure(ObThis* s, OBDATA& target, OB_OBJECT_BASE& source, 
     ot_assign_lvalue_any(s, target, taken(value, of_variable));
     return true;
   }
-  const OpcodeInfo& action = *opcode_info(opcode);
+  const Action& action = actions[opcode];
   if (width_of(action.stored)) {
     if (target.type == type_any && !target.is_array()) {
       ot_assign_lvalue_any(s, target, taken(value, of_variable));
@@ -258,7 +270,7 @@ static bool assign_date(OBDATA& target, Slot& value, bool of_variable) {
 }
 
 [[gnu::noinline]] static bool change_by_type(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode) {
-  const OpcodeInfo& action = *opcode_info(opcode);
+  const Action& action = actions[opcode];
   if (action.stored == type_any)
     return action.change == Change::increment ? ot_incr_any(s, target) : ot_decr_any(s, target);
   const bool step = action.change == Change::increment || action.change == Change::decrement;
