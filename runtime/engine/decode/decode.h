@@ -267,6 +267,7 @@ class Decoder {
   bool only_reads(const uint16_t* push, bool structures) const;
   bool is_computation(const uint16_t* call) const;
   bool leaves_all_alone() const;
+  bool leaves_alone(const uint16_t* op) const;
   void skip_to(const uint16_t* op) { next_ = uint32_t(op - block_.code.data()); }
 
   ObThis* session_;

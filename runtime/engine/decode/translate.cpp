@@ -59,6 +59,7 @@ const uint16_t* Decoder::next_op(const uint16_t* op) const {
   return next < block_.code.size() && !verified_.targets[next] ? &block_.code[next] : nullptr;
 }
 
+// `depth` values lie on the stack behind `op`, and the one at `index` is asked about.
 const uint16_t* Decoder::taker_of(const uint16_t* op, size_t depth, size_t index) const {
   std::string takes;
   std::string leaves;
@@ -77,10 +78,11 @@ bool Decoder::lends(const uint16_t* copy, size_t index) const {
   const Operand& o = stack_[index];
   if (o.where == Operand::frame && o.foreign) return false;
   const uint16_t* taker = taker_of(copy, stack_.size(), index);
-  for (const uint16_t* op = next_op(copy); o.foreign && taker && op != taker; op = next_op(op))
-    if (can_call_out(op) && op[0] != SM_COPY_STRUCTURE_INSTANCE && opcode_info(op[0])->family != OpFamily::array)
-      return false;  // it may change before the call
   if (!taker) return false;
+  for (const uint16_t* op = next_op(copy); o.foreign && op != taker; op = next_op(op)) {
+    const bool harmless = op[0] == SM_COPY_STRUCTURE_INSTANCE || opcode_info(op[0])->family == OpFamily::array;
+    if (can_call_out(op) && !harmless) return false;  // the value may change before the call
+  }
   const std::string_view name = opcode_info(taker[0])->name;
   if (name.starts_with("SM_DOTFUNCCALL")) return !(taker[4] & (call_posted | call_by_name));
   return calls_function_now(taker) && taker[-1] != ids::type::systemfunctions;
@@ -129,28 +131,26 @@ bool Decoder::is_computation(const uint16_t* call) const {
 bool Decoder::leaves_all_alone() const {
   const std::vector<uint16_t>& code = block_.code;
   for (size_t at = 0; at < code.size(); at += 1 + opcode_info(code[at])->operands) {
-    const uint16_t* op = &code[at];
-    const OpcodeInfo& info = *opcode_info(op[0]);
-    bool alone = false;
-    switch (info.family) {
-      case OpFamily::assign: alone = true; break;
-      case OpFamily::array: alone = op[0] != SM_INDEX_LV && op[0] != SM_INDEX_RP; break;
-      case OpFamily::call: alone = is_computation(op); break;
-      case OpFamily::object:
-        alone = op[0] == SM_DOT || op[0] == SM_DOT_DOUBLE || op[0] == SM_DOT_LONGLONG || op[0] == SM_DOT_DEC ||
-                op[0] == SM_CAT_STRING;
-        break;
-      case OpFamily::push:
-        // An object that only a parameter holds would end, and its destructor runs.
-        if (op[0] == SM_PUSH_LOCAL_VAR_LV)
-          alone = op[1] >= routine_.parameters || known_type(frame_.initial[op[1]]) < first_class_type;
-        else alone = info.leaves != "p" && info.leaves != "r";
-        break;
-      default: alone = !can_call_out(op) && op[0] != SM_COPY_ARRAY_INSTANCE; break;
-    }
-    if (!alone) return false;
+    if (!leaves_alone(&code[at])) return false;
   }
   return true;
+}
+
+bool Decoder::leaves_alone(const uint16_t* op) const {
+  const OpcodeInfo& info = *opcode_info(op[0]);
+  switch (info.family) {
+    case OpFamily::assign: return true;  // to a variable of its own: the place of any other is refused
+    case OpFamily::array: return op[0] != SM_INDEX_LV && op[0] != SM_INDEX_RP;
+    case OpFamily::call: return is_computation(op);
+    case OpFamily::object:
+      return op[0] == SM_DOT || op[0] == SM_DOT_DOUBLE || op[0] == SM_DOT_LONGLONG || op[0] == SM_DOT_DEC ||
+             op[0] == SM_CAT_STRING;
+    case OpFamily::push:
+      if (op[0] != SM_PUSH_LOCAL_VAR_LV) return info.leaves != "p" && info.leaves != "r";
+      // An object that only a parameter holds would end by an assignment, and its destructor run.
+      return op[1] >= routine_.parameters || known_type(frame_.initial[op[1]]) < first_class_type;
+    default: return !can_call_out(op) && op[0] != SM_COPY_ARRAY_INSTANCE;
+  }
 }
 
 // As the instruction's row says it.

@@ -454,16 +454,17 @@ void Decoder::change(const uint16_t* op, InsCode ins) {
   pop(1 + has_value);
 }
 
+// An item of the usual types grows by a number, which is made negative for a difference. False: by other changes.
 bool Decoder::change_item(const uint16_t* op, InsCode ins, bool has_value) {
   const Operand& target = top(has_value);
   const uint16_t type = number_type(op[0]);
-  const bool whole = ins == ins_ADDI_LONG || ins == ins_ADD_LONG || ins == ins_SUB_LONG || ins == ins_ADDI_INT ||
-                     ins == ins_ADD_INT || ins == ins_SUB_INT;
-  if (!whole && ins != ins_ADD_DOUBLE && ins != ins_SUB_DOUBLE) return false;
+  const Change change = opcode_info(op[0])->change;
+  const bool whole = type == type_integer || type == type_long;
+  if (ins == ins_EXIT || change == Change::multiply || !(whole || type == type_double)) return false;
   const uint16_t by = uint16_t(own_slot(stack_.size()) + 1);
   const uint16_t value = has_value ? slot_of(stack_.size() - 1) : by;
   if (!has_value) emit(ins_LOAD, off(by), type, step_of(op[0]));
-  const bool less = ins == ins_SUB_INT || ins == ins_SUB_LONG || ins == ins_SUB_DOUBLE;
+  const bool less = change == Change::subtract;
   if (less) emit(whole ? ins_NEGATE_LONG : ins_NEGATE_DOUBLE, off(by), off(value));
   const InsCode add_whole = type == type_integer ? ins_ADD_ITEM_INT : ins_ADD_ITEM_LONG;
   emit(whole ? add_whole : ins_ADD_ITEM_DOUBLE, off(less ? by : value), off(target.slot), off(target.index), type);
@@ -496,7 +497,8 @@ void Decoder::change_variable(const uint16_t* op, InsCode ins, bool has_value) {
 void Decoder::duplicate_target(const uint16_t* op) {
   const size_t i = stack_.size() - 2;
   const Operand target = stack_[i];
-  if (target.where != Operand::variable && !(target.where == Operand::field && !target.notify)) return general(op);
+  const bool quiet_field = target.where == Operand::field && !target.notify;
+  if (target.where != Operand::variable && !quiet_field) return general(op);
   if (top().where == Operand::to_decimal) to_temporary(stack_.size() - 1);
   Operand value = top();
   pop();
