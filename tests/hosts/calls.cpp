@@ -70,6 +70,32 @@ end function)");
   EXPECT_EQ(blocks(), before);
 }
 
+// Nobody but the host's variable holds it.
+TEST_F(Calls, KeepTheObjectInTheHostsVariable) {
+  create(R"(
+subroutine fill_in (ref any to)
+   to = create n_thing
+end subroutine
+
+-- n_thing.sru --
+global type n_thing from nonvisualobject
+end type
+
+event destructor
+   messagebox("", "gone")
+end event)");
+  {
+    CallArguments arguments(s);
+    const NativeVariable& made = arguments.add_variable(node_null(type_any));
+    EXPECT_TRUE(rtRoutineExecByName(s, application(), u"fill_in", arguments).succeeded());
+    ob_run_garbage_collection(s, true);
+    ASSERT_TRUE(made.value.is_object() && made.value.object);
+    EXPECT_EQ(made.value.object->getClassName(), u"n_thing");
+    EXPECT_EQ(seen, "");
+  }
+  EXPECT_EQ(seen, "gone\n");
+}
+
 // The code is damaged so that another built-in function is called.
 TEST_F(Calls, GiveNativesOnlyWhatTheyDeclare) {
   namespace native = ids::systemfunctions::function;
