@@ -25,7 +25,7 @@ class NativeVariable {
   NativeVariable(const NativeVariable&) = delete;
   NativeVariable& operator=(const NativeVariable&) = delete;
 
-  OBDATA reference();  // an argument through which a routine changes the variable; no longer of use than that
+  OBDATA reference();  // an argument through which a routine changes the variable, for as long as that is there
   OBDATA take();       // the value, which is the caller's from now on; nobody holds its object any more
   OBDATA value;
 
@@ -43,8 +43,8 @@ class CallArguments {
   CallArguments& operator=(CallArguments&&) noexcept;
   ~CallArguments() { clear(); }
 
-  OBDATA& add(const OBDATA& value) { return nodes_.emplace_back(value); }
-  void add_readonly(OBDATA value);                    // the routine looks at it without taking it
+  OBDATA& add(const OBDATA& value) { return nodes_.emplace_back(value); }  // its place, until there are more
+  void add_readonly(OBDATA value);                                         // the routine looks at it without taking it
   void add_reference(OBDATA& variable);               // to a variable that somebody keeps until the call has ended
   NativeVariable& new_variable(const OBDATA& first);  // ends with the list
   NativeVariable& add_variable(const OBDATA& first);  // a new one that is passed by reference
