@@ -43,8 +43,9 @@ class CallArguments {
   CallArguments& operator=(CallArguments&&) noexcept;
   ~CallArguments() { clear(); }
 
-  OBDATA& add(const OBDATA& value) { return nodes_.emplace_back(value); }  // its place, until there are more
-  void add_readonly(OBDATA value);                                         // the routine looks at it without taking it
+  // Answers the argument's place in the list, which is good until the next one is added.
+  OBDATA& add(const OBDATA& value) { return nodes_.emplace_back(value); }
+  void add_readonly(OBDATA value);                    // the routine looks at it without taking it
   void add_reference(OBDATA& variable);               // to a variable that somebody keeps until the call has ended
   NativeVariable& new_variable(const OBDATA& first);  // ends with the list
   NativeVariable& add_variable(const OBDATA& first);  // a new one that is passed by reference
