@@ -70,6 +70,7 @@ struct TermHead {
   int column = 0;
   Op op = Op::equal;
   uint16_t type = type_void;
+  bool is_alternative = false, opens = false;  // behind an `or` within parentheses; behind the opening one
 };
 constexpr size_t most_plain_terms = 6;
 
