@@ -29,8 +29,9 @@ struct Term {
 bool all_hold(std::span<const Term> terms, const Rows& rows, RowSlot slot) {
   bool holds = true;  // one of the alternatives so far
   for (const Term& term : terms) {
-    if (!term.is_alternative && !std::exchange(holds, false)) return false;
-    holds = holds || term.holds(rows.column(term.column), slot);
+    if (term.is_alternative && holds) continue;
+    if (!term.is_alternative && !holds) return false;
+    holds = term.holds(rows.column(term.column), slot);
   }
   return holds;
 }
