@@ -61,9 +61,11 @@ HRESULT Members::GetIDsOfNames(const IID* null, const OLECHAR* const* wanted, ui
 
 HRESULT Members::Invoke(DISPID id, const IID* null, LCID, uint16_t flags, DISPPARAMS* given, VARIANT* result,
                         EXCEPINFO* exception, uint32_t*) {
-  if (!given || (given->cArgs && !given->rgvarg) || (null && *null != IID_NULL)) return E_INVALIDARG;
+  if (!given || (null && *null != IID_NULL)) return E_INVALIDARG;
+  if (given->cArgs && !given->rgvarg) return E_INVALIDARG;
   if (size_t(id) >= names().size()) return DISP_E_MEMBERNOTFOUND;
-  Call one{bool(flags & (DISPATCH_PROPERTYPUT | DISPATCH_PROPERTYPUTREF)), {}, *given, exception};
+  const bool puts = flags & (DISPATCH_PROPERTYPUT | DISPATCH_PROPERTYPUTREF);
+  Call one{puts, {}, *given, exception};
   for (uint32_t i = 0; i < given->cArgs; ++i) one.arguments.push_back(plain(one.place(i)));
   const HRESULT outcome = call(id, one);
   if (result && SUCCEEDED(outcome)) *result = one.result.take();
@@ -85,5 +87,6 @@ HRESULT CreateErrorInfo(const IID* id, const OLECHAR* source, const OLECHAR* des
 void SetErrorInfo(IErrorInfo* error) { last_error = error; }
 HRESULT GetErrorInfo(IErrorInfo** out) {
   if (!out) return E_POINTER;
-  return (*out = last_error.take()) ? S_OK : S_FALSE;
+  *out = last_error.take();
+  return *out ? S_OK : S_FALSE;
 }

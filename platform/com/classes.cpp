@@ -8,6 +8,7 @@
 #include <bit>
 #include <filesystem>
 #include <map>
+#include <ranges>
 
 #include "platform/com/compound/compound.h"
 #include "platform/com/processes.h"
@@ -35,18 +36,23 @@ thread_local std::map<uint32_t, Offered> offered;
 thread_local int32_t timeout = usual_timeout;
 thread_local IMessageFilter* filter = nullptr;  // held in the same way
 
+// Null while no bus can be reached.
 Processes* processes() {
-  static Processes* const loaded = [] {
+  static Processes* const loaded = []() -> Processes* {
     void* const library = load_own_library("libkxcombus.so");
     void* const entry = library ? dlsym(library, "kx_com_processes") : nullptr;
-    return entry ? reinterpret_cast<decltype(&kx_com_processes)>(entry)() : nullptr;
+    if (!entry) return nullptr;
+    return reinterpret_cast<decltype(&kx_com_processes)>(entry)();
   }();
-  return loaded && loaded->available() ? loaded : nullptr;
+  if (!loaded || !loaded->available()) return nullptr;
+  return loaded;
 }
 
+// What was offered last is found first.
 IUnknown* find_offered(Offer kind, const CLSID& id) {
-  for (auto one = offered.rbegin(); one != offered.rend(); ++one)
-    if (one->second.kind == kind && one->second.id == id) return one->second.object;
+  for (const auto& [cookie, object] : std::views::reverse(offered)) {
+    if (object.kind == kind && object.id == id) return object.object;
+  }
   return nullptr;
 }
 
@@ -54,27 +60,31 @@ IUnknown* find_offered(Offer kind, const CLSID& id) {
 HRESULT add_offer(Offer kind, const CLSID* id, IUnknown* object, uint32_t context, uint32_t* cookie) {
   static std::atomic<uint32_t> last;
   if (!id || !object || !cookie) return E_INVALIDARG;
-  Processes* const others = context & CLSCTX_LOCAL_SERVER ? processes() : nullptr;
+  const bool for_others = context & CLSCTX_LOCAL_SERVER;
+  Processes* const others = for_others ? processes() : nullptr;
   object->AddRef();
-  offered[*cookie = ++last] = {kind, *id, object, others != nullptr};
+  *cookie = ++last;
+  offered[*cookie] = {kind, *id, object, others != nullptr};
   if (others) others->offer(kind, *id, *cookie, object);
-  return context & CLSCTX_LOCAL_SERVER && !others ? S_FALSE : S_OK;
+  return for_others && !others ? S_FALSE : S_OK;
 }
 
 HRESULT remove_offer(uint32_t cookie) {
   const auto gone = offered.extract(cookie);
   if (!gone) return E_INVALIDARG;
-  if (Processes* others = gone.mapped().shared ? processes() : nullptr) others->withdraw(cookie);
+  Processes* const others = gone.mapped().shared ? processes() : nullptr;
+  if (others) others->withdraw(cookie);
   gone.mapped().object->Release();
   return S_OK;
 }
 
 // A component's library is never unloaded: its objects may be anywhere.
 void* entry_of(const std::u16string& library) {
-  if (!same_name(library.substr(library.find_last_of(u"/\\") + 1), u"kxvm100.dll"))
-    return lasting_function(library, "DllGetClassObject");
+  const bool is_own = same_name(library.substr(library.find_last_of(u"/\\") + 1), u"kxvm100.dll");
+  if (!is_own) return lasting_function(library, "DllGetClassObject");
   void* const own = load_own_library("libkxole.so");
-  return own ? dlsym(own, "DllGetClassObject") : nullptr;
+  if (!own) return nullptr;
+  return dlsym(own, "DllGetClassObject");
 }
 
 // Blanks separate, except between quotes. No shell is asked.
@@ -90,6 +100,7 @@ std::vector<std::string> words_of(std::u16string_view command) {
   return words;
 }
 
+// Asks the process that offers the class; where there is none, the class's program is started and asked.
 HRESULT create_elsewhere(const CLSID& id, Ref<IDispatch>& made) {
   Processes* const others = processes();
   HRESULT result = others ? others->obtain(Offer::factory, id, made) : MK_E_UNAVAILABLE;
@@ -98,7 +109,8 @@ HRESULT create_elsewhere(const CLSID& id, Ref<IDispatch>& made) {
   if (!command) return REGDB_E_CLASSNOTREG;
   if (!others) return CO_E_SERVER_EXEC_FAILURE;
   const auto failed = start_program(words_of(*command));
-  const uint32_t start = tick_count(), patience = std::min<uint32_t>(call_timeout(), 60'000);
+  const uint32_t start = tick_count();
+  const uint32_t patience = std::min<uint32_t>(call_timeout(), 60'000);
   while (result == MK_E_UNAVAILABLE) {
     if (*failed || tick_count() - start > patience) return CO_E_SERVER_EXEC_FAILURE;
     others->serve(10);
@@ -116,18 +128,20 @@ std::shared_ptr<std::atomic<bool>> start_program(std::vector<std::string> words)
   posix_spawn_file_actions_t files;
   posix_spawn_file_actions_init(&files);
   posix_spawn_file_actions_addopen(&files, 0, "/dev/null", O_RDONLY, 0);
-  posix_spawn_file_actions_addopen(&files, 1, "/dev/null", O_WRONLY, 0);  // it may outlive whoever reads ours
+  posix_spawn_file_actions_addopen(&files, 1, "/dev/null", O_WRONLY, 0);  // the program may outlive our output's reader
   posix_spawn_file_actions_addclosefrom_np(&files, 3);
   pid_t child;
   const bool started = !words.empty() && !posix_spawnp(&child, pointers[0], &files, nullptr, pointers.data(), environ);
   posix_spawn_file_actions_destroy(&files);
   auto failed = std::make_shared<std::atomic<bool>>(!started);
-  if (started)
-    start_thread("server", [child, failed](std::stop_token) {
+  if (started) {
+    const auto wait_for_end = [child, failed](std::stop_token) {
       int status = 0;
       while (waitpid(child, &status, 0) < 0 && errno == EINTR) {}
       *failed = status != 0;
-    }).detach();
+    };
+    start_thread("server", wait_for_end).detach();
+  }
   return failed;
 }
 
@@ -141,7 +155,8 @@ IMessageFilter* message_filter() { return filter; }
 
 std::optional<std::u16string> class_value(std::u16string_view key, std::u16string_view name) {
   const std::optional<RegistryValue> value = registry().get(std::u16string(classes_root).append(key), name);
-  return value ? std::optional(registry_text(*value)) : std::nullopt;
+  if (!value) return {};
+  return registry_text(*value);
 }
 
 }  // namespace kx::com
@@ -161,14 +176,16 @@ HRESULT CLSIDFromString(const OLECHAR* given, CLSID* out) {
 HRESULT CLSIDFromProgID(const OLECHAR* name, CLSID* out) {
   if (!out) return E_POINTER;
   if (!name || !*name) return CO_E_CLASSSTRING;
-  std::optional<std::u16string> id = class_value(name + std::u16string(u"\\CLSID"));
-  if (const auto current = id ? std::nullopt : class_value(name + std::u16string(u"\\CurVer")))
-    id = class_value(*current + u"\\CLSID");
-  if (!id && same_name(name, u"RDS.DataSpace")) {
-    *out = CLSID_DataSpace;
-    return S_OK;
+  const std::u16string key = name;
+  std::optional<std::u16string> id = class_value(key + u"\\CLSID");
+  if (!id) {
+    const auto current_version = class_value(key + u"\\CurVer");
+    if (current_version) id = class_value(*current_version + u"\\CLSID");
   }
-  return id ? CLSIDFromString(id->c_str(), out) : CO_E_CLASSSTRING;
+  if (id) return CLSIDFromString(id->c_str(), out);
+  if (!same_name(name, u"RDS.DataSpace")) return CO_E_CLASSSTRING;
+  *out = CLSID_DataSpace;
+  return S_OK;
 }
 
 HRESULT StringFromCLSID(const CLSID* id, BSTR* out) {
@@ -177,17 +194,24 @@ HRESULT StringFromCLSID(const CLSID* id, BSTR* out) {
   return S_OK;
 }
 
+// A compound file says its class; of any other, the name's ending tells.
 HRESULT GetClassFile(const OLECHAR* name, CLSID* out) {
   if (!out) return E_POINTER;
   const std::filesystem::path path = native_path(name ? name : u"");
-  if (std::error_code error; !std::filesystem::is_regular_file(path, error)) return MK_E_CANTOPENFILE;
+  std::error_code error;
+  if (!std::filesystem::is_regular_file(path, error)) return MK_E_CANTOPENFILE;
   try {
     const std::shared_ptr<Document> document = Document::open(path, {});
-    if (document && (*out = std::bit_cast<CLSID>(document->root->class_id)) != IID_NULL) return S_OK;
-  } catch (const std::runtime_error&) {  // its class may still know what to do with it
+    if (document) {
+      *out = std::bit_cast<CLSID>(document->root->class_id);
+      if (*out != IID_NULL) return S_OK;
+    }
+  } catch (const std::runtime_error&) {  // a damaged file's class may still know what to do with it
   }
-  const auto name_of_class = path.has_extension() ? class_value(to_utf16(path.extension().string())) : std::nullopt;
-  return name_of_class && SUCCEEDED(CLSIDFromProgID(name_of_class->c_str(), out)) ? S_OK : MK_E_INVALIDEXTENSION;
+  if (!path.has_extension()) return MK_E_INVALIDEXTENSION;
+  const auto name_of_class = class_value(to_utf16(path.extension().string()));
+  if (!name_of_class || FAILED(CLSIDFromProgID(name_of_class->c_str(), out))) return MK_E_INVALIDEXTENSION;
+  return S_OK;
 }
 
 HRESULT CoGetClassObject(const CLSID* id, const IID* wanted, void** out) {
@@ -197,14 +221,16 @@ HRESULT CoGetClassObject(const CLSID* id, const IID* wanted, void** out) {
   const std::optional<std::u16string> library = class_value(class_key(*id) + u"\\InProcServer32");
   if (!library) return REGDB_E_CLASSNOTREG;
   void* const entry = entry_of(*library);
-  return entry ? reinterpret_cast<decltype(&DllGetClassObject)>(entry)(id, wanted, out) : CO_E_DLLNOTFOUND;
+  if (!entry) return CO_E_DLLNOTFOUND;
+  return reinterpret_cast<decltype(&DllGetClassObject)>(entry)(id, wanted, out);
 }
 
 HRESULT CoCreateInstance(const CLSID* id, uint32_t context, const IID* wanted, void** out) {
   if (!id || !wanted || !out) return E_POINTER;
   *out = nullptr;
   HRESULT result = REGDB_E_CLASSNOTREG;
-  if (Ref<IClassFactory> factory; context & CLSCTX_INPROC_SERVER) {
+  if (context & CLSCTX_INPROC_SERVER) {
+    Ref<IClassFactory> factory;
     result = CoGetClassObject(id, &IID_IClassFactory, factory.out_any());
     if (SUCCEEDED(result)) return factory ? factory->CreateInstance(nullptr, wanted, out) : E_NOINTERFACE;
     if (*id == CLSID_DataSpace) return new_data_space()->QueryInterface(wanted, out);
@@ -212,14 +238,18 @@ HRESULT CoCreateInstance(const CLSID* id, uint32_t context, const IID* wanted, v
   if (result != REGDB_E_CLASSNOTREG || !(context & CLSCTX_LOCAL_SERVER)) return result;
   Ref<IDispatch> made;
   result = create_elsewhere(*id, made);
-  return FAILED(result) ? result : made->QueryInterface(wanted, out);
+  if (FAILED(result)) return result;
+  return made->QueryInterface(wanted, out);
 }
 
 HRESULT GetActiveObject(const CLSID* id, IUnknown** out) {
   if (!id || !out) return E_POINTER;
-  if ((*out = Ref(find_offered(Offer::running, *id)).take())) return S_OK;
+  *out = Ref(find_offered(Offer::running, *id)).take();
+  if (*out) return S_OK;
+  Processes* const others = processes();
+  if (!others) return MK_E_UNAVAILABLE;
   Ref<IDispatch> found;
-  const HRESULT result = processes() ? processes()->obtain(Offer::running, *id, found) : MK_E_UNAVAILABLE;
+  const HRESULT result = others->obtain(Offer::running, *id, found);
   *out = found.take();
   return result;
 }
@@ -252,7 +282,9 @@ HRESULT RegisterClass(const CLSID* id, const OLECHAR* name, const OLECHAR* libra
   const auto set = [](const std::u16string& key, std::u16string_view text) {
     return registry().set(std::u16string(classes_root) + key, u"", registry_text(text));
   };
-  const bool done = set(class_key(*id) + u"\\InProcServer32", library) && set(class_key(*id) + u"\\ProgID", name) &&
-                    set(name + std::u16string(u"\\CLSID"), text_of(*id));
-  return done ? S_OK : E_ACCESSDENIED;
+  const std::u16string key = class_key(*id);
+  if (!set(key + u"\\InProcServer32", library)) return E_ACCESSDENIED;
+  if (!set(key + u"\\ProgID", name)) return E_ACCESSDENIED;
+  if (!set(name + std::u16string(u"\\CLSID"), text_of(*id))) return E_ACCESSDENIED;
+  return S_OK;
 }

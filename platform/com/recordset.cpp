@@ -57,8 +57,9 @@ class Field final : public TablePart {
     const Table::Column& column = table_->columns[column_];
     if (c.put && id != value) return DISP_E_MEMBERNOTFOUND;
     if (c.arguments.size() != size_t(c.put)) return DISP_E_BADPARAMCOUNT;
-    if (id != value)
-      return c.answer(id == name ? Variant(column.name) : Variant(id == type ? column.type : column.size));
+    if (id == name) return c.answer(Variant(column.name));
+    if (id == type) return c.answer(Variant(column.type));
+    if (id == size) return c.answer(Variant(column.size));
     if (table_->row < 0 || table_->row >= table_->rows()) return DISP_E_BADINDEX;
     Variant& cell = table_->cells[size_t(table_->row) * table_->columns.size() + column_];
     if (!c.put) return VariantCopyInd(&c.result, &cell);
@@ -81,12 +82,17 @@ class Fields final : public TablePart {
     if (c.arguments.size() != (id == item)) return DISP_E_BADPARAMCOUNT;
     if (c.put) return DISP_E_MEMBERNOTFOUND;
     if (id == count) return c.answer(Variant(int32_t(columns.size())));
-    size_t i = 0;
-    if (c.arguments[0].vt == VT_BSTR)
-      while (i < columns.size() && !same_name(columns[i].name, text_of(c.arguments[0].bstrVal))) ++i;
-    else if (const std::optional<Variant> number = changed(c.arguments[0], VT_I4)) i = size_t(number->lVal);
-    else return DISP_E_TYPEMISMATCH;
-    return i < columns.size() ? c.answer(Variant(new Field(table_, i))) : DISP_E_BADINDEX;
+    const VARIANT& wanted = c.arguments[0];
+    size_t place = 0;
+    if (wanted.vt == VT_BSTR) {
+      while (place < columns.size() && !same_name(columns[place].name, text_of(wanted.bstrVal))) ++place;
+    } else {
+      const std::optional<Variant> number = changed(wanted, VT_I4);
+      if (!number) return DISP_E_TYPEMISMATCH;
+      place = size_t(number->lVal);
+    }
+    if (place >= columns.size()) return DISP_E_BADINDEX;
+    return c.answer(Variant(new Field(table_, place)));
   }
 };
 
@@ -110,8 +116,8 @@ class Recordset final : public TablePart {
   // So many rows from the current one (0), the first (1) or the last (2).
   HRESULT move_by(std::span<const VARIANT> arguments) {
     if (arguments.empty() || arguments.size() > 2) return DISP_E_BADPARAMCOUNT;
-    const auto rows = changed(arguments[0], VT_I4),
-               from = changed(arguments.size() > 1 ? arguments[1] : VARIANT{}, VT_I4);
+    const std::optional<Variant> rows = changed(arguments[0], VT_I4);
+    const std::optional<Variant> from = changed(arguments.size() > 1 ? arguments[1] : VARIANT{}, VT_I4);
     if (!rows || !from || uint32_t(from->lVal) > 2) return DISP_E_TYPEMISMATCH;
     const int64_t starts[] = {table_->row, 0, table_->rows() - 1};
     table_->row = std::clamp<int64_t>(starts[from->lVal] + rows->lVal, -1, table_->rows());
@@ -126,8 +132,10 @@ class DataFactory final : public Members {
   // A list of columns, each a list of name, type, size and whether it may be null.
   HRESULT call(DISPID, Call& c) override {
     if (c.arguments.size() != 1) return DISP_E_BADPARAMCOUNT;
-    const auto list = [](const VARIANT& v, uint32_t least) {
-      return v.vt & VT_ARRAY && v.parray && v.parray->cElements >= least ? v.parray : nullptr;
+    const auto list = [](const VARIANT& v, uint32_t least) -> const SAFEARRAY* {
+      const SAFEARRAY* const array = v.vt & VT_ARRAY ? v.parray : nullptr;
+      if (!array || array->cElements < least) return nullptr;
+      return array;
     };
     const SAFEARRAY* const columns = list(c.arguments[0], 1);
     if (!columns) return DISP_E_TYPEMISMATCH;
@@ -135,8 +143,9 @@ class DataFactory final : public Members {
     for (uint32_t i = 0; i < columns->cElements; ++i) {
       const SAFEARRAY* const column = list(element(*columns, i), 3);
       if (!column) return DISP_E_TYPEMISMATCH;
-      const auto name = changed(element(*column, 0), VT_BSTR), type = changed(element(*column, 1), VT_I4),
-                 size = changed(element(*column, 2), VT_I4);
+      const std::optional<Variant> name = changed(element(*column, 0), VT_BSTR);
+      const std::optional<Variant> type = changed(element(*column, 1), VT_I4);
+      const std::optional<Variant> size = changed(element(*column, 2), VT_I4);
       if (!name || !type || !size) return DISP_E_TYPEMISMATCH;
       table->columns.push_back({std::u16string(text_of(name->bstrVal)), type->lVal, size->lVal});
     }
@@ -152,8 +161,10 @@ class DataSpace final : public Members {
   HRESULT call(DISPID, Call& c) override {
     if (c.arguments.size() != 2) return DISP_E_BADPARAMCOUNT;
     if (c.arguments[0].vt != VT_BSTR || c.arguments[1].vt != VT_BSTR) return DISP_E_TYPEMISMATCH;
-    const bool known = same_name(text_of(c.arguments[0].bstrVal), u"RDSServer.DataFactory");
-    return known && !SysStringLen(c.arguments[1].bstrVal) ? c.answer(Variant(new DataFactory)) : REGDB_E_CLASSNOTREG;
+    const bool is_known = same_name(text_of(c.arguments[0].bstrVal), u"RDSServer.DataFactory");
+    const bool is_local = !SysStringLen(c.arguments[1].bstrVal);
+    if (!is_known || !is_local) return REGDB_E_CLASSNOTREG;
+    return c.answer(Variant(new DataFactory));
   }
 };
 

@@ -66,6 +66,7 @@ void walk(auto& io, TLIBATTR& l) {
   io.table(l.cTypes, l.rgTypes);
 }
 
+// A place without rows counts as an empty table, whatever its number says.
 struct Writer {
   void plain(const auto&... values) { (bytes.append(reinterpret_cast<const char*>(&values), sizeof values), ...); }
   void text(const OLECHAR* given) {
@@ -75,8 +76,9 @@ struct Writer {
   }
   template <class Row>
   void table(uint32_t count, const Row* rows) {
-    plain(rows ? count : 0);
-    for (Row row : std::span(rows, rows ? count : 0)) walk(*this, row);
+    if (!rows) count = 0;
+    plain(count);
+    for (Row row : std::span(rows, count)) walk(*this, row);
   }
   void refers_to(uint16_t) {}
   std::string bytes{head};
@@ -101,7 +103,8 @@ struct Reader {
     if (length > rest.size() / 2) throw Damaged();
     OLECHAR* const units = room<OLECHAR>(length + 1);
     take(units, size_t(length) * 2);
-    if (std::u16string_view(text = units).size() != length) throw Damaged();
+    text = units;
+    if (std::u16string_view(text).size() != length) throw Damaged();  // a zero within
   }
   template <class Row>
   void table(uint32_t& count, const Row*& rows) {
@@ -112,7 +115,7 @@ struct Reader {
     rows = read;
   }
   void refers_to(uint16_t type) {
-    types_needed = std::max<uint32_t>(types_needed, type < HREF_IUNKNOWN ? type + 1 : 0);
+    if (type < HREF_IUNKNOWN) types_needed = std::max<uint32_t>(types_needed, type + 1);
   }
 
   std::string_view rest;
@@ -123,13 +126,15 @@ struct Reader {
 // A type stands only on types before it, so nobody who follows them can go round in a ring.
 bool is_sound(const TLIBATTR& library) {
   for (uint32_t i = 0; i < library.cTypes; ++i) {
+    const auto is_earlier = [i](uint16_t other) { return other < i || other >= HREF_IUNKNOWN; };
     const TYPEATTR& type = library.rgTypes[i];
-    const auto earlier = [i](uint16_t other) { return other < i || other >= HREF_IUNKNOWN; };
-    const TYPEDESC& alias = type.tdescAlias;
     if (type.typekind > TKIND_ALIAS) return false;
-    if ((alias.vt == VT_USERDEFINED || alias.inner == VT_USERDEFINED) && !earlier(alias.hreftype)) return false;
-    for (const IMPLDESC& other : std::span(type.rgImplTypes, type.cImplTypes))
-      if (!earlier(other.hreftype)) return false;
+    const TYPEDESC& alias = type.tdescAlias;
+    const bool names_type = alias.vt == VT_USERDEFINED || alias.inner == VT_USERDEFINED;
+    if (names_type && !is_earlier(alias.hreftype)) return false;
+    for (const IMPLDESC& other : std::span(type.rgImplTypes, type.cImplTypes)) {
+      if (!is_earlier(other.hreftype)) return false;
+    }
   }
   return true;
 }
@@ -166,16 +171,15 @@ class TypeInfo final : public Object<ITypeInfo> {
       for (const FUNCDESC& function : std::span(type->rgFuncs, type->cFuncs)) {
         if (!same_name(function.name, names[0])) continue;
         ids[0] = function.memid;
-        for (uint32_t i = 1; i < count; ++i)
-          for (uint32_t p = 0; p < function.cParams; ++p)
-            if (same_name(function.rgParams[p].name, names[i])) ids[i] = DISPID(p);
-        return std::count(ids + 1, ids + count, DISPID_UNKNOWN) ? DISP_E_UNKNOWNNAME : S_OK;
+        for (uint32_t i = 1; i < count; ++i) ids[i] = parameter(function, names[i]);
+        const bool all_known = !std::count(ids + 1, ids + count, DISPID_UNKNOWN);
+        return all_known ? S_OK : DISP_E_UNKNOWNNAME;
       }
-      for (const VARDESC& variable : std::span(type->rgVars, type->cVars))
-        if (same_name(variable.name, names[0])) {
-          ids[0] = variable.memid;
-          return count == 1 ? S_OK : DISP_E_UNKNOWNNAME;
-        }
+      for (const VARDESC& variable : std::span(type->rgVars, type->cVars)) {
+        if (!same_name(variable.name, names[0])) continue;
+        ids[0] = variable.memid;
+        return count == 1 ? S_OK : DISP_E_UNKNOWNNAME;
+      }
     }
     return DISP_E_UNKNOWNNAME;
   }
@@ -193,15 +197,26 @@ class TypeInfo final : public Object<ITypeInfo> {
   }
 
  private:
+  // Of parameters with the same name, the last counts.
+  static DISPID parameter(const FUNCDESC& function, const OLECHAR* name) {
+    for (uint32_t i = function.cParams; i--;) {
+      if (same_name(function.rgParams[i].name, name)) return DISPID(i);
+    }
+    return DISPID_UNKNOWN;
+  }
+
+  // The type and all that it stands on, but not the interfaces through which it tells of events.
   std::vector<const TYPEATTR*> with_interfaces() const {
     std::vector<const TYPEATTR*> all{&type_};
     std::vector<bool> seen(library_->tables.cTypes);
-    for (size_t i = 0; i < all.size(); ++i)
+    for (size_t i = 0; i < all.size(); ++i) {
       for (const IMPLDESC& other : std::span(all[i]->rgImplTypes, all[i]->cImplTypes)) {
-        if (other.hreftype >= HREF_IUNKNOWN || other.flags & IMPLTYPEFLAG_FSOURCE || seen[other.hreftype]) continue;
+        const bool is_built_in = other.hreftype >= HREF_IUNKNOWN;
+        if (is_built_in || other.flags & IMPLTYPEFLAG_FSOURCE || seen[other.hreftype]) continue;
         seen[other.hreftype] = true;
         all.push_back(&library_->tables.rgTypes[other.hreftype]);
       }
+    }
     return all;
   }
 
@@ -210,8 +225,10 @@ class TypeInfo final : public Object<ITypeInfo> {
 };
 
 HRESULT TypeLibrary::GetTypeInfo(uint32_t index, ITypeInfo** out) {
-  *out = index < tables.cTypes ? Ref(new TypeInfo(this, tables.rgTypes[index])).take() : nullptr;
-  return *out ? S_OK : TYPE_E_ELEMENTNOTFOUND;
+  *out = nullptr;
+  if (index >= tables.cTypes) return TYPE_E_ELEMENTNOTFOUND;
+  *out = Ref(new TypeInfo(this, tables.rgTypes[index])).take();
+  return S_OK;
 }
 
 }  // namespace
@@ -235,15 +252,17 @@ Ref<ITypeLib> read_type_library(std::string_view bytes) {
   } catch (const Damaged&) {
     return {};
   }
-  const bool whole = reader.rest.empty() && reader.types_needed <= library->tables.cTypes && is_sound(library->tables);
-  return whole && sum == checksum(bytes.substr(0, bytes.size() - 4)) ? library.get() : nullptr;
+  const bool is_whole = reader.rest.empty() && sum == checksum(bytes.substr(0, bytes.size() - sizeof sum));
+  if (!is_whole || reader.types_needed > library->tables.cTypes) return {};
+  if (!is_sound(library->tables)) return {};
+  return library.get();
 }
 
 HRESULT load_type_library_of(const CLSID& type, ITypeLib** out) {
-  GUID id;
   *out = nullptr;
-  if (FAILED(CLSIDFromString(class_value(class_key(type) + u"\\TypeLib").value_or(u"").c_str(), &id)))
-    return TYPE_E_LIBNOTREGISTERED;
+  const std::u16string library = class_value(class_key(type) + u"\\TypeLib").value_or(u"");
+  GUID id;
+  if (FAILED(CLSIDFromString(library.c_str(), &id))) return TYPE_E_LIBNOTREGISTERED;
   const std::u16string version = class_value(class_key(type) + u"\\Version").value_or(u"1.0");
   const size_t point = version.find(u'.');
   const auto major = uint16_t(parse_longlong(version));
@@ -258,21 +277,25 @@ using namespace kx::com;
 
 HRESULT CreateTypeLib(const TLIBATTR* tables, ITypeLib** out) {
   if (!out) return E_POINTER;
-  *out = tables ? read_type_library(type_library_bytes(*tables)).take() : nullptr;
+  *out = nullptr;
+  if (!tables) return E_INVALIDARG;
+  *out = read_type_library(type_library_bytes(*tables)).take();
   return *out ? S_OK : E_INVALIDARG;
 }
 
 HRESULT SaveTypeLib(ITypeLib* library, const OLECHAR* path) {
   if (!library || !path || !*path) return E_INVALIDARG;
-  return replace_file(native_path(path), type_library_bytes(*library->GetLibAttr())) ? S_OK : TYPE_E_IOERROR;
+  const bool saved = replace_file(native_path(path), type_library_bytes(*library->GetLibAttr()));
+  return saved ? S_OK : TYPE_E_IOERROR;
 }
 
 HRESULT LoadTypeLib(const OLECHAR* name, ITypeLib** out) {
   if (!out) return E_POINTER;
+  *out = nullptr;
   const std::string path = native_path(name ? name : u"");
   std::error_code error;
-  const auto bytes = std::filesystem::file_size(path, error) <= largest_file ? read_whole_file(path) : std::nullopt;
-  *out = nullptr;
+  if (std::filesystem::file_size(path, error) > largest_file) return TYPE_E_CANTLOADLIBRARY;  // or there is none
+  const auto bytes = read_whole_file(path);
   if (!bytes) return TYPE_E_CANTLOADLIBRARY;
   *out = read_type_library(*bytes).take();
   return *out ? S_OK : TYPE_E_INVDATAREAD;
@@ -286,8 +309,10 @@ HRESULT LoadRegTypeLib(const GUID* id, uint16_t major, uint16_t minor, LCID want
   for (const LCID locale : {wanted, wanted & 0x3FF, 2048u, 0u, 9u}) locales.push_back(format_text(u"%X", locale));
   if (const auto all = registry().keys(u"HKEY_CLASSES_ROOT\\" + key))
     locales.insert(locales.end(), all->begin(), all->end());
-  for (const std::u16string& locale : locales)
-    if (const auto path = class_value(key + u"\\" + locale + u"\\Win32")) return LoadTypeLib(path->c_str(), out);
+  for (const std::u16string& locale : locales) {
+    const auto path = class_value(key + u"\\" + locale + u"\\Win32");
+    if (path) return LoadTypeLib(path->c_str(), out);
+  }
   *out = nullptr;
   return TYPE_E_LIBNOTREGISTERED;
 }

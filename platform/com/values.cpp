@@ -10,34 +10,43 @@ namespace kx::com {
 namespace {
 
 constexpr double day_of_zero = 15018;  // 1899-12-30 as a day number
-constexpr uint64_t most_elements = 1 << 28, most_bytes = 0x7FFF'FFFF;
+constexpr uint64_t most_elements = 1 << 28;
+constexpr uint64_t most_bytes = 0x7FFF'FFFF;
+
+// Where a VARIANT keeps a value of this type. A place for any type holds the whole VARIANT.
+void* content_of(VARIANT& v, VARTYPE type) {
+  if (type == VT_VARIANT) return &v;
+  return v.words;
+}
 
 // Takes the value over; the place's old one is freed.
 HRESULT store(void* place, VARTYPE type, Variant value) {
   if (value.vt != type && type != VT_VARIANT) {
-    if (const HRESULT result = VariantChangeType(&value, &value, type); FAILED(result)) return result;
+    const HRESULT result = VariantChangeType(&value, &value, type);
+    if (FAILED(result)) return result;
   }
   Variant old = Variant::of_type(type);
-  const VARIANT taken = value.take();
-  const bool whole = type == VT_VARIANT;
-  std::memcpy(whole ? static_cast<void*>(&old) : old.words, place, size_of(type));
-  std::memcpy(place, whole ? static_cast<const void*>(&taken) : taken.words, size_of(type));
+  VARIANT taken = value.take();
+  std::memcpy(content_of(old, type), place, size_of(type));
+  std::memcpy(place, content_of(taken, type), size_of(type));
   return S_OK;
 }
 
 VARIANT value_at(const void* place, VARTYPE type) {
   VARIANT value{.vt = type};
-  std::memcpy(type == VT_VARIANT ? static_cast<void*>(&value) : value.words, place, size_of(type));
+  std::memcpy(content_of(value, type), place, size_of(type));
   return value;
 }
 
+// The first subscript counts fastest.
 std::optional<uint32_t> place_of(const SAFEARRAY* array, const int32_t* subscripts) {
   if (!array || !subscripts) return {};
   uint32_t place = 0;
   for (int d = array->cDims; d--;) {
-    const int64_t step = int64_t(subscripts[d]) - array->rgsabound[d].lLbound;
-    if (step < 0 || step >= array->rgsabound[d].cElements) return {};
-    place = place * array->rgsabound[d].cElements + uint32_t(step);
+    const SAFEARRAYBOUND& bound = array->rgsabound[d];
+    const int64_t step = int64_t(subscripts[d]) - bound.lLbound;
+    if (step < 0 || step >= bound.cElements) return {};
+    place = place * bound.cElements + uint32_t(step);
   }
   return place;
 }
@@ -49,10 +58,20 @@ HRESULT copy_array(const SAFEARRAY& from, VARTYPE type, Variant& to) {
     std::memcpy(to.parray->pvData, from.pvData, from.cElements);
     return S_OK;
   }
-  for (uint32_t i = 0; i < from.cElements; ++i)
-    if (const HRESULT result = set_element(*to.parray, i, Variant::copy(element(from, i))); FAILED(result))
-      return result;
+  for (uint32_t i = 0; i < from.cElements; ++i) {
+    const HRESULT result = set_element(*to.parray, i, Variant::copy(element(from, i)));
+    if (FAILED(result)) return result;
+  }
   return S_OK;
+}
+
+std::optional<long double> number_in(std::u16string_view text) {
+  if (same_name(text, u"true")) return -1;
+  if (same_name(text, u"false")) return 0;
+  if (!is_number(text)) return {};
+  const bool is_whole = text.size() <= 19 && text.find_first_of(u".eE") == text.npos;
+  if (is_whole) return parse_longlong(text);
+  return parse_double(text);
 }
 
 // A long double holds every whole number of 64 bits.
@@ -75,14 +94,19 @@ std::optional<long double> number_of(const VARIANT& v) {
     case VT_R4: return v.fltVal;
     case VT_R8:
     case VT_DATE: return v.dblVal;
-    case VT_BSTR: {
-      const std::u16string_view text = text_of(v.bstrVal);
-      if (same_name(text, u"true") || same_name(text, u"false")) return text.size() == 4 ? -1 : 0;
-      if (!is_number(text)) return {};
-      const bool whole = text.size() <= 19 && text.find_first_of(u".eE") == text.npos;
-      return whole ? static_cast<long double>(parse_longlong(text)) : parse_double(text);
-    }
+    case VT_BSTR: return number_in(text_of(v.bstrVal));
     default: return {};
+  }
+}
+
+bool has_sign(VARTYPE type) {
+  switch (type) {
+    case VT_UI1:
+    case VT_UI2:
+    case VT_UI4:
+    case VT_UI8:
+    case VT_UINT: return false;
+    default: return true;
   }
 }
 
@@ -97,7 +121,8 @@ HRESULT number_as(long double number, VARTYPE type, Variant& to) {
   }
   if (type == VT_DATE) {
     to = Variant(double(number), type);
-    return from_ole_date(to.date) ? S_OK : DISP_E_OVERFLOW;
+    if (!from_ole_date(to.date)) return DISP_E_OVERFLOW;
+    return S_OK;
   }
   if (type == VT_R4) {
     if (std::isfinite(number) && std::fabs(number) > 3.4028235e38L) return DISP_E_OVERFLOW;
@@ -105,14 +130,18 @@ HRESULT number_as(long double number, VARTYPE type, Variant& to) {
     to.fltVal = float(number);
     return S_OK;
   }
-  const bool has_sign = type != VT_UI1 && type != VT_UI2 && type != VT_UI4 && type != VT_UI8 && type != VT_UINT;
-  const long double whole = std::nearbyint(type == VT_CY ? number * 10000 : number);
-  const long double limit = std::ldexp(1.0L, int(size_of(type)) * 8 - has_sign);
-  if (!(whole < limit && whole >= (has_sign ? -limit : 0))) return DISP_E_OVERFLOW;
-  to = Variant::of_type(type, has_sign ? int64_t(whole) : int64_t(uint64_t(whole)));
+  if (type == VT_CY) number *= 10000;  // money is kept in ten-thousandths
+  const bool with_sign = has_sign(type);
+  const long double whole = std::nearbyint(number);
+  const long double limit = std::ldexp(1.0L, int(size_of(type)) * 8 - with_sign);
+  const long double least = with_sign ? -limit : 0;
+  const bool fits = whole >= least && whole < limit;  // never so for a NaN
+  if (!fits) return DISP_E_OVERFLOW;
+  to = Variant::of_type(type, with_sign ? int64_t(whole) : int64_t(uint64_t(whole)));
   return S_OK;
 }
 
+// The text that a script would see for a value; none for what can't be told as a text.
 std::optional<std::u16string> text_for(const VARIANT& v) {
   if (v.vt == VT_EMPTY) return u"";
   if (v.vt == VT_BOOL) return v.boolVal ? u"true" : u"false";
@@ -120,8 +149,9 @@ std::optional<std::u16string> text_for(const VARIANT& v) {
   if (v.vt == VT_R8) return double_text(v.dblVal);
   if (v.vt == VT_UI8) return format_text(u"%llu", v.ullVal);
   if (v.vt == VT_CY) {
-    const uint64_t size = v.cyVal < 0 ? 0 - v.ullVal : v.ullVal;
-    return format_text(u"%s%llu.%04d", v.cyVal < 0 ? "-" : "", size / 10000, int(size % 10000));
+    const bool is_negative = v.cyVal < 0;
+    const uint64_t size = is_negative ? 0 - v.ullVal : v.ullVal;
+    return format_text(u"%s%llu.%04d", is_negative ? "-" : "", size / 10000, int(size % 10000));
   }
   if (v.vt == VT_DATE) {
     const std::optional<DateTime> d = from_ole_date(v.date);
@@ -130,7 +160,29 @@ std::optional<std::u16string> text_for(const VARIANT& v) {
                        d->second);
   }
   const std::optional<long double> number = number_of(v);
-  return number ? std::optional(longlong_text(int64_t(*number))) : std::nullopt;
+  if (!number) return {};
+  return longlong_text(int64_t(*number));
+}
+
+HRESULT change_to_object(const VARIANT& v, VARTYPE type, Variant& to) {
+  to = Variant::of_type(type);
+  if (is_nothing(v)) return S_OK;
+  if (v.vt != VT_DISPATCH && v.vt != VT_UNKNOWN) return DISP_E_TYPEMISMATCH;
+  if (!v.punkVal) return S_OK;
+  const IID& wanted = type == VT_DISPATCH ? IID_IDispatch : IID_IUnknown;
+  if (FAILED(v.punkVal->QueryInterface(&wanted, &to.byref))) return DISP_E_TYPEMISMATCH;
+  return S_OK;
+}
+
+// Whether the text is a date, a time or both.
+bool change_to_date(std::u16string_view text, Variant& to) {
+  for (const DateKind kind : {DateKind::datetime, DateKind::time}) {
+    DateTime moment;
+    if (!datetime_parse(moment, text, kind)) continue;
+    to = Variant(ole_date(moment, kind), VT_DATE);
+    return true;
+  }
+  return false;
 }
 
 HRESULT change(const VARIANT& v, VARTYPE type, Variant& to) {
@@ -139,29 +191,24 @@ HRESULT change(const VARIANT& v, VARTYPE type, Variant& to) {
     to = Variant::of_type(type);
     return S_OK;
   }
-  if (!size_of(type)) return type == VT_NULL ? DISP_E_TYPEMISMATCH : DISP_E_BADVARTYPE;
-  if (type & VT_ARRAY)
-    return v.vt & VT_ARRAY && v.parray ? copy_array(*v.parray, type & VT_TYPEMASK, to) : DISP_E_TYPEMISMATCH;
-  if (type == VT_DISPATCH || type == VT_UNKNOWN) {
-    to = Variant::of_type(type);
-    if (v.vt != VT_DISPATCH && v.vt != VT_UNKNOWN) return is_nothing(v) ? S_OK : DISP_E_TYPEMISMATCH;
-    const IID& wanted = type == VT_DISPATCH ? IID_IDispatch : IID_IUnknown;
-    return !v.punkVal || SUCCEEDED(v.punkVal->QueryInterface(&wanted, &to.byref)) ? S_OK : DISP_E_TYPEMISMATCH;
+  if (type == VT_NULL) return DISP_E_TYPEMISMATCH;
+  if (!size_of(type)) return DISP_E_BADVARTYPE;
+  if (type & VT_ARRAY) {
+    const SAFEARRAY* const array = v.vt & VT_ARRAY ? v.parray : nullptr;
+    if (!array) return DISP_E_TYPEMISMATCH;
+    return copy_array(*array, type & VT_TYPEMASK, to);
   }
+  if (type == VT_DISPATCH || type == VT_UNKNOWN) return change_to_object(v, type, to);
   if (type == VT_BSTR) {
     const std::optional<std::u16string> text = text_for(v);
     if (!text) return DISP_E_TYPEMISMATCH;
     to = Variant(*text);
     return S_OK;
   }
-  if (DateTime moment; type == VT_DATE && v.vt == VT_BSTR)
-    for (const DateKind kind : {DateKind::datetime, DateKind::time})
-      if (datetime_parse(moment, text_of(v.bstrVal), kind)) {
-        to = Variant(ole_date(moment, kind), type);
-        return S_OK;
-      }
+  if (type == VT_DATE && v.vt == VT_BSTR && change_to_date(text_of(v.bstrVal), to)) return S_OK;
   const std::optional<long double> number = number_of(v);
-  return number ? number_as(*number, type, to) : DISP_E_TYPEMISMATCH;
+  if (!number) return DISP_E_TYPEMISMATCH;
+  return number_as(*number, type, to);
 }
 
 }  // namespace
@@ -195,13 +242,15 @@ Variant Variant::copy(const VARIANT& from) {
 size_t size_of(VARTYPE type) {
   static constexpr uint8_t sizes[] = {0, 0, 2, 4, 4, 8, 8, 8, 8, 8, 4, 2, 24, 8, 0, 0, 1, 1, 2, 4, 8, 8, 4, 4};
   if (type & VT_ARRAY) return size_of(type & ~VT_ARRAY) ? sizeof(SAFEARRAY*) : 0;
-  return type < std::size(sizes) ? sizes[type] : 0;
+  if (type >= std::size(sizes)) return 0;
+  return sizes[type];
 }
 
 VARIANT plain(const VARIANT& given) {
   VARIANT v = given;
   for (int depth = 0; v.vt & VT_BYREF; ++depth) {
-    if (!v.byref || depth == 8) return {};
+    const bool goes_round = depth == 8;  // a reference that leads to itself
+    if (!v.byref || goes_round) return {};
     v = value_at(v.byref, v.vt & ~VT_BYREF);
   }
   return v;
@@ -214,16 +263,20 @@ std::optional<Variant> changed(const VARIANT& from, VARTYPE type) {
 }
 
 VARIANT reference_to(VARIANT& home) {
-  VARIANT reference{.vt = VARTYPE(VT_BYREF | (is_nothing(home) ? VARTYPE(VT_VARIANT) : home.vt))};
-  reference.byref = is_nothing(home) ? static_cast<void*>(&home) : home.words;
+  const VARTYPE type = is_nothing(home) ? VARTYPE(VT_VARIANT) : home.vt;
+  VARIANT reference{.vt = VARTYPE(VT_BYREF | type)};
+  reference.byref = content_of(home, type);
   return reference;
 }
 
 HRESULT store_through(VARIANT& reference, Variant value) {
   const VARTYPE type = reference.vt & ~VT_BYREF;
   if (!(reference.vt & VT_BYREF) || !reference.byref || !size_of(type)) return E_INVALIDARG;
-  if (type == VT_VARIANT && reference.pvarVal->vt & VT_BYREF && reference.pvarVal->vt != reference.vt)
-    return store_through(*reference.pvarVal, std::move(value));
+  if (type == VT_VARIANT) {
+    VARIANT& inner = *reference.pvarVal;
+    const bool leads_on = inner.vt & VT_BYREF && inner.vt != reference.vt;
+    if (leads_on) return store_through(inner, std::move(value));
+  }
   if (value.vt == VT_NULL && type != VT_VARIANT) value = Variant::of_type(type);  // such a place knows no null
   return store(reference.byref, type, std::move(value));
 }
@@ -237,29 +290,38 @@ HRESULT set_element(SAFEARRAY& array, uint32_t place, Variant value) {
   return store(static_cast<char*>(array.pvData) + size_t(place) * array.cbElements, array.vt, std::move(value));
 }
 
+// Empty when there is no memory for the list.
 Variant list_of(std::span<Variant> taken) {
   const SAFEARRAYBOUND bound{uint32_t(taken.size()), 0};
   Variant list(SafeArrayCreate(VT_VARIANT, 1, &bound));
-  for (uint32_t i = 0; list.parray && i < taken.size(); ++i) set_element(*list.parray, i, std::move(taken[i]));
+  if (!list.parray) return list;
+  for (uint32_t i = 0; i < taken.size(); ++i) set_element(*list.parray, i, std::move(taken[i]));
   return list;
 }
 
 double ole_date(const DateTime& value, DateKind kind) {
-  double day, fraction;
+  double day;
+  double fraction;
   datetime_to_daynum(datetime_normal(value), day, fraction);
-  day = kind == DateKind::time ? 0 : day - day_of_zero;
+  if (kind == DateKind::time) return fraction;
+  day -= day_of_zero;
   if (kind == DateKind::date) return day;
+  // Before 1899-12-30 the day counts downwards, and the time of day still away from zero.
   return day < 0 ? day - fraction : day + fraction;
 }
 
 // A double of this size tells moments apart by about a microsecond, and far from 1900 by forty: what lies that near to
 // a whole millisecond was meant to be one.
 std::optional<DateTime> from_ole_date(double date) {
-  if (!(std::fabs(date) < 3e6)) return {};
+  constexpr double micros_of_day = 864e8;
+  const double size = std::fabs(date);
+  if (!(size < 3e6)) return {};  // NaN as well
   double day;
-  const double exact = std::fabs(std::modf(date, &day)) * 864e8, round = std::round(exact / 1000) * 1000;
-  const double step = (std::nextafter(std::fabs(date), 4e6) - std::fabs(date)) * 864e8;
-  int64_t micros = std::llround(std::fabs(exact - round) <= step ? round : exact);
+  const double exact = std::fabs(std::modf(date, &day)) * micros_of_day;
+  const double round = std::round(exact / 1000) * 1000;
+  const double step = (std::nextafter(size, 4e6) - size) * micros_of_day;
+  const bool meant_round = std::fabs(exact - round) <= step;
+  int64_t micros = std::llround(meant_round ? round : exact);
   if (micros >= 86'400'000'000) {
     micros = 0;
     ++day;
@@ -276,17 +338,26 @@ std::optional<DateTime> from_ole_date(double date) {
 
 using namespace kx::com;
 
+// Four bytes with the length in bytes stand in front of a text, and a zero behind it.
 BSTR SysAllocStringLen(const OLECHAR* text, uint32_t length) {
-  auto* const block =
-      static_cast<uint32_t*>(length < most_bytes / 2 ? std::calloc(1, size_t(length) * 2 + 6) : nullptr);
+  if (length >= most_bytes / 2) return nullptr;
+  auto* const block = static_cast<uint32_t*>(std::calloc(1, size_t(length) * 2 + 6));
   if (!block) return nullptr;
   *block = length * 2;
   if (text) std::memcpy(block + 1, text, *block);
   return reinterpret_cast<BSTR>(block + 1);
 }
-BSTR SysAllocString(const OLECHAR* text) { return text ? new_text(text) : nullptr; }
-uint32_t SysStringLen(const OLECHAR* text) { return text ? reinterpret_cast<const uint32_t*>(text)[-1] / 2 : 0; }
-void SysFreeString(BSTR text) { std::free(text ? text - 2 : nullptr); }
+BSTR SysAllocString(const OLECHAR* text) {
+  if (!text) return nullptr;
+  return new_text(text);
+}
+uint32_t SysStringLen(const OLECHAR* text) {
+  if (!text) return 0;
+  return reinterpret_cast<const uint32_t*>(text)[-1] / 2;
+}
+void SysFreeString(BSTR text) {
+  if (text) std::free(text - 2);
+}
 
 void VariantInit(VARIANT* v) {
   if (v) *v = {};
@@ -302,16 +373,20 @@ HRESULT VariantClear(VARIANT* v) {
   return S_OK;
 }
 
+// The copy is complete before the old value goes, since that may own what is copied.
 HRESULT VariantCopyInd(VARIANT* to, const VARIANT* from) {
   if (!to || !from) return E_POINTER;
   VARIANT v = plain(*from);
-  if (!is_nothing(v) && (!size_of(v.vt) || v.vt == VT_VARIANT)) return DISP_E_BADVARTYPE;
+  const bool is_value = size_of(v.vt) && v.vt != VT_VARIANT;
+  if (!is_value && !is_nothing(v)) return DISP_E_BADVARTYPE;
   if (v.vt & VT_ARRAY && v.parray) {
     Variant array;
-    if (const HRESULT result = copy_array(*v.parray, v.parray->vt, array); FAILED(result)) return result;
+    const HRESULT result = copy_array(*v.parray, v.parray->vt, array);
+    if (FAILED(result)) return result;
     v = array.take();
   } else if (v.vt == VT_BSTR && v.bstrVal) {
-    if (!(v.bstrVal = new_text(text_of(v.bstrVal)))) return E_OUTOFMEMORY;
+    v.bstrVal = new_text(text_of(v.bstrVal));
+    if (!v.bstrVal) return E_OUTOFMEMORY;
   } else if ((v.vt == VT_DISPATCH || v.vt == VT_UNKNOWN) && v.punkVal) {
     v.punkVal->AddRef();
   }
@@ -323,7 +398,8 @@ HRESULT VariantCopyInd(VARIANT* to, const VARIANT* from) {
 HRESULT VariantChangeType(VARIANT* to, const VARIANT* from, VARTYPE type) {
   if (!to || !from) return E_POINTER;
   Variant made;
-  if (const HRESULT result = change(plain(*from), type, made); FAILED(result)) return result;
+  const HRESULT result = change(plain(*from), type, made);
+  if (FAILED(result)) return result;
   VariantClear(to);
   *to = made.take();
   return S_OK;
@@ -333,14 +409,15 @@ HRESULT VariantChangeType(VARIANT* to, const VARIANT* from, VARTYPE type) {
 SAFEARRAY* SafeArrayCreate(VARTYPE type, uint32_t dimensions, const SAFEARRAYBOUND* bounds) {
   const size_t size = type & VT_ARRAY ? 0 : size_of(type);
   if (!size || !bounds || dimensions < 1 || dimensions > 64) return nullptr;
+  const uint64_t most = size == 1 ? most_bytes : most_elements;
   uint64_t count = 1;
   for (const SAFEARRAYBOUND& bound : std::span(bounds, dimensions)) {
     count *= bound.cElements;
-    if (count > (size == 1 ? most_bytes : most_elements) || int64_t(bound.lLbound) + bound.cElements - 1 > INT32_MAX)
-      return nullptr;
+    const int64_t last = int64_t(bound.lLbound) + bound.cElements - 1;
+    if (count > most || last > INT32_MAX) return nullptr;
   }
-  auto* const array =
-      static_cast<SAFEARRAY*>(std::calloc(1, sizeof(SAFEARRAY) + dimensions * sizeof *bounds + count * size));
+  const size_t header = sizeof(SAFEARRAY) + dimensions * sizeof *bounds;
+  auto* const array = static_cast<SAFEARRAY*>(std::calloc(1, header + count * size));
   if (!array) return nullptr;
   auto* const own = reinterpret_cast<SAFEARRAYBOUND*>(array + 1);
   std::copy_n(bounds, dimensions, own);
@@ -349,9 +426,12 @@ SAFEARRAY* SafeArrayCreate(VARTYPE type, uint32_t dimensions, const SAFEARRAYBOU
 }
 
 void SafeArrayDestroy(SAFEARRAY* array) {
-  const VARTYPE type = array ? array->vt : VARTYPE(VT_EMPTY);
-  if (type == VT_BSTR || type == VT_DISPATCH || type == VT_UNKNOWN || type == VT_VARIANT)
+  if (!array) return;
+  const VARTYPE type = array->vt;
+  const bool owns_more = type == VT_BSTR || type == VT_DISPATCH || type == VT_UNKNOWN || type == VT_VARIANT;
+  if (owns_more) {
     for (uint32_t i = 0; i < array->cElements; ++i) set_element(*array, i, Variant::of_type(VT_NULL));
+  }
   std::free(array);
 }
 
@@ -366,5 +446,6 @@ HRESULT SafeArrayGetElement(const SAFEARRAY* array, const int32_t* subscripts, V
 HRESULT SafeArrayPutElement(SAFEARRAY* array, const int32_t* subscripts, const VARIANT* value) {
   if (!value) return E_POINTER;
   const std::optional<uint32_t> place = place_of(array, subscripts);
-  return place ? set_element(*array, *place, Variant::copy(*value)) : DISP_E_BADINDEX;
+  if (!place) return DISP_E_BADINDEX;
+  return set_element(*array, *place, Variant::copy(*value));
 }

@@ -10,19 +10,22 @@
 namespace kx {
 namespace {
 
-constexpr int first_day = -719162, last_day = 2932896;  // 0001-01-01, 9999-12-31
-constexpr int first_day_number = -40587;                // 1858-11-17
+// Days from 1970-01-01.
+constexpr int first_day = -719162;        // 0001-01-01
+constexpr int last_day = 2932896;         // 9999-12-31
+constexpr int first_day_number = -40587;  // 1858-11-17
 constexpr double microseconds_of_day = 86400e6;
 
 // The algorithm counts years from March, so that the leap day comes last, and from long ago, so that none is negative.
 int days_from_civil(int year, int month, int day) {
   constexpr unsigned earlier = 40000;
-  const unsigned years = unsigned(year + int(earlier)) - (month <= 2),
-                 months = unsigned(month > 2 ? month - 3 : month + 9);
+  const unsigned years = unsigned(year + int(earlier)) - (month <= 2);
+  const unsigned months = unsigned(month > 2 ? month - 3 : month + 9);
   const unsigned days = years * 365 + years / 4 - years / 100 + years / 400 + (153 * months + 2) / 5 + unsigned(day);
   return int(days - earlier / 400 * 146097) - 719469;
 }
 
+// The same calendar backwards, in eras of 400 years, after which the leap years repeat.
 void civil_from_days(DateTime& result, int days) {
   days += 719468;
   const int era = (days >= 0 ? days : days - 146096) / 146097;
@@ -41,29 +44,40 @@ int days_of(const DateTime& value) {
   return days_from_civil(value.year + 1900, std::min<int>(value.month, 11) + 1, std::max<int>(value.day, 1));
 }
 
+// Of the day; a missing time is midnight.
 int seconds_of(const DateTime& value) {
-  return value.has_time() ? value.hour * 3600 + value.minute * 60 + value.second : 0;
+  if (!value.has_time()) return 0;
+  return value.hour * 3600 + value.minute * 60 + value.second;
+}
+
+bool is_leap_year(int year) {
+  if (year % 400 == 0) return true;
+  return year % 4 == 0 && year % 100 != 0;
 }
 
 int days_in_month(int year, int month) {
-  if (month == 2) return year % 4 == 0 && (year % 100 != 0 || year % 400 == 0) ? 29 : 28;
-  return month == 4 || month == 6 || month == 9 || month == 11 ? 30 : 31;
+  static constexpr uint8_t days[] = {31, 28, 31, 30, 31, 30, 31, 31, 30, 31, 30, 31};
+  if (month == 2 && is_leap_year(year)) return 29;
+  return days[month - 1];
 }
 
 bool is_date(int year, int month, int day) {
-  return year >= 1 && year <= 9999 && month >= 1 && month <= 12 && day >= 1 && day <= days_in_month(year, month);
+  if (year < 1 || year > 9999 || month < 1 || month > 12) return false;
+  return day >= 1 && day <= days_in_month(year, month);
 }
 
 bool is_time(int hour, int minute, int second, int64_t microseconds) {
-  return unsigned(hour) < 24 && unsigned(minute) < 60 && unsigned(second) < 60 && uint64_t(microseconds) < 1'000'000;
+  if (unsigned(hour) >= 24 || unsigned(minute) >= 60 || unsigned(second) >= 60) return false;
+  return uint64_t(microseconds) < 1'000'000;
 }
 
 }  // namespace
 
 bool datetime_set(DateTime& result, int year, int month, int day, int hour, int minute, int second, int microseconds) {
   result = {};
+  if (!is_time(hour, minute, second, microseconds)) return false;
   const bool no_date = year == 0 && month == 0 && day == 0;
-  if (!is_time(hour, minute, second, microseconds) || !(no_date || is_date(year, month, day))) return false;
+  if (!no_date && !is_date(year, month, day)) return false;
   if (!no_date) {
     result.year = int16_t(year - 1900);
     result.month = uint8_t(month - 1);
@@ -96,21 +110,26 @@ DateTime datetime_normal(const DateTime& value) {
     result.day = 1;
   }
   if (!is_time(value.hour, value.minute, value.second, value.microseconds)) {
-    result.hour = result.minute = result.second = 0;
+    result.hour = 0;
+    result.minute = 0;
+    result.second = 0;
     result.microseconds = 0;
   }
   return result;
 }
 
+// Most days lie within the month, for which the calendar isn't needed.
 DateTime date_add_days(const DateTime& value, int days) {
   DateTime result = value;
   const int64_t day = int64_t(value.day) + days;
-  const bool ordinary = value.day && value.month < 12 && value.year > -1900 && value.year < 8100;
-  if (ordinary && day >= 1 && day <= 28) {  // the month stays
+  const bool is_ordinary = value.day && value.month < 12 && value.year > -1900 && value.year < 8100;
+  const bool stays_in_month = day >= 1 && day <= 28;
+  if (is_ordinary && stays_in_month) {
     result.day = uint8_t(day);
     return result;
   }
-  civil_from_days(result, int(std::clamp<int64_t>(int64_t(days_of(value)) + days, first_day, last_day)));
+  const int64_t moved = int64_t(days_of(value)) + days;
+  civil_from_days(result, int(std::clamp<int64_t>(moved, first_day, last_day)));
   return result;
 }
 
@@ -139,16 +158,18 @@ int date_weekday(const DateTime& value) {
 
 void datetime_to_daynum(const DateTime& value, double& day, double& fraction) {
   day = days_of(value) - first_day_number;
-  fraction = value.has_time() ? (seconds_of(value) * 1e6 + value.microseconds) / microseconds_of_day : 0;
+  fraction = 0;
+  if (value.has_time()) fraction = (seconds_of(value) * 1e6 + value.microseconds) / microseconds_of_day;
 }
 
 bool datetime_from_daynum(DateTime& result, double day, double fraction) {
   result = {};
-  if (!(std::abs(day) < 1e8 && std::abs(fraction) < 1e8)) return false;
-  double whole = std::floor(day);
-  int64_t rest = std::llround((day - whole + fraction) * microseconds_of_day);
+  const bool is_near = std::abs(day) < 1e8 && std::abs(fraction) < 1e8;  // never so for a NaN
+  if (!is_near) return false;
+  const double whole = std::floor(day);
   const int64_t length = int64_t(microseconds_of_day);
-  int64_t more = rest / length;
+  int64_t rest = std::llround((day - whole + fraction) * microseconds_of_day);
+  int64_t more = rest / length;  // whole days in the fraction
   if (rest % length < 0) --more;
   rest -= more * length;
   const int64_t days = int64_t(whole) + more + first_day_number;

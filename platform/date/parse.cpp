@@ -16,13 +16,18 @@ bool is_separator(char16_t c) { return c == u'/' || c == u'-' || c == u'.' || c 
 template <size_t N>
 int find_name(std::u16string_view word, std::initializer_list<const std::array<std::u16string, N>*> lists) {
   if (word.empty()) return 0;
-  for (const auto* names : lists)
-    for (size_t i = 0; i < N; ++i)
+  for (const auto* names : lists) {
+    for (size_t i = 0; i < N; ++i) {
       if (same_name((*names)[i], word)) return int(i + 1);
+    }
+  }
   if (word.size() < 3) return 0;
-  for (const auto* names : lists)
-    for (size_t i = 0; i < N; ++i)
-      if (same_name(std::u16string_view((*names)[i]).substr(0, word.size()), word)) return int(i + 1);
+  for (const auto* names : lists) {
+    for (size_t i = 0; i < N; ++i) {
+      const std::u16string_view name = (*names)[i];
+      if (same_name(name.substr(0, word.size()), word)) return int(i + 1);
+    }
+  }
   return 0;
 }
 
@@ -41,6 +46,15 @@ struct Scanner {
   DateOrder order;
   size_t at = 0;
 
+  // What `date` and `time` have read.
+  int year = 0;
+  int month = 0;
+  int day = 0;
+  int hour = 0;
+  int minute = 0;
+  int second = 0;
+  int microseconds = 0;
+
   // What the country has in place of the English names, and its order of dates.
   const DisplaySettings& settings() const { return order == DateOrder::anybody ? english() : display_settings(); }
 
@@ -48,7 +62,7 @@ struct Scanner {
   bool done() const { return at == text.size(); }
   bool skip_blanks() {
     const size_t begin = at;
-    while (peek() == u' ' || (peek() >= u'\t' && peek() <= u'\r')) ++at;
+    while (is_blank(peek())) ++at;
     return at != begin;
   }
   std::u16string_view word() {
@@ -56,26 +70,37 @@ struct Scanner {
     while (!done() && peek() > u' ' && !is_digit(peek()) && !is_separator(peek())) ++at;
     return text.substr(begin, at - begin);
   }
+  // The sign between two parts of a date, with the blanks around it; 0 when there are only blanks.
   char16_t separator() {
     skip_blanks();
-    const char16_t found = is_separator(peek()) ? text[at++] : u'\0';
+    char16_t found = u'\0';
+    if (is_separator(peek())) {
+      found = peek();
+      ++at;
+    }
     skip_blanks();
     return found;
   }
   bool number(Part& part, int most_digits) {
     part = {};
     for (; is_digit(peek()); ++at) {
-      if (++part.digits > most_digits) return false;
+      ++part.digits;
+      if (part.digits > most_digits) return false;
       part.value = part.value * 10 + (peek() - u'0');
     }
     return part.digits > 0;
   }
 
-  bool date(int& year, int& month, int& day);
-  bool time(int& hour, int& minute, int& second, int& microseconds);
+  bool date();
+  bool time();
 
  private:
   bool date_part(Part& part);
+  void skip_weekday();
+  bool set_year(const Part& part);
+  bool take_named(const Part& a, const Part& b, const Part& c);
+  bool take_numbers(const Part& a, const Part& b, const Part& c, char16_t separator);
+  bool take_half();
 };
 
 bool Scanner::date_part(Part& part) {
@@ -86,50 +111,75 @@ bool Scanner::date_part(Part& part) {
   return part.value != 0;
 }
 
-bool full_year(const Part& part, int& year) {
-  year = part.digits == 4 ? part.value : part.value + (part.value < 50 ? 2000 : 1900);
-  return part.digits == 4 || part.digits <= 2;
+// Two digits mean the years 1950 to 2049; three mean nothing.
+bool Scanner::set_year(const Part& part) {
+  year = part.value;
+  if (part.digits == 4) return true;
+  year += part.value < 50 ? 2000 : 1900;
+  return part.digits <= 2;
 }
 
-bool Scanner::date(int& year, int& month, int& day) {
+void Scanner::skip_weekday() {
   const DisplaySettings& settings = this->settings();
-  skip_blanks();
   const size_t begin = at;
-  if (find_name(word(), {&settings.days, &settings.short_days, &english().days}) != 0) {
-    separator();
-  } else {
-    at = begin;
-  }
-  Part a, b, c;
+  if (find_name(word(), {&settings.days, &settings.short_days, &english().days}) == 0) at = begin;
+  else separator();
+}
+
+bool Scanner::date() {
+  skip_blanks();
+  skip_weekday();
+  Part a;
   if (!date_part(a)) return false;
   const char16_t first = separator();
+  Part b;
   if (!date_part(b)) return false;
   const char16_t second = separator();
-  if (!date_part(c)) return false;
-  const bool year_first = a.digits == 4;
-  if (a.digits == 0 || b.digits == 0) {  // Mar 5, 2004; 5-Mar-2004; 2004-Mar-5
-    const Part& name = a.digits == 0 ? a : b;
-    const Part& other = a.digits == 0 ? b : a;
-    month = name.value;
-    day = year_first ? c.value : other.value;
-    return c.digits != 0 && other.digits != 0 && full_year(year_first ? a : c, year);
-  }
-  if (c.digits == 0 || first == 0 || first != second || first == u',') return false;
-  const size_t d = settings.short_date.find_first_of(u"dD"), m = settings.short_date.find_first_of(u"mM"),
-               y = settings.short_date.find_first_of(u"yY");
-  if (year_first || (order == DateOrder::country && y < m && y < d && c.digits != 4)) {
-    month = b.value;
-    day = c.value;
-    return full_year(a, year);
-  }
-  if (order == DateOrder::year_first) return false;
-  const bool day_first = order == DateOrder::anybody ? first == u'.' : d < m;
-  month = day_first ? b.value : a.value;
-  day = day_first ? a.value : b.value;
-  return full_year(c, year);
+  Part c;
+  if (!date_part(c) || c.digits == 0) return false;
+  if (a.digits == 0 || b.digits == 0) return take_named(a, b, c);
+  if (first != second || first == u'\0' || first == u',') return false;
+  return take_numbers(a, b, c, first);
 }
 
-bool Scanner::time(int& hour, int& minute, int& second, int& microseconds) {
+// One of the first two parts is the name of a month.
+bool Scanner::take_named(const Part& a, const Part& b, const Part& c) {
+  if (a.digits == 4) {  // 2004-Mar-5
+    month = b.value;
+    day = c.value;
+    return set_year(a);
+  }
+  if (a.digits == 0) {  // Mar 5, 2004
+    if (b.digits == 0) return false;
+    month = a.value;
+    day = b.value;
+  } else {  // 5-Mar-2004
+    month = b.value;
+    day = a.value;
+  }
+  return set_year(c);
+}
+
+bool Scanner::take_numbers(const Part& a, const Part& b, const Part& c, char16_t separator) {
+  const std::u16string& country = settings().short_date;
+  const size_t day_place = country.find_first_of(u"dD");
+  const size_t month_place = country.find_first_of(u"mM");
+  const size_t year_place = country.find_first_of(u"yY");
+  const bool country_begins_with_year = year_place < month_place && year_place < day_place;
+  const bool follows_country = order == DateOrder::country && c.digits != 4;
+  if (a.digits == 4 || (follows_country && country_begins_with_year)) {
+    month = b.value;
+    day = c.value;
+    return set_year(a);
+  }
+  if (order == DateOrder::year_first) return false;
+  const bool day_first = order == DateOrder::anybody ? separator == u'.' : day_place < month_place;
+  month = day_first ? b.value : a.value;
+  day = day_first ? a.value : b.value;
+  return set_year(c);
+}
+
+bool Scanner::time() {
   skip_blanks();
   std::array<Part, 3> parts;
   for (int i = 0; i < 3; ++i) {
@@ -140,23 +190,31 @@ bool Scanner::time(int& hour, int& minute, int& second, int& microseconds) {
       skip_blanks();
     }
   }
-  microseconds = 0;
-  if (parts[2].digits > 0 && peek() == u'.') {
+  const bool has_seconds = parts[2].digits > 0;
+  if (has_seconds && peek() == u'.') {
     int unit = 100'000;
-    for (++at; is_digit(peek()); ++at, unit /= 10) microseconds += unit * (peek() - u'0');
+    for (++at; is_digit(peek()); ++at) {
+      microseconds += unit * (peek() - u'0');
+      unit /= 10;
+    }
   }
   hour = parts[0].value;
   minute = parts[1].value;
   second = parts[2].value;
   skip_blanks();
-  if (done()) return true;
+  return done() || take_half();
+}
 
+// The rest of the text says which half of the day is meant.
+bool Scanner::take_half() {
   const DisplaySettings& settings = this->settings();
   const std::u16string_view half = text.substr(at);
   const bool am = same_name(half, settings.am) || same_name(half, u"am") || same_name(half, u"a");
   const bool pm = same_name(half, settings.pm) || same_name(half, u"pm") || same_name(half, u"p");
-  if ((!am && !pm) || hour < 1 || hour > 12) return false;
-  hour = hour % 12 + (pm ? 12 : 0);
+  if (!am && !pm) return false;
+  if (hour < 1 || hour > 12) return false;
+  hour %= 12;  // 12 am is midnight
+  if (pm) hour += 12;
   at = text.size();
   return true;
 }
@@ -167,20 +225,26 @@ bool datetime_parse(DateTime& result, std::u16string_view text, DateKind kind, D
   result = {};
   while (!text.empty() && text.back() <= u' ') text.remove_suffix(1);
   Scanner scanner{text, order};
-  int year = 0, month = 0, day = 0, hour = 0, minute = 0, second = 0, microseconds = 0;
-  const bool has_date = scanner.date(year, month, day);
+  const bool has_date = scanner.date();
   if (!has_date) scanner.at = 0;
   bool has_time = false;
   if (!scanner.done()) {
-    if (has_date && !scanner.skip_blanks() && scanner.peek() != u'T') return false;
-    scanner.at += scanner.peek() == u'T';
-    has_time = scanner.time(hour, minute, second, microseconds);
+    const bool is_apart = !has_date || scanner.skip_blanks();
+    const bool has_mark = scanner.peek() == u'T';
+    if (!is_apart && !has_mark) return false;
+    if (has_mark) ++scanner.at;
+    has_time = scanner.time();
     if (!has_time) return false;
   }
-  if ((kind == DateKind::time ? !has_time : !has_date) || (has_date && day == 0)) return false;
-  if (!datetime_set(result, year, month, day, hour, minute, second, microseconds)) return false;
-  if (kind == DateKind::date) return datetime_set(result, year, month, day);
-  if (kind == DateKind::time) return datetime_set(result, 0, 0, 0, hour, minute, second, microseconds);
+  const bool has_wanted = kind == DateKind::time ? has_time : has_date;
+  if (!has_wanted) return false;
+  if (has_date && scanner.day == 0) return false;
+  if (!datetime_set(result, scanner.year, scanner.month, scanner.day, scanner.hour, scanner.minute, scanner.second,
+                    scanner.microseconds))
+    return false;
+  if (kind == DateKind::date) return datetime_set(result, scanner.year, scanner.month, scanner.day);
+  if (kind == DateKind::time)
+    return datetime_set(result, 0, 0, 0, scanner.hour, scanner.minute, scanner.second, scanner.microseconds);
   return true;
 }
 

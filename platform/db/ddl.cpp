@@ -7,7 +7,8 @@
 namespace kx::db {
 
 std::u16string Connection::table_text(const TableName& table) {
-  return (table.owner.empty() ? u"" : quote_name(table.owner) + u".") + quote_name(table.name);
+  if (table.owner.empty()) return quote_name(table.name);
+  return quote_name(table.owner) + u"." + quote_name(table.name);
 }
 
 std::u16string Connection::create_table_text(const TableName& table, std::span<const Column> columns) {
@@ -32,11 +33,14 @@ std::u16string Connection::create_table_text(const TableName& table, std::span<c
 std::u16string Connection::key_text(const TableName& table, std::u16string_view key,
                                     std::span<const std::u16string> columns) {
   std::u16string list;
-  for (const std::u16string& column : columns) list += (list.empty() ? u"" : u", ") + quote_name(column);
-  return (capabilities_.primary_keys
-              ? u"ALTER TABLE " + table_text(table) + u" ADD CONSTRAINT " + quote_name(key) + u" PRIMARY KEY ("
-              : u"CREATE UNIQUE INDEX " + quote_name(key) + u" ON " + table_text(table) + u" (") +
-         list + u")";
+  for (const std::u16string& column : columns) {
+    if (!list.empty()) list += u", ";
+    list += quote_name(column);
+  }
+  const std::u16string name = quote_name(key);
+  if (capabilities_.primary_keys)
+    return u"ALTER TABLE " + table_text(table) + u" ADD CONSTRAINT " + name + u" PRIMARY KEY (" + list + u")";
+  return u"CREATE UNIQUE INDEX " + name + u" ON " + table_text(table) + u" (" + list + u")";
 }
 
 }  // namespace kx::db

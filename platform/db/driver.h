@@ -37,8 +37,12 @@ bool read_utf8(std::string_view bytes, std::u16string& text);
 size_t write_datetime(const DateTime& value, char16_t (&text)[32]);
 
 // Error codes of our own; a server's are its own affair.
-constexpr int32_t code_not_available = -20001, code_conversion = -20002, code_closed = -20003, code_refused = -20004;
-constexpr int32_t code_no_value = 1, code_pool_full = 999;
+constexpr int32_t code_not_available = -20001;
+constexpr int32_t code_conversion = -20002;
+constexpr int32_t code_closed = -20003;
+constexpr int32_t code_refused = -20004;
+constexpr int32_t code_no_value = 1;
+constexpr int32_t code_pool_full = 999;
 // A server's own number, unless it is one of those that mean something else to callers.
 constexpr int32_t error_code(int32_t code) {
   if (code == 0) return -1;
@@ -72,6 +76,7 @@ class Tokens {
   void skip_blanks();
   void skip_quoted(char16_t last, bool backslashes);
   bool skip_dollar_quoted();
+  void skip_token();
 
   std::u16string_view text_;
   Syntax syntax_;

@@ -19,9 +19,11 @@ bool Pool::full() const {
 // Marks an entry as used, with the connection that is free in it, if any; null when all are in use.
 Pool::Entry* Pool::reserve(const Settings& settings, ConnectionPtr& found) {
   auto entry = std::ranges::find_if(entries_, [&](Entry& e) { return e.free && e.settings == settings; });
-  if (entry == entries_.end() && entries_.size() < maximum_) return &entries_.emplace_back(Entry{settings, nullptr});
-  if (entry == entries_.end()) entry = std::ranges::find_if(entries_, [](Entry& e) { return e.free != nullptr; });
-  if (entry == entries_.end()) return nullptr;
+  if (entry == entries_.end()) {
+    if (entries_.size() < maximum_) return &entries_.emplace_back(Entry{settings, nullptr});
+    entry = std::ranges::find_if(entries_, [](Entry& e) { return e.free != nullptr; });  // with other settings
+    if (entry == entries_.end()) return nullptr;
+  }
   found = std::move(entry->free);
   return &*entry;
 }
@@ -30,7 +32,11 @@ ConnectionPtr Pool::take(const Settings& settings, Outcome& outcome) {
   std::unique_lock lock(mutex_);
   Entry* entry = nullptr;
   ConnectionPtr found;
-  if (!freed_.wait_for(lock, wait_, [&] { return (entry = reserve(settings, found)) != nullptr; })) {
+  const auto reserves = [&] {
+    entry = reserve(settings, found);
+    return entry != nullptr;
+  };
+  if (!freed_.wait_for(lock, wait_, reserves)) {
     outcome = {Outcome::failed, code_pool_full, 0, std::u16string(message_text(err_pool_full)), u""};
     return nullptr;
   }
@@ -63,7 +69,7 @@ void Pool::give_back(ConnectionPtr connection, bool reusable) {
   else entries_.erase(entry);
   freed_.notify_one();
   lock.unlock();
-  connection.reset();
+  connection.reset();  // closing may take long
 }
 
 }  // namespace kx::db

@@ -11,7 +11,8 @@
 namespace kx::db {
 namespace {
 
-constexpr size_t most_in_memory = 4 << 20, window_size = 128 << 10;
+constexpr size_t most_in_memory = 4 << 20;
+constexpr size_t window_size = 128 << 10;
 
 template <class T>
 void put(std::string& bytes, const T& value) {
@@ -48,10 +49,16 @@ uint64_t KeptRows::add(std::span<const Value> row) {
 }
 
 void KeptRows::spill() {
-  const char* folder = std::getenv("TMPDIR");
-  if (file_ < 0) file_ = open(folder && *folder ? folder : "/tmp", O_TMPFILE | O_RDWR | O_CLOEXEC, 0600);
-  no_file_ = file_ < 0 || pwrite(file_, latest_.data(), latest_.size(), off_t(in_file_)) != ssize_t(latest_.size());
-  if (no_file_) return;
+  if (file_ < 0) {
+    const char* const folder = std::getenv("TMPDIR");
+    file_ = open(folder && *folder ? folder : "/tmp", O_TMPFILE | O_RDWR | O_CLOEXEC, 0600);
+  }
+  const bool is_written =
+      file_ >= 0 && pwrite(file_, latest_.data(), latest_.size(), off_t(in_file_)) == ssize_t(latest_.size());
+  if (!is_written) {
+    no_file_ = true;
+    return;
+  }
   in_file_ += latest_.size();
   latest_.clear();
 }
@@ -64,7 +71,8 @@ bool KeptRows::read(void* to, size_t size) {
     std::memcpy(to, latest_.data() + (at - in_file_), size);
     return true;
   }
-  if (at < window_at_ || at + size > window_at_ + window_.size()) {
+  const bool is_in_window = at >= window_at_ && at + size <= window_at_ + window_.size();
+  if (!is_in_window) {
     window_at_ = at;
     window_.resize(std::min<uint64_t>(std::max(size, window_size), in_file_ - at));
     if (pread(file_, window_.data(), window_.size(), off_t(at)) != ssize_t(window_.size())) {
@@ -76,31 +84,36 @@ bool KeptRows::read(void* to, size_t size) {
   return true;
 }
 
-bool KeptRows::next(std::vector<Value>& row) {
+// Texts and blobs are read into `buffer`, from which the value borrows them.
+bool KeptRows::read_value(Value& value, std::u16string& buffer) {
   static const Value kinds[] = {{}, int64_t(), double(), Decimal(), DateTime(), std::u16string_view(), Bytes()};
   static_assert(std::size(kinds) == std::variant_size_v<Value>);
+  uint8_t kind = 0;
+  if (!read(&kind, 1) || kind >= std::size(kinds)) return false;
+  value = kinds[kind];
+  const auto read_content = [&]<class T>(T& content) {
+    if constexpr (is_borrowed<T>) {
+      uint64_t size = 0;
+      if (!read(&size, sizeof size)) return false;
+      buffer.resize((size + 1) / 2);
+      content = T(reinterpret_cast<const typename T::value_type*>(buffer.data()), size / sizeof content[0]);
+      return read(buffer.data(), size);
+    } else {
+      return read(&content, sizeof content);
+    }
+  };
+  return std::visit(read_content, value);
+}
+
+bool KeptRows::next(std::vector<Value>& row) {
   const uint64_t start = next_;
   uint32_t count = 0;
-  bool sound = read(&count, sizeof count);
+  bool is_sound = read(&count, sizeof count);
   row.resize(count);
   buffers_.resize(count);
-  for (size_t i = 0; sound && i < count; i++) {
-    auto read_value = [&]<class T>(T& value) {
-      if constexpr (is_borrowed<T>) {
-        uint64_t size = 0;
-        if (!read(&size, sizeof size)) return false;
-        buffers_[i].resize((size + 1) / 2);
-        value = T(reinterpret_cast<const typename T::value_type*>(buffers_[i].data()), size / sizeof value[0]);
-        return read(buffers_[i].data(), size);
-      } else {
-        return read(&value, sizeof value);
-      }
-    };
-    uint8_t kind = 0;
-    sound = read(&kind, 1) && kind < std::size(kinds) && std::visit(read_value, row[i] = kinds[kind]);
-  }
-  if (!sound) next_ = start;
-  return sound;
+  for (size_t i = 0; i < count && is_sound; i++) is_sound = read_value(row[i], buffers_[i]);
+  if (!is_sound) next_ = start;
+  return is_sound;
 }
 
 }  // namespace kx::db

@@ -21,12 +21,14 @@ class KeptRows {
  private:
   void spill();
   bool read(void* to, size_t size);
+  bool read_value(Value& value, std::u16string& buffer);
 
   std::string latest_;  // what follows the rows in the file
   int file_ = -1;
-  bool no_file_ = false;  // it can't be made or is full: memory has to do
-  uint64_t in_file_ = 0, next_ = 0;
-  std::string window_;  // a piece of the file, from `window_at_`
+  bool no_file_ = false;  // the file can't be made or is full: memory has to do
+  uint64_t in_file_ = 0;  // bytes
+  uint64_t next_ = 0;     // the place of the row that is read next
+  std::string window_;    // a piece of the file, from `window_at_`
   uint64_t window_at_ = 0;
   std::vector<std::u16string> buffers_;
 };

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "platform/db/driver.h"
+#include "platform/text/characters.h"
 #include "platform/text/text.h"
 
 namespace kx::db {
@@ -34,14 +35,18 @@ constexpr std::u16string_view reserved[] = {
 // clang-format on
 static_assert(std::ranges::is_sorted(reserved));
 
-bool is_word(char16_t c) {
-  return (c >= u'a' && c <= u'z') || (c >= u'A' && c <= u'Z') || (c >= u'0' && c <= u'9') || c == u'_' || c == u'$' ||
-         c >= 0x80;
+bool is_name_unit(char16_t c) {
+  return (c >= u'a' && c <= u'z') || (c >= u'A' && c <= u'Z') || is_digit(c) || c == u'_';
 }
 
+// What a name without delimiters or a number is made of, to any server.
+bool is_word(char16_t c) { return is_name_unit(c) || c == u'$' || c >= 0x80; }
+
+bool is_reserved(std::u16string_view word) { return std::ranges::binary_search(reserved, to_lower(word)); }
+
 bool is_plain(std::u16string_view name) {
-  return !name.empty() && (name[0] < u'0' || name[0] > u'9') &&
-         std::ranges::all_of(name, [](char16_t c) { return is_word(c) && c != u'$' && c < 0x80; });
+  if (name.empty() || is_digit(name[0])) return false;
+  return std::ranges::all_of(name, is_name_unit);
 }
 
 // Which markers of a statement belong to a division.
@@ -50,13 +55,15 @@ class Divisions {
   explicit Divisions(const TokenList& tokens) : tokens_(tokens) {}
 
   std::vector<bool> markers() const {
-    std::vector<bool> divided(tokens_.size()), found;
+    std::vector<bool> divided(tokens_.size());
     for (size_t i = 1; i < tokens_.size(); i++) {
       if (!is(i, u"/")) continue;
-      for (size_t at = first_factor(i), end = divisor_end(i); at < end; at++) {
+      const size_t end = divisor_end(i);
+      for (size_t at = first_factor(i); at < end; at++) {
         if (is(at, u"?") && counts(at, tokens_[i].depth)) divided[at] = true;
       }
     }
+    std::vector<bool> found;
     for (size_t i = 0; i < tokens_.size(); i++) {
       if (is(i, u"?")) found.push_back(divided[i]);
     }
@@ -66,8 +73,8 @@ class Divisions {
  private:
   bool is(size_t i, std::u16string_view signs) const { return tokens_.is_sign(i, signs); }
   bool is_name(size_t i) const {
-    return i < tokens_.size() && !tokens_[i].text.empty() && is_word(tokens_[i].text[0]) &&
-           !std::ranges::binary_search(reserved, to_lower(tokens_[i].text));
+    if (i >= tokens_.size() || tokens_[i].text.empty()) return false;
+    return is_word(tokens_[i].text[0]) && !is_reserved(tokens_[i].text);
   }
 
   // Products and quotients are calculated from the left.
@@ -88,10 +95,12 @@ class Divisions {
     while (is(at + 1, u".")) at += 2;
     if (is(at + 1, u"(")) at++;
     if (!is(at, u"(")) return std::min(at + 1, tokens_.size());
-    for (at++; at < tokens_.size() && tokens_[at].depth > tokens_[division].depth;) at++;
+    for (at++; at < tokens_.size(); at++) {
+      if (tokens_[at].depth <= tokens_[division].depth) break;
+    }
     return at;
   }
-  // Of the parentheses around a token, or that it closes.
+  // The opening one of the parentheses around a token, or that the token closes.
   size_t opening(size_t i) const {
     const int depth = is(i, u")") ? tokens_[i].depth : tokens_[i].depth - 1;
     while (i > 0 && (tokens_[i].depth > depth || !is(i, u"("))) i--;
@@ -101,24 +110,43 @@ class Divisions {
   // Whether the division gets what this marker holds, and not only a function or a condition within it.
   bool counts(size_t marker, int depth) const {
     if (is(marker + 1, u":")) return false;  // ?::integer
-    for (size_t open = marker; open > 0 && tokens_[open].depth > depth;) {
+    size_t open = marker;
+    while (open > 0 && tokens_[open].depth > depth) {
       open = opening(open);
       if (open > 0 && !gives_on(open - 1)) return false;
     }
-    if (tokens_[marker].depth == depth || is(marker - 1, u"+-*/%") || is(marker + 1, u"+-*/%")) return true;
+    if (tokens_[marker].depth == depth) return true;
+    const bool is_calculated = is(marker - 1, u"+-*/%") || is(marker + 1, u"+-*/%");
+    if (is_calculated) return true;
     const Token& last = tokens_[marker - 1];
+    if (last.is(u"(") || last.is(u"then") || last.is(u"else")) return true;
     const Token& function = tokens_[std::max<size_t>(opening(marker), 1) - 1];
-    return last.is(u"(") || last.is(u"then") || last.is(u"else") || function.is(u"coalesce") || function.is(u"nullif");
+    return function.is(u"coalesce") || function.is(u"nullif");
   }
   // Whether what stands before parentheses leaves a number what it is. Other functions may want a whole one.
   bool gives_on(size_t before) const {
     constexpr std::u16string_view functions[] = {u"coalesce", u"nullif", u"abs", u"round", u"sum", u"min", u"max"};
-    const auto is_it = [&](std::u16string_view name) { return tokens_[before].is(name); };
-    return std::ranges::any_of(functions, is_it) || (!is_name(before) && !is_it(u"in"));
+    const Token& word = tokens_[before];
+    if (std::ranges::any_of(functions, [&](std::u16string_view name) { return word.is(name); })) return true;
+    return !is_name(before) && !word.is(u"in");
   }
 
   const TokenList& tokens_;
 };
+
+// A decimal without a fraction gets one of 0, so that a database doesn't take it for a whole number.
+Value with_fraction(const Value& value) {
+  const auto* decimal = std::get_if<Decimal>(&value);
+  if (!decimal || decimal->places() > 0 || decimal->digits() > max_decimal_digits / 10) return value;
+  return Decimal::make(decimal->negative(), 1, decimal->digits() * 10);
+}
+
+bool has_literal(const Value& value) {
+  if (std::holds_alternative<Bytes>(value)) return false;
+  if (const auto* text = std::get_if<std::u16string_view>(&value)) return text->find(u'\0') == text->npos;
+  if (const auto* number = std::get_if<double>(&value)) return std::isfinite(*number);
+  return true;
+}
 
 }  // namespace
 
@@ -131,32 +159,74 @@ void Tokens::skip_past(std::u16string_view end) {
 
 void Tokens::skip_blanks() {
   while (at_ < text_.size()) {
-    const char16_t first = at(at_), second = at(at_ + 1);
-    const bool dashes = first == u'-' && second == u'-' && (!syntax_.hash_comments || at(at_ + 2) <= u' ');
-    if (first <= u' ') at_++;
-    else if (dashes || (first == u'#' && syntax_.hash_comments)) skip_past(u"\n");
-    else if (first == u'/' && second == u'*') {
+    const char16_t first = at(at_);
+    const char16_t second = at(at_ + 1);
+    const bool dashes_begin_comment = !syntax_.hash_comments || at(at_ + 2) <= u' ';
+    const bool has_dashes = first == u'-' && second == u'-';
+    const bool has_hash = first == u'#' && syntax_.hash_comments;
+    if (first <= u' ') {
+      at_++;
+    } else if (has_hash || (has_dashes && dashes_begin_comment)) {
+      skip_past(u"\n");
+    } else if (first == u'/' && second == u'*') {
       at_ += 2;
       skip_past(u"*/");
-    } else break;
+    } else {
+      break;
+    }
   }
 }
 
+// Goes behind the closing quote. A doubled one, and one behind a backslash, is part of the text.
 void Tokens::skip_quoted(char16_t last, bool backslashes) {
-  for (at_++; at_ < text_.size() && (at(at_) != last || at(at_ + 1) == last); at_++) {
-    at_ += at(at_) == last || (backslashes && at(at_) == u'\\');
+  at_++;
+  while (at_ < text_.size()) {
+    const char16_t c = at(at_);
+    if (c == last) {
+      if (at(at_ + 1) != last) break;
+      at_++;
+    } else if (c == u'\\' && backslashes) {
+      at_++;
+    }
+    at_++;
   }
   at_ = std::min(at_ + 1, text_.size());
 }
 
+// $$text$$ or $tag$text$tag$. False when there is only a dollar sign.
 bool Tokens::skip_dollar_quoted() {
   size_t end = at_ + 1;
-  while (is_word(at(end)) && at(end) != u'$') end++;
-  if (at(end) != u'$') return false;
+  while (at(end) != u'$') {
+    if (!is_word(at(end))) return false;
+    end++;
+  }
   const std::u16string_view tag = text_.substr(at_, end + 1 - at_);
   at_ = end + 1;
   skip_past(tag);
   return true;
+}
+
+void Tokens::skip_token() {
+  const char16_t first = at(at_);
+  if (first == u'\'' || first == u'"') {
+    const bool is_text = first == u'\'' || !syntax_.dollar_quotes;
+    skip_quoted(first, syntax_.backslashes && is_text);
+    return;
+  }
+  if (first == u'`') return skip_quoted(first, false);
+  if (first == u'[' && syntax_.bracketed_names) return skip_quoted(u']', false);
+  if (syntax_.dollar_quotes) {
+    if (to_lower(first) == u'e' && at(at_ + 1) == u'\'') {
+      at_++;
+      return skip_quoted(u'\'', true);
+    }
+    if (first == u'$' && skip_dollar_quoted()) return;
+  }
+  if (!is_word(first)) {
+    at_++;
+    return;
+  }
+  while (is_word(at(at_))) at_++;
 }
 
 bool Tokens::next(Token& token) {
@@ -164,20 +234,7 @@ bool Tokens::next(Token& token) {
   const size_t start = at_;
   const char16_t first = at(at_);
   if (first == u')') depth_--;
-  if (first == u'\'' || first == u'"') {
-    skip_quoted(first, syntax_.backslashes && (first == u'\'' || !syntax_.dollar_quotes));
-  } else if (first == u'`' || (first == u'[' && syntax_.bracketed_names)) {
-    skip_quoted(first == u'[' ? u']' : first, false);
-  } else if (syntax_.dollar_quotes && to_lower(first) == u'e' && at(at_ + 1) == u'\'') {
-    at_++;
-    skip_quoted(u'\'', true);
-  } else if (is_word(first)) {
-    if (!syntax_.dollar_quotes || first != u'$' || !skip_dollar_quoted()) {
-      while (is_word(at(at_))) at_++;
-    }
-  } else if (start < text_.size()) {
-    at_++;
-  }
+  if (start < text_.size()) skip_token();
   token = {text_.substr(start, at_ - start), start, depth_};
   if (first == u'(') depth_++;
   return !token.text.empty();
@@ -191,11 +248,13 @@ bool Tokens::find(std::u16string_view word, Token& token) {
 }
 
 TokenList::TokenList(std::u16string_view text, Syntax syntax) {
-  for (Tokens all(text, syntax); all.next(tokens_.emplace_back());) {}
+  Tokens all(text, syntax);
+  while (all.next(tokens_.emplace_back())) {}
 }
 
 bool TokenList::is_sign(size_t i, std::u16string_view signs) const {
-  return i < size() && tokens_[i].text.size() == 1 && signs.find(tokens_[i].text[0]) != signs.npos;
+  if (i >= size() || tokens_[i].text.size() != 1) return false;
+  return signs.find(tokens_[i].text[0]) != signs.npos;
 }
 
 bool begins_with(std::u16string_view text, std::initializer_list<std::u16string_view> words) {
@@ -215,7 +274,8 @@ std::vector<size_t> Connection::markers(std::u16string_view text) {
   std::vector<size_t> places;
   if (text.find(u'?') == text.npos) return places;
   Tokens tokens(text, syntax(text));
-  for (Token token; tokens.next(token);) {
+  Token token;
+  while (tokens.next(token)) {
     if (token.text == u"?") places.push_back(token.at);
   }
   return places;
@@ -229,21 +289,15 @@ std::u16string Connection::with_literals(std::u16string_view text, std::vector<V
   std::vector<Value> left;
   size_t copied = 0;
   for (size_t i = 0; i < places.size(); ++i) {
-    const auto* characters = std::get_if<std::u16string_view>(&values[i]);
-    const auto* number = std::get_if<double>(&values[i]);
-    if (std::holds_alternative<Bytes>(values[i]) || (characters && characters->find(u'\0') != text.npos) ||
-        (number && !std::isfinite(*number)) || !refusal(values[i]).empty()) {
+    if (!has_literal(values[i]) || !refusal(values[i]).empty()) {
       left.push_back(values[i]);
       continue;
     }
-    // Blanks keep it apart from the words around it: "limit?".
     built.append(text.substr(copied, places[i] - copied));
-    if (!built.empty() && is_word(built.back())) built += u' ';
-    const auto* decimal = std::get_if<Decimal>(&values[i]);
-    const bool looks_whole = decimal && decimal->places() == 0 && decimal->digits() <= max_decimal_digits / 10;
-    built +=
-        literal(looks_whole && divided[i] ? Decimal::make(decimal->negative(), 1, decimal->digits() * 10) : values[i]);
     copied = places[i] + 1;
+    // Blanks keep the value apart from the words around it: "limit?".
+    if (!built.empty() && is_word(built.back())) built += u' ';
+    built += literal(divided[i] ? with_fraction(values[i]) : values[i]);
     if (copied < text.size() && is_word(text[copied])) built += u' ';
   }
   values = std::move(left);
@@ -252,10 +306,12 @@ std::u16string Connection::with_literals(std::u16string_view text, std::vector<V
 
 std::u16string positioned_text(std::u16string_view text, std::u16string_view condition, Syntax syntax) {
   Tokens tokens(text, syntax);
-  Token where, token;
+  Token where;
+  Token token;
   if (tokens.find(u"where", where)) {
     if (!tokens.next(token) || !token.is(u"current")) return {};
-    if (!tokens.next(token) || !token.is(u"of") || !tokens.next(token)) return {};
+    if (!tokens.next(token) || !token.is(u"of")) return {};
+    if (!tokens.next(token)) return {};  // the cursor's name
     while (tokens.next(token) && token.is(u";")) {}
     if (!token.text.empty()) return {};
     text = text.substr(0, where.at);
@@ -264,11 +320,13 @@ std::u16string positioned_text(std::u16string_view text, std::u16string_view con
 }
 
 std::u16string Connection::quote_name(std::u16string_view name) {
-  if (is_plain(name) && stored_name(name) == name && !std::ranges::binary_search(reserved, to_lower(name))) {
-    return std::u16string(name);
-  }
+  const bool can_stand_alone = is_plain(name) && !is_reserved(name) && stored_name(name) == name;
+  if (can_stand_alone) return std::u16string(name);
   std::u16string quoted(1, delimiter_);
-  for (const char16_t c : name) quoted.append(c == delimiter_ ? 2 : 1, c);
+  for (const char16_t c : name) {
+    if (c == delimiter_) quoted += c;  // doubled
+    quoted += c;
+  }
   return quoted += delimiter_;
 }
 

@@ -7,6 +7,7 @@
 #include <cstring>
 
 #include "platform/date/order.h"
+#include "platform/text/characters.h"
 #include "platform/text/text.h"
 
 namespace kx::db {
@@ -28,9 +29,12 @@ bool in_range(int64_t value, Type type) {
   }
 }
 
+// Without its fraction. False when 64 bits don't hold it.
 bool whole_of(const Decimal& value, int64_t& result) {
   Decimal whole;
-  if (!dec_truncate(whole, value, 0) || whole.digits() > uint128(INT64_MAX) + whole.negative()) return false;
+  if (!dec_truncate(whole, value, 0)) return false;
+  const uint128 largest = uint128(INT64_MAX) + whole.negative();
+  if (whole.digits() > largest) return false;
   result = dec_to_longlong(whole);
   return true;
 }
@@ -82,21 +86,25 @@ bool to_decimal(const Value& value, Decimal& result) {
 bool read_digits(u16string_view text, size_t at, size_t count, int& result) {
   result = 0;
   for (size_t i = at; i < at + count; i++) {
-    if (i >= text.size() || text[i] < u'0' || text[i] > u'9') return false;
+    if (i >= text.size() || !is_digit(text[i])) return false;
     result = result * 10 + (text[i] - u'0');
   }
   return true;
 }
 
 bool read_standard_time(u16string_view text, DateTime& result) {
-  int hour, minute, second, fraction = 0;
-  if (text.size() < 8 || text[2] != u':' || text[5] != u':' || !read_digits(text, 0, 2, hour) ||
-      !read_digits(text, 3, 2, minute) || !read_digits(text, 6, 2, second) || hour > 23 || minute > 59 || second > 59) {
-    return false;
-  }
+  if (text.size() < 8 || text[2] != u':' || text[5] != u':') return false;
+  int hour;
+  int minute;
+  int second;
+  if (!read_digits(text, 0, 2, hour) || hour > 23) return false;
+  if (!read_digits(text, 3, 2, minute) || minute > 59) return false;
+  if (!read_digits(text, 6, 2, second) || second > 59) return false;
+  int fraction = 0;
   if (text.size() > 8) {
     const size_t digits = text.size() - 9;
-    if (text[8] != u'.' || digits == 0 || digits > 6 || !read_digits(text, 9, digits, fraction)) return false;
+    if (text[8] != u'.' || digits == 0 || digits > 6) return false;
+    if (!read_digits(text, 9, digits, fraction)) return false;
     for (size_t i = digits; i < 6; i++) fraction *= 10;
   }
   result.hour = uint8_t(hour);
@@ -106,15 +114,18 @@ bool read_standard_time(u16string_view text, DateTime& result) {
   return true;
 }
 
+// A date, a time or both, as standard SQL writes them.
 bool read_standard(u16string_view text, DateTime& result) {
   result = {};
   result.year = DateTime::no_date;
-  int year, month, day;
-  if (text.size() >= 10 && text[4] == u'-' && text[7] == u'-') {
-    if (!read_digits(text, 0, 4, year) || !read_digits(text, 5, 2, month) || !read_digits(text, 8, 2, day) ||
-        !datetime_set(result, year, month, day)) {
+  const bool has_date = text.size() >= 10 && text[4] == u'-' && text[7] == u'-';
+  if (has_date) {
+    int year;
+    int month;
+    int day;
+    if (!read_digits(text, 0, 4, year) || !read_digits(text, 5, 2, month) || !read_digits(text, 8, 2, day))
       return false;
-    }
+    if (!datetime_set(result, year, month, day)) return false;
     result.hour = DateTime::no_time;
     if (text.size() == 10) return true;
     if (text[10] != u' ' && text[10] != u'T') return false;
@@ -125,19 +136,23 @@ bool read_standard(u16string_view text, DateTime& result) {
 
 DateKind kind_of(Type type) {
   if (type == Type::date) return DateKind::date;
-  return type == Type::time ? DateKind::time : DateKind::datetime;
+  if (type == Type::time) return DateKind::time;
+  return DateKind::datetime;
+}
+
+bool read_moment(const Value& value, Type type, DateTime& result) {
+  if (const auto* moment = get_if<DateTime>(&value)) {
+    result = *moment;
+    return true;
+  }
+  const auto* text = get_if<u16string_view>(&value);
+  if (!text) return false;
+  if (text->starts_with(u"0000-")) return false;  // what some servers keep in place of a date
+  return read_standard(*text, result) || datetime_parse(result, *text, kind_of(type), DateOrder::anybody);
 }
 
 bool to_moment(const Value& value, Type type, DateTime& result) {
-  if (auto* moment = get_if<DateTime>(&value)) {
-    result = *moment;
-  } else if (auto* text = get_if<u16string_view>(&value)) {
-    if (text->starts_with(u"0000-")) return false;  // what some servers keep in place of a date
-    if (!read_standard(*text, result) && !datetime_parse(result, *text, kind_of(type), DateOrder::anybody))
-      return false;
-  } else {
-    return false;
-  }
+  if (!read_moment(value, type, result)) return false;
   if (type == Type::date) {
     if (!result.has_date()) return false;
     const DateTime all = result;
@@ -149,7 +164,8 @@ bool to_moment(const Value& value, Type type, DateTime& result) {
   } else if (type == Type::time) {
     if (!result.has_time()) return false;
     result.year = DateTime::no_date;
-    result.month = result.day = 0;
+    result.month = 0;
+    result.day = 0;
   } else {
     result = datetime_normal(result);
   }
@@ -170,11 +186,13 @@ bool to_text(const Value& value, std::u16string& buffer, u16string_view& result)
     return true;
   }
   if (auto* number = get_if<double>(&value)) {
-    result = buffer = double_text(*number);
+    buffer = double_text(*number);
+    result = buffer;
     return true;
   }
   if (auto* number = get_if<Decimal>(&value)) {
-    result = buffer = dec_to_string(*number);
+    buffer = dec_to_string(*number);
+    result = buffer;
     return true;
   }
   if (auto* moment = get_if<DateTime>(&value)) {
@@ -187,7 +205,8 @@ bool to_text(const Value& value, std::u16string& buffer, u16string_view& result)
     const std::string_view utf8(reinterpret_cast<const char*>(bytes->data()), bytes->size());
     std::u16string text;  // the bytes may lie in the buffer
     if (!read_utf8(utf8, text)) return false;
-    result = buffer = std::move(text);
+    buffer = std::move(text);
+    result = buffer;
     return true;
   }
   return false;
@@ -213,8 +232,9 @@ bool convert(Value& value, Type type, std::u16string& buffer) {
   if (is_null(value)) return true;
   switch (group_of(type)) {
     case Group::text: {
+      if (std::holds_alternative<u16string_view>(value)) return true;
       u16string_view text;
-      return std::holds_alternative<u16string_view>(value) || put(value, to_text(value, buffer, text), text);
+      return put(value, to_text(value, buffer, text), text);
     }
     case Group::whole: {
       int64_t number = 0;
@@ -224,11 +244,14 @@ bool convert(Value& value, Type type, std::u16string& buffer) {
       double number = 0;
       if (!std::holds_alternative<double>(value) && !put(value, to_real(value, number), number)) return false;
       number = std::get<double>(value);
-      return type != Type::real32 || !std::isfinite(number) || std::isfinite(float(number));
+      const bool is_short = type == Type::real32;
+      if (!is_short || !std::isfinite(number)) return true;
+      return std::isfinite(float(number));
     }
     case Group::decimal: {
+      if (std::holds_alternative<Decimal>(value)) return true;
       Decimal number{};
-      return std::holds_alternative<Decimal>(value) || put(value, to_decimal(value, number), number);
+      return put(value, to_decimal(value, number), number);
     }
     case Group::moment: {
       DateTime moment;
@@ -247,8 +270,9 @@ bool convert(Value& value, const Column& column, Type type, std::u16string& buff
   if (group_of(type) != Group::whole) return convert(value, type, buffer);
   // Some databases give a floating number as a text, or keep one in a column of whole numbers.
   const Group group = group_of(column.type);
+  const bool is_number_column = group == Group::whole || group == Group::real;
   const auto* text = get_if<u16string_view>(&value);
-  if (text && (group == Group::whole || group == Group::real) && text->find_first_of(u".eE") != text->npos) {
+  if (text && is_number_column && text->find_first_of(u".eE") != text->npos) {
     if (!is_number(*text)) return false;
     value = parse_double(*text);
   }
@@ -261,13 +285,17 @@ bool convert(Value& value, const Column& column, Type type, std::u16string& buff
 
 bool read_utf8(std::string_view bytes, std::u16string& text) {
   to_utf16(bytes, text);
-  return text.find(u'\uFFFD') == text.npos || is_utf8(bytes);
+  const bool may_be_damaged = text.find(u'\uFFFD') != text.npos;
+  return !may_be_damaged || is_utf8(bytes);
 }
 
 size_t write_datetime(const DateTime& value, char16_t (&text)[32]) {
   size_t length = 0;
   auto put_digits = [&](int number, int digits, char16_t after) {
-    for (int i = digits - 1; i >= 0; i--, number /= 10) text[length + i] = char16_t(u'0' + number % 10);
+    for (int i = digits - 1; i >= 0; i--) {
+      text[length + i] = char16_t(u'0' + number % 10);
+      number /= 10;
+    }
     length += digits;
     if (after) text[length++] = after;
   };

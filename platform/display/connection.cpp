@@ -19,7 +19,8 @@ Answer await(int seconds, std::function<void(std::function<void(Answer)>)> ask) 
   auto answer = std::make_shared<std::promise<Answer>>();
   std::future<Answer> future = answer->get_future();
   post([answer, ask = std::move(ask)] { ask([answer](Answer given) { answer->set_value(std::move(given)); }); });
-  if (is_lost() || future.wait_for(std::chrono::seconds(seconds)) != std::future_status::ready) return {};
+  if (is_lost()) return {};
+  if (future.wait_for(std::chrono::seconds(seconds)) != std::future_status::ready) return {};
   return future.get();
 }
 
@@ -27,7 +28,8 @@ Rect all_of(const Pixels& pixels) { return {0, 0, pixels.width, pixels.height}; 
 
 // The device pixels that a part touches.
 Rect on_device(Rect part, double scale) {
-  const auto x = int32_t(std::floor(part.x * scale)), y = int32_t(std::floor(part.y * scale));
+  const auto x = int32_t(std::floor(part.x * scale));
+  const auto y = int32_t(std::floor(part.y * scale));
   return {x, y, int32_t(std::ceil(part.right() * scale)) - x, int32_t(std::ceil(part.bottom() * scale)) - y};
 }
 
@@ -65,12 +67,15 @@ class Connection final : public Display {
 
   Monitor monitor_of(WindowId id) override {
     const std::optional<Monitor> found = await<std::optional<Monitor>>(1, [id](auto done) {
-      Window* w = find_window(id);
-      GdkMonitor* monitor =
-          w ? gdk_display_get_monitor_at_window(gdk_display_get_default(), gtk_widget_get_window(w->top)) : nullptr;
-      done(monitor ? std::optional(read_monitor(monitor, main_corner(), current_screen().text_size)) : std::nullopt);
+      const Window* const w = find_window(id);
+      if (!w) return done({});
+      GdkMonitor* const monitor =
+          gdk_display_get_monitor_at_window(gdk_display_get_default(), gtk_widget_get_window(w->top));
+      if (!monitor) return done({});
+      done(read_monitor(monitor, main_corner(), current_screen().text_size));
     });
-    return found ? *found : current_screen().monitors[0];
+    if (!found) return current_screen().monitors[0];
+    return *found;
   }
 
   void show(WindowId id, WindowSpec spec) override {
@@ -96,17 +101,19 @@ class Connection final : public Display {
     const Rect all = all_of(pixels);
     std::lock_guard guard(outbox->lock);
     const bool posted = !outbox->patches.empty();
-    if (outbox->size != Size{pixels.width, pixels.height} || outbox->scale != pixels.scale ||
-        outbox->patches.size() >= most_patches) {
+    const bool is_behind = outbox->patches.size() >= most_patches;
+    if (is_behind || outbox->size != all.size() || outbox->scale != pixels.scale) {
       outbox->patches.clear();
       damage = {&all, 1};
     }
-    outbox->size = {pixels.width, pixels.height};
+    outbox->size = all.size();
     outbox->scale = pixels.scale;
-    for (Rect part : damage)
-      if (part = on_device(part, pixels.scale).intersection(all); part == all)
-        outbox->patches = {{copy_of(pixels, all), all, all.size(), pixels.scale}};
-      else if (!part.empty()) outbox->patches.push_back({copy_of(pixels, part), part, all.size(), pixels.scale});
+    for (const Rect damaged : damage) {
+      const Rect part = on_device(damaged, pixels.scale).intersection(all);
+      if (part == all) outbox->patches.clear();
+      else if (part.empty()) continue;
+      outbox->patches.push_back({copy_of(pixels, part), part, all.size(), pixels.scale});
+    }
     if (posted) return;
     post([client = client_, id, outbox] {
       std::unique_lock guard(outbox->lock);
@@ -224,5 +231,6 @@ class Connection final : public Display {
 extern "C" kx::display::Display* kx_open_display(kx::display::EventSink sink) {
   using namespace kx::display;
   ClientRef client = connect(std::move(sink));
-  return client ? new Connection(std::move(client)) : nullptr;
+  if (!client) return nullptr;
+  return new Connection(std::move(client));
 }

@@ -16,7 +16,8 @@ auto& dialogs = *new std::map<void*, Dialog>;  // never destroyed: the thread ou
 
 GtkWindow* gtk_window_of(WindowId id) {
   Window* window = find_window(id);
-  return window ? GTK_WINDOW(window->top) : nullptr;
+  if (!window) return nullptr;
+  return GTK_WINDOW(window->top);
 }
 
 void finish(void* dialog, Event::Choice choice) {
@@ -84,11 +85,12 @@ void on_color_chosen(GtkColorChooser* chooser, int response, void*) {
 // A palette of the application's takes the place of GTK's, so ours has to come with it.
 void add_palettes(GtkColorChooser* chooser, const std::vector<Color>& custom) {
   constexpr uint32_t hues[] = {0xFF0000, 0xFF8000, 0xFFFF00, 0x00C000, 0x00C0C0, 0x0000FF, 0xC000C0};
-  constexpr Color white = Color::hex(0xFFFFFF), black = Color::hex(0);
+  constexpr Color white = Color::hex(0xFFFFFF);
+  constexpr Color black = Color::hex(0);
   std::vector<GdkRGBA> colors;
-  for (int row = 0; row < 5; ++row) {
-    for (uint32_t hue : hues)
-      colors.push_back(rgba_of(mix(Color::hex(hue), row < 2 ? white : black, std::abs(row - 2) / 3.)));
+  for (int row = 0; row < 5; ++row) {  // from light to dark
+    const Color towards = row < 2 ? white : black;
+    for (const uint32_t hue : hues) colors.push_back(rgba_of(mix(Color::hex(hue), towards, std::abs(row - 2) / 3.)));
     colors.push_back(rgba_of(mix(white, black, row / 4.)));
   }
   gtk_color_chooser_add_palette(chooser, GTK_ORIENTATION_HORIZONTAL, 8, int(colors.size()), colors.data());
@@ -137,8 +139,10 @@ void open_color_dialog(const ClientRef& client, int32_t request, WindowId owner,
 }
 
 void cancel_dialogs(const ClientRef& client, std::optional<int32_t> request) {
-  for (const auto& [dialog, open] : std::map(dialogs))
-    if (open.client == client && (!request || open.request == request)) finish(dialog, {});
+  for (const auto& [dialog, open] : std::map(dialogs)) {
+    const bool is_meant = !request || open.request == *request;
+    if (is_meant && open.client == client) finish(dialog, {});
+  }
 }
 
 }  // namespace kx::display

@@ -27,7 +27,8 @@ gboolean on_failed(GtkWidget*, GdkDragContext*, GtkDragResult why, Window*) {
 }
 
 void on_end(GtkWidget*, GdkDragContext*, Window* w) {
-  if (!std::exchange(ours.context, nullptr)) return;  // it was given up
+  if (!ours.context) return;  // it was given up
+  ours.context = nullptr;
   const Drop outcome = ours.receipt->has_come() ? Drop::move : Drop::copy;
   w->send({.kind = Event::drag_ended, .code = ours.cancelled ? -1 : int32_t(outcome)});
 }
@@ -45,7 +46,8 @@ void forget_drags(Window& w) {
 }
 
 void give_up_drag() {
-  if (ours.context) gtk_drag_cancel(std::exchange(ours.context, nullptr));
+  GdkDragContext* const context = std::exchange(ours.context, nullptr);
+  if (context) gtk_drag_cancel(context);
 }
 
 bool begin_drag(Window& w, const std::vector<Clip>& forms, const Image& picture, Point hot_spot) {
@@ -53,11 +55,13 @@ bool begin_drag(Window& w, const std::vector<Clip>& forms, const Image& picture,
   if (!press || ours.context) return false;
   // Whoever gets a file may not take it away from where it is.
   const bool has_files = std::ranges::count(forms, "text/uri-list", &Clip::type);
-  const auto actions = GdkDragAction(GDK_ACTION_COPY | (has_files ? 0 : GDK_ACTION_MOVE));
+  int actions = GDK_ACTION_COPY;
+  if (!has_files) actions |= GDK_ACTION_MOVE;
   ours = {.canvas = w.canvas, .forms = forms, .receipt = std::make_unique<Receipt>()};
   ours.forms.push_back({Receipt::type, ours.receipt->form()});
   GtkTargetList* const targets = targets_of(ours.forms);
-  ours.context = gtk_drag_begin_with_coordinates(w.canvas, targets, actions, int(press->button.button), press, -1, -1);
+  ours.context = gtk_drag_begin_with_coordinates(w.canvas, targets, GdkDragAction(actions), int(press->button.button),
+                                                 press, -1, -1);
   gtk_target_list_unref(targets);
   if (!ours.context) return false;
   forget_press();

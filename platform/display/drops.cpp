@@ -19,12 +19,12 @@ BytesReceiver reader;
 
 // Wayland tells nobody the keys meanwhile. It makes the choice itself that they ask for.
 uint32_t keys_held() {
+  if (gdk_drag_context_get_suggested_action(current) == GDK_ACTION_LINK) return shift | control;
+  if (!seat()) return 0;
   GdkModifierType held{};
-  if (seat())
-    gdk_window_get_device_position(gtk_widget_get_window(target), gdk_seat_get_pointer(seat()), nullptr, nullptr,
-                                   &held);
-  const bool link = gdk_drag_context_get_suggested_action(current) == GDK_ACTION_LINK;
-  return (held & (shift | control)) | (link ? shift | control : 0);
+  GdkDevice* const pointer = gdk_seat_get_pointer(seat());
+  gdk_window_get_device_position(gtk_widget_get_window(target), pointer, nullptr, nullptr, &held);
+  return held & (shift | control);
 }
 
 GdkDragAction action_of(Drop how) {
@@ -76,13 +76,15 @@ gboolean on_drop(GtkWidget* canvas, GdkDragContext* context, int x, int y, guint
 }
 
 void answer_reader(std::optional<std::string> bytes) {
-  if (const BytesReceiver waiting = std::exchange(reader, nullptr)) waiting(std::move(bytes));
+  const BytesReceiver waiting = std::exchange(reader, nullptr);
+  if (waiting) waiting(std::move(bytes));
 }
 
 void on_data(GtkWidget*, GdkDragContext*, int, int, GtkSelectionData* data, guint, guint, Window*) {
   int length = 0;
   const guchar* const bytes = gtk_selection_data_get_data_with_length(data, &length);
-  answer_reader(length >= 0 ? std::optional(std::string(bytes, bytes + length)) : std::nullopt);
+  if (length < 0) answer_reader(std::nullopt);
+  else answer_reader(std::string(bytes, bytes + length));
 }
 
 }  // namespace
@@ -114,14 +116,17 @@ void request_dropped(const std::string& type, BytesReceiver receiver) {
   gtk_drag_get_data(target, current, gdk_atom_intern(type.c_str(), false), current_time);
 }
 
+// A program of ours that lets something be moved has to hear that it was, so it gets its receipt first.
 void finish_drop(Drop taken) {
   answer_reader(std::nullopt);
   if (!dropped) return;
-  if (taken == Drop::move)
-    return request_dropped(Receipt::type, [](const std::optional<std::string>& form) {
+  if (taken == Drop::move) {
+    const auto give_receipt = [](const std::optional<std::string>& form) {
       Receipt::give(form.value_or(""));
       finish_drop(Drop::copy);
-    });
+    };
+    return request_dropped(Receipt::type, give_receipt);
+  }
   gtk_drag_finish(current, taken != Drop::none, false, current_time);
   dropped = false;
   g_clear_object(&current);

@@ -39,10 +39,7 @@ void post(std::function<void()>);
 // GTK counts a screen's pixels, of which a text size of 1.25 gives more to ours.
 inline int32_t to_gtk(int32_t length) { return int32_t(std::lround(length * current_screen().text_size)); }
 inline int32_t from_gtk(double length) { return int32_t(std::lround(length / current_screen().text_size)); }
-inline Rect to_gtk(Rect r) {
-  const int32_t x = to_gtk(r.x), y = to_gtk(r.y);
-  return {x, y, to_gtk(r.width), to_gtk(r.height)};
-}
+inline Rect to_gtk(Rect r) { return {to_gtk(r.x), to_gtk(r.y), to_gtk(r.width), to_gtk(r.height)}; }
 
 // Null under a compositor without input devices, where GTK's grab and clipboard crash. The display's thread only.
 inline GdkSeat* seat() { return gdk_display_get_default_seat(gdk_display_get_default()); }

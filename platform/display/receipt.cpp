@@ -28,14 +28,15 @@ Receipt::~Receipt() {
 
 bool Receipt::has_come() const {
   char got[64];
-  const ssize_t length = secret_.empty() ? -1 : recv(socket_, got, sizeof got, 0);
+  if (secret_.empty()) return false;
+  const ssize_t length = recv(socket_, got, sizeof got, 0);
   return length >= 0 && std::string_view(got, size_t(length)) == secret_;
 }
 
 void Receipt::give(std::string_view form) {
   constexpr size_t secret_length = 36;
   sockaddr_un address{.sun_family = AF_UNIX};
-  if (form.size() <= secret_length || form.size() - secret_length > sizeof address.sun_path) return;
+  if (form.size() <= secret_length || form.size() > secret_length + sizeof address.sun_path) return;
   const std::string_view name = form.substr(secret_length);
   if (name[0] != '\0') return;  // never a file
   std::memcpy(address.sun_path, name.data(), name.size());

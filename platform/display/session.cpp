@@ -19,7 +19,8 @@ struct Question {
   std::vector<ClientRef> silent;
   std::vector<std::function<void(bool agreed)>> then;
   gint64 asked = 0;
-  bool heard = false, refused = false;
+  bool heard = false;
+  bool refused = false;
 };
 
 // Never destroyed: the thread outlives the statics.
@@ -28,8 +29,11 @@ auto& question = *new std::optional<Question>;
 std::atomic<bool> hears_signals = false;
 struct sigaction usual_end {};  // what SIGTERM did before
 
+// When all have agreed, or one has refused.
 void settle_question() {
-  if (!question || (!question->silent.empty() && !question->refused)) return;
+  if (!question) return;
+  const bool is_settled = question->silent.empty() || question->refused;
+  if (!is_settled) return;
   const Question settled = *std::exchange(question, std::nullopt);
   for (const auto& then : settled.then) then(!settled.refused);
 }
@@ -39,16 +43,22 @@ void end_at_once() {
   ::kill(::getpid(), SIGTERM);
 }
 
-// Without a window there is nothing to lose. A script that hasn't heard of the first request for a while may be in an
-// endless loop, and then the second one ends it.
+// A script that hasn't heard of the first request for a while may be in an endless loop, and then the second one ends
+// it.
 gboolean on_sigterm(void*) {
-  if (question ? !question->heard && g_get_monotonic_time() - question->asked > patience
-               : std::ranges::none_of(members, shows_windows))
+  if (question) {
+    const bool is_deaf = !question->heard && g_get_monotonic_time() - question->asked > patience;
+    if (is_deaf) end_at_once();
+    return G_SOURCE_CONTINUE;
+  }
+  const bool has_windows = std::ranges::any_of(members, shows_windows);
+  if (!has_windows) {  // nothing to lose
     end_at_once();
-  else if (!question)
-    ask_to_end(false, [](bool agreed) {
-      if (agreed) end_all(false);
-    });
+    return G_SOURCE_CONTINUE;
+  }
+  ask_to_end(false, [](bool agreed) {
+    if (agreed) end_all(false);
+  });
   return G_SOURCE_CONTINUE;
 }
 
@@ -56,7 +66,9 @@ gboolean on_sigterm(void*) {
 void hear_sigterm() {
   struct sigaction now {};
   if (::sigaction(SIGTERM, nullptr, &now) != 0 || now.sa_flags & SA_SIGINFO) return;
-  if (now.sa_handler != SIG_DFL && !(now.sa_flags & int(SA_RESETHAND))) return;
+  const bool is_usual = now.sa_handler == SIG_DFL;
+  const bool is_for_once = now.sa_flags & int(SA_RESETHAND);
+  if (!is_usual && !is_for_once) return;
   usual_end = now;
   g_unix_signal_add(SIGTERM, on_sigterm, nullptr);
   hears_signals = true;
@@ -85,11 +97,11 @@ void ask_to_end(bool logout, std::function<void(bool agreed)> then) {
 }
 
 void take_farewell(const ClientRef& client, Display::Farewell answer) {
-  if (!question || std::ranges::find(question->silent, client) == question->silent.end()) return;
+  if (!question || !std::ranges::count(question->silent, client)) return;
   question->heard = true;
   if (answer == Display::Farewell::asking) return;
   std::erase(question->silent, client);
-  question->refused |= answer == Display::Farewell::refused;
+  if (answer == Display::Farewell::refused) question->refused = true;
   settle_question();
 }
 

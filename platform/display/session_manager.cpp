@@ -30,8 +30,9 @@ void answer_manager(bool agreed) {
 // only one program at a time may ask them.
 void on_save(SmcConn to, SmPointer, int, int ends, int questions, int) {
   const auto ask = [](SmcConn, SmPointer) { ask_to_end(true, answer_manager); };
-  if (!ends || questions != SmInteractStyleAny || !SmcInteractRequest(to, SmDialogNormal, ask, nullptr))
-    SmcSaveYourselfDone(to, true);
+  const bool may_ask = ends && questions == SmInteractStyleAny;
+  if (may_ask && SmcInteractRequest(to, SmDialogNormal, ask, nullptr)) return;
+  SmcSaveYourselfDone(to, true);
 }
 
 void on_end(SmcConn, SmPointer) {

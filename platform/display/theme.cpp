@@ -13,8 +13,10 @@ GSettings* desktop_interface() {
   static GSettings* const settings = []() -> GSettings* {
     constexpr const char* name = "org.gnome.desktop.interface";
     GSettingsSchemaSource* const source = g_settings_schema_source_get_default();
-    g_autoptr(GSettingsSchema) schema = source ? g_settings_schema_source_lookup(source, name, true) : nullptr;
-    return schema && g_settings_schema_has_key(schema, "color-scheme") ? g_settings_new(name) : nullptr;
+    if (!source) return nullptr;
+    g_autoptr(GSettingsSchema) schema = g_settings_schema_source_lookup(source, name, true);
+    if (!schema || !g_settings_schema_has_key(schema, "color-scheme")) return nullptr;
+    return g_settings_new(name);
   }();
   return settings;
 }
@@ -54,12 +56,14 @@ Theme read_theme() {
           .high_contrast = name && g_strrstr(name, "ontrast")};
 }
 
-// The screen's own resolution is none of it: that has a whole scale.
+// How much larger than usual the user wants texts. The screen's own resolution is no part of it: that has a whole
+// scale.
 double read_text_size() {
   int dpi = 0;  // in 1024ths
   g_object_get(gtk_settings_get_default(), "gtk-xft-dpi", &dpi, nullptr);
   const double size = dpi / 1024. / 96;
-  return size < 1.04 ? 1 : std::min(size, 3.);
+  if (size < 1.04) return 1;
+  return std::min(size, 3.);
 }
 
 void listen_to_settings(void (*changed)()) {

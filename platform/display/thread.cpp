@@ -23,7 +23,8 @@ struct Shared {
   std::vector<std::weak_ptr<Client>> clients;
   Screen screen;
   Point corner;  // of the main monitor, as GDK counts
-  std::atomic<bool> lost = false, accessible = false;
+  std::atomic<bool> lost = false;
+  std::atomic<bool> accessible = false;
 };
 
 // Never destroyed: the thread outlives the statics.
@@ -35,13 +36,15 @@ Shared& shared() {
 std::vector<ClientRef> clients() {
   std::lock_guard guard(shared().lock);
   std::vector<ClientRef> alive;
-  for (const auto& entry : shared().clients)
-    if (ClientRef client = entry.lock()) alive.push_back(std::move(client));
+  for (const auto& entry : shared().clients) {
+    ClientRef client = entry.lock();
+    if (client) alive.push_back(std::move(client));
+  }
   return alive;
 }
 
 [[noreturn]] void park() {
-  for (;;) pause();
+  while (true) pause();
 }
 
 // When the desktop dies GTK would end the process on the spot. This way applications close in order.
@@ -53,11 +56,13 @@ int lose_desktop(void* x11) {
   park();
 }
 
+// GTK's loop, but for the end of a Wayland desktop, of which it would hear first and end the process.
 int poll_wayland(GPollFD* files, guint count, int timeout) {
-  int ready = g_poll(files, count, timeout);
-  int desktop = wl_display_get_fd(gdk_wayland_display_get_wl_display(gdk_display_get_default()));
-  for (const GPollFD& file : std::span(files, count))
+  const int ready = g_poll(files, count, timeout);
+  const int desktop = wl_display_get_fd(gdk_wayland_display_get_wl_display(gdk_display_get_default()));
+  for (const GPollFD& file : std::span(files, count)) {
     if (file.fd == desktop && file.revents & G_IO_HUP) lose_desktop(nullptr);
+  }
   return ready;
 }
 
@@ -74,11 +79,12 @@ void stop_at_exit() {
   done.wait_for(std::chrono::seconds(1));
 }
 
-// In pixels of ours.
+// Monitors and theme, in pixels of ours. False while there is no monitor.
 bool read_screen() {
-  GdkDisplay* display = gdk_display_get_default();
+  GdkDisplay* const display = gdk_display_get_default();
   GdkMonitor* main = gdk_display_get_primary_monitor(display);
-  if (!main && !(main = gdk_display_get_monitor(display, 0))) return false;
+  if (!main) main = gdk_display_get_monitor(display, 0);
+  if (!main) return false;
   GdkRectangle first;
   gdk_monitor_get_geometry(main, &first);
   const double text_size = read_text_size();
@@ -86,9 +92,10 @@ bool read_screen() {
                 .text_size = text_size,
                 .has_positions = !GDK_IS_WAYLAND_DISPLAY(display),
                 .theme = read_theme()};
-  for (int i = 0; i < gdk_display_get_n_monitors(display); ++i)
-    if (GdkMonitor* other = gdk_display_get_monitor(display, i); other && other != main)
-      screen.monitors.push_back(read_monitor(other, {first.x, first.y}, text_size));
+  for (int i = 0; i < gdk_display_get_n_monitors(display); ++i) {
+    GdkMonitor* const other = gdk_display_get_monitor(display, i);
+    if (other && other != main) screen.monitors.push_back(read_monitor(other, {first.x, first.y}, text_size));
+  }
   std::lock_guard guard(shared().lock);
   shared().screen = std::move(screen);
   shared().corner = {first.x, first.y};
@@ -110,7 +117,8 @@ bool start_gtk() {
   if (!g_get_prgname()) g_set_prgname(program_invocation_short_name);
   gtk_disable_setlocale();  // or printf and strtod of the whole process would follow the user's language
   // GTK's own texts and the dates of files are in the user's language: the thread has a locale of its own for them.
-  if (const locale_t language = newlocale(LC_MESSAGES_MASK | LC_TIME_MASK, "", nullptr)) uselocale(language);
+  const locale_t language = newlocale(LC_MESSAGES_MASK | LC_TIME_MASK, "", nullptr);
+  if (language) uselocale(language);
   if (!gtk_init_check(nullptr, nullptr) || !read_screen()) return false;
   // Icons are drawn with these on other threads. GLib waits for itself forever when one of them makes such a type while
   // this thread is setting up a class that needs it, say that of an input method.
@@ -188,7 +196,8 @@ Point main_corner() {
 bool has_positions() { return !GDK_IS_WAYLAND_DISPLAY(gdk_display_get_default()); }
 
 Monitor read_monitor(GdkMonitor* monitor, Point corner, double text_size) {
-  GdkRectangle all, work;
+  GdkRectangle all;
+  GdkRectangle work;
   gdk_monitor_get_geometry(monitor, &all);
   gdk_monitor_get_workarea(monitor, &work);
   const auto ours = [&](const GdkRectangle& r) {

@@ -11,9 +11,12 @@ namespace {
 constexpr int32_t reach = 1 << 20;
 
 Rect tamed(Rect r) {
-  auto edge = [](int64_t at) { return int32_t(std::clamp<int64_t>(at, -reach, reach)); };
-  int32_t x = edge(r.x), y = edge(r.y);
-  return {x, y, std::max(0, edge(int64_t(r.x) + r.width) - x), std::max(0, edge(int64_t(r.y) + r.height) - y)};
+  const auto edge = [](int64_t at) { return int32_t(std::clamp<int64_t>(at, -reach, reach)); };
+  const int32_t x = edge(r.x);
+  const int32_t y = edge(r.y);
+  const int32_t right = edge(int64_t(r.x) + r.width);
+  const int32_t bottom = edge(int64_t(r.y) + r.height);
+  return {x, y, std::max(0, right - x), std::max(0, bottom - y)};
 }
 
 // How lengths become pixels of the device where that isn't a matter of course: at a scale such as 1.25.
@@ -24,10 +27,12 @@ class Grid {
     if (cairo_surface_get_type(surface) != CAIRO_SURFACE_TYPE_IMAGE) return;  // paper
     cairo_matrix_t m;
     cairo_get_matrix(cr, &m);
-    double across = 1, down = 1;
+    double across = 1;
+    double down = 1;
     cairo_surface_get_device_scale(surface, &across, &down);
     const double scale = m.xx * across;
-    if (m.xy != 0 || m.yx != 0 || scale < .1 || scale != m.yy * down || scale == std::round(scale)) return;
+    const bool is_even = scale == m.yy * down && m.xy == 0 && m.yx == 0;
+    if (!is_even || scale < .1 || scale == std::round(scale)) return;
     scale_ = scale;
     left_ = m.x0 * across;
     top_ = m.y0 * down;
@@ -37,14 +42,19 @@ class Grid {
   double width(double pen) const { return scale_ ? std::max(std::round(pen * scale_), 1.) / scale_ : pen; }
 
  private:
-  double scale_ = 0, left_ = 0, top_ = 0;
+  double scale_ = 0;  // 0: lengths stay as they are
+  double left_ = 0;
+  double top_ = 0;
 };
 
 void trace(cairo_t* cr, Rect r, double inset = 0, double across = 0, double down = 0) {
   r = tamed(r);
   const Grid grid(cr);
-  const double x = grid.x(r.x) + inset, y = grid.y(r.y) + inset;
-  trace_box(cr, x, y, grid.x(r.right()) - inset - x, grid.y(r.bottom()) - inset - y, across - inset, down - inset);
+  const double x = grid.x(r.x) + inset;
+  const double y = grid.y(r.y) + inset;
+  const double right = grid.x(r.right()) - inset;
+  const double bottom = grid.y(r.bottom()) - inset;
+  trace_box(cr, x, y, right - x, bottom - y, across - inset, down - inset);
 }
 
 bool draws(const Pen& pen) { return pen.width > 0 && pen.color.alpha; }
@@ -52,7 +62,8 @@ bool draws(const Pen& pen) { return pen.width > 0 && pen.color.alpha; }
 void stroke(cairo_t* cr, const Pen& pen, double dash_offset = 0) {
   const double width = Grid(cr).width(pen.width);
   static const std::vector<double> patterns[] = {{}, {6, 3}, {1, 2}, {6, 2, 1, 2}, {6, 2, 1, 2, 1, 2}};
-  std::vector<double> dashes = patterns[size_t(pen.dashes) < std::size(patterns) ? size_t(pen.dashes) : 0];
+  const size_t kind = size_t(pen.dashes) < std::size(patterns) ? size_t(pen.dashes) : 0;
+  std::vector<double> dashes = patterns[kind];
   for (double& length : dashes) length *= width;
   use_color(cr, pen.color);
   cairo_set_line_width(cr, width);
@@ -74,15 +85,20 @@ void hatch(cairo_t* cr, Hatch kind, Color color) {
     cairo_move_to(cr, x, y);
     cairo_rel_line_to(cr, dx, dy);
   };
-  bool both = kind == Hatch::cross, slanted = kind == Hatch::diagonal_cross;
-  if (kind == Hatch::horizontal || both)
+  const bool crosses = kind == Hatch::cross;
+  const bool crosses_slanted = kind == Hatch::diagonal_cross;
+  if (kind == Hatch::horizontal || crosses) {
     for (double y = top + 3.5; y < bottom; y += 8) line(left, y, right - left, 0);
-  if (kind == Hatch::vertical || both)
+  }
+  if (kind == Hatch::vertical || crosses) {
     for (double x = left + 3.5; x < right; x += 8) line(x, top, 0, height);
-  if (kind == Hatch::falling || slanted)
+  }
+  if (kind == Hatch::falling || crosses_slanted) {
     for (double x = left - height; x < right; x += 8) line(x, top, height, height);
-  if (kind == Hatch::rising || slanted)
+  }
+  if (kind == Hatch::rising || crosses_slanted) {
     for (double x = left; x < right + height; x += 8) line(x, top, -height, height);
+  }
   stroke(cr, {color});
   cairo_restore(cr);
 }
@@ -96,14 +112,17 @@ void fill_path(cairo_t* cr, const Fill& fill) {
   cairo_new_path(cr);
 }
 
+// Corners have the radii `across` and `down`.
 void box(cairo_t* cr, Rect r, const Pen& pen, const Fill& fill, double across, double down) {
   if (r.empty()) return;
-  if (draws(pen) && pen.width >= (std::min(r.width, r.height) + 1) / 2) {
+  const bool is_all_pen = draws(pen) && pen.width >= (std::min(r.width, r.height) + 1) / 2;
+  if (is_all_pen) {
     trace(cr, r, 0, across, down);
     return fill_path(cr, pen.color);
   }
   // Under a smoothed curve the filling would shine through beside the pen.
-  trace(cr, r, draws(pen) && across > 0 ? .5 : 0, across, down);
+  const double inset = draws(pen) && across > 0 ? .5 : 0;
+  trace(cr, r, inset, across, down);
   fill_path(cr, fill);
   if (!draws(pen)) return;
   const double half = Grid(cr).width(pen.width) / 2;
@@ -113,9 +132,10 @@ void box(cairo_t* cr, Rect r, const Pen& pen, const Fill& fill, double across, d
 
 // Through the centres of pixels when the pen's width is odd.
 void trace_points(cairo_t* cr, std::span<const Point> points, const Pen& pen) {
-  double half = draws(pen) && pen.width % 2 ? .5 : 0;
-  for (Point p : points)
+  const double half = draws(pen) && pen.width % 2 ? .5 : 0;
+  for (const Point p : points) {
     cairo_line_to(cr, std::clamp(p.x, -reach, reach) + half, std::clamp(p.y, -reach, reach) + half);
+  }
 }
 
 }  // namespace
@@ -147,7 +167,8 @@ Rect Canvas::clip() const {
   double left, top, right, bottom;
   cairo_clip_extents(cairo_, &left, &top, &right, &bottom);
   auto whole = [](double at) { return int32_t(std::clamp(at, -1e9, 1e9)); };
-  int32_t x = whole(std::floor(left)), y = whole(std::floor(top));
+  const int32_t x = whole(std::floor(left));
+  const int32_t y = whole(std::floor(top));
   return {x, y, whole(std::ceil(right)) - x, whole(std::ceil(bottom)) - y};
 }
 
@@ -168,26 +189,26 @@ void Canvas::ellipse(Rect r, const Pen& pen, const Fill& fill) { rectangle(r, pe
 
 void Canvas::line(Point from, Point to, const Pen& pen) {
   if (!draws(pen) || from == to) return;
-  if (from.x != to.x && from.y != to.y) {
+  const bool is_upright = from.x == to.x;
+  const bool is_level = from.y == to.y;
+  if (!is_upright && !is_level) {
     const Point ends[] = {from, to};
     trace_points(cairo_, ends, pen);
     return stroke(cairo_, pen);
   }
   const Grid grid(cairo_);
   const double half = grid.width(pen.width) / 2;
+  const int32_t before = pen.width / 2;  // pixels of the pen on the near side of the line
   const auto tamed = [](int32_t at) { return std::clamp(at, -reach, reach); };
-  for (Point p : {from, to}) {
-    const int32_t x = tamed(p.x), y = tamed(p.y), before = pen.width / 2;
-    cairo_line_to(cairo_, from.x == to.x ? grid.x(x - before) + half : grid.x(x + (from.x > to.x)),
-                  from.y == to.y ? grid.y(y - before) + half : grid.y(y + (from.y > to.y)));
+  for (const Point p : {from, to}) {
+    const int32_t x = tamed(p.x);
+    const int32_t y = tamed(p.y);
+    // Backwards, the pixel of the start is covered and that of the end isn't, as forwards.
+    const double along_x = grid.x(x + (from.x > to.x));
+    const double along_y = grid.y(y + (from.y > to.y));
+    cairo_line_to(cairo_, is_upright ? grid.x(x - before) + half : along_x,
+                  is_level ? grid.y(y - before) + half : along_y);
   }
-  stroke(cairo_, pen);
-}
-
-void Canvas::polyline(std::span<const Point> points, const Pen& pen) {
-  if (points.size() == 2) return line(points[0], points[1], pen);
-  if (!draws(pen)) return;
-  trace_points(cairo_, points, pen);
   stroke(cairo_, pen);
 }
 

@@ -21,8 +21,9 @@ Buffer rgb_on_white(const Image& image) {
   Buffer rgb;
   for (int32_t y = 0; y < all.height; ++y) {
     const auto* row = reinterpret_cast<const uint32_t*>(surface.data() + ptrdiff_t(y) * surface.stride());
-    for (int32_t x = 0; x < all.width; ++x)
+    for (int32_t x = 0; x < all.width; ++x) {
       for (const int shift : {16, 8, 0}) rgb.push_back(uint8_t(row[x] >> shift));
+    }
   }
   return rgb;
 }
@@ -51,8 +52,9 @@ Buffer to_indexes(const Buffer& rgb, Buffer& palette) {
   if (known.size() > 256) {
     indexes.clear();
     palette.clear();
-    for (int i = 0; i < 252; ++i)
+    for (int i = 0; i < 252; ++i) {
       for (const int value : {i / 42 * 51, i / 6 % 7 * 255 / 6, i % 6 * 51}) palette.push_back(uint8_t(value));
+    }
     const auto step = [](uint8_t value, int steps) { return (value * (steps - 1) + 127) / 255; };
     for (size_t at = 0; at < rgb.size(); at += 3)
       indexes.push_back(uint8_t(step(rgb[at], 6) * 42 + step(rgb[at + 1], 7) * 6 + step(rgb[at + 2], 6)));
@@ -61,21 +63,33 @@ Buffer to_indexes(const Buffer& rgb, Buffer& palette) {
   return indexes;
 }
 
+// Codes grow from 9 to 12 bits with their number. When there are no more, the table begins anew.
 Buffer lzw(const Buffer& indexes) {
-  constexpr uint32_t clear = 256, end = 257, most_codes = 4096;
+  constexpr uint32_t clear = 256;
+  constexpr uint32_t end = 257;
+  constexpr uint32_t most_codes = 4096;
   Buffer packed;
   std::unordered_map<uint32_t, uint32_t> codes;
-  uint32_t bits = 0, count = 0, width = 9, next = end + 1;
+  uint32_t bits = 0;
+  uint32_t count = 0;  // of the bits that wait for a whole byte
+  uint32_t width = 9;
+  uint32_t next = end + 1;
   const auto put = [&](uint32_t code) {
     bits |= code << count;
-    for (count += width; count >= 8; count -= 8, bits >>= 8) packed.push_back(uint8_t(bits));
+    count += width;
+    while (count >= 8) {
+      packed.push_back(uint8_t(bits));
+      bits >>= 8;
+      count -= 8;
+    }
     if (next >= 1u << width && width < 12) ++width;
   };
   put(clear);
   uint32_t run = indexes[0];
   for (size_t at = 1; at < indexes.size(); ++at) {
     const uint32_t longer = run << 8 | indexes[at];
-    if (const auto found = codes.find(longer); found != codes.end()) {
+    const auto found = codes.find(longer);
+    if (found != codes.end()) {
       run = found->second;
       continue;
     }
@@ -99,12 +113,17 @@ Buffer lzw(const Buffer& indexes) {
 Buffer gif(const Buffer& rgb, Size size) {
   Buffer palette;
   const Buffer packed = lzw(to_indexes(rgb, palette));
-  const uint8_t w0 = uint8_t(size.width), w1 = uint8_t(size.width >> 8), h0 = uint8_t(size.height),
-                h1 = uint8_t(size.height >> 8);
-  Buffer file{'G', 'I', 'F', '8', '9', 'a', w0, w1, h0, h1, 0xF7, 0, 0};
+  const auto low = [](int32_t length) { return uint8_t(length); };
+  const auto high = [](int32_t length) { return uint8_t(length >> 8); };
+  const uint8_t sides[] = {low(size.width), high(size.width), low(size.height), high(size.height)};
+  Buffer file{'G', 'I', 'F', '8', '9', 'a'};
   const auto add = [&](std::span<const uint8_t> bytes) { std::ranges::copy(bytes, std::back_inserter(file)); };
+  add(sides);
+  add(Buffer{0xF7, 0, 0});  // 256 colours for all
   add(palette);
-  add(Buffer{',', 0, 0, 0, 0, w0, w1, h0, h1, 0, 8});
+  add(Buffer{',', 0, 0, 0, 0});
+  add(sides);
+  add(Buffer{0, 8});
   for (size_t at = 0; at < packed.size(); at += 255) {
     file.push_back(uint8_t(std::min<size_t>(packed.size() - at, 255)));
     add(std::span(packed).subspan(at, file.back()));

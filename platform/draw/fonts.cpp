@@ -17,8 +17,10 @@ namespace kx::draw {
 namespace {
 
 // Roboto has the measures that forms are laid out for; the others agree with their faces letter by letter.
-constexpr const char *screen = "Roboto,Liberation Sans,sans-serif", *sans = "Liberation Sans,sans-serif",
-                     *serif = "Liberation Serif,serif", *mono = "Liberation Mono,monospace";
+constexpr const char* screen = "Roboto,Liberation Sans,sans-serif";
+constexpr const char* sans = "Liberation Sans,sans-serif";
+constexpr const char* serif = "Liberation Serif,serif";
+constexpr const char* mono = "Liberation Mono,monospace";
 constexpr std::pair<std::u16string_view, const char*> stand_ins[] = {
     {u"Tahoma", screen},         {u"MS Sans Serif", screen},
     {u"Small Fonts", screen},    {u"Arial", sans},
@@ -29,9 +31,11 @@ constexpr std::pair<std::u16string_view, const char*> stand_ins[] = {
 
 // Old documents name the alphabet behind the face; one font has them all now.
 std::u16string_view without_alphabet(std::u16string_view face) {
-  for (std::u16string_view suffix : {u" CE", u" CYR", u" Greek", u" TUR"})
-    if (face.size() > suffix.size() && same_name(face.substr(face.size() - suffix.size()), suffix))
-      return face.substr(0, face.size() - suffix.size());
+  for (const std::u16string_view alphabet : {u" CE", u" CYR", u" Greek", u" TUR"}) {
+    if (face.size() <= alphabet.size()) continue;
+    const size_t length = face.size() - alphabet.size();
+    if (same_name(face.substr(length), alphabet)) return face.substr(0, length);
+  }
   return face;
 }
 
@@ -54,9 +58,11 @@ const std::vector<std::u16string>& families() {
 
 std::string family_for(const Font& font) {
   std::u16string_view face = without_alphabet(font.face);
-  for (auto [name, family] : stand_ins)
+  for (const auto& [name, family] : stand_ins) {
     if (same_name(name, face)) return family;
-  if (!face.empty() && std::ranges::binary_search(families(), face, NameLess())) return to_utf8(face);
+  }
+  const bool is_installed = !face.empty() && std::ranges::binary_search(families(), face, NameLess());
+  if (is_installed) return to_utf8(face);
   return font.fixed_pitch ? mono : screen;
 }
 
@@ -89,8 +95,8 @@ void keep_glyphs() {
   if (!setjmp(outside)) cairo_scaled_font_glyph_extents(font, &glyph, 1, &extents);
 }
 
-// Of the font files it keeps ten open, and may close one that another thread draws with; and it makes and drops the
-// faces of a file without a lock. So each face is made here before its first use, and stays, with its file open.
+// Cairo keeps ten font files open, and may close one that another thread draws with; and it makes and drops the faces
+// of a file without a lock. So each face is made here before its first use, and stays, with its file open.
 PangoFcDecoder* keep_face(FcPattern* pattern, void*) {
   static std::mutex mutex;
   static auto* const kept = new std::unordered_set<cairo_font_face_t*>;  // threads may draw while the process ends
@@ -98,8 +104,8 @@ PangoFcDecoder* keep_face(FcPattern* pattern, void*) {
   const bool is_known = cairo_version() < CAIRO_VERSION_ENCODE(1, 17, 0);  // a later one might hold a lock there
   if (kept->empty() && is_known) keep_glyphs();
   cairo_font_face_t* const face = cairo_ft_font_face_create_for_pattern(pattern);
-  if (cairo_font_face_status(face) == CAIRO_STATUS_SUCCESS && kept->insert(face).second)
-    cairo_ft_scaled_font_lock_face(scale(face));
+  const bool is_new = cairo_font_face_status(face) == CAIRO_STATUS_SUCCESS && kept->insert(face).second;
+  if (is_new) cairo_ft_scaled_font_lock_face(scale(face));
   else cairo_font_face_destroy(face);
   return nullptr;  // Pango reads the font as usual
 }
@@ -153,15 +159,19 @@ size_t hash_of(const Font& font) {
 
 FontMetrics metrics(const Font& font) {
   thread_local std::unordered_map<Font, FontMetrics, decltype(&hash_of)> known(16, hash_of);
-  if (auto found = known.find(font); found != known.end()) return found->second;
+  const auto found = known.find(font);
+  if (found != known.end()) return found->second;
   if (known.size() >= 256) known.clear();
   constexpr std::u16string_view letters = u"ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz";
   TextLayout layout(letters, font);
   const TextLine& line = layout.lines()[0];
-  int32_t mean = int32_t(std::lround(double(line.bounds.width) / letters.size()));
-  return known[font] = {line.baseline, line.bounds.height - line.baseline, line.bounds.height, std::max(1, mean)};
+  const int32_t mean = int32_t(std::lround(double(line.bounds.width) / letters.size()));
+  const FontMetrics measured{line.baseline, line.bounds.height - line.baseline, line.bounds.height, std::max(1, mean)};
+  known[font] = measured;
+  return measured;
 }
 
+// Reads a description such as "Arial Bold 12"; what it doesn't say stays as in `font`.
 Font read_font(std::u16string_view description, Font font) {
   PangoFontDescription* const read = pango_font_description_from_string(to_utf8(description).c_str());
   if (const char* const families = pango_font_description_get_family(read)) {
@@ -169,8 +179,11 @@ Font read_font(std::u16string_view description, Font font) {
     font.face.resize(std::min(font.face.find(u','), font.face.size()));
     if (same_name(font.face, u"Times New")) font.face += u" Roman";  // Pango takes that word for a style
   }
-  if (const float size = float(pango_font_description_get_size(read)) / PANGO_SCALE; size > 0)
-    font.height = std::min(pango_font_description_get_size_is_absolute(read) ? size : size * 96 / 72, 1000.f);
+  const float size = float(pango_font_description_get_size(read)) / PANGO_SCALE;
+  if (size > 0) {
+    const bool is_in_pixels = pango_font_description_get_size_is_absolute(read);
+    font.height = std::min(is_in_pixels ? size : size * 96 / 72, 1000.f);
+  }
   font.weight = int16_t(pango_font_description_get_weight(read));
   font.italic = pango_font_description_get_style(read) != PANGO_STYLE_NORMAL;
   pango_font_description_free(read);

@@ -12,7 +12,7 @@ namespace {
 
 using CairoSurface = std::unique_ptr<cairo_surface_t, decltype(&cairo_surface_destroy)>;
 
-// One for each use, since Cairo's surfaces can't be shared between threads as our pixels are.
+// A new surface for each use, since Cairo's can't be shared between threads as our pixels are.
 CairoSurface view_of(const Bitmap& bitmap) {
   auto* bytes = reinterpret_cast<uint8_t*>(const_cast<uint32_t*>(bitmap.pixels.data()));
   auto [width, height] = bitmap.size;
@@ -27,25 +27,28 @@ Color color_of(uint32_t pixel) {
   return {part(16), part(8), part(0), uint8_t(alpha)};
 }
 
+// How many device pixels a picture of this size covers. On paper, more than anybody can see.
 Size device_size(cairo_t* cr, Size size) {
   if (cairo_surface_get_type(cairo_get_target(cr)) != CAIRO_SURFACE_TYPE_IMAGE)  // paper
     return {std::min(size.width, 1024) * 4, std::min(size.height, 1024) * 4};
-  double dx = 1, dy = 1;
+  double dx = 1;
+  double dy = 1;
   cairo_surface_get_device_scale(cairo_get_target(cr), &dx, &dy);
   dy = 0;
   cairo_user_to_device_distance(cr, &dx, &dy);
-  auto scaled = [&](int32_t side) { return int32_t(std::min(std::round(side * std::hypot(dx, dy)), 1e6)); };
+  const double scale = std::hypot(dx, dy);
+  const auto scaled = [&](int32_t side) { return int32_t(std::min(std::round(side * scale), 1e6)); };
   return {scaled(size.width), scaled(size.height)};
 }
 
 // So that a document holds a picture once, on however many pages it is.
 void name_for_documents(cairo_surface_t* surface, uint64_t serial, size_t frame, Size size) {
-  auto* name = new std::string(std::to_string(serial) + '.' + std::to_string(frame) + '.' + std::to_string(size.width) +
-                               '.' + std::to_string(size.height));
-  auto forget = [](void* text) { delete static_cast<std::string*>(text); };
-  if (cairo_surface_set_mime_data(surface, CAIRO_MIME_TYPE_UNIQUE_ID, reinterpret_cast<uint8_t*>(name->data()),
-                                  name->size(), forget, name))
-    delete name;
+  auto* const name = new std::string(std::to_string(serial) + '.' + std::to_string(frame) + '.' +
+                                     std::to_string(size.width) + '.' + std::to_string(size.height));
+  const auto forget = [](void* text) { delete static_cast<std::string*>(text); };
+  const cairo_status_t status = cairo_surface_set_mime_data(
+      surface, CAIRO_MIME_TYPE_UNIQUE_ID, reinterpret_cast<uint8_t*>(name->data()), name->size(), forget, name);
+  if (status != CAIRO_STATUS_SUCCESS) delete name;
 }
 
 }  // namespace
@@ -59,8 +62,9 @@ std::shared_ptr<const Bitmap> Image::Pixels::bitmap(size_t frame, Size wanted) {
   if (!render) return {std::shared_ptr<void>(), &frames[std::min(frame, frames.size() - 1)]};
   wanted = {std::clamp(wanted.width, 1, 512), std::clamp(wanted.height, 1, 512)};
   std::lock_guard guard(lock);
-  for (const auto& kept : rendered)
+  for (const Rendered& kept : rendered) {
     if (kept.bitmap->size == wanted && kept.on_dark == on_dark_ground()) return kept.bitmap;
+  }
   if (rendered.size() >= 4) rendered.erase(rendered.begin());
   rendered.push_back({std::make_shared<Bitmap>(render(wanted)), on_dark_ground()});
   return rendered.back().bitmap;
@@ -92,7 +96,8 @@ Image::Image(std::unique_ptr<Pixels> pixels) : pixels_(std::move(pixels)) {}
 Image::~Image() = default;
 
 ImageRef Image::from_pixels(Size size, std::span<const uint32_t> pixels) {
-  if (size.width < 1 || size.height < 1 || size.width > 32767 || size.height > 32767) return nullptr;
+  const auto is_possible = [](int32_t side) { return side >= 1 && side <= 32767; };
+  if (!is_possible(size.width) || !is_possible(size.height)) return nullptr;
   if (pixels.size() != size_t(size.width) * size_t(size.height)) return nullptr;
   std::vector<Bitmap> frames(1);
   frames[0].size = size;
@@ -102,19 +107,19 @@ ImageRef Image::from_pixels(Size size, std::span<const uint32_t> pixels) {
 
 Size Image::size() const { return pixels_->size; }
 size_t Image::frames() const { return std::max<size_t>(1, pixels_->frames.size()); }
-uint32_t Image::delay(size_t frame) const { return frame < pixels_->frames.size() ? pixels_->frames[frame].delay : 0; }
+uint32_t Image::delay(size_t frame) const {
+  if (frame >= pixels_->frames.size()) return 0;
+  return pixels_->frames[frame].delay;
+}
 uint32_t Image::plays() const { return pixels_->plays; }
 Point Image::hot_spot() const { return pixels_->hot_spot; }
-
-bool Image::has_transparency() const {
-  return pixels_->render || std::ranges::any_of(pixels_->frames[0].pixels, [](uint32_t p) { return p < opaque; });
-}
 
 Color Image::pixel(Point at, size_t frame) const {
   auto [width, height] = size();
   if (!Rect{0, 0, width, height}.contains(at)) return transparent;
   auto bitmap = pixels_->bitmap(frame, size());
-  size_t x = size_t(at.x * bitmap->size.width / width), y = size_t(at.y * bitmap->size.height / height);
+  const size_t x = size_t(at.x * bitmap->size.width / width);
+  const size_t y = size_t(at.y * bitmap->size.height / height);
   return color_of(bitmap->pixels[y * size_t(bitmap->size.width) + x]);
 }
 
@@ -135,11 +140,15 @@ static uint32_t without(uint32_t ground, const Bitmap& image, int32_t x, int32_t
   const uint32_t pixel = at(x, y);
   uint32_t strongest = pixel;
   bool at_edge = false;
-  for (int32_t v = std::max(y - 1, 0); v <= std::min(y + 1, image.size.height - 1); ++v)
-    for (int32_t u = std::max(x - 1, 0); u <= std::min(x + 1, image.size.width - 1); ++u) {
-      at_edge |= at(u, v) == ground;
-      if (at(u, v) >= opaque && difference(at(u, v)) > difference(strongest)) strongest = at(u, v);
+  const int32_t last_row = std::min(y + 1, image.size.height - 1);
+  const int32_t last_column = std::min(x + 1, image.size.width - 1);
+  for (int32_t v = std::max(y - 1, 0); v <= last_row; ++v) {
+    for (int32_t u = std::max(x - 1, 0); u <= last_column; ++u) {
+      const uint32_t other = at(u, v);
+      if (other == ground) at_edge = true;
+      if (other >= opaque && difference(other) > difference(strongest)) strongest = other;
     }
+  }
   if (pixel == ground) return 0;
   if (!at_edge || pixel < opaque || strongest == pixel) return pixel;
   Color edge = color_of(strongest);
@@ -152,9 +161,10 @@ ImageRef Image::cut_out(Color ground) const {
   std::unique_ptr<Pixels> copy(new Pixels{size(), pixels_->frames, plays(), hot_spot()});
   for (size_t number = 0; number < copy->frames.size(); ++number) {
     Bitmap& frame = copy->frames[number];
-    for (int32_t y = 0; y < frame.size.height; ++y)
+    for (int32_t y = 0; y < frame.size.height; ++y) {
       for (int32_t x = 0; x < frame.size.width; ++x)
         frame.at(x, y) = without(premultiplied(ground), pixels_->frames[number], x, y);
+    }
   }
   return std::make_shared<Image>(std::move(copy));
 }
@@ -165,10 +175,12 @@ ImageRef Image::recolored(std::span<const std::pair<Color, Color>> from_to) cons
   std::unique_ptr<Pixels> copy(new Pixels{size(), pixels_->frames, plays(), hot_spot()});
   std::vector<std::pair<uint32_t, uint32_t>> changes;
   for (auto [from, to] : from_to) changes.emplace_back(premultiplied(from), premultiplied(to));
-  for (Bitmap& frame : copy->frames)
-    for (uint32_t& pixel : frame.pixels)
-      if (auto found = std::ranges::find(changes, pixel, &std::pair<uint32_t, uint32_t>::first); found != changes.end())
-        pixel = found->second;
+  for (Bitmap& frame : copy->frames) {
+    for (uint32_t& pixel : frame.pixels) {
+      const auto change = std::ranges::find(changes, pixel, &std::pair<uint32_t, uint32_t>::first);
+      if (change != changes.end()) pixel = change->second;
+    }
+  }
   return std::make_shared<Image>(std::move(copy));
 }
 
@@ -189,7 +201,8 @@ void Canvas::image(const Image& image, Rect area, size_t frame, bool disabled) {
 }
 
 void Canvas::faded_image(const Image& image, Rect area, double opacity, size_t frame) {
-  if (area.empty() || area.width > 1 << 20 || area.height > 1 << 20 || !shows(area)) return;
+  const bool is_too_large = area.width > 1 << 20 || area.height > 1 << 20;
+  if (area.empty() || is_too_large || !shows(area)) return;
   Size wanted = device_size(cairo_, area.size());
   auto bitmap = image.pixels_->bitmap(frame, wanted);
   CairoSurface source = view_of(*bitmap);
@@ -202,8 +215,8 @@ void Canvas::faded_image(const Image& image, Rect area, double opacity, size_t f
   cairo_set_source_surface(cairo_, source.get(), 0, 0);
   cairo_pattern_set_extend(cairo_get_source(cairo_), CAIRO_EXTEND_PAD);  // or stretched edges would fade
   // A picture in its own size only has its pixels doubled with the screen's, and stays sharp.
-  if (area.size() == bitmap->size && wanted.width % width == 0)
-    cairo_pattern_set_filter(cairo_get_source(cairo_), CAIRO_FILTER_NEAREST);
+  const bool has_own_size = area.size() == bitmap->size && wanted.width % width == 0;
+  if (has_own_size) cairo_pattern_set_filter(cairo_get_source(cairo_), CAIRO_FILTER_NEAREST);
   cairo_paint_with_alpha(cairo_, opacity);
   cairo_surface_finish(source.get());  // a document that still needs the pixels copies them now
 }

@@ -11,9 +11,13 @@ namespace {
 struct Key {
   std::u16string text;
   Font font;
-  int32_t width, most_height;
+  int32_t width;
+  int32_t most_height;
   Align align;
-  bool wrap, mnemonic, right_to_left, for_paper;
+  bool wrap;
+  bool mnemonic;
+  bool right_to_left;
+  bool for_paper;
   bool operator==(const Key&) const = default;
 };
 
@@ -26,8 +30,10 @@ struct KeyHash {
 // The result lasts until the next call. Without `wrap` a width cuts the text short, with it a height does.
 const TextLayout& layout_of(std::u16string_view text, const Font& font, const Label& how, int32_t width,
                             int32_t most_height = 0) {
-  constexpr size_t most_layouts = 512, most_units = 64 * 1024;  // in each of two generations
-  thread_local std::unordered_map<Key, TextLayout, KeyHash> young, old;
+  constexpr size_t most_layouts = 512;  // in each of two generations
+  constexpr size_t most_units = 64 * 1024;
+  thread_local std::unordered_map<Key, TextLayout, KeyHash> young;
+  thread_local std::unordered_map<Key, TextLayout, KeyHash> old;
   thread_local size_t units = 0;
 
   Key key{std::u16string(text),
@@ -39,7 +45,8 @@ const TextLayout& layout_of(std::u16string_view text, const Font& font, const La
           how.mnemonic,
           how.right_to_left,
           how.for_paper};
-  if (auto found = young.find(key); found != young.end()) return found->second;
+  const auto found = young.find(key);
+  if (found != young.end()) return found->second;
   auto kept = old.extract(key);
   if (young.size() >= most_layouts || units >= most_units) {
     old = std::exchange(young, {});
@@ -67,14 +74,18 @@ Size measure(std::u16string_view text, const Font& font, const Label& how, int32
 Rect Canvas::label(std::u16string_view words, Rect area, const Font& font, Color color, const Label& how) {
   if (words.empty() || area.empty()) return {area.x, area.y, 0, 0};
   const TextLayout* layout = &layout_of(words, font, how, how.wrap ? area.width : 0);
-  if (how.ellipsis && !how.wrap && layout->size().width > area.width) layout = &layout_of(words, font, how, area.width);
-  // Many forms cut a few pixels off the last line, which can still be read.
-  const int32_t room = area.height + layout->lines()[0].bounds.height / 3;
-  if (how.ellipsis && how.wrap && layout->size().height > room) layout = &layout_of(words, font, how, area.width, room);
+  if (how.ellipsis && !how.wrap) {
+    if (layout->size().width > area.width) layout = &layout_of(words, font, how, area.width);
+  } else if (how.ellipsis) {
+    // Many forms cut a few pixels off the last line, which can still be read.
+    const int32_t room = area.height + layout->lines()[0].bounds.height / 3;
+    if (layout->size().height > room) layout = &layout_of(words, font, how, area.width, room);
+  }
 
   // A letter from another font, which may be taller, doesn't move the others of a single line.
   const FontMetrics own = how.wrap ? FontMetrics() : metrics(font);
-  const int32_t width = layout->size().width, height = how.wrap ? layout->size().height : own.height;
+  const int32_t width = layout->size().width;
+  const int32_t height = how.wrap ? layout->size().height : own.height;
   Rect place{area.x, area.y, width, height};
   if (how.align != Align::left) place.x += (area.width - width) >> (how.align == Align::center);
   if (how.vertical == VerticalAlign::middle) place.y += (area.height - height + 1) >> 1;
@@ -82,8 +93,8 @@ Rect Canvas::label(std::u16string_view words, Rect area, const Font& font, Color
 
   // Wrapped lines are aligned within the width already; a single one may have been given the width to end in.
   const TextLine& first = layout->lines()[0];
-  const Point corner =
-      how.wrap ? Point{area.x, place.y} : Point{place.x - first.bounds.x, place.y + own.ascent - first.baseline};
+  Point corner{area.x, place.y};
+  if (!how.wrap) corner = {place.x - first.bounds.x, place.y + own.ascent - first.baseline};
   std::optional<Clipped> clipped;
   if (place.intersection(area) != place) clipped.emplace(*this, area);
   text(*layout, corner, color);

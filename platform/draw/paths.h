@@ -22,7 +22,9 @@ inline void trace_box(cairo_t* cr, double x, double y, double width, double heig
   cairo_get_matrix(cr, &before);
   cairo_new_sub_path(cr);
   for (int quarter = 0; quarter < 4; ++quarter) {
-    cairo_translate(cr, quarter % 3 == 0 ? x + width - across : x + across, quarter < 2 ? y + height - down : y + down);
+    const double center_x = quarter % 3 == 0 ? x + width - across : x + across;
+    const double center_y = quarter < 2 ? y + height - down : y + down;
+    cairo_translate(cr, center_x, center_y);
     cairo_scale(cr, across, down);
     cairo_arc(cr, 0, 0, 1, quarter * std::numbers::pi / 2, (quarter + 1) * std::numbers::pi / 2);
     cairo_set_matrix(cr, &before);

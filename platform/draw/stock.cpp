@@ -18,13 +18,19 @@
 namespace kx::draw {
 namespace {
 
-constexpr Color white = Color::hex(0xFFFFFF), dark = Color::hex(0x1F242B), blue = Color::hex(0x2A6BD4),
-                red = Color::hex(0xD23F3F), amber = Color::hex(0xF2B01E), grey = Color::hex(0x8B929C);
+constexpr Color white = Color::hex(0xFFFFFF);
+constexpr Color dark = Color::hex(0x1F242B);
+constexpr Color blue = Color::hex(0x2A6BD4);
+constexpr Color red = Color::hex(0xD23F3F);
+constexpr Color amber = Color::hex(0xF2B01E);
+constexpr Color grey = Color::hex(0x8B929C);
 
+// The words of one of the texts in stock_names.h: "Save=document-save Open=document-open ".
 struct Table {
   explicit Table(std::string_view text) {
     while (!text.empty()) {
-      size_t sign = text.find('='), end = text.find(' ');
+      const size_t sign = text.find('=');
+      const size_t end = text.find(' ');
       names.push_back(to_utf16(text.substr(0, sign)) + u'!');
       meanings.emplace(names.back(), text.substr(sign + 1, end - sign - 1));
       text.remove_prefix(end + 1);
@@ -32,7 +38,8 @@ struct Table {
   }
   std::string_view find(std::u16string_view name) const {
     auto found = meanings.find(name);
-    return found == meanings.end() ? std::string_view() : found->second;
+    if (found == meanings.end()) return {};
+    return found->second;
   }
 
   std::vector<std::u16string> names;
@@ -49,13 +56,16 @@ const Table& table() {
 // The theme has a drawing for each of a few sizes, with lines on whole pixels.
 std::string theme_file(std::string_view icon, int32_t side) {
   if (icon.find('/') != icon.npos) return {};
-  const std::string own_size = side == 22 || side == 24 ? "/" + std::to_string(side) + "/" : "/16/";
-  for (const char* const* folder = g_get_system_data_dirs(); *folder; ++folder)
-    for (const std::string& drawn_for : {own_size, std::string("/22/")})
-      for (const char* group : {"actions", "places", "devices", "status", "mimetypes"}) {
+  const bool has_own_size = side == 22 || side == 24;
+  const std::string own_size = has_own_size ? "/" + std::to_string(side) + "/" : "/16/";
+  for (const char* const* folder = g_get_system_data_dirs(); *folder; ++folder) {
+    for (const std::string& drawn_for : {own_size, std::string("/22/")}) {
+      for (const char* const group : {"actions", "places", "devices", "status", "mimetypes"}) {
         std::string path = std::string(*folder) + "/icons/breeze/" + group + drawn_for + std::string(icon) + ".svg";
         if (access(path.c_str(), R_OK) == 0) return path;
       }
+    }
+  }
   return {};
 }
 
@@ -113,10 +123,12 @@ void paint_application(Canvas& canvas) {
 
 ImageRef make_icon(std::string_view icon, int32_t side) {
   constexpr std::string_view signs[] = {"information", "question", "warning", "error"};
-  if (auto found = std::ranges::find(signs, icon); found != std::end(signs))
-    return scalable_image({side, side}, [sign = Sign(found - signs)](Size size) {
+  const auto sign = std::ranges::find(signs, icon);
+  if (sign != std::end(signs)) {
+    return scalable_image({side, side}, [sign = Sign(sign - signs)](Size size) {
       return painted(size, 32, [&](Canvas& canvas) { paint_sign(canvas, sign); });
     });
+  }
   if (icon == "application")
     return scalable_image({side, side}, [](Size size) { return painted(size, 32, paint_application); });
   // What scripts are told mustn't depend on what is installed.
@@ -125,7 +137,7 @@ ImageRef make_icon(std::string_view icon, int32_t side) {
   return scalable_image({side, side}, empty_square);
 }
 
-// GTK always brings this theme.
+// A pointer of the theme that GTK always brings.
 ImageRef theme_pointer(std::string_view pointer, int32_t side) {
   for (const char* const* folder = g_get_system_data_dirs(); *folder; ++folder) {
     const auto file = read_whole_file(std::string(*folder) + "/icons/Adwaita/cursors/" + std::string(pointer));
@@ -165,7 +177,8 @@ ImageRef Image::themed(std::string_view icon, int32_t side) {
   for_dark.replace(for_dark.find("/breeze/"), 8, "/breeze-dark/");
   return scalable_image({side, side}, [path, for_dark](Size size) {
     // A little lighter than text.
-    std::optional<Bitmap> bitmap = on_dark_ground() ? render_svg(for_dark, size, .88) : std::nullopt;
+    std::optional<Bitmap> bitmap;
+    if (on_dark_ground()) bitmap = render_svg(for_dark, size, .88);
     if (!bitmap) bitmap = render_svg(path, size, .88);
     if (bitmap) return std::move(*bitmap);
     tell_missing(path, "librsvg2-common");
@@ -181,7 +194,8 @@ ImageRef stock_icon(std::u16string_view name, int32_t side) {
 }
 
 std::string_view stock_cursor(std::u16string_view name) {
-  return same_name(name, u"NoSymbol!") ? "no-drop" : table<cursor_table>().find(name);
+  if (same_name(name, u"NoSymbol!")) return "no-drop";
+  return table<cursor_table>().find(name);
 }
 
 ImageRef stock_pointer(std::u16string_view name, int32_t side) {
@@ -196,8 +210,6 @@ ImageRef stock_pointer(std::u16string_view name, int32_t side) {
 }
 
 std::span<const std::u16string> stock_picture_names() { return table<picture_table>().names; }
-std::span<const std::u16string> stock_icon_names() { return table<icon_table>().names; }
-std::span<const std::u16string> stock_cursor_names() { return table<cursor_table>().names; }
 
 ImageRef message_icon(Sign sign, int32_t side) {
   constexpr std::u16string_view names[] = {u"Information!", u"Question!", u"Warning!", u"Error!"};

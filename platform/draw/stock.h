@@ -18,8 +18,6 @@ bool on_dark_ground();
 
 // In their fixed order, for tools that offer them.
 std::span<const std::u16string> stock_picture_names();
-std::span<const std::u16string> stock_icon_names();
-std::span<const std::u16string> stock_cursor_names();
 
 enum class Sign : uint8_t { information, question, warning, error };
 ImageRef message_icon(Sign, int32_t side = 32);

@@ -34,22 +34,30 @@ struct Encoded {
   Encoded(std::u16string_view text, const TextStyle& style) {
     bytes.reserve(text.size());
     for (size_t i = 0; i < text.size(); ++i) {
-      bool marked = false;
+      bool is_marked = false;
       if (style.mnemonic && text[i] == u'&') {
-        if (++i == text.size()) break;
-        marked = text[i] != u'&';
+        ++i;
+        if (i == text.size()) break;
+        is_marked = text[i] != u'&';
       }
       char32_t c = text[i];
-      if (c >> 10 == 0x36 && i + 1 < text.size() && text[i + 1] >> 10 == 0x37)
-        c = 0x10000 + ((c & 0x3FF) << 10 | (text[++i] & 0x3FF));
-      else if (c >> 11 == 0x1B) c = 0xFFFD;
-      else if (c == 0 || (style.single_line && (c == u'\r' || c == u'\n' || c == 0x2028 || c == 0x2029))) c = u' ';
-      size_t start = bytes.size();
+      const bool is_pair = c >> 10 == 0x36 && i + 1 < text.size() && text[i + 1] >> 10 == 0x37;
+      if (is_pair) {
+        ++i;
+        c = 0x10000 + ((c & 0x3FF) << 10 | (text[i] & 0x3FF));
+      } else if (c >> 11 == 0x1B) {  // half of a pair
+        c = 0xFFFD;
+      } else if (c == 0 || (style.single_line && ends_line(c))) {
+        c = u' ';
+      }
+      const size_t start = bytes.size();
       append(c);
-      if (marked) underlined = {start, bytes.size()};
+      if (is_marked) underlined = {start, bytes.size()};
     }
     if (!offsets.empty()) offsets.push_back(uint32_t(bytes.size()));
   }
+
+  static bool ends_line(char32_t c) { return c == u'\r' || c == u'\n' || c == 0x2028 || c == 0x2029; }
 
   void append(char32_t c) {
     if (c < 0x80 && offsets.empty()) {
@@ -58,23 +66,27 @@ struct Encoded {
       return;
     }
     while (offsets.size() < units) offsets.push_back(uint32_t(offsets.size()));
-    for (int halves = c > 0xFFFF ? 2 : 1; halves > 0; --halves) {
+    const int halves = c > 0xFFFF ? 2 : 1;
+    for (int i = 0; i < halves; ++i) {
       offsets.push_back(uint32_t(bytes.size()));
       ++units;
     }
     char encoded[6];
     bytes.append(encoded, size_t(g_unichar_to_utf8(c, encoded)));
-    mixes_directions |= (c >= 0x590 && c < 0x900) || (c >= 0x200F && c <= 0x202E) || c >= 0xFB1D;
+    const bool may_run_left = (c >= 0x590 && c < 0x900) || (c >= 0x200F && c <= 0x202E) || c >= 0xFB1D;
+    if (may_run_left) mixes_directions = true;
   }
 
   int byte_of(size_t position) const {
     position = std::min(position, units);
-    return int(offsets.empty() ? position : offsets[position]);
+    if (offsets.empty()) return int(position);
+    return int(offsets[position]);
   }
   size_t position_of(int byte, int characters_after = 0) const {
     for (; characters_after > 0 && size_t(byte) < bytes.size(); --characters_after)
       byte += g_utf8_skip[uint8_t(bytes[size_t(byte)])];
-    return offsets.empty() ? size_t(byte) : size_t(std::ranges::lower_bound(offsets, uint32_t(byte)) - offsets.begin());
+    if (offsets.empty()) return size_t(byte);
+    return size_t(std::ranges::lower_bound(offsets, uint32_t(byte)) - offsets.begin());
   }
 };
 
@@ -98,8 +110,9 @@ class Attributes {
   void add_run(const TextRun& run, const Font& base) {
     add(pango_attr_font_desc_new(describe(run.font).get()));
     add_lines(run.font, base);
-    if (Color c = run.color; c.alpha) add(pango_attr_foreground_new(c.red * 257, c.green * 257, c.blue * 257));
-    if (Color c = run.back; c.alpha) add(pango_attr_background_new(c.red * 257, c.green * 257, c.blue * 257));
+    if (run.color.alpha)
+      add(pango_attr_foreground_new(wide(run.color.red), wide(run.color.green), wide(run.color.blue)));
+    if (run.back.alpha) add(pango_attr_background_new(wide(run.back.red), wide(run.back.green), wide(run.back.blue)));
     if (run.rise) add(pango_attr_rise_new(to_units(run.rise)));
     if (run.object == Size{}) return;
     PangoRectangle box{0, -to_units(run.object.height), to_units(run.object.width), to_units(run.object.height)};
@@ -109,7 +122,10 @@ class Attributes {
   PangoAttrList* list = pango_attr_list_new();
 
  private:
-  guint start_ = 0, end_ = PANGO_ATTR_INDEX_TO_TEXT_END;
+  static guint16 wide(uint8_t part) { return guint16(part * 257); }  // Pango's colours have 16 bits
+
+  guint start_ = 0;
+  guint end_ = PANGO_ATTR_INDEX_TO_TEXT_END;
 };
 
 void set_tabs(PangoLayout* layout, std::span<const int32_t> stops, const Font& font) {
@@ -118,12 +134,15 @@ void set_tabs(PangoLayout* layout, std::span<const int32_t> stops, const Font& f
   PangoTabArray* tabs = pango_tab_array_new(0, false);
   constexpr PangoTabAlign alignments[] = {PANGO_TAB_LEFT, PANGO_TAB_CENTER, PANGO_TAB_RIGHT, PANGO_TAB_DECIMAL};
   const std::u16string& point = display_settings().decimal_separator;
-  int count = 0, last = 0;
+  int count = 0;
+  int last = 0;
   for (const int32_t stop : stops) {
     const int place = to_units(place_of_tab(stop));
     if (place <= last) continue;
-    pango_tab_array_set_tab(tabs, count, alignments[int(align_of_tab(stop))], last = place);
-    pango_tab_array_set_decimal_point(tabs, count++, point.empty() ? '.' : point[0]);
+    last = place;
+    pango_tab_array_set_tab(tabs, count, alignments[int(align_of_tab(stop))], place);
+    pango_tab_array_set_decimal_point(tabs, count, point.empty() ? '.' : point[0]);
+    ++count;
   }
   if (count) pango_layout_set_tabs(layout, tabs);
   pango_tab_array_free(tabs);
@@ -157,10 +176,11 @@ void TextLayout::Shaped::stack_lines(const TextStyle& style) {
     PangoLayoutLine* line = pango_layout_iter_get_line_readonly(at);
     PangoRectangle box;
     pango_layout_iter_get_line_extents(at, nullptr, &box);
-    int x = style.for_paper ? box.x : PANGO_PIXELS_FLOOR(box.x) * PANGO_SCALE;
-    int32_t height = PANGO_PIXELS_CEIL(box.height), width = std::max(0, int32_t((int64_t(box.width) + 1023) >> 10));
-    height = int32_t(std::lround(height * std::clamp(style.line_spacing, .1f, 100.f)));
-    int32_t baseline = size.height + PANGO_PIXELS(pango_layout_iter_get_baseline(at) - box.y);
+    const int x = style.for_paper ? box.x : PANGO_PIXELS_FLOOR(box.x) * PANGO_SCALE;
+    const int32_t width = std::max(0, int32_t((int64_t(box.width) + 1023) >> 10));
+    const float spacing = std::clamp(style.line_spacing, .1f, 100.f);
+    const int32_t height = int32_t(std::lround(PANGO_PIXELS_CEIL(box.height) * spacing));
+    const int32_t baseline = size.height + PANGO_PIXELS(pango_layout_iter_get_baseline(at) - box.y);
     starts.push_back(text.position_of(line->start_index));
     lines.push_back({starts.back(),
                      text.position_of(line->start_index + line->length),
@@ -172,18 +192,23 @@ void TextLayout::Shaped::stack_lines(const TextStyle& style) {
   pango_layout_iter_free(at);
 }
 
+// What caret and words need to know of each position.
 const std::vector<uint8_t>& TextLayout::Shaped::boundaries() {
   if (!marks.empty()) return marks;
   marks.resize(text.units + 1);
   int count = 0;
   const PangoLogAttr* attribute = pango_layout_get_log_attrs_readonly(layout.get(), &count);
   const char* character = text.bytes.c_str();
-  for (size_t position = 0; position < text.units; ++attribute, character = g_utf8_next_char(character)) {
-    gunichar c = g_utf8_get_char(character);
-    bool is_letter = g_unichar_isalnum(c) || g_unichar_ismark(c) || c == '_';
-    marks[position] = uint8_t((attribute->is_cursor_position ? stop : 0) | (g_unichar_isspace(c) ? blank : 0) |
-                              (is_letter ? letter : 0));
+  size_t position = 0;
+  while (position < text.units) {
+    const gunichar c = g_utf8_get_char(character);
+    const bool is_letter = g_unichar_isalnum(c) || g_unichar_ismark(c) || c == '_';
+    if (attribute->is_cursor_position) marks[position] |= stop;
+    if (g_unichar_isspace(c)) marks[position] |= blank;
+    if (is_letter) marks[position] |= letter;
     position += c > 0xFFFF ? 2 : 1;
+    character = g_utf8_next_char(character);
+    ++attribute;
   }
   uint8_t before = blank;
   for (uint8_t& mark : marks) {
@@ -244,10 +269,11 @@ size_t TextLayout::line_of(size_t position) const {
 }
 
 size_t TextLayout::position_at(Point at) const {
-  auto above = [&](const TextLine& line) { return line.bounds.bottom() <= at.y; };
-  size_t line = size_t(std::ranges::partition_point(lines(), above) - lines().begin());
+  const auto is_above = [&](const TextLine& line) { return line.bounds.bottom() <= at.y; };
+  const size_t line = size_t(std::ranges::partition_point(lines(), is_above) - lines().begin());
   const Shaped::Placed& placed = shaped_->placed[std::min(line, lines().size() - 1)];
-  int byte = 0, trailing = 0;
+  int byte = 0;
+  int trailing = 0;
   pango_layout_line_x_to_index(placed.line, to_units(at.x) - placed.x, &byte, &trailing);
   return shaped_->text.position_of(byte, trailing);
 }
@@ -268,26 +294,34 @@ Rect TextLayout::caret_at(size_t position) const {
 
 size_t TextLayout::next_character(size_t position, int direction) const {
   const std::vector<uint8_t>& marks = shaped_->boundaries();
-  position = std::min(position, marks.size() - 1);
-  if (direction < 0 ? position == 0 : position == marks.size() - 1) return position;
-  do position += direction < 0 ? size_t(-1) : 1;
-  while (!(marks[position] & Shaped::stop));
+  const size_t last = marks.size() - 1;
+  position = std::min(position, last);
+  const size_t end = direction < 0 ? 0 : last;
+  while (position != end) {
+    if (direction < 0) --position;
+    else ++position;
+    if (marks[position] & Shaped::stop) break;
+  }
   return position;
 }
 
 size_t TextLayout::step(size_t position, int direction) const {
   if (!shaped_->bidirectional) return next_character(position, direction);
-  int byte = 0, trailing = 0;
+  int byte = 0;
+  int trailing = 0;
   pango_layout_move_cursor_visually(shaped_->layout.get(), true, shaped_->text.byte_of(position), 0,
                                     direction < 0 ? -1 : 1, &byte, &trailing);
-  return byte < 0 || byte == G_MAXINT ? position : shaped_->text.position_of(byte, trailing);
+  const bool is_at_end = byte < 0 || byte == G_MAXINT;
+  if (is_at_end) return position;
+  return shaped_->text.position_of(byte, trailing);
 }
 
 size_t TextLayout::word_edge(size_t position, int direction) const {
   const std::vector<uint8_t>& marks = shaped_->boundaries();
-  for (;;) {
-    size_t next = next_character(position, direction);
-    if (next == position || (marks[next] & (Shaped::word_start | Shaped::blank)) == Shaped::word_start) return next;
+  while (true) {
+    const size_t next = next_character(position, direction);
+    const bool begins_word = marks[next] & Shaped::word_start && !(marks[next] & Shaped::blank);
+    if (next == position || begins_word) return next;
     position = next;
   }
 }
@@ -295,25 +329,30 @@ size_t TextLayout::word_edge(size_t position, int direction) const {
 std::pair<size_t, size_t> TextLayout::word_at(size_t position) const {
   const std::vector<uint8_t>& marks = shaped_->boundaries();
   if (marks.size() == 1) return {0, 0};
-  size_t start = std::min(position, marks.size() - 2), end = start + 1;
+  size_t start = std::min(position, marks.size() - 2);
+  size_t end = start + 1;
   while (!(marks[start] & Shaped::word_start)) --start;
   while (!(marks[end] & Shaped::word_start)) ++end;
   return {start, end};
 }
 
+// Stretches that touch within a line become one.
 std::vector<Rect> TextLayout::covering(size_t start, size_t end) const {
   std::vector<Rect> found;
   for (size_t index = line_of(start); index < lines().size() && lines()[index].start < end; ++index) {
     const TextLine& line = lines()[index];
-    size_t from = std::max(start, line.start), to = std::min(end, line.end);
+    const size_t from = std::max(start, line.start);
+    const size_t to = std::min(end, line.end);
     if (from >= to) continue;
-    int *edges = nullptr, count = 0;
+    int* edges = nullptr;
+    int count = 0;
     pango_layout_line_get_x_ranges(shaped_->placed[index].line, shaped_->text.byte_of(from), shaped_->text.byte_of(to),
                                    &edges, &count);
     for (int i = 0; i < count; ++i) {
-      int32_t left = PANGO_PIXELS(edges[2 * i]), right = PANGO_PIXELS(edges[2 * i + 1]);
-      if (!found.empty() && found.back().y == line.bounds.y && found.back().right() == left)
-        found.back().width += right - left;
+      const int32_t left = PANGO_PIXELS(edges[2 * i]);
+      const int32_t right = PANGO_PIXELS(edges[2 * i + 1]);
+      const bool goes_on = !found.empty() && found.back().y == line.bounds.y && found.back().right() == left;
+      if (goes_on) found.back().width += right - left;
       else if (right > left) found.push_back({left, line.bounds.y, right - left, line.bounds.height});
     }
     g_free(edges);
@@ -328,8 +367,10 @@ TextWitness::~TextWitness() { witness = nullptr; }
 void Canvas::text_line(const TextLayout& layout, size_t line, Point at, Color color) {
   if (line >= layout.lines().size()) return;
   const TextLayout::Shaped::Placed& placed = layout.shaped_->placed[line];
-  if (const Rect place = layout.lines()[line].bounds.moved(at); witness && shows(place)) {
-    double x = place.x, y = place.y;
+  const Rect place = layout.lines()[line].bounds.moved(at);
+  if (witness && shows(place)) {
+    double x = place.x;
+    double y = place.y;
     cairo_user_to_device(cairo_, &x, &y);
     const char* const text = pango_layout_get_text(placed.line->layout) + placed.line->start_index;
     witness->hear({text, size_t(placed.line->length)}, {int32_t(x), int32_t(y), place.width, place.height});

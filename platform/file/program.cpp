@@ -15,12 +15,16 @@ const std::string& program_path() {
     constexpr std::string_view mark = " (deleted)";
     std::error_code error;
     std::string name = fs::read_symlink(own_file, error).native();
-    if (name.ends_with(mark) && !fs::equivalent(name, own_file, error)) name.resize(name.size() - mark.size());
+    const bool is_gone = name.ends_with(mark) && !fs::equivalent(name, own_file, error);
+    if (is_gone) name.resize(name.size() - mark.size());
     return name;
   }();
   return path;
 }
 
-std::string file_to_read(const std::string& path) { return !path.empty() && path == program_path() ? own_file : path; }
+std::string file_to_read(const std::string& path) {
+  const bool is_own = !path.empty() && path == program_path();
+  return is_own ? own_file : path;
+}
 
 }  // namespace kx

@@ -27,18 +27,22 @@ namespace {
 // The file itself, not a link to it: a rename must not replace the link.
 std::string real_path(const std::string& path) {
   const std::unique_ptr<char, void (*)(void*)> real(::realpath(path.c_str(), nullptr), std::free);
-  return real ? real.get() : path;
+  if (!real) return path;
+  return real.get();
 }
 
 std::string folder_of(const std::string& path) {
   const size_t slash = path.rfind('/');
-  return slash == std::string::npos ? "./" : path.substr(0, slash + 1);
+  if (slash == std::string::npos) return "./";
+  return path.substr(0, slash + 1);
 }
 
+// Whether the name still leads to the open file.
 bool is_file_at(int fd, const std::string& path) {
-  struct stat opened, named;
-  return ::fstat(fd, &opened) == 0 && ::stat(path.c_str(), &named) == 0 && opened.st_dev == named.st_dev &&
-         opened.st_ino == named.st_ino;
+  struct stat opened;
+  struct stat named;
+  if (::fstat(fd, &opened) != 0 || ::stat(path.c_str(), &named) != 0) return false;
+  return opened.st_dev == named.st_dev && opened.st_ino == named.st_ino;
 }
 
 }  // namespace
@@ -61,7 +65,7 @@ FileDescriptor open_file(const std::string& path, int flags) {
 
 FileDescriptor open_locked(const std::string& path, int flags) {
   const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(10);
-  for (;;) {
+  while (true) {
     FileDescriptor file(::open(path.c_str(), flags | O_CLOEXEC, 0666));
     if (!file && errno == ETXTBSY) file = FileDescriptor(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
     if (!file) fail(errno, path);
@@ -108,18 +112,22 @@ void sync_file(int fd) {
 
 void copy_start(int from, int to, uint64_t length) {
   std::vector<std::byte> buffer(size_t(std::min<uint64_t>(length, 1 << 20)));
-  for (uint64_t at = 0; at < length; at += buffer.size()) {
+  uint64_t at = 0;
+  while (at < length) {
     buffer.resize(size_t(std::min<uint64_t>(buffer.size(), length - at)));
     if (read_at(from, buffer, at) < buffer.size()) fail(EIO, "read");
     write_at(to, buffer, at);
+    at += buffer.size();
   }
 }
 
 void make_runnable_like(int from, int to) {
-  struct stat model, file;
-  if (::fstat(from, &model) != 0 || ::fstat(to, &file) != 0 ||
-      ::fchmod(to, file.st_mode | (model.st_mode & 0111 & (file.st_mode >> 2))) != 0)
-    fail(errno, "chmod");
+  struct stat model;
+  struct stat file;
+  if (::fstat(from, &model) != 0 || ::fstat(to, &file) != 0) fail(errno, "chmod");
+  const mode_t readers = file.st_mode >> 2;  // the bit for reading in the place of the one for running
+  const mode_t runners = model.st_mode & 0111 & readers;
+  if (::fchmod(to, file.st_mode | runners) != 0) fail(errno, "chmod");
 }
 
 // ---- New versions
@@ -127,13 +135,14 @@ void make_runnable_like(int from, int to) {
 
 namespace {
 
-constexpr int most_drafts = 1000, looked_ahead = 4;
+constexpr int most_drafts = 1000;
+constexpr int looked_ahead = 4;
 
 std::string draft_name(const std::string& target, int number) {
   return folder_of(target) + ".kx-draft-" + std::to_string(number);
 }
 
-// False while somebody writes there.
+// Removes what a writer has left that is gone. False while one still writes there.
 bool remove_left(const std::string& path) {
   const FileDescriptor draft(::open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
   if (!draft) return errno == ENOENT;
@@ -177,14 +186,20 @@ FileDescriptor new_draft(const std::string& target, std::string& path) {
 // ---- Files that can only be overwritten
 
 bool is_replaceable(const std::string& path) {
-  const std::string file = real_path(path), folder = folder_of(file);
+  const std::string file = real_path(path);
+  const std::string folder = folder_of(file);
   if (::eaccess(folder.c_str(), W_OK | X_OK) != 0) return false;
-  struct stat within, around;
+  struct stat within;
+  struct stat around;
   if (::stat(file.c_str(), &within) != 0 || ::stat(folder.c_str(), &around) != 0) return true;
   const uid_t self = ::geteuid();
-  if (around.st_mode & S_ISVTX && self != 0 && self != within.st_uid && self != around.st_uid) return false;
+  const bool owners_only = around.st_mode & S_ISVTX;  // as in /tmp: files go only with their owner's will
+  const bool is_owner = self == 0 || self == within.st_uid || self == around.st_uid;
+  if (owners_only && !is_owner) return false;
   struct statx place;
-  return ::statx(AT_FDCWD, file.c_str(), 0, 0, &place) != 0 || !(place.stx_attributes & STATX_ATTR_MOUNT_ROOT);
+  if (::statx(AT_FDCWD, file.c_str(), 0, 0, &place) != 0) return true;
+  const bool is_mounted = place.stx_attributes & STATX_ATTR_MOUNT_ROOT;
+  return !is_mounted;
 }
 
 namespace {
@@ -192,11 +207,15 @@ namespace {
 // Whatever can fail for want of room does so before the first byte changes; after another failure the old content comes
 // back. Only a crash in this moment can leave half of it. `path` is a name for a copy.
 void overwrite(const std::string& target, int draft, const std::string& path) {
-  const FileDescriptor file = open_file(target, O_RDWR), before = open_file(path, O_RDWR | O_CREAT | O_EXCL);
-  const uint64_t old_size = file_size(file.get()), size = file_size(draft);
+  const FileDescriptor file = open_file(target, O_RDWR);
+  const FileDescriptor before = open_file(path, O_RDWR | O_CREAT | O_EXCL);
+  const uint64_t old_size = file_size(file.get());
+  const uint64_t size = file_size(draft);
   copy_start(file.get(), before.get(), old_size);
-  if (size > old_size && ::fallocate(file.get(), FALLOC_FL_KEEP_SIZE, 0, off_t(size)) != 0 && errno != EOPNOTSUPP)
-    fail(errno, target);
+  if (size > old_size) {
+    const int reserved = ::fallocate(file.get(), FALLOC_FL_KEEP_SIZE, 0, off_t(size));
+    if (reserved != 0 && errno != EOPNOTSUPP) fail(errno, target);
+  }
   const auto fill = [&](int from, uint64_t length) {
     copy_start(from, file.get(), length);
     if (::ftruncate(file.get(), off_t(length)) != 0) fail(errno, target);
@@ -227,7 +246,8 @@ FileReplacement::FileReplacement(const std::string& path, Over over) : target_(r
   // Nobody would get a device or pipe back.
   if (::stat(target_.c_str(), &there) == 0 && !S_ISREG(there.st_mode)) fail(EINVAL, target_);
   const bool exists = ::eaccess(target_.c_str(), W_OK) == 0;
-  if (over == Over::any_file && exists && !is_replaceable(target_)) folder_ = folder_elsewhere(target_);
+  const bool is_overwritten = over == Over::any_file && exists && !is_replaceable(target_);
+  if (is_overwritten) folder_ = folder_elsewhere(target_);
   else lock_ = new_draft(target_, folder_);
   path_ = folder_ + "/" + target_.substr(target_.rfind('/') + 1);
 }
@@ -241,7 +261,8 @@ FileReplacement::FileReplacement(const std::string& path, int old, unsigned perm
   if (::fstat(old, &status) != 0) fail(errno, target_);
   const bool same_owner = ::fchown(file_.get(), status.st_uid, status.st_gid) == 0;
   // With another owner a set-user-id bit would mean something else.
-  if (::fchmod(file_.get(), status.st_mode & (same_owner ? 07777 : 0777)) != 0) fail(errno, target_);
+  const mode_t kept = same_owner ? 07777 : 0777;
+  if (::fchmod(file_.get(), status.st_mode & kept) != 0) fail(errno, target_);
 }
 
 // Mostly without opening the folder: there may be no descriptor left.
@@ -272,6 +293,7 @@ void FileReplacement::commit(std::string_view bytes) {
   commit();
 }
 
+// The name mustn't replace a file that has come meanwhile.
 void FileReplacement::take_new_name() {
   if (::renameat2(AT_FDCWD, path_.c_str(), AT_FDCWD, target_.c_str(), RENAME_NOREPLACE) == 0) return;
   if (errno != EINVAL && errno != ENOSYS) fail(errno, target_);

@@ -49,14 +49,16 @@ bool agree(int fd, const FileUse& use) {
       {use.write, {Claim::writes, Claim::keeps_writers_out}},
       {!use.others_read, {Claim::keeps_readers_out, Claim::reads}},
       {!use.others_write, {Claim::keeps_writers_out, Claim::writes}}};
-  for (const auto& [applies, claims] : rules)
+  for (const auto& [applies, claims] : rules) {
     if (applies) make_claim(fd, claims.first);
-  for (const auto& [applies, claims] : rules)
+  }
+  for (const auto& [applies, claims] : rules) {
     if (applies && claimed_by_others(fd, claims.second)) return false;
+  }
   return true;
 }
 
-// Also when that can't be found out just now.
+// True also when that can't be found out just now.
 bool in_use(const std::string& path) {
   const FileDescriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
   if (!file) return is_shortage(errno);
@@ -75,10 +77,11 @@ void copy_contents(const FileDescriptor& from, FileReplacement& to) {
 
 unsigned permissions_of(const FileDescriptor& file) {
   struct stat status;
-  return ::fstat(file.get(), &status) == 0 ? status.st_mode & 0777 : 0600;
+  if (::fstat(file.get(), &status) != 0) return 0600;
+  return status.st_mode & 0777;
 }
 
-// To another disk. The old file goes when the new one is safe; if it can't, the new one does.
+// Moves a file to another disk. The old file goes when the new one is safe; if it can't, the new one does.
 bool carry(const std::string& from, const std::string& to) {
   if (!copy_file(from, to, false)) return false;
   if (::unlink(from.c_str()) == 0) return true;
@@ -99,14 +102,16 @@ std::optional<std::string> full_path(std::u16string_view name) {
 std::u16string current_folder() {
   std::error_code error;
   const std::u16string path = to_utf16(fs::current_path(error).native());
-  return path.size() > longest_path ? std::u16string() : path;
+  if (path.size() > longest_path) return {};
+  return path;
 }
 
 std::optional<std::string> find_file(std::u16string_view name) {
   std::error_code error;
-  const auto existing = [&](std::u16string_view candidate) {
+  const auto existing = [&](std::u16string_view candidate) -> std::optional<std::string> {
     std::optional<std::string> path = full_path(candidate);
-    return path && fs::exists(*path, error) ? path : std::nullopt;
+    if (!path || !fs::exists(*path, error)) return {};
+    return path;
   };
   if (name.find_first_of(u"/\\:") != name.npos) return existing(name);
   const auto in_folder = [&](const fs::path& folder) {
@@ -115,8 +120,9 @@ std::optional<std::string> find_file(std::u16string_view name) {
   if (name.empty()) return {};
   if (auto found = in_folder(fs::path(program_path()).parent_path())) return found;
   if (auto found = existing(name)) return found;
-  const char* all = std::getenv("PATH");
-  for (std::string_view rest = all ? all : ""; !rest.empty();) {
+  const char* const all = std::getenv("PATH");
+  std::string_view rest = all ? all : "";
+  while (!rest.empty()) {
     const std::string_view folder = rest.substr(0, rest.find(':'));
     rest.remove_prefix(std::min(rest.size(), folder.size() + 1));
     if (folder.empty()) continue;
@@ -129,18 +135,25 @@ FileDescriptor open_shared(const std::string& path, const FileUse& use) {
   // Locks need a file that can be read; where it can't, it is opened without. Nobody waits for the other end of a pipe,
   // which has no places to read from or write to.
   const int flags = O_CLOEXEC | O_NONBLOCK | (use.create ? O_CREAT : 0);
-  FileDescriptor file(::open(path.c_str(), flags | (use.write ? O_RDWR : O_RDONLY), 0666));
+  const int access = use.write ? O_RDWR : O_RDONLY;
+  FileDescriptor file(::open(path.c_str(), flags | access, 0666));
   if (!file && use.write && errno == EACCES) file = FileDescriptor(::open(path.c_str(), flags | O_WRONLY, 0666));
   struct stat status;
-  if (!file || ::fstat(file.get(), &status) != 0 || S_ISDIR(status.st_mode) || S_ISFIFO(status.st_mode))
-    return FileDescriptor();
-  if (S_ISREG(status.st_mode)) return agree(file.get(), use) ? std::move(file) : FileDescriptor();
+  if (!file || ::fstat(file.get(), &status) != 0) return FileDescriptor();
+  if (S_ISDIR(status.st_mode) || S_ISFIFO(status.st_mode)) return FileDescriptor();
+  if (S_ISREG(status.st_mode)) {
+    if (!agree(file.get(), use)) return FileDescriptor();
+    return file;
+  }
   // Devices are everybody's, and take their time.
   ::fcntl(file.get(), F_SETFL, ::fcntl(file.get(), F_GETFL) & ~O_NONBLOCK);
   return file;
 }
 
-bool delete_file(const std::string& path) { return !is_folder(path) && !in_use(path) && ::unlink(path.c_str()) == 0; }
+bool delete_file(const std::string& path) {
+  if (is_folder(path) || in_use(path)) return false;
+  return ::unlink(path.c_str()) == 0;
+}
 
 bool copy_file(const std::string& from, const std::string& to, bool replace) {
   try {

@@ -17,8 +17,11 @@ std::u16string current_folder();  // empty when it is gone, or too long
 std::optional<std::string> find_file(std::u16string_view name);
 
 struct FileUse {
-  bool read = true, write = false, create = false;
-  bool others_read = true, others_write = true;  // as long as it is open
+  bool read = true;
+  bool write = false;
+  bool create = false;
+  bool others_read = true;  // as long as it is open
+  bool others_write = true;
 };
 // An empty descriptor when there is no such file, it is a folder, or its other users and this one exclude each other:
 // in this program or another one.

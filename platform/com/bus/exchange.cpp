@@ -5,16 +5,23 @@
 namespace kx::com {
 namespace {
 
-constexpr char path[] = "/kx/automation", interface[] = "kx.Automation1";
-constexpr uint32_t input_patience = 3000, retry_pause = 300, look_interval = 50;  // milliseconds
+constexpr char path[] = "/kx/automation";
+constexpr char interface[] = "kx.Automation1";
+// In milliseconds.
+constexpr uint32_t input_patience = 3000;
+constexpr uint32_t retry_pause = 300;
+constexpr uint32_t look_interval = 50;
 
 using OwnedMessage = std::unique_ptr<sd_bus_message, decltype([](sd_bus_message* m) { sd_bus_message_unref(m); })>;
 
+// Null when the values don't fit into a message. The bus mustn't start a program to deliver it.
 OwnedMessage new_call(sd_bus* bus, const std::string& peer, const char* method, const Wires& values) {
   sd_bus_message* made = nullptr;
   sd_bus_message_new_method_call(bus, &made, peer.c_str(), path, interface, method);
   OwnedMessage call(made);
-  return call && append_wires(made, values) && sd_bus_message_set_auto_start(made, 0) >= 0 ? std::move(call) : nullptr;
+  if (!call || !append_wires(made, values)) return nullptr;
+  if (sd_bus_message_set_auto_start(made, 0) < 0) return nullptr;
+  return call;
 }
 
 struct Pending {
@@ -23,15 +30,22 @@ struct Pending {
   sd_bus_slot* slot = nullptr;  // the bus's thread's own
 };
 
+void read_answer(sd_bus_message* m, Answer& answer) {
+  const bool nobody_there = sd_bus_message_is_method_error(m, SD_BUS_ERROR_SERVICE_UNKNOWN) ||
+                            sd_bus_message_is_method_error(m, SD_BUS_ERROR_NAME_HAS_NO_OWNER);
+  if (nobody_there) {
+    answer.result = MK_E_UNAVAILABLE;
+    return;
+  }
+  if (sd_bus_message_is_method_error(m, nullptr)) return;  // as if disconnected
+  const bool is_complete = sd_bus_message_read(m, "i", &answer.result) > 0 && read_wires(m, answer.values);
+  if (is_complete) answer.sender = sd_bus_message_get_sender(m);
+  else answer = {};
+}
+
 int answered(sd_bus_message* m, void* given, sd_bus_error*) {
   Pending& pending = *static_cast<Pending*>(given);
-  Answer& a = pending.answer;
-  if (sd_bus_message_is_method_error(m, SD_BUS_ERROR_SERVICE_UNKNOWN) ||
-      sd_bus_message_is_method_error(m, SD_BUS_ERROR_NAME_HAS_NO_OWNER))
-    a.result = MK_E_UNAVAILABLE;
-  else if (sd_bus_message_is_method_error(m, nullptr)) a.result = RPC_E_DISCONNECTED;
-  else if (sd_bus_message_read(m, "i", &a.result) <= 0 || !read_wires(m, a.values)) a = {};
-  else a.sender = sd_bus_message_get_sender(m);
+  read_answer(m, pending.answer);
   pending.done.set();
   return 0;
 }
@@ -57,9 +71,10 @@ class Waiting {
   bool until(Event& done, uint32_t at_most = UINT32_MAX) const {
     Apartment& own = *Apartment::of_thread();
     Event* const events[] = {&done, &own.arrived};
-    for (const uint32_t from = tick_count(); bus::available();) {
+    const uint32_t from = tick_count();
+    while (bus::available()) {
       const int woken = wait_any(events, std::chrono::milliseconds(look_interval));
-      if (!woken || tick_count() - from >= at_most) return true;
+      if (woken == 0 || tick_count() - from >= at_most) return true;
       if (woken > 0) own.run_waiting();
       if (!goes_on()) return done.wait(std::chrono::milliseconds(0));
     }
@@ -67,6 +82,8 @@ class Waiting {
   }
 
  private:
+  // Asks the application's filter, if it has one, whether to wait on. Without one, the time-out ends the outermost
+  // call.
   bool goes_on() const {
     const Ref filter(message_filter());
     if (!filter) {
@@ -92,9 +109,13 @@ Answer ask_once(const Waiting& waiting, const std::string& peer, const char* met
   const auto pending = std::make_shared<Pending>();
   bus::post([=, values = std::move(values)](sd_bus* bus) {
     const OwnedMessage call = new_call(bus, peer, method, values);
-    if (!call) pending->answer.result = DISP_E_OVERFLOW;
-    if (!call || sd_bus_call_async(bus, &pending->slot, call.get(), answered, pending.get(), UINT64_MAX) < 0)
+    if (!call) {
+      pending->answer.result = DISP_E_OVERFLOW;
       pending->done.set();
+      return;
+    }
+    const int sent = sd_bus_call_async(bus, &pending->slot, call.get(), answered, pending.get(), UINT64_MAX);
+    if (sent < 0) pending->done.set();
   });
   Answer answer;
   if (waiting.until(pending->done)) answer = std::move(pending->answer);
@@ -123,6 +144,7 @@ void Apartment::post(std::function<void()> work) {
   queue_->post_call([](void* self) { static_cast<Apartment*>(self)->run_waiting(); }, this);
 }
 
+// Each piece of work runs without the lock, since it may post more.
 bool Apartment::run_waiting() {
   for (bool any = false;; any = true) {
     std::unique_lock lock(mutex_);
@@ -146,21 +168,22 @@ void Apartment::close() {
 // A short spell of being busy shouldn't cost a whole pause, so the first tries follow each other at once.
 Answer ask(const std::string& peer, const char* method, const std::function<Wires()>& values) {
   const Waiting waiting;
-  for (Event never;;) {
+  Event never;
+  while (true) {
     Answer answer = ask_once(waiting, peer, method, values());
     if (answer.result != RPC_E_CALL_REJECTED) return answer;
     if (waiting.waited() <= retry_pause) continue;
-    if (waiting.waited() > call_timeout() || !waiting.until(never, retry_pause)) return {RPC_E_CALL_CANCELED};
+    if (waiting.waited() > call_timeout()) return {RPC_E_CALL_CANCELED};
+    if (!waiting.until(never, retry_pause)) return {RPC_E_CALL_CANCELED};
   }
 }
 
 void tell(const std::string& peer, const char* method, Wires values) {
   bus::post([=, values = std::move(values)](sd_bus* bus) {
     const OwnedMessage call = new_call(bus, peer, method, values);
-    if (call) {
-      sd_bus_message_set_expect_reply(call.get(), 0);
-      sd_bus_send(bus, call.get(), nullptr);
-    }
+    if (!call) return;
+    sd_bus_message_set_expect_reply(call.get(), 0);
+    sd_bus_send(bus, call.get(), nullptr);
   });
 }
 
@@ -173,8 +196,8 @@ Request::~Request() {
     sd_bus_message* made = nullptr;
     if (!sd_bus_message_get_expect_reply(call) || sd_bus_message_new_method_return(call, &made) < 0) return;
     const OwnedMessage reply(made);
-    if (sd_bus_message_append(made, "i", answer.result) >= 0 && append_wires(made, answer.values))
-      sd_bus_send(bus, made, nullptr);
+    const bool fits = sd_bus_message_append(made, "i", answer.result) >= 0 && append_wires(made, answer.values);
+    if (fits) sd_bus_send(bus, made, nullptr);
     else sd_bus_reply_method_errorf(call, SD_BUS_ERROR_LIMITS_EXCEEDED, "The answer is too large for the bus");
   });
 }

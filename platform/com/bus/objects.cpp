@@ -1,6 +1,7 @@
 // Objects across processes: the numbers under which ours are lent, proxies for those of others, and offers by class.
 // Each loan is to one peer and has a number of its own; it ends with `Release`, or with the peer's connection.
 #include <map>
+#include <ranges>
 
 #include "platform/com/bus/exchange.h"
 #include "platform/com/processes.h"
@@ -19,7 +20,8 @@ struct Lent {
 };
 struct Tables {
   std::mutex mutex;
-  std::map<uint32_t, Lent> loans, offers;  // by number; by cookie
+  std::map<uint32_t, Lent> loans;   // by number
+  std::map<uint32_t, Lent> offers;  // by cookie
   uint32_t last = 0;
 };
 Tables& tables() {
@@ -28,19 +30,23 @@ Tables& tables() {
 }
 const std::string& own_name();
 
+// The name that a process takes on the bus when it offers an object of this class.
 std::string bus_name(Offer kind, const CLSID& id) {
   std::string digits = to_utf8(to_lower(text_of(id)));
   std::erase_if(digits, [](char c) { return c == '{' || c == '}' || c == '-'; });
-  return (kind == Offer::factory ? "kx.automation.class.x" : "kx.automation.running.x") + digits;
+  const char* const prefix = kind == Offer::factory ? "kx.automation.class.x" : "kx.automation.running.x";
+  return prefix + digits;
 }
 
+// Nobody can use what has been lent to somebody else.
 std::optional<Lent> find_loan(int64_t number, const std::string& peer) {
   const std::lock_guard lock(tables().mutex);
   const auto found = tables().loans.find(uint32_t(number));
-  return found != tables().loans.end() && found->second.holder == peer ? std::optional(found->second) : std::nullopt;
+  if (found == tables().loans.end() || found->second.holder != peer) return {};
+  return found->second;
 }
 
-// On the thread of the loan, after what has been asked of it before.
+// The loan ends on its own thread, after what has been asked of it before.
 void end_loan(uint32_t number, const std::string& peer) {
   const std::optional<Lent> loan = find_loan(number, peer);
   if (!loan) return;
@@ -48,15 +54,19 @@ void end_loan(uint32_t number, const std::string& peer) {
     std::unique_lock lock(tables().mutex);
     const auto gone = tables().loans.extract(number);
     lock.unlock();
-    if (gone) --gone.mapped().home->held, gone.mapped().object->Release();
+    if (!gone) return;
+    --gone.mapped().home->held;
+    gone.mapped().object->Release();
   });
 }
 
+// Without a name, all peers have gone.
 void peer_gone(const std::string& peer) {
   std::vector<std::pair<uint32_t, std::string>> ended;
   std::unique_lock lock(tables().mutex);
-  for (const auto& [number, loan] : tables().loans)
+  for (const auto& [number, loan] : tables().loans) {
     if (peer.empty() || loan.holder == peer) ended.emplace_back(number, loan.holder);
+  }
   lock.unlock();
   for (const auto& [number, holder] : ended) end_loan(number, holder);
 }
@@ -70,9 +80,10 @@ void check_peer(const std::string& peer) {
       return 0;
     };
     auto name = std::make_unique<std::string>(peer);
-    if (sd_bus_call_method_async(bus, nullptr, "org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus",
-                                 "GetNameOwner", answered, name.get(), "s", peer.c_str()) >= 0)
-      name.release();
+    const int sent =
+        sd_bus_call_method_async(bus, nullptr, "org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus",
+                                 "GetNameOwner", answered, name.get(), "s", peer.c_str());
+    if (sent >= 0) name.release();  // `answered` has it now
   });
 }
 
@@ -94,32 +105,38 @@ class Proxy final : public Object<UntypedDispatch> {
       return S_OK;
     }
     const HRESULT result = Object::QueryInterface(id, out);
-    return result != E_NOINTERFACE || SUCCEEDED(call("Ping", {}).result) ? result : RPC_E_DISCONNECTED;
+    if (result != E_NOINTERFACE) return result;
+    const bool is_there = SUCCEEDED(call("Ping", {}).result);
+    return is_there ? E_NOINTERFACE : RPC_E_DISCONNECTED;
   }
 
   HRESULT GetIDsOfNames(const IID*, const OLECHAR* const* names, uint32_t count, LCID locale, DISPID* ids) override {
-    if (count != 1) return count ? DISP_E_UNKNOWNNAME : E_INVALIDARG;
+    if (!count) return E_INVALIDARG;
+    if (count > 1) return DISP_E_UNKNOWNNAME;
     const Answer answer = call("Find", {wire_of(names[0]), wire_of(locale)});
     *ids = answer.values.empty() ? DISPID_UNKNOWN : DISPID(answer.values[0].whole);
     return answer.result;
   }
 
+  // The answer's first value is the result; the others are for the arguments that the object may have changed.
   HRESULT Invoke(DISPID id, const IID*, LCID locale, uint16_t flags, DISPPARAMS* given, VARIANT* result,
                  EXCEPINFO* exception, uint32_t*) override {
     if (!given) return E_INVALIDARG;
     std::vector<VARIANT*> places;
-    for (uint32_t i = given->cArgs; i--;)
+    for (uint32_t i = given->cArgs; i--;) {
       if (given->rgvarg[i].vt & VT_BYREF) places.push_back(&given->rgvarg[i]);
+    }
     const Answer answer = call("Invoke", {wire_of(id), wire_of(flags), wire_of(locale)}, {given->rgvarg, given->cArgs});
     if (FAILED(answer.result)) return tell_failure(answer, exception);
     if (answer.values.size() != places.size() + 1) return RPC_E_DISCONNECTED;
-    bool fits = true;
-    for (size_t i = 0; i < answer.values.size(); ++i) {
-      std::optional<Variant> value = unpack(answer.values[i], peer);
-      fits &= value && (!i || SUCCEEDED(store_through(*places[i - 1], std::move(*value))));
-      if (value && !i && result) *result = value->take();
+    std::optional<Variant> returned = unpack(answer.values[0], peer);
+    bool fits = returned.has_value();
+    if (returned && result) *result = returned->take();
+    for (size_t i = 0; i < places.size(); ++i) {
+      std::optional<Variant> value = unpack(answer.values[i + 1], peer);
+      if (!value || FAILED(store_through(*places[i], std::move(*value)))) fits = false;
     }
-    return fits ? answer.result : RPC_E_CALL_CANCELED;  // it has run, and mustn't be tried in another way
+    return fits ? answer.result : RPC_E_CALL_CANCELED;  // the call has run, and mustn't be tried in another way
   }
 
   const std::string peer;
@@ -130,19 +147,23 @@ class Proxy final : public Object<UntypedDispatch> {
     Answer answer = ask(peer, method, [&] {
       Wires values{wire_of(number)};
       values.insert(values.end(), first.begin(), first.end());
-      for (auto one = reversed.rbegin(); one != reversed.rend(); ++one)
-        values.emplace_back(pack(*one, peer)).type |= one->vt & VT_BYREF;
+      for (const VARIANT& argument : std::views::reverse(reversed)) {
+        Wire& sent = values.emplace_back(pack(argument, peer));
+        sent.type |= argument.vt & VT_BYREF;
+      }
       return values;
     });
     if (answer.sender.empty() && answer.result == MK_E_UNAVAILABLE) answer.result = RPC_E_DISCONNECTED;
     return answer;
   }
 
+  // An exception has six values, the thread's last error two.
   static HRESULT tell_failure(const Answer& answer, EXCEPINFO* exception) {
     const Wires& v = answer.values;
     const auto text = [&](size_t i) { return v[i].type == VT_BSTR ? new_text(to_utf16(v[i].text)) : nullptr; };
     if (v.size() == 2) set_error_texts({to_utf16(v[0].text), to_utf16(v[1].text)});
-    if (v.size() == 6 && exception && answer.result == DISP_E_EXCEPTION)
+    const bool is_exception = answer.result == DISP_E_EXCEPTION && v.size() == 6;
+    if (is_exception && exception)
       *exception = {uint16_t(v[3].whole), text(0), text(1), text(2), uint32_t(v[4].whole), HRESULT(v[5].whole)};
     return answer.result;
   }
@@ -153,22 +174,28 @@ Wire pack(const VARIANT& value, const std::string& peer) {
   return to_wire(value, [&](IDispatch* object) {
     Ref<Proxy> proxy;
     if (FAILED(object->QueryInterface(&IID_Proxy, proxy.out_any()))) proxy.take();
-    if (proxy && proxy->peer == peer && peer != own_name()) return Wire{VT_DISPATCH, proxy->number, 0, peer};
+    const bool is_theirs = proxy && proxy->peer == peer && peer != own_name();
+    if (is_theirs) return Wire{VT_DISPATCH, proxy->number, 0, peer};
     object->AddRef();
     ++Apartment::of_thread()->held;
     const std::lock_guard lock(tables().mutex);
-    while (!++tables().last || tables().loans.contains(tables().last)) {}
-    tables().loans[tables().last] = {object, Apartment::of_thread(), peer};
+    uint32_t& number = tables().last;
+    do ++number;
+    while (!number || tables().loans.contains(number));
+    tables().loans[number] = {object, Apartment::of_thread(), peer};
     check_peer(peer);
-    return Wire{VT_DISPATCH, tables().last, 0, own_name()};
+    return Wire{VT_DISPATCH, number, 0, own_name()};
   });
 }
 
+// What comes back to the process that has lent it is the object itself, on its own thread only.
 std::optional<Variant> unpack(const Wire& wire, const std::string& peer) {
   return from_wire(wire, [&](const Wire& object) -> Ref<IDispatch> {
     if (object.text == peer) return new Proxy(peer, uint32_t(object.whole));
-    const std::optional<Lent> loan = object.text == own_name() ? find_loan(object.whole, peer) : std::nullopt;
-    return loan && loan->home == Apartment::of_thread() ? static_cast<IDispatch*>(loan->object) : nullptr;
+    if (object.text != own_name()) return {};
+    const std::optional<Lent> loan = find_loan(object.whole, peer);
+    if (!loan || loan->home != Apartment::of_thread()) return {};
+    return static_cast<IDispatch*>(loan->object);
   });
 }
 
@@ -180,20 +207,23 @@ Wires describe_failure(HRESULT result, const EXCEPINFO& e) {
     return {text(e.bstrSource), text(e.bstrDescription),  text(e.bstrHelpFile),
             wire_of(e.wCode),   wire_of(e.dwHelpContext), wire_of(e.scode)};
   const std::optional<ErrorTexts> error = take_error_texts();
-  return error ? Wires{wire_of(error->source), wire_of(error->description)} : Wires();
+  if (!error) return {};
+  return {wire_of(error->source), wire_of(error->description)};
 }
 
-// (object, member, flags, locale, arguments ...)
+// A request has object, member, flags, locale, and then the arguments.
 Answer invoke_for(const Request& r, IDispatch* object) {
-  const size_t count = r.values.size() - 4;
+  const std::span<const Wire> arguments = std::span(r.values).subspan(4);
+  const size_t count = arguments.size();
   std::vector<Variant> values(count);
   std::vector<VARIANT> passed(count);
   for (size_t i = 0; i < count; ++i) {
-    std::optional<Variant> value = unpack(r.values[4 + i], r.sender);
+    std::optional<Variant> value = unpack(arguments[i], r.sender);
     if (!value) return {DISP_E_BADVARTYPE};
     values[i] = std::move(*value);
-    passed[count - 1 - i] =
-        r.values[4 + i].type & VT_BYREF ? reference_to(values[i]) : static_cast<VARIANT&>(values[i]);
+    VARIANT& place = passed[count - 1 - i];
+    if (arguments[i].type & VT_BYREF) place = reference_to(values[i]);
+    else place = values[i];
   }
   const auto flags = uint16_t(r.values[2].whole);
   DISPID put = DISPID_PROPERTYPUT;
@@ -206,8 +236,9 @@ Answer invoke_for(const Request& r, IDispatch* object) {
                                &exception, &wrong)};
   if (FAILED(answer.result)) return {answer.result, describe_failure(answer.result, exception)};
   answer.values.push_back(pack(result, r.sender));
-  for (size_t i = 0; i < count; ++i)
-    if (r.values[4 + i].type & VT_BYREF) answer.values.push_back(pack(values[i], r.sender));
+  for (size_t i = 0; i < count; ++i) {
+    if (arguments[i].type & VT_BYREF) answer.values.push_back(pack(values[i], r.sender));
+  }
   return answer;
 }
 
@@ -225,10 +256,13 @@ Answer answer_for_object(const Request& r) {
   return {result, {wire_of(id)}};
 }
 
+// What is offered under this name, by any thread or by this one.
 std::optional<Lent> find_offer(const std::string& name, const Apartment* of = nullptr) {
   const std::lock_guard lock(tables().mutex);
-  for (const auto& [cookie, offer] : tables().offers)
-    if (offer.holder == name && (!of || offer.home.get() == of)) return offer;
+  for (const auto& [cookie, offer] : tables().offers) {
+    const bool is_wanted = !of || offer.home.get() == of;
+    if (is_wanted && offer.holder == name) return offer;
+  }
   return {};
 }
 
@@ -236,23 +270,36 @@ Answer answer_for_offer(const Request& r) {
   const std::optional<Lent> offer = find_offer(r.values[0].text, Apartment::of_thread().get());
   if (!offer) return {MK_E_UNAVAILABLE};
   Ref<IDispatch> object;
-  const HRESULT result =
-      offer->holder.starts_with("kx.automation.class.")
-          ? static_cast<IClassFactory*>(offer->object)->CreateInstance(nullptr, &IID_IDispatch, object.out_any())
-          : offer->object->QueryInterface(&IID_IDispatch, object.out_any());
-  return FAILED(result) ? Answer{result} : Answer{S_OK, {pack(Variant(object), r.sender)}};
+  HRESULT result;
+  if (offer->holder.starts_with("kx.automation.class.")) {
+    auto* const factory = static_cast<IClassFactory*>(offer->object);
+    result = factory->CreateInstance(nullptr, &IID_IDispatch, object.out_any());
+  } else {
+    result = offer->object->QueryInterface(&IID_IDispatch, object.out_any());
+  }
+  if (FAILED(result)) return {result};
+  return {S_OK, {pack(Variant(object), r.sender)}};
 }
 
+// Hands a request to the thread whose object it is for.
 void route(std::shared_ptr<Request> r) {
-  if (r->values.empty()) return void(r->answer.result = E_INVALIDARG);
-  const bool obtains = r->method == "Obtain";
+  if (r->values.empty()) {
+    r->answer.result = E_INVALIDARG;
+    return;
+  }
   if (r->method == "Release") {
     r->answer.result = S_OK;
-    return end_loan(uint32_t(r->values[0].whole), r->sender);
+    end_loan(uint32_t(r->values[0].whole), r->sender);
+    return;
   }
-  const std::optional<Lent> target = obtains ? find_offer(r->values[0].text) : find_loan(r->values[0].whole, r->sender);
-  if (obtains) r->answer.result = MK_E_UNAVAILABLE;
-  if (target) target->home->post([r, obtains] { r->answer = obtains ? answer_for_offer(*r) : answer_for_object(*r); });
+  if (r->method == "Obtain") {
+    r->answer.result = MK_E_UNAVAILABLE;
+    const std::optional<Lent> offer = find_offer(r->values[0].text);
+    if (offer) offer->home->post([r] { r->answer = answer_for_offer(*r); });
+    return;
+  }
+  const std::optional<Lent> loan = find_loan(r->values[0].whole, r->sender);
+  if (loan) loan->home->post([r] { r->answer = answer_for_object(*r); });
 }
 
 const std::string& own_name() {
@@ -270,8 +317,10 @@ class OnBus final : public Processes {
     const std::string name = bus_name(kind, id);
     const Answer answer = ask(name, "Obtain", [&] { return Wires{{.type = VT_BSTR, .text = name}}; });
     if (FAILED(answer.result)) return answer.result;
-    const std::optional<Variant> value = answer.values.empty() ? std::nullopt : unpack(answer.values[0], answer.sender);
-    object = value && value->vt == VT_DISPATCH ? value->pdispVal : nullptr;
+    if (answer.values.empty()) return E_NOINTERFACE;
+    const std::optional<Variant> value = unpack(answer.values[0], answer.sender);
+    if (!value || value->vt != VT_DISPATCH) return E_NOINTERFACE;
+    object = value->pdispVal;
     return object ? S_OK : E_NOINTERFACE;
   }
 

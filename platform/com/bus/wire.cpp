@@ -9,18 +9,23 @@ namespace {
 constexpr int deepest = 8;
 constexpr size_t most_bytes = 30 << 20;
 
+// How the bus writes a value of this type; null when it can't cross.
 const char* content_of(VARTYPE type) {
   type &= ~VT_BYREF;
-  if (type & VT_ARRAY && !size_of(type)) return nullptr;
-  if (type & VT_ARRAY) return type == (VT_ARRAY | VT_UI1) ? "(a(ui)ay)" : "(a(ui)a(qv))";
+  if (type == VT_EMPTY || type == VT_NULL) return "x";
+  if (!size_of(type) || type == VT_VARIANT || type == VT_UNKNOWN) return nullptr;
+  if (type == (VT_ARRAY | VT_UI1)) return "(a(ui)ay)";
+  if (type & VT_ARRAY) return "(a(ui)a(qv))";
   if (type == VT_R4 || type == VT_R8 || type == VT_DATE) return "d";
   if (type == VT_DISPATCH) return "(su)";
   if (type == VT_BSTR) return "s";
-  return type <= VT_NULL || (size_of(type) && type != VT_VARIANT && type != VT_UNKNOWN) ? "x" : nullptr;
+  return "x";
 }
 
+// About what the values take on the bus. Those that are nested too deeply count as too many.
 size_t bytes_of(const Wires& wires, int depth) {
-  size_t sum = depth > deepest && !wires.empty() ? most_bytes + 1 : 0;
+  if (wires.empty()) return 0;
+  size_t sum = depth > deepest ? most_bytes + 1 : 0;
   for (const Wire& w : wires) sum += 48 + w.text.size() + w.bounds.size() * 8 + bytes_of(w.items, depth + 1);
   return sum;
 }
@@ -28,12 +33,18 @@ size_t bytes_of(const Wires& wires, int depth) {
 bool append_list(sd_bus_message*, const Wires&);
 
 bool append_array(sd_bus_message* m, const Wire& w, bool bytes) {
-  bool ok = sd_bus_message_open_container(m, 'r', bytes ? "a(ui)ay" : "a(ui)a(qv)") >= 0 &&
-            sd_bus_message_open_container(m, 'a', "(ui)") >= 0;
-  for (const SAFEARRAYBOUND& b : w.bounds) ok = ok && sd_bus_message_append(m, "(ui)", b.cElements, b.lLbound) >= 0;
-  return ok && sd_bus_message_close_container(m) >= 0 &&
-         (bytes ? sd_bus_message_append_array(m, 'y', w.text.data(), w.text.size()) >= 0 : append_list(m, w.items)) &&
-         sd_bus_message_close_container(m) >= 0;
+  if (sd_bus_message_open_container(m, 'r', bytes ? "a(ui)ay" : "a(ui)a(qv)") < 0) return false;
+  if (sd_bus_message_open_container(m, 'a', "(ui)") < 0) return false;
+  for (const SAFEARRAYBOUND& bound : w.bounds) {
+    if (sd_bus_message_append(m, "(ui)", bound.cElements, bound.lLbound) < 0) return false;
+  }
+  if (sd_bus_message_close_container(m) < 0) return false;
+  if (bytes) {
+    if (sd_bus_message_append_array(m, 'y', w.text.data(), w.text.size()) < 0) return false;
+  } else if (!append_list(m, w.items)) {
+    return false;
+  }
+  return sd_bus_message_close_container(m) >= 0;
 }
 
 bool append_content(sd_bus_message* m, const Wire& w, std::string_view content) {
@@ -44,29 +55,40 @@ bool append_content(sd_bus_message* m, const Wire& w, std::string_view content) 
   return append_array(m, w, content.ends_with("ay)"));
 }
 
+bool append_one(sd_bus_message* m, const Wire& w) {
+  const char* const content = content_of(w.type);
+  if (!content) return false;
+  if (sd_bus_message_open_container(m, 'r', "qv") < 0) return false;
+  if (sd_bus_message_append_basic(m, 'q', &w.type) < 0) return false;
+  if (sd_bus_message_open_container(m, 'v', content) < 0) return false;
+  if (!append_content(m, w, content)) return false;
+  return sd_bus_message_close_container(m) >= 0 && sd_bus_message_close_container(m) >= 0;
+}
+
 bool append_list(sd_bus_message* m, const Wires& wires) {
-  bool ok = sd_bus_message_open_container(m, 'a', "(qv)") >= 0;
+  if (sd_bus_message_open_container(m, 'a', "(qv)") < 0) return false;
   for (const Wire& w : wires) {
-    const char* const content = content_of(w.type);
-    ok = ok && content && sd_bus_message_open_container(m, 'r', "qv") >= 0 &&
-         sd_bus_message_append_basic(m, 'q', &w.type) >= 0 && sd_bus_message_open_container(m, 'v', content) >= 0 &&
-         append_content(m, w, content) && sd_bus_message_close_container(m) >= 0 &&
-         sd_bus_message_close_container(m) >= 0;
+    if (!append_one(m, w)) return false;
   }
-  return ok && sd_bus_message_close_container(m) >= 0;
+  return sd_bus_message_close_container(m) >= 0;
 }
 
 bool read_list(sd_bus_message*, Wires&, int depth);
 
 bool read_array(sd_bus_message* m, Wire& w, bool bytes, int depth) {
-  if (sd_bus_message_enter_container(m, 'r', nullptr) <= 0 || sd_bus_message_enter_container(m, 'a', "(ui)") <= 0)
-    return false;
-  for (SAFEARRAYBOUND b; sd_bus_message_read(m, "(ui)", &b.cElements, &b.lLbound) > 0;) w.bounds.push_back(b);
-  const void* data = nullptr;
-  size_t size = 0;
+  if (sd_bus_message_enter_container(m, 'r', nullptr) <= 0) return false;
+  if (sd_bus_message_enter_container(m, 'a', "(ui)") <= 0) return false;
+  SAFEARRAYBOUND bound;
+  while (sd_bus_message_read(m, "(ui)", &bound.cElements, &bound.lLbound) > 0) w.bounds.push_back(bound);
   if (sd_bus_message_exit_container(m) < 0) return false;
-  if (bytes ? sd_bus_message_read_array(m, 'y', &data, &size) < 0 : !read_list(m, w.items, depth + 1)) return false;
-  if (size) w.text.assign(static_cast<const char*>(data), size);
+  if (bytes) {
+    const void* data = nullptr;
+    size_t size = 0;
+    if (sd_bus_message_read_array(m, 'y', &data, &size) < 0) return false;
+    if (size) w.text.assign(static_cast<const char*>(data), size);
+  } else if (!read_list(m, w.items, depth + 1)) {
+    return false;
+  }
   return sd_bus_message_exit_container(m) >= 0;
 }
 
@@ -76,20 +98,28 @@ bool read_content(sd_bus_message* m, Wire& w, std::string_view content, int dept
   if (content == "x") return sd_bus_message_read(m, "x", &w.whole) > 0;
   if (content == "d") return sd_bus_message_read(m, "d", &w.real) > 0;
   if (content.size() > 4) return read_array(m, w, content.ends_with("ay)"), depth);
-  const int read = content == "s" ? sd_bus_message_read(m, "s", &text) : sd_bus_message_read(m, "(su)", &text, &number);
+  int read;
+  if (content == "s") read = sd_bus_message_read(m, "s", &text);
+  else read = sd_bus_message_read(m, "(su)", &text, &number);
   w.text = text;
   w.whole = number;
   return read > 0;
 }
 
+// Within the type and value of one entry of a list.
+bool read_one(sd_bus_message* m, Wire& w, int depth) {
+  if (sd_bus_message_read_basic(m, 'q', &w.type) <= 0) return false;
+  const char* const content = content_of(w.type);
+  if (!content || sd_bus_message_enter_container(m, 'v', content) <= 0) return false;
+  return read_content(m, w, content, depth) && sd_bus_message_exit_container(m) >= 0;
+}
+
 bool read_list(sd_bus_message* m, Wires& wires, int depth) {
-  if (depth > deepest + 1 || sd_bus_message_enter_container(m, 'a', "(qv)") <= 0) return false;
+  if (depth > deepest + 1) return false;
+  if (sd_bus_message_enter_container(m, 'a', "(qv)") <= 0) return false;
   while (sd_bus_message_enter_container(m, 'r', "qv") > 0) {
-    Wire& w = wires.emplace_back();
-    const char* const content = sd_bus_message_read_basic(m, 'q', &w.type) > 0 ? content_of(w.type) : nullptr;
-    if (!content || sd_bus_message_enter_container(m, 'v', content) <= 0 || !read_content(m, w, content, depth) ||
-        sd_bus_message_exit_container(m) < 0 || sd_bus_message_exit_container(m) < 0)
-      return false;
+    if (!read_one(m, wires.emplace_back(), depth)) return false;
+    if (sd_bus_message_exit_container(m) < 0) return false;
   }
   return sd_bus_message_exit_container(m) >= 0;
 }
@@ -98,9 +128,10 @@ std::optional<Variant> array_from(const Wire& w, const std::function<Ref<IDispat
   const VARTYPE type = w.type & VT_TYPEMASK;
   if (w.bounds.empty()) return Variant::of_type(VT_ARRAY | type);
   const size_t sent = type == VT_UI1 ? w.text.size() : w.items.size();
-  double count = 1;  // before any memory is taken for it
-  for (const SAFEARRAYBOUND& b : w.bounds) count *= b.cElements;
-  Variant array(count == double(sent) ? SafeArrayCreate(type, uint32_t(w.bounds.size()), w.bounds.data()) : nullptr);
+  double announced = 1;  // a double, since peers can announce more than any integer holds
+  for (const SAFEARRAYBOUND& bound : w.bounds) announced *= bound.cElements;
+  if (announced != double(sent)) return {};  // before any memory is taken for it
+  Variant array(SafeArrayCreate(type, uint32_t(w.bounds.size()), w.bounds.data()));
   if (!array.parray) return {};
   if (type == VT_UI1) w.text.copy(static_cast<char*>(array.parray->pvData), sent);
   for (uint32_t i = 0; i < w.items.size(); ++i) {
@@ -115,22 +146,34 @@ std::optional<Variant> array_from(const Wire& w, const std::function<Ref<IDispat
 Wire wire_of(int64_t number) { return {VT_I8, number}; }
 Wire wire_of(std::u16string_view text) { return {.type = VT_BSTR, .text = bus::text_for_bus(text)}; }
 
+Wire array_to_wire(const SAFEARRAY& array, const std::function<Wire(IDispatch*)>& object) {
+  Wire w{VARTYPE(VT_ARRAY | array.vt)};
+  w.bounds.assign(array.rgsabound, array.rgsabound + array.cDims);
+  if (array.vt == VT_UI1) {
+    w.text.assign(static_cast<const char*>(array.pvData), array.cElements);
+    return w;
+  }
+  for (uint32_t i = 0; i < array.cElements; ++i) w.items.push_back(to_wire(element(array, i), object));
+  return w;
+}
+
 Wire to_wire(const VARIANT& given, const std::function<Wire(IDispatch*)>& object) {
   const VARIANT v = plain(given);
-  Wire w{v.vt};
-  if (const SAFEARRAY* array = v.vt & VT_ARRAY ? v.parray : nullptr) {
-    w.bounds.assign(array->rgsabound, array->rgsabound + array->cDims);
-    if (array->vt == VT_UI1) w.text.assign(static_cast<const char*>(array->pvData), array->cElements);
-    else
-      for (uint32_t i = 0; i < array->cElements; ++i) w.items.push_back(to_wire(element(*array, i), object));
-  } else if (v.vt == VT_DISPATCH || v.vt == VT_UNKNOWN) {
+  if (v.vt & VT_ARRAY && v.parray) return array_to_wire(*v.parray, object);
+  if (v.vt == VT_DISPATCH || v.vt == VT_UNKNOWN) {
     const Ref<IDispatch> callable = query<IDispatch>(v.punkVal);
-    return callable ? object(callable.get()) : Wire{VT_DISPATCH};
-  } else if (v.vt == VT_BSTR) {
-    return wire_of(text_of(v.bstrVal));
-  } else if (v.vt == VT_R4 || v.vt == VT_R8 || v.vt == VT_DATE) {
-    w.real = v.vt == VT_R4 ? v.fltVal : v.dblVal;
-  } else if (const std::optional<Variant> number = size_of(v.vt) == 8 ? Variant::copy(v) : changed(v, VT_I8)) {
+    if (!callable) return {VT_DISPATCH};
+    return object(callable.get());
+  }
+  if (v.vt == VT_BSTR) return wire_of(text_of(v.bstrVal));
+  Wire w{v.vt};
+  if (v.vt == VT_R4) {
+    w.real = v.fltVal;
+  } else if (v.vt == VT_R8 || v.vt == VT_DATE) {
+    w.real = v.dblVal;
+  } else if (size_of(v.vt) == 8) {
+    w.whole = v.llVal;
+  } else if (const std::optional<Variant> number = changed(v, VT_I8)) {
     w.whole = number->llVal;
   }
   return w;
@@ -142,7 +185,8 @@ std::optional<Variant> from_wire(const Wire& w, const std::function<Ref<IDispatc
   if (type == VT_DISPATCH) return Variant(w.whole ? object(w) : nullptr);
   if (type == VT_BSTR) return Variant(to_utf16(w.text));
   if (type == VT_R4) return changed(Variant(w.real), type);
-  return type == VT_R8 || type == VT_DATE ? Variant(w.real, type) : Variant::of_type(type, w.whole);
+  if (type == VT_R8 || type == VT_DATE) return Variant(w.real, type);
+  return Variant::of_type(type, w.whole);
 }
 
 bool append_wires(sd_bus_message* m, const Wires& wires) {

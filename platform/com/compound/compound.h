@@ -72,13 +72,14 @@ struct Element {
   bool is_storage = true;
   std::array<uint8_t, 16> class_id{};
   uint32_t state_bits = 0;
-  uint64_t created = 0, modified = 0;  // in 100 ns since 1601
+  uint64_t created = 0;   // in 100 ns since 1601
+  uint64_t modified = 0;  // likewise
   std::map<std::u16string, std::shared_ptr<Element>, MemberOrder> members;
   StreamData data;
 
   uint32_t depth = 0;
-  bool in_use = false;   // somebody has it open, and nobody else may
-  bool removed = false;  // it has been taken out of its tree while somebody still had it
+  bool in_use = false;   // somebody has the element open, and nobody else may
+  bool removed = false;  // taken out of its tree while somebody still had it open
 
   std::shared_ptr<Element> find(std::u16string_view name) const;
   // False for a wrong name, one that is taken, or a tree that would become too deep.

@@ -8,18 +8,32 @@
 namespace kx::com::format {
 
 constexpr uint64_t signature = 0xE11AB1A1E011CFD0;
-constexpr uint32_t free_sector = 0xFFFFFFFF, end_of_chain = 0xFFFFFFFE, fat_sector = 0xFFFFFFFD,
-                   fat_list_sector = 0xFFFFFFFC, no_entry = 0xFFFFFFFF;
-constexpr uint32_t piece_size = 64, smallest_in_sectors = 4096;
+constexpr uint32_t free_sector = 0xFFFFFFFF;
+constexpr uint32_t end_of_chain = 0xFFFFFFFE;
+constexpr uint32_t fat_sector = 0xFFFFFFFD;
+constexpr uint32_t fat_list_sector = 0xFFFFFFFC;
+constexpr uint32_t no_entry = 0xFFFFFFFF;
+constexpr uint32_t piece_size = 64;
+constexpr uint32_t smallest_in_sectors = 4096;
 
 struct Header {
   uint64_t signature = format::signature;
   uint8_t unused_class[16] = {};
-  uint16_t minor = 62, major = 3, byte_order = 0xFFFE, sector_shift = 9, piece_shift = 6, reserved[3] = {};
-  uint32_t directory_sectors = 0, fat_sectors = 0, first_directory = 0, transaction = 0;
+  uint16_t minor = 62;
+  uint16_t major = 3;
+  uint16_t byte_order = 0xFFFE;
+  uint16_t sector_shift = 9;
+  uint16_t piece_shift = 6;
+  uint16_t reserved[3] = {};
+  uint32_t directory_sectors = 0;
+  uint32_t fat_sectors = 0;
+  uint32_t first_directory = 0;
+  uint32_t transaction = 0;
   uint32_t limit = smallest_in_sectors;
-  uint32_t first_piece_table = end_of_chain, piece_table_sectors = 0;
-  uint32_t first_fat_list = end_of_chain, fat_list_sectors = 0;
+  uint32_t first_piece_table = end_of_chain;
+  uint32_t piece_table_sectors = 0;
+  uint32_t first_fat_list = end_of_chain;
+  uint32_t fat_list_sectors = 0;
   std::array<uint32_t, 109> fat{};  // the first sectors of the FAT; the FAT list names the others
 };
 static_assert(sizeof(Header) == 512);
@@ -31,10 +45,13 @@ struct Entry {
   uint16_t name_bytes = 0;  // with its terminator
   Kind kind = unused;
   uint8_t black = 0;
-  uint32_t left = no_entry, right = no_entry, child = no_entry;
+  uint32_t left = no_entry;
+  uint32_t right = no_entry;
+  uint32_t child = no_entry;
   std::array<uint8_t, 16> class_id{};
   uint32_t state_bits = 0;
-  uint64_t created = 0, modified = 0;
+  uint64_t created = 0;
+  uint64_t modified = 0;
   uint32_t first = 0;
   uint64_t size = 0;
 };

@@ -38,9 +38,9 @@ class Reader {
  public:
   explicit Reader(std::shared_ptr<const Source> source) : source_(std::move(source)) {
     source_->read(0, std::as_writable_bytes(std::span(&header_, 1)));
-    check(header_.signature == signature && header_.byte_order == 0xFFFE && header_.piece_shift == 6 &&
-              (header_.sector_shift == 9 || header_.sector_shift == 12) && header_.limit == smallest_in_sectors,
-          "its header is wrong");
+    check(header_.signature == signature && header_.byte_order == 0xFFFE, "its header is wrong");
+    check(header_.sector_shift == 9 || header_.sector_shift == 12, "its sectors have an unknown size");
+    check(header_.piece_shift == 6 && header_.limit == smallest_in_sectors, "its small streams lie elsewhere");
     sectors_.taken.resize((source_->size - 1) >> header_.sector_shift);
     sectors_.next = table<uint32_t>(fat_sectors());
     entries_ = table<Entry>(sectors_.follow(header_.first_directory));
@@ -57,22 +57,31 @@ class Reader {
   }
 
  private:
+  uint64_t sector_size() const { return uint64_t(1) << header_.sector_shift; }
   uint64_t place_of(uint32_t sector) const { return (uint64_t(sector) + 1) << header_.sector_shift; }
+  uint64_t place_of_piece(uint32_t piece) const {
+    const uint64_t offset = uint64_t(piece) * piece_size;  // in the root's stream
+    return place_of(piece_sectors_[offset / sector_size()]) + offset % sector_size();
+  }
   // Old writers leave the upper half of the size as they find it.
   uint64_t size_of(const Entry& e) const { return header_.sector_shift == 9 ? uint32_t(e.size) : e.size; }
 
   template <class Record>
   std::vector<Record> table(const std::vector<uint32_t>& sectors) const {
-    const size_t each = (size_t(1) << header_.sector_shift) / sizeof(Record);
+    const size_t each = sector_size() / sizeof(Record);
     std::vector<Record> records(sectors.size() * each);
-    for (size_t i = 0; i < sectors.size(); ++i)
-      source_->read(place_of(sectors[i]), std::as_writable_bytes(std::span(records).subspan(i * each, each)));
+    for (size_t i = 0; i < sectors.size(); ++i) {
+      const auto part = std::span(records).subspan(i * each, each);
+      source_->read(place_of(sectors[i]), std::as_writable_bytes(part));
+    }
     return records;
   }
 
+  // The header names the first sectors of the FAT. Each sector of its list names more, and at its end the next of them.
   std::vector<uint32_t> fat_sectors() {
     std::vector<uint32_t> list(header_.fat.begin(), header_.fat.end());
-    for (uint32_t more = header_.first_fat_list; list.size() < header_.fat_sectors;) {
+    uint32_t more = header_.first_fat_list;
+    while (list.size() < header_.fat_sectors) {
       sectors_.take(more);
       const std::vector<uint32_t> part = table<uint32_t>({more});
       list.insert(list.end(), part.begin(), part.end() - 1);
@@ -83,30 +92,35 @@ class Reader {
     return list;
   }
 
+  // The tree has one root, the first entry, and no member twice: what has been taken is unused from then on.
   Entry take_entry(uint32_t number) {
     check(number < entries_.size(), "a link leads nowhere");
     const Entry entry = std::exchange(entries_[number], {});
-    check(!number ? entry.kind == Entry::root : entry.kind == Entry::storage || entry.kind == Entry::stream,
-          "a link leads to no member, or to one for the second time");
+    const bool is_member = entry.kind == Entry::storage || entry.kind == Entry::stream;
+    const bool is_right = number == 0 ? entry.kind == Entry::root : is_member;
+    check(is_right, "a link leads to no member, or to one for the second time");
     return entry;
   }
 
+  // Units that follow each other in the file become one run.
   StreamData data(const Entry& entry) {
     const uint64_t size = size_of(entry);
     check(size <= StreamData::longest && entry.child == no_entry, "a stream is wrong");
     if (!size) return {};
-    const bool small = size < smallest_in_sectors;
-    const uint64_t sector_size = uint64_t(1) << header_.sector_shift, unit_size = small ? piece_size : sector_size;
+    const bool is_small = size < smallest_in_sectors;
+    Chains& chains = is_small ? pieces_ : sectors_;
+    const uint64_t unit_size = is_small ? piece_size : sector_size();
     std::vector<StreamData::Extent> runs;
-    uint64_t done = 0, behind = 0;
-    for (const uint32_t unit : (small ? pieces_ : sectors_).follow(entry.first)) {
-      const uint64_t offset = uint64_t(unit) * piece_size, length = std::min(unit_size, size - done);
-      const uint64_t at =
-          small ? place_of(piece_sectors_[offset / sector_size]) + offset % sector_size : place_of(unit);
+    uint64_t done = 0;
+    uint64_t behind = 0;  // the end of the last run in the file
+    for (const uint32_t unit : chains.follow(entry.first)) {
+      const uint64_t length = std::min(unit_size, size - done);
       if (!length) break;
+      const uint64_t at = is_small ? place_of_piece(unit) : place_of(unit);
       check(at + length <= source_->size, "it ends too early");
       if (at != behind) runs.push_back({0, at});
-      runs.back().end = done += length;
+      done += length;
+      runs.back().end = done;
       behind = at + length;
     }
     check(done == size, "a stream is shorter than it says");
@@ -123,13 +137,15 @@ class Reader {
       return made;
     }
     // From a list: some writers chain thousands of siblings one behind the other.
-    for (std::vector<uint32_t> waiting = {entry.child}; !waiting.empty();) {
+    std::vector<uint32_t> waiting = {entry.child};
+    while (!waiting.empty()) {
       const uint32_t number = waiting.back();
       waiting.pop_back();
       if (number == no_entry) continue;
       const Entry member = take_entry(number);
       waiting.insert(waiting.end(), {member.left, member.right});
-      check(member.name_bytes >= 2 && member.name_bytes <= 64 && member.name_bytes % 2 == 0, "a name is wrong");
+      const bool is_named = member.name_bytes >= 2 && member.name_bytes <= 64;  // with the zero at its end
+      check(is_named && member.name_bytes % 2 == 0, "a name is wrong");
       const std::u16string name(member.name, member.name_bytes / 2 - 1);
       check(made->members.emplace(name, element(member, depth + 1)).second, "two members have one name");
     }
@@ -138,7 +154,8 @@ class Reader {
 
   const std::shared_ptr<const Source> source_;
   Header header_;
-  Chains sectors_, pieces_;
+  Chains sectors_;
+  Chains pieces_;
   std::vector<uint32_t> piece_sectors_;
   std::vector<Entry> entries_;  // those that nobody has taken yet
 };

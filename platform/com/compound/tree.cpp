@@ -21,13 +21,16 @@ namespace {
 // A name of the open file itself, whatever has become of its path.
 std::string path_of(int file) { return "/proc/self/fd/" + std::to_string(file); }
 
+// Keeps others out of the file. A failure without a number of its own means that they have it.
 FileDescriptor claim(const std::string& path, const FileUse& use) {
   errno = 0;
   FileDescriptor file = open_shared(path, use);
-  if (!file) fail(errno == EMFILE || errno == ENOENT ? std::errc(errno) : std::errc::permission_denied, path);
-  return file;
+  if (file) return file;
+  const bool is_known = errno == EMFILE || errno == ENOENT;
+  fail(is_known ? std::errc(errno) : std::errc::permission_denied, path);
 }
 
+// How many storages lie within each other below this element.
 uint32_t height(const Element& element) {
   uint32_t most = 0;
   for (const auto& [name, member] : element.members) most = std::max(most, height(*member) + 1);
@@ -46,8 +49,11 @@ void set_place(Element& element, uint32_t depth, bool removed) {
 
 void Source::read(uint64_t at, std::span<std::byte> into) const {
   if (at > size || into.size() > size - at) throw DamagedFile("it ends too early");
-  if (!file_) std::ranges::copy_n(bytes_.begin() + ptrdiff_t(at), ptrdiff_t(into.size()), into.begin());
-  else if (read_at(file_.get(), into, at) != into.size()) fail(std::errc::io_error, "the file has been cut");
+  if (!file_) {
+    std::ranges::copy_n(bytes_.begin() + ptrdiff_t(at), ptrdiff_t(into.size()), into.begin());
+    return;
+  }
+  if (read_at(file_.get(), into, at) != into.size()) fail(std::errc::io_error, "the file has been cut");
 }
 
 void Source::load() {
@@ -66,16 +72,19 @@ size_t StreamData::read(uint64_t at, std::span<std::byte> into) const {
     std::ranges::copy_n(bytes_.begin() + ptrdiff_t(at), ptrdiff_t(count), into.begin());
     return count;
   }
-  for (auto run = std::ranges::upper_bound(extents_, at, {}, &Extent::end); !into.empty(); ++run) {
-    const uint64_t begin = run == extents_.begin() ? 0 : run[-1].end,
-                   length = std::min<uint64_t>(into.size(), run->end - at);
+  auto run = std::ranges::upper_bound(extents_, at, {}, &Extent::end);
+  while (!into.empty()) {
+    const uint64_t begin = run == extents_.begin() ? 0 : run[-1].end;
+    const uint64_t length = std::min<uint64_t>(into.size(), run->end - at);
     source_->read(run->at + at - begin, into.first(length));
     into = into.subspan(length);
     at += length;
+    ++run;
   }
   return count;
 }
 
+// From its first change, a stream is in memory.
 void StreamData::resize(uint64_t wanted) {
   if (wanted > longest) fail(std::errc::file_too_large, "stream");
   if (!extents_.empty()) {
@@ -107,12 +116,13 @@ bool is_member_name(std::u16string_view name) {
 
 std::shared_ptr<Element> Element::find(std::u16string_view name) const {
   const auto found = members.find(name);
-  return found == members.end() ? nullptr : found->second;
+  if (found == members.end()) return nullptr;
+  return found->second;
 }
 
 bool Element::add(std::u16string_view name, const std::shared_ptr<Element>& member) {
-  if (!is_member_name(name) || depth + height(*member) >= deepest || !members.emplace(name, member).second)
-    return false;
+  if (!is_member_name(name) || depth + height(*member) >= deepest) return false;
+  if (!members.emplace(name, member).second) return false;
   set_place(*member, depth + 1, removed);
   return true;
 }
@@ -134,14 +144,15 @@ std::shared_ptr<Element> Element::copy() const {
 }
 
 bool Element::contains(const Element& other) const {
-  return this == &other ||
-         std::ranges::any_of(members, [&](const auto& member) { return member.second->contains(other); });
+  if (this == &other) return true;
+  return std::ranges::any_of(members, [&](const auto& member) { return member.second->contains(other); });
 }
 
 // ---- Documents
 
 std::shared_ptr<Document> Document::open(const std::string& path, FileUse use) {
-  if (std::exchange(use.create, false) && ::access(path.c_str(), F_OK) != 0) {
+  const bool may_create = std::exchange(use.create, false);
+  if (may_create && ::access(path.c_str(), F_OK) != 0) {
     FileReplacement fresh(path);
     write_compound({}, fresh.fd());
     fresh.commit();
@@ -167,12 +178,14 @@ std::shared_ptr<Document> Document::create(const std::string& path, std::shared_
   return document;
 }
 
+// The new version is claimed before others can see it, so that nobody gets in between.
 void Document::replace_file() {
   FileReplacement next(path_, claim_.get());
   write_compound(*root, next.fd());
-  FileDescriptor next_claim = claim(path_of(next.fd()), use_);  // before anybody can see the new version
+  FileDescriptor next_claim = claim(path_of(next.fd()), use_);
   const bool overwrites = claim_ && !is_replaceable(path_);
-  if (overwrites && use_.others_read) fail(std::errc::device_or_resource_busy, path_);  // they would read half of each
+  if (overwrites && use_.others_read)
+    fail(std::errc::device_or_resource_busy, path_);  // they'd read half of each version
   if (overwrites && source_) source_->load();
   next.commit();
   if (!overwrites) claim_ = std::move(next_claim);
@@ -180,8 +193,10 @@ void Document::replace_file() {
 
 void Document::flush() {
   if (changed && claim_) {
-    struct stat ours, there;
-    if (::fstat(claim_.get(), &ours) != 0 || ::stat(path_.c_str(), &there) != 0 || ours.st_ino != there.st_ino)
+    struct stat ours;
+    struct stat there;
+    const bool both_known = ::fstat(claim_.get(), &ours) == 0 && ::stat(path_.c_str(), &there) == 0;
+    if (!both_known || ours.st_ino != there.st_ino)
       fail(std::errc::device_or_resource_busy, path_ + " has been replaced");
     replace_file();
   }

@@ -13,11 +13,12 @@ namespace {
 using namespace format;
 using Output = std::function<void(std::span<const std::byte>)>;
 
-constexpr uint32_t sector_size = 512, numbers_in_sector = sector_size / 4;
+constexpr uint32_t sector_size = 512;
+constexpr uint32_t numbers_in_sector = sector_size / 4;
 
 uint32_t units(uint64_t size, uint32_t each) { return uint32_t((size + each - 1) / each); }
 
-// Its first unit.
+// Answers the chain's first unit.
 uint32_t add_chain(std::vector<uint32_t>& table, uint32_t length) {
   if (!length) return end_of_chain;
   const uint32_t first = uint32_t(table.size());
@@ -56,6 +57,7 @@ class Writer {
  private:
   using Member = const std::pair<const std::u16string, std::shared_ptr<Element>>*;
 
+  // The entry of an element and, behind it, those of its members.
   uint32_t add_entry(std::u16string_view name, const Element& element) {
     Entry entry{.name_bytes = uint16_t(name.size() * 2 + 2),
                 .kind = element.is_storage ? Entry::storage : Entry::stream,
@@ -66,10 +68,12 @@ class Writer {
                 .modified = element.modified,
                 .size = element.data.size()};
     name.copy(entry.name, 31);
-    if (!element.is_storage) {
-      const bool small = entry.size < smallest_in_sectors;
-      entry.first = add_chain(small ? pieces_ : fat_, units(entry.size, small ? piece_size : sector_size));
-      (small ? small_ : large_).push_back(&element.data);
+    if (!element.is_storage && entry.size < smallest_in_sectors) {
+      entry.first = add_chain(pieces_, units(entry.size, piece_size));
+      small_.push_back(&element.data);
+    } else if (!element.is_storage) {
+      entry.first = add_chain(fat_, units(entry.size, sector_size));
+      large_.push_back(&element.data);
     }
     const uint32_t number = uint32_t(entries_.size());
     entries_.push_back(entry);
@@ -93,17 +97,24 @@ class Writer {
     return number;
   }
 
-  // The FAT also covers its own sectors and those of its list.
+  // The FAT also covers its own sectors and those of its list, so it grows until it has room for itself.
   void place_fat() {
-    uint32_t &count = header_.fat_sectors, &lists = header_.fat_list_sectors;
-    while (uint64_t(count) * numbers_in_sector < fat_.size() + count + lists)
-      if (++count > header_.fat.size()) lists = units(count - header_.fat.size(), numbers_in_sector - 1);
-    const uint32_t first = uint32_t(fat_.size()), first_list = first + count;
+    uint32_t& count = header_.fat_sectors;
+    uint32_t& lists = header_.fat_list_sectors;
+    while (uint64_t(count) * numbers_in_sector < fat_.size() + count + lists) {
+      ++count;
+      if (count > header_.fat.size()) lists = units(count - header_.fat.size(), numbers_in_sector - 1);
+    }
+    const uint32_t first = uint32_t(fat_.size());
+    const uint32_t first_list = first + count;
     fat_.resize(first_list, fat_sector);
     fat_.resize(first_list + lists, fat_list_sector);
     fat_.resize(count * numbers_in_sector, free_sector);
     uint32_t named = 0;
-    const auto next = [&] { return named < count ? first + named++ : free_sector; };
+    const auto next = [&] {
+      if (named == count) return free_sector;
+      return first + named++;
+    };
     std::ranges::generate(header_.fat, next);
     if (lists) header_.first_fat_list = first_list;
     for (uint32_t list = 1; list <= lists; ++list) {
@@ -112,7 +123,8 @@ class Writer {
     }
   }
 
-  // What is handed on is whole sectors, so the buffer's length tells how much is missing to the next one.
+  // Room at the buffer's end. The buffer goes out in whole sectors only, so its length tells how much is missing to the
+  // next one.
   std::span<std::byte> room(size_t size) {
     if (buffer_.size() >= batch && buffer_.size() % sector_size == 0) {
       output_(buffer_);
@@ -124,7 +136,11 @@ class Writer {
   void put(std::span<const std::byte> bytes) { std::ranges::copy(bytes, room(bytes.size()).begin()); }
   void pad(uint32_t unit) { room(-buffer_.size() % unit); }
   void put_stream(const StreamData& data, uint32_t unit) {
-    for (uint64_t at = 0; at < data.size();) at += data.read(at, room(std::min<uint64_t>(batch, data.size() - at)));
+    uint64_t at = 0;
+    while (at < data.size()) {
+      const auto part = room(std::min<uint64_t>(batch, data.size() - at));
+      at += data.read(at, part);
+    }
     pad(unit);
   }
 
@@ -132,8 +148,11 @@ class Writer {
   const Output output_;
   Header header_;
   std::vector<Entry> entries_;
-  std::vector<uint32_t> fat_, pieces_, fat_list_;
-  std::vector<const StreamData*> large_, small_;
+  std::vector<uint32_t> fat_;
+  std::vector<uint32_t> pieces_;
+  std::vector<uint32_t> fat_list_;
+  std::vector<const StreamData*> large_;
+  std::vector<const StreamData*> small_;
   std::vector<std::byte> buffer_;
 };
 

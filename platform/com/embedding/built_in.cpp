@@ -13,24 +13,31 @@ bool (*run_component)(const std::function<void()>&) = [](const std::function<voi
 
 HRESULT BuiltIn::Advise(IAdviseSink* sink, uint32_t* cookie) {
   if (!sink || !cookie) return E_POINTER;
-  sinks_.emplace_back(*cookie = ++last_cookie_, sink);
+  *cookie = ++last_cookie_;
+  sinks_.emplace_back(*cookie, sink);
   return S_OK;
 }
 
 HRESULT BuiltIn::Unadvise(uint32_t cookie) {
-  return std::erase_if(sinks_, [&](const auto& one) { return one.first == cookie; }) ? S_OK : CONNECT_E_NOCONNECTION;
+  const size_t removed = std::erase_if(sinks_, [&](const auto& one) { return one.first == cookie; });
+  return removed ? S_OK : CONNECT_E_NOCONNECTION;
 }
 
 void BuiltIn::tell(void (IAdviseSink::*what)()) {
   const Ref keep(static_cast<IOleObject*>(this));
-  for (const auto& told : std::vector(sinks_))
-    if (std::ranges::any_of(sinks_, [&](const auto& one) { return one.first == told.first; }))
-      (told.second.get()->*what)();
+  for (const auto& [cookie, sink] : std::vector(sinks_)) {
+    const bool still_there = std::ranges::count(sinks_, cookie, &std::pair<uint32_t, Ref<IAdviseSink>>::first);
+    if (still_there) (sink.get()->*what)();
+  }
 }
 
 void draw_labelled(IKX_Canvas& canvas, SIZE size, const std::u16string& text, bool paper) {
-  constexpr uint32_t white = 0xFFFFFF, grey = 0x808080, light = 0xC0C0C0, black = 0;
-  const int32_t w = size.width, h = size.height;
+  constexpr uint32_t white = 0xFFFFFF;
+  constexpr uint32_t grey = 0x808080;
+  constexpr uint32_t light = 0xC0C0C0;
+  constexpr uint32_t black = 0;
+  const int32_t w = size.width;
+  const int32_t h = size.height;
   canvas.FillRectangle(0, 0, w, h, white);
   canvas.DrawLine(0, 0, w, 0, grey, 1);
   canvas.DrawLine(0, h - 1, w, h - 1, grey, 1);
@@ -49,7 +56,8 @@ void draw_labelled(IKX_Canvas& canvas, SIZE size, const std::u16string& text, bo
 
 std::u16string name_of_class(const CLSID& id) {
   const std::optional<std::u16string> name = class_value(class_key(id));
-  return name && !name->empty() ? *name : u"Unknown Type";
+  if (!name || name->empty()) return u"Unknown Type";
+  return *name;
 }
 
 namespace {

@@ -14,14 +14,19 @@ constexpr std::u16string_view kind_keys[] = {u"", u"\\Control", u"\\Insertable",
 
 bool has_key(const std::u16string& key) { return registry().has_key(std::u16string(classes) + key); }
 
-// What stands behind a blank may be arguments. A name without a folder is looked for when it is used.
+// What stands behind a blank may be arguments, so the text is tried shorter and shorter. A name without a folder is
+// looked for when it is used.
 bool is_there(std::u16string server) {
   std::erase(server, u'"');
-  for (std::error_code error; !server.empty(); server.resize(server.find_last_of(u" \t") + 1)) {
+  while (!server.empty()) {
     while (server.ends_with(u' ') || server.ends_with(u'\t')) server.pop_back();
-    if (server.find_first_of(u"/\\") == server.npos && server.find(u' ') == server.npos) return !server.empty();
+    const bool has_folder = server.find_first_of(u"/\\") != server.npos;
+    if (!has_folder && server.find(u' ') == server.npos) return !server.empty();
+    std::error_code error;
     if (std::filesystem::is_regular_file(native_path(server), error)) return true;
-    if (server.find_last_of(u" \t") == server.npos) return false;
+    const size_t blank = server.find_last_of(u" \t");
+    if (blank == server.npos) return false;
+    server.resize(blank + 1);
   }
   return false;
 }
@@ -30,27 +35,33 @@ std::optional<ClassEntry> entry_of(const std::u16string& key, const CLSID& id) {
   std::optional<std::u16string> server = class_value(key + u"\\LocalServer32");
   if (!server) server = class_value(key + u"\\InProcServer32");
   const std::optional<std::u16string> name = class_value(key);
-  if (!server || !name || name->empty() || !is_there(*server)) return {};
+  if (!server || !is_there(*server)) return {};
+  if (!name || name->empty()) return {};
   return ClassEntry{*name, id, *server, class_value(key + u"\\ToolboxBitmap32").value_or(u"")};
+}
+
+// A class says what it is by a key. A program can be driven without saying so.
+bool is_of_kind(const std::u16string& key, ClassKind kind) {
+  if (has_key(key + std::u16string(kind_keys[size_t(kind)]))) return true;
+  if (kind != ClassKind::programmable || has_key(key + u"\\Insertable")) return false;
+  const std::u16string server = to_lower(class_value(key + u"\\LocalServer32").value_or(u""));
+  return server.find(u"/automation") != server.npos;
 }
 
 }  // namespace
 
 std::vector<ClassEntry> list_classes(ClassKind kind) {
   std::vector<ClassEntry> found;
-  for (const std::u16string& text :
-       registry().keys(std::u16string(classes) + u"CLSID").value_or(std::vector<std::u16string>())) {
+  const auto ids = registry().keys(std::u16string(classes) + u"CLSID").value_or(std::vector<std::u16string>());
+  for (const std::u16string& text : ids) {
     CLSID id;
     const std::u16string key = u"CLSID\\" + text;
-    bool wanted = has_key(key + std::u16string(kind_keys[size_t(kind)]));
-    // A program can be driven without saying so.
-    if (!wanted && kind == ClassKind::programmable && !has_key(key + u"\\Insertable"))
-      wanted = to_lower(class_value(key + u"\\LocalServer32").value_or(u"")).find(u"/automation") != text.npos;
-    if (wanted && SUCCEEDED(CLSIDFromString(text.c_str(), &id)))
-      if (std::optional<ClassEntry> entry = entry_of(key, id)) found.push_back(std::move(*entry));
+    if (!is_of_kind(key, kind) || FAILED(CLSIDFromString(text.c_str(), &id))) continue;
+    std::optional<ClassEntry> entry = entry_of(key, id);
+    if (entry) found.push_back(std::move(*entry));
   }
-  std::ranges::sort(found,
-                    [](const ClassEntry& a, const ClassEntry& b) { return compare_text_nocase(a.name, b.name) < 0; });
+  const auto by_name = [](const ClassEntry& a, const ClassEntry& b) { return compare_text_nocase(a.name, b.name) < 0; };
+  std::ranges::sort(found, by_name);
   return found;
 }
 
@@ -61,19 +72,22 @@ using namespace kx::com;
 
 HRESULT RegisterObjectClass(const CLSID* id, const OLECHAR* progid, const OLECHAR* library, const OLECHAR* name,
                             uint32_t kind) {
-  if (!name || !*name || (kind != CLASSKIND_CONTROL && kind != CLASSKIND_INSERTABLE)) return E_INVALIDARG;
-  if (const HRESULT done = RegisterClass(id, progid, library); FAILED(done)) return done;
+  if (!name || !*name) return E_INVALIDARG;
+  if (kind != CLASSKIND_CONTROL && kind != CLASSKIND_INSERTABLE) return E_INVALIDARG;
+  const HRESULT registered = RegisterClass(id, progid, library);
+  if (FAILED(registered)) return registered;
   const std::u16string key = std::u16string(classes) + class_key(*id);
-  const bool done = registry().set(key, u"", registry_text(name)) &&
-                    registry().set(key + std::u16string(kind_keys[kind]), u"", registry_text(u""));
-  return done ? S_OK : E_ACCESSDENIED;
+  if (!registry().set(key, u"", registry_text(name))) return E_ACCESSDENIED;
+  if (!registry().set(key + std::u16string(kind_keys[kind]), u"", registry_text(u""))) return E_ACCESSDENIED;
+  return S_OK;
 }
 
 HRESULT UnregisterClass(const CLSID* id) {
   if (!id) return E_POINTER;
   const auto remove = [](const auto& again, const std::u16string& key) -> bool {
-    for (const std::u16string& below : registry().keys(key).value_or(std::vector<std::u16string>()))
+    for (const std::u16string& below : registry().keys(key).value_or(std::vector<std::u16string>())) {
       if (!again(again, key + u"\\" + below)) return false;
+    }
     return registry().remove_key(key);
   };
   const std::u16string key = class_key(*id);

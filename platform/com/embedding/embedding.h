@@ -10,7 +10,8 @@
 
 namespace kx::com {
 
-inline constexpr CLSID CLSID_EmbeddedFile = KX_GUID(0x111), CLSID_Link = KX_GUID(0x112);
+inline constexpr CLSID CLSID_EmbeddedFile = KX_GUID(0x111);
+inline constexpr CLSID CLSID_Link = KX_GUID(0x112);
 
 // ---- Storage. Whoever gives an element that belongs to a file marks its document as changed.
 
@@ -53,7 +54,7 @@ class BuiltIn : public Object<IOleObject, IViewObject2, IPersistStorage, IDataOb
   HRESULT SetData(const OLECHAR*, const SAFEARRAY*) override { return DV_E_FORMATETC; }
 
  protected:
-  // Any sink may take others away.
+  // Any sink that hears of it may take others away.
   void tell(void (IAdviseSink::*what)());
   SIZE extent_{};
   bool dirty_ = false;
@@ -65,7 +66,7 @@ class BuiltIn : public Object<IOleObject, IViewObject2, IPersistStorage, IDataOb
 
 // A frame around a small sheet of paper and a text.
 void draw_labelled(IKX_Canvas&, SIZE, const std::u16string& text, bool paper);
-// The same for a stored object, which isn't made for that: with the name of its file or class.
+// A stored object, which isn't made for being drawn: a frame with the name of its file or class.
 void draw_name(IKX_Canvas&, SIZE, const Element& storage);
 
 // ---- The built-in objects
@@ -90,10 +91,11 @@ std::vector<ClassEntry> list_classes(ClassKind);  // by name; those whose file i
 
 // ---- What is copied and dragged: bytes by MIME type, the best first
 
-inline constexpr const OLECHAR *object_type = u"application/x-kx-object",  // a compound file
-    *object_name_type = u"application/x-kx-object-name",                   // lines: type, source
-        *link_type = u"application/x-kx-link",                             // the name of what it leads to
-            *files_type = u"text/uri-list", *text_type = u"text/plain;charset=utf-8";
+inline constexpr const OLECHAR* object_type = u"application/x-kx-object";            // a compound file
+inline constexpr const OLECHAR* object_name_type = u"application/x-kx-object-name";  // lines: type, source
+inline constexpr const OLECHAR* link_type = u"application/x-kx-link";                // the name of what it leads to
+inline constexpr const OLECHAR* files_type = u"text/uri-list";
+inline constexpr const OLECHAR* text_type = u"text/plain;charset=utf-8";
 
 struct DataItem {
   std::u16string type;

@@ -19,15 +19,17 @@
 namespace kx::com {
 namespace {
 
-constexpr const OLECHAR *name_stream = u"Name", *contents_stream = u"Contents";
+constexpr const OLECHAR* name_stream = u"Name";
+constexpr const OLECHAR* contents_stream = u"Contents";
 
 // Names come from files and peers: only the last part, without control characters, and never a hidden file.
 std::string safe_name(std::string name) {
   name = name.substr(name.find_last_of("/\\") + 1);
   std::erase_if(name, [](unsigned char c) { return c < ' ' || c == 127; });
   while (name.starts_with('.')) name.erase(0, 1);
-  while (name.size() > 200) name.erase(0, 1);  // its end tells what it is
-  return name.empty() || !is_utf8(name) ? "file" : name;
+  while (name.size() > 200) name.erase(0, 1);  // its end tells the kind of file
+  if (name.empty() || !is_utf8(name)) return "file";
+  return name;
 }
 
 class FileObject final : public BuiltIn, public IPersistFile {
@@ -43,11 +45,11 @@ class FileObject final : public BuiltIn, public IPersistFile {
       AddRef();
       return S_OK;
     }
-    if (id && out && *id == CLSID_EmbeddedFile) {
+    if (id && out && *id == CLSID_EmbeddedFile) {  // asked by `file_of`, which knows its own by the answer
       *out = this;
       AddRef();
       return S_OK;
-    }  // by which file_of knows its own
+    }
     return BuiltIn::QueryInterface(id, out);
   }
   uint32_t AddRef() override { return BuiltIn::AddRef(); }
@@ -68,8 +70,9 @@ class FileObject final : public BuiltIn, public IPersistFile {
 
   HRESULT Load(const OLECHAR* path, uint32_t) override {
     path_ = native_path(path ? path : u"");
-    std::optional<std::string> bytes;
-    if (std::error_code error; std::filesystem::is_regular_file(path_, error)) bytes = read_whole_file(path_);
+    std::error_code error;
+    if (!std::filesystem::is_regular_file(path_, error)) return MK_E_CANTOPENFILE;
+    std::optional<std::string> bytes = read_whole_file(path_);
     if (!bytes) return MK_E_CANTOPENFILE;
     if (bytes->size() > StreamData::longest) return STG_E_MEDIUMFULL;
     name_ = safe_name(path_);
@@ -106,8 +109,9 @@ class FileObject final : public BuiltIn, public IPersistFile {
     return S_OK;
   }
   HRESULT DoVerb(int32_t verb, const RECT*) override {
-    if (verb != OLEIVERB_PRIMARY && verb != OLEIVERB_OPEN && verb != OLEIVERB_SHOW) return OLEOBJ_S_CANNOT_DOVERB_NOW;
-    if (!std::getenv("DISPLAY") && !std::getenv("WAYLAND_DISPLAY")) return OLEOBJ_S_CANNOT_DOVERB_NOW;
+    const bool opens = verb == OLEIVERB_PRIMARY || verb == OLEIVERB_OPEN || verb == OLEIVERB_SHOW;
+    const bool has_desktop = std::getenv("DISPLAY") || std::getenv("WAYLAND_DISPLAY");
+    if (!opens || !has_desktop) return OLEOBJ_S_CANNOT_DOVERB_NOW;
     const std::string path = path_for_others();
     if (path.empty()) return E_ACCESSDENIED;
     start_program({"xdg-open", path});
@@ -118,23 +122,27 @@ class FileObject final : public BuiltIn, public IPersistFile {
     return S_OK;
   }
 
-  // Its bytes under their own type as far as texts go; everything else is "application/octet-stream".
+  // Short texts are offered as such, and everything as "application/octet-stream".
   HRESULT GetFormat(uint32_t index, BSTR* out) override {
-    const bool text = bytes_.size() < 1 << 20 && is_utf8(bytes_) && bytes_.find('\0') == bytes_.npos;
-    if (index > uint32_t(text)) return S_FALSE;
-    *out = new_text(index < uint32_t(text) ? text_type : u"application/octet-stream");
+    const bool is_text = bytes_.size() < 1 << 20 && is_utf8(bytes_) && bytes_.find('\0') == bytes_.npos;
+    const uint32_t of_bytes = is_text ? 1 : 0;
+    if (index > of_bytes) return S_FALSE;
+    *out = new_text(index < of_bytes ? text_type : u"application/octet-stream");
     return S_OK;
   }
   HRESULT GetData(const OLECHAR* type, SAFEARRAY** out) override {
     take_changes();
     BSTR offered;
-    for (uint32_t i = 0; GetFormat(i, &offered) == S_OK; ++i)
-      if (take_text(offered) == type) return (*out = byte_array(bytes_)) ? S_OK : E_OUTOFMEMORY;
+    for (uint32_t i = 0; GetFormat(i, &offered) == S_OK; ++i) {
+      if (take_text(offered) != type) continue;
+      *out = byte_array(bytes_);
+      return *out ? S_OK : E_OUTOFMEMORY;
+    }
     return DV_E_FORMATETC;
   }
   HRESULT SetData(const OLECHAR* type, const SAFEARRAY* bytes) override {
-    if (type != std::u16string_view(text_type) && type != std::u16string_view(u"application/octet-stream"))
-      return DV_E_FORMATETC;
+    const std::u16string_view wanted = type;
+    if (wanted != text_type && wanted != u"application/octet-stream") return DV_E_FORMATETC;
     bytes_ = bytes_of(bytes);
     dirty_ = true;
     if (!copy_.empty()) write_copy();
@@ -165,10 +173,12 @@ class FileObject final : public BuiltIn, public IPersistFile {
     copy_.clear();
     return false;
   }
+  // When the copy was last written to.
   std::filesystem::file_time_type stamp() const {
     std::error_code missing;
     return std::filesystem::last_write_time(copy_, missing);
   }
+  // What a program has saved into the copy becomes the object's.
   void take_changes() {
     if (copy_.empty() || stamp() == written_) return;
     std::optional<std::string> bytes = read_whole_file(copy_);
@@ -178,9 +188,12 @@ class FileObject final : public BuiltIn, public IPersistFile {
     dirty_ = true;
   }
 
-  std::string path_, name_ = "file", bytes_;
-  std::string folder_, copy_;  // while a program has it
-  std::filesystem::file_time_type written_;
+  std::string path_;  // of a linked file
+  std::string name_ = "file";
+  std::string bytes_;
+  std::string folder_;  // of the copy that a program has
+  std::string copy_;
+  std::filesystem::file_time_type written_;  // the copy's time when this object wrote it
 };
 
 }  // namespace

@@ -9,7 +9,9 @@
 namespace kx::com {
 namespace {
 
-constexpr const OLECHAR *link_stream = u"Link", *by_hand_stream = u"ByHand", *copy_storage = u"Copy";
+constexpr const OLECHAR* link_stream = u"Link";
+constexpr const OLECHAR* by_hand_stream = u"ByHand";
+constexpr const OLECHAR* copy_storage = u"Copy";
 constexpr uint32_t check_every = 1000;  // milliseconds
 
 std::u16string text_from(IMoniker* moniker, HRESULT (IMoniker::*get)(BSTR*)) {
@@ -23,7 +25,7 @@ class Link;
 thread_local std::vector<Link*> following;
 thread_local std::unique_ptr<Endpoint> clock;
 
-// The source holds its sink, so that mustn't be the link, which holds the source.
+// The source holds its sink. If that were the link, which holds the source, neither would ever end.
 struct SourceSink final : Object<IAdviseSink> {
   explicit SourceSink(Link* link) : link(link) {}
   void OnDataChange() override { pass_on(&IAdviseSink::OnDataChange); }
@@ -97,7 +99,8 @@ class Link final : public BuiltIn, public IOleLink {
     const Stamp now = stamp();
     Ref<IOleObject> found;
     const HRESULT bound = moniker_->BindToObject(&IOleObject::iid, found.out_any());
-    if (FAILED(bound) || !found) return FAILED(bound) ? bound : OLE_E_CANT_BINDTOSOURCE;
+    if (FAILED(bound)) return bound;
+    if (!found) return OLE_E_CANT_BINDTOSOURCE;
     leave_source();
     source_ = found;
     stamp_ = now;
@@ -114,7 +117,10 @@ class Link final : public BuiltIn, public IOleLink {
     *out = CLSID_Link;
     return S_OK;
   }
-  HRESULT GetUserClassID(CLSID* out) override { return source_ ? source_->GetUserClassID(out) : GetClassID(out); }
+  HRESULT GetUserClassID(CLSID* out) override {
+    if (source_) return source_->GetUserClassID(out);
+    return GetClassID(out);
+  }
   HRESULT GetUserType(uint32_t form, BSTR* out) override {
     if (source_) return source_->GetUserType(form, out);
     *out = new_text(u"Link");
@@ -124,12 +130,19 @@ class Link final : public BuiltIn, public IOleLink {
     *out = OLEMISC_ISLINKOBJECT;
     return S_OK;
   }
-  HRESULT GetExtent(SIZE* out) override { return source_ ? source_->GetExtent(out) : BuiltIn::GetExtent(out); }
-  HRESULT GetVerb(uint32_t index, OLEVERB* out) override { return source_ ? source_->GetVerb(index, out) : S_FALSE; }
+  HRESULT GetExtent(SIZE* out) override {
+    if (source_) return source_->GetExtent(out);
+    return BuiltIn::GetExtent(out);
+  }
+  HRESULT GetVerb(uint32_t index, OLEVERB* out) override {
+    if (!source_) return S_FALSE;
+    return source_->GetVerb(index, out);
+  }
   HRESULT DoVerb(int32_t verb, const RECT* position) override {
     if (!source_) Update();
     const Ref source = source_;
-    return source ? source->DoVerb(verb, position) : OLE_E_CANT_BINDTOSOURCE;
+    if (!source) return OLE_E_CANT_BINDTOSOURCE;
+    return source->DoVerb(verb, position);
   }
   HRESULT Draw(IKX_Canvas* canvas, SIZE size) override {
     const Ref view = query<IViewObject2>(source_.get());
@@ -139,11 +152,13 @@ class Link final : public BuiltIn, public IOleLink {
   }
   HRESULT GetFormat(uint32_t index, BSTR* type) override {
     const Ref data = query<IDataObject>(source_.get());
-    return data ? data->GetFormat(index, type) : S_FALSE;
+    if (!data) return S_FALSE;
+    return data->GetFormat(index, type);
   }
   HRESULT GetData(const OLECHAR* type, SAFEARRAY** out) override {
     const Ref data = query<IDataObject>(source_.get());
-    return data ? data->GetData(type, out) : DV_E_FORMATETC;
+    if (!data) return DV_E_FORMATETC;
+    return data->GetData(type, out);
   }
 
   HRESULT Load(IStorage* from) override {
@@ -154,9 +169,9 @@ class Link final : public BuiltIn, public IOleLink {
     moniker_ = {};
     if (!name.empty()) MkParseDisplayName(name.c_str(), moniker_.out());
     leave_source();
-    if (option_ == OLEUPDATE_ONCALL || FAILED(Update()))
-      if (const auto copy = element->find(copy_storage); copy && copy->is_storage)
-        OleLoad(storage_on(copy).get(), nullptr, source_.out());
+    const bool shows_copy = option_ == OLEUPDATE_ONCALL || FAILED(Update());
+    const std::shared_ptr<Element> copy = element->find(copy_storage);
+    if (shows_copy && copy && copy->is_storage) OleLoad(storage_on(copy).get(), nullptr, source_.out());
     dirty_ = false;
     follow();
     return S_OK;
@@ -168,14 +183,17 @@ class Link final : public BuiltIn, public IOleLink {
     element->remove(by_hand_stream);
     element->remove(copy_storage);
     if (option_ == OLEUPDATE_ONCALL) write_stream(*element, by_hand_stream, {});
-    if (const auto copy = std::make_shared<Element>();
-        source_ && SUCCEEDED(OleSave(source_.get(), storage_on(copy).get(), 0)))
-      element->add(copy_storage, copy);
+    if (source_) {
+      const auto copy = std::make_shared<Element>();
+      const HRESULT saved = OleSave(source_.get(), storage_on(copy).get(), 0);
+      if (SUCCEEDED(saved)) element->add(copy_storage, copy);
+    }
     if (clear_dirty) dirty_ = false;
     return S_OK;
   }
 
  private:
+  // Of the source's file; without an inode when there is none.
   struct Stamp {
     uint64_t inode = 0;
     int64_t size = 0, seconds = 0, nanoseconds = 0;
@@ -188,7 +206,8 @@ class Link final : public BuiltIn, public IOleLink {
   }
 
   void leave_source() {
-    if (source_ && advised_) source_->Unadvise(std::exchange(advised_, 0));
+    const uint32_t cookie = std::exchange(advised_, 0);
+    if (source_ && cookie) source_->Unadvise(cookie);
     source_ = {};
   }
 
@@ -196,18 +215,20 @@ class Link final : public BuiltIn, public IOleLink {
     stop_following();
     if (option_ != OLEUPDATE_ALWAYS || !moniker_) return;
     following.push_back(this);
-    if (!clock) {
-      clock = std::make_unique<Endpoint>(look_after_all, false);
-      MessageQueue::of_thread()->set_timer(clock->handle(), MessageQueue::private_timer, check_every, nullptr);
-    }
+    if (clock) return;
+    clock = std::make_unique<Endpoint>(look_after_all, false);
+    MessageQueue::of_thread()->set_timer(clock->handle(), MessageQueue::private_timer, check_every, nullptr);
   }
   void stop_following() {
     if (std::erase(following, this) && following.empty()) clock = nullptr;
   }
+  // An update runs components, which may end other links meanwhile.
   static int32_t look_after_all(const Message&) {
-    for (Link* link : std::vector(following))
-      if (std::ranges::count(following, link) && link->IsUpToDate() == S_FALSE)
-        run_component([keep = Ref(static_cast<IOleLink*>(link))] { keep->Update(); });
+    for (Link* link : std::vector(following)) {
+      const bool still_there = std::ranges::count(following, link);
+      if (!still_there || link->IsUpToDate() != S_FALSE) continue;
+      run_component([keep = Ref(static_cast<IOleLink*>(link))] { keep->Update(); });
+    }
     return 0;
   }
 
@@ -216,7 +237,8 @@ class Link final : public BuiltIn, public IOleLink {
   Ref<IMoniker> moniker_;
   Ref<IOleObject> source_;
   Stamp stamp_;
-  uint32_t option_ = OLEUPDATE_ALWAYS, advised_ = 0;
+  uint32_t option_ = OLEUPDATE_ALWAYS;
+  uint32_t advised_ = 0;  // the cookie that the source has given for our sink
 };
 
 void SourceSink::pass_on(void (IAdviseSink::*what)()) {
@@ -229,7 +251,8 @@ Ref<IOleObject> new_link(IMoniker* moniker) { return static_cast<IOleObject*>(ne
 
 Ref<IMoniker> moniker_of(IUnknown* object) {
   Ref<IMoniker> moniker;
-  if (const Ref link = query<IOleLink>(object)) link->GetSourceMoniker(moniker.out());
+  const Ref link = query<IOleLink>(object);
+  if (link) link->GetSourceMoniker(moniker.out());
   return moniker;
 }
 

@@ -17,9 +17,10 @@ struct Running {
 thread_local std::map<uint32_t, Running> running;
 
 IUnknown* find_running(std::u16string_view name) {
-  const auto found =
-      std::ranges::find(running, name, [](const auto& one) { return std::u16string_view(one.second.name); });
-  return found == running.end() ? nullptr : found->second.object;
+  for (const auto& [cookie, one] : running) {
+    if (one.name == name) return one.object;
+  }
+  return nullptr;
 }
 
 class Moniker final : public Object<IMoniker> {
@@ -43,16 +44,23 @@ class Moniker final : public Object<IMoniker> {
     *out = nullptr;
     if (const Ref open = find_running(name())) return open->QueryInterface(id, out);
     Ref<IUnknown> document = find_running(file_);
-    if (!document)
-      if (const HRESULT opened = open_file(document); FAILED(opened)) return opened;
+    if (!document) {
+      const HRESULT opened = open_file(document);
+      if (FAILED(opened)) return opened;
+    }
     if (item_.empty()) return document->QueryInterface(id, out);
     const Ref items = query<IOleItemContainer>(document.get());
-    return items ? items->GetItem(item_.c_str(), id, out) : OLE_E_CANT_BINDTOSOURCE;
+    if (!items) return OLE_E_CANT_BINDTOSOURCE;
+    return items->GetItem(item_.c_str(), id, out);
   }
 
  private:
-  std::u16string name() const { return item_.empty() ? file_ : file_ + u"!" + item_; }
+  std::u16string name() const {
+    if (item_.empty()) return file_;
+    return file_ + u"!" + item_;
+  }
 
+  // Where no class can read the file, the built-in object for files does.
   HRESULT open_file(Ref<IUnknown>& document) {
     CLSID id;
     HRESULT made = GetClassFile(file_.c_str(), &id);
@@ -86,8 +94,9 @@ HRESULT CreateFileMoniker(const OLECHAR* path, const OLECHAR* item, IMoniker** o
 HRESULT MkParseDisplayName(const OLECHAR* given, IMoniker** out) {
   const std::u16string name = given ? given : u"";
   const size_t mark = name.rfind(u'!');
+  const bool has_item = mark != name.npos && mark + 1 < name.size();
   std::error_code error;
-  if (mark == name.npos || mark + 1 == name.size() || std::filesystem::exists(native_path(name), error))
+  if (!has_item || std::filesystem::exists(native_path(name), error))
     return CreateFileMoniker(name.c_str(), nullptr, out);
   return CreateFileMoniker(name.substr(0, mark).c_str(), name.substr(mark + 1).c_str(), out);
 }
@@ -98,15 +107,14 @@ HRESULT CoRegisterRunning(IMoniker* moniker, IUnknown* object, uint32_t* cookie)
   BSTR name = nullptr;
   moniker->GetDisplayName(&name);
   object->AddRef();
-  running[*cookie = ++last] = {take_text(name), object};
+  *cookie = ++last;
+  running[*cookie] = {take_text(name), object};
   return S_OK;
 }
 
 HRESULT CoRevokeRunning(uint32_t cookie) {
   const auto gone = running.extract(cookie);
-  if (gone) {
-    gone.mapped().object->Release();
-    return S_OK;
-  }
-  return E_INVALIDARG;
+  if (!gone) return E_INVALIDARG;
+  gone.mapped().object->Release();
+  return S_OK;
 }

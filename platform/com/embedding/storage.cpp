@@ -11,6 +11,7 @@ namespace {
 // Only our own storages answer it, and then with the element that they stand on.
 constexpr IID own_storage = KX_GUID(0x2F);
 
+// What the tree throws, as a component's result.
 template <class Work>
 HRESULT attempt(Work&& work) {
   try {
@@ -48,7 +49,8 @@ class Stream final : public Object<IStream> {
   HRESULT Seek(int64_t offset, uint32_t origin, uint64_t* position) override {
     const int64_t from[] = {0, int64_t(position_), int64_t(element_->data.size())};
     int64_t place;
-    if (origin > 2 || __builtin_add_overflow(from[origin], offset, &place) || place < 0) return E_INVALIDARG;
+    if (origin > 2) return E_INVALIDARG;
+    if (__builtin_add_overflow(from[origin], offset, &place) || place < 0) return E_INVALIDARG;
     position_ = uint64_t(place);
     if (position) *position = position_;
     return S_OK;
@@ -85,14 +87,18 @@ class Storage final : public Object<IStorage> {
     return create(name, true, [&](auto made) { *out = storage_on(std::move(made)).take(); });
   }
   HRESULT OpenStream(const OLECHAR* name, IStream** out) override {
+    *out = nullptr;
     const auto found = find(name, false);
-    *out = found ? Ref<IStream>(new Stream(found)).take() : nullptr;
-    return found ? S_OK : STG_E_FILENOTFOUND;
+    if (!found) return STG_E_FILENOTFOUND;
+    *out = Ref<IStream>(new Stream(found)).take();
+    return S_OK;
   }
   HRESULT OpenStorage(const OLECHAR* name, IStorage** out) override {
+    *out = nullptr;
     const auto found = find(name, true);
-    *out = found ? storage_on(found).take() : nullptr;
-    return found ? S_OK : STG_E_FILENOTFOUND;
+    if (!found) return STG_E_FILENOTFOUND;
+    *out = storage_on(found).take();
+    return S_OK;
   }
   HRESULT GetMember(uint32_t index, BSTR* name, uint32_t* type) override {
     if (index >= element->members.size()) return S_FALSE;
@@ -112,6 +118,7 @@ class Storage final : public Object<IStorage> {
     *out = std::bit_cast<CLSID>(element->class_id);
     return S_OK;
   }
+  // A storage can't be copied into itself or what lies in it.
   HRESULT CopyTo(IStorage* to) override {
     const std::shared_ptr<Element> target = element_of(to);
     if (!target || element->contains(*target)) return E_INVALIDARG;
@@ -128,7 +135,8 @@ class Storage final : public Object<IStorage> {
  private:
   std::shared_ptr<Element> find(const OLECHAR* name, bool storage) const {
     const auto found = element->find(name ? name : u"");
-    return found && found->is_storage == storage ? found : nullptr;
+    if (!found || found->is_storage != storage) return nullptr;
+    return found;
   }
   template <class Take>
   HRESULT create(const OLECHAR* name, bool storage, Take&& take) {
@@ -149,7 +157,8 @@ Ref<IStorage> storage_on(std::shared_ptr<Element> element) { return new Storage(
 
 std::shared_ptr<Element> element_of(IStorage* storage) {
   Storage* own = nullptr;
-  if (!storage || FAILED(storage->QueryInterface(&own_storage, reinterpret_cast<void**>(&own))) || !own) return nullptr;
+  if (!storage) return nullptr;
+  if (FAILED(storage->QueryInterface(&own_storage, reinterpret_cast<void**>(&own))) || !own) return nullptr;
   auto element = own->element;
   own->Release();
   return element;

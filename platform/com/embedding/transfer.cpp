@@ -9,7 +9,8 @@ namespace kx::com {
 namespace {
 
 // A control's storage: its own stream, and a storage that has its class.
-constexpr const OLECHAR *control_stream = u"KXOCXSTREAM", *control_storage = u"KXOCXSTORAGE";
+constexpr const OLECHAR* control_stream = u"KXOCXSTREAM";
+constexpr const OLECHAR* control_storage = u"KXOCXSTORAGE";
 
 class Data final : public Object<IDataObject> {
  public:
@@ -33,9 +34,11 @@ class Data final : public Object<IDataObject> {
 };
 
 bool offers(IDataObject* data, const OLECHAR* type) {
+  if (!data) return false;
   BSTR offered;
-  for (uint32_t i = 0; data && data->GetFormat(i, &offered) == S_OK; ++i)
+  for (uint32_t i = 0; data->GetFormat(i, &offered) == S_OK; ++i) {
     if (take_text(offered) == type) return true;
+  }
   return false;
 }
 
@@ -44,17 +47,19 @@ std::optional<std::string> only_file(IDataObject* data) {
   if (offers(data, object_type)) return {};
   const std::string list = data_of(data, files_type).value_or("");
   const size_t end = list.find_first_of("\r\n");
-  if (list.find_first_not_of("\r\n", end) != list.npos && end != list.npos) return {};
+  const bool has_more = end != list.npos && list.find_first_not_of("\r\n", end) != list.npos;
+  if (has_more) return {};
   return path_of_uri(std::string_view(list).substr(0, end));
 }
 
 // A class may name the one that has taken its place, which also reads what it has saved.
 CLSID newest(CLSID id) {
-  constexpr int most_steps = 10;  // they may form a ring
-  CLSID next;
+  constexpr int most_steps = 10;  // classes may name each other in a ring
   for (int step = 0; step < most_steps; ++step) {
     const std::u16string name = class_value(class_key(id) + u"\\AutoConvertTo").value_or(u"");
-    if (FAILED(CLSIDFromString(name.c_str(), &next)) || !class_value(class_key(next) + u"\\InProcServer32")) break;
+    CLSID next;
+    if (FAILED(CLSIDFromString(name.c_str(), &next))) break;
+    if (!class_value(class_key(next) + u"\\InProcServer32")) break;
     id = next;
   }
   return id;
@@ -71,7 +76,8 @@ HRESULT make(const CLSID& wanted, Ref<IOleObject>& out) {
   }
   const CLSID id = newest(wanted);
   const HRESULT made = CoCreateInstance(&id, CLSCTX_INPROC_SERVER, &IOleObject::iid, out.out_any());
-  return FAILED(made) || out ? made : E_NOINTERFACE;
+  if (SUCCEEDED(made) && !out) return E_NOINTERFACE;
+  return made;
 }
 
 // Some objects want to know their place before they are loaded, others can't bear it.
@@ -83,24 +89,44 @@ HRESULT place(IOleObject* object, IOleClientSite* site, Load&& load) {
   if (site && first) object->SetClientSite(site);
   const HRESULT loaded = load();
   if (FAILED(loaded)) {
-    first&& site ? object->SetClientSite(nullptr) : S_OK;
+    if (site && first) object->SetClientSite(nullptr);
     return loaded;
   }
   if (site && !first) object->SetClientSite(site);
   return S_OK;
 }
 
-CLSID class_in(const Element& storage) {
+// Where a control keeps its data; null when the storage is no control's.
+std::shared_ptr<Element> control_data(const Element& storage) {
   const std::shared_ptr<Element> own = storage.find(control_storage);
-  const bool control = own && own->is_storage && storage.find(control_stream);
-  return std::bit_cast<CLSID>(control ? own->class_id : storage.class_id);
+  if (!own || !own->is_storage || !storage.find(control_stream)) return nullptr;
+  return own;
+}
+
+CLSID class_in(const Element& storage) {
+  const std::shared_ptr<Element> own = control_data(storage);
+  return std::bit_cast<CLSID>(own ? own->class_id : storage.class_id);
 }
 
 HRESULT load(IOleObject* object, IStorage* storage, IStream* stream) {
   if (const Ref persist = query<IPersistStorage>(object)) return persist->Load(storage);
   const Ref persist = query<IPersistStreamInit>(object);
   if (!persist) return E_NOINTERFACE;
-  return stream ? persist->Load(stream) : persist->InitNew();
+  if (!stream) return persist->InitNew();
+  return persist->Load(stream);
+}
+
+// What the object itself offers, for other programs.
+void add_own_data(IOleObject* object, std::vector<DataItem>& items) {
+  constexpr uint32_t most_formats = 32;
+  const Ref own = query<IDataObject>(object);
+  if (!own) return;
+  BSTR offered;
+  for (uint32_t i = 0; i < most_formats && own->GetFormat(i, &offered) == S_OK; ++i) {
+    std::u16string type = take_text(offered);
+    std::optional<std::string> bytes = data_of(own.get(), type.c_str());
+    if (bytes) items.push_back({std::move(type), std::move(*bytes)});
+  }
 }
 
 }  // namespace
@@ -109,9 +135,12 @@ Ref<IDataObject> data_object(std::vector<DataItem> items) { return new Data(std:
 
 void draw_name(IKX_Canvas& canvas, SIZE size, const Element& storage) {
   const CLSID id = class_in(storage);
-  const bool file = id == CLSID_EmbeddedFile;
-  if (!file && id != CLSID_Link) return draw_labelled(canvas, size, name_of_class(id), false);
-  const std::u16string name = to_utf16(read_stream(storage, file ? u"Name" : u"Link"));
+  const bool is_file = id == CLSID_EmbeddedFile;
+  if (!is_file && id != CLSID_Link) {
+    draw_labelled(canvas, size, name_of_class(id), false);
+    return;
+  }
+  const std::u16string name = to_utf16(read_stream(storage, is_file ? u"Name" : u"Link"));
   draw_labelled(canvas, size, name.substr(name.find_last_of(u'/') + 1), true);
 }
 
@@ -131,49 +160,53 @@ HRESULT OleCreate(const CLSID* id, IOleClientSite* site, IOleObject** out) {
   if (!id || !out) return E_POINTER;
   *out = nullptr;
   Ref<IOleObject> object;
-  if (const HRESULT made = make(*id, object); FAILED(made)) return made;
-  const HRESULT placed = place(object.get(), site, [&] {
+  const HRESULT made = make(*id, object);
+  if (FAILED(made)) return made;
+  const HRESULT placed = place(object.get(), site, [&]() -> HRESULT {
     if (const Ref persist = query<IPersistStorage>(object.get())) return persist->InitNew();
     const Ref persist = query<IPersistStreamInit>(object.get());
-    return persist ? persist->InitNew() : S_OK;
+    if (!persist) return S_OK;
+    return persist->InitNew();
   });
-  if (SUCCEEDED(placed)) {
-    *out = object.take();
-    return S_OK;
-  }
-  return placed;
+  if (FAILED(placed)) return placed;
+  *out = object.take();
+  return S_OK;
 }
 
+// The object goes through a storage, so that what is embedded has no tie to the file.
 HRESULT OleCreateFromFile(const OLECHAR* path, IOleClientSite* site, IOleObject** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
   Ref<IMoniker> file;
-  if (const HRESULT named = CreateFileMoniker(path, nullptr, file.out()); FAILED(named)) return named;
-  // By way of its storage, so that what is embedded has no tie to the file.
+  const HRESULT named = CreateFileMoniker(path, nullptr, file.out());
+  if (FAILED(named)) return named;
   Ref<IOleObject> source;
+  const HRESULT opened = file->BindToObject(&IOleObject::iid, source.out_any());
+  if (FAILED(opened)) return opened;
   const Ref storage = storage_on(std::make_shared<Element>());
-  if (const HRESULT opened = file->BindToObject(&IOleObject::iid, source.out_any()); FAILED(opened)) return opened;
   const HRESULT saved = OleSave(source.get(), storage.get(), 0);
-  return SUCCEEDED(saved) ? OleLoad(storage.get(), site, out) : saved;
+  if (FAILED(saved)) return saved;
+  return OleLoad(storage.get(), site, out);
 }
 
 HRESULT OleCreateLink(IMoniker* moniker, IOleClientSite* site, IOleObject** out) {
   if (!moniker || !out) return E_POINTER;
   *out = nullptr;
   const Ref link = new_link(moniker);
-  if (const HRESULT bound = query<IOleLink>(link.get())->Update(); FAILED(bound)) return bound;
+  const HRESULT bound = query<IOleLink>(link.get())->Update();
+  if (FAILED(bound)) return bound;
   if (site) link->SetClientSite(site);
   *out = Ref(link).take();
   return S_OK;
 }
 
+// Where the object's class isn't there, a stand-in keeps its bytes.
 HRESULT OleLoad(IStorage* storage, IOleClientSite* site, IOleObject** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
   const std::shared_ptr<Element> element = element_of(storage);
   if (!element) return E_INVALIDARG;
-  const std::shared_ptr<Element> own = element->find(control_storage);
-  const bool control = element->find(control_stream) && own && own->is_storage;
+  const std::shared_ptr<Element> own = control_data(*element);
   const CLSID id = class_in(*element);
   Ref<IOleObject> object;
   const HRESULT made = make(id, object);
@@ -184,74 +217,73 @@ HRESULT OleLoad(IStorage* storage, IOleClientSite* site, IOleObject** out) {
   const HRESULT loaded = place(object.get(), site, [&] {
     Ref<IStream> stream;
     storage->OpenStream(control_stream, stream.out());
-    return load(object.get(), (control ? storage_on(own) : Ref(storage)).get(), stream.get());
+    const Ref data = own ? storage_on(own) : Ref(storage);
+    return load(object.get(), data.get(), stream.get());
   });
-  if (SUCCEEDED(loaded)) {
-    *out = object.take();
-    return S_OK;
-  }
-  return loaded;
+  if (FAILED(loaded)) return loaded;
+  *out = object.take();
+  return S_OK;
 }
 
+// A control's data lie one storage deeper, beside its stream; those of other objects are all of the storage.
 HRESULT OleSave(IOleObject* object, IStorage* storage, int32_t clear_dirty) {
-  CLSID id;
   if (!object || !element_of(storage)) return E_INVALIDARG;
   const Ref persist = query<IPersistStorage>(object);
   const Ref stream_persist = persist ? Ref<IPersistStreamInit>() : query<IPersistStreamInit>(object);
   if (!persist && !stream_persist) return E_NOINTERFACE;
-  if (const HRESULT known = persist ? persist->GetClassID(&id) : stream_persist->GetClassID(&id); FAILED(known))
-    return known;
-  Ref to = storage;
-  if (stream_persist || query<IOleControl>(object)) {
-    Ref<IStream> stream;
-    storage->CreateStream(control_stream, stream.out());
-    storage->CreateStorage(control_storage, to.out());
-    if (!stream || !to) return E_FAIL;
-    if (stream_persist) {
-      to->SetClass(&id);
-      return stream_persist->Save(stream.get(), clear_dirty);
-    }
+  CLSID id;
+  const HRESULT known = persist ? persist->GetClassID(&id) : stream_persist->GetClassID(&id);
+  if (FAILED(known)) return known;
+  const bool is_control = stream_persist || query<IOleControl>(object);
+  if (!is_control) {
+    storage->SetClass(&id);
+    return persist->Save(storage, clear_dirty);
   }
-  to->SetClass(&id);
-  return persist->Save(to.get(), clear_dirty);
+  Ref<IStream> stream;
+  Ref<IStorage> data;
+  storage->CreateStream(control_stream, stream.out());
+  storage->CreateStorage(control_storage, data.out());
+  if (!stream || !data) return E_FAIL;
+  data->SetClass(&id);
+  if (stream_persist) return stream_persist->Save(stream.get(), clear_dirty);
+  return persist->Save(data.get(), clear_dirty);
 }
 
 HRESULT OleGetData(IOleObject* object, const OLECHAR* application, IDataObject** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
   const Ref storage = storage_on(std::make_shared<Element>());
-  if (const HRESULT saved = OleSave(object, storage.get(), 0); FAILED(saved)) return saved;
+  const HRESULT saved = OleSave(object, storage.get(), 0);
+  if (FAILED(saved)) return saved;
   SAFEARRAY* file = nullptr;
-  if (const HRESULT made = StgGetBytes(storage.get(), &file); FAILED(made)) return made;
+  const HRESULT made = StgGetBytes(storage.get(), &file);
+  if (FAILED(made)) return made;
   const Variant held(file);
-  BSTR type = nullptr, source = nullptr, path = nullptr;
+  BSTR type = nullptr;
   object->GetUserType(USERCLASSTYPE_FULL, &type);
-  const Ref link = moniker_of(object);
-  if (link) {
+  const std::string type_name = to_utf8(take_text(type));
+  std::vector<DataItem> items{{object_type, std::string(bytes_of(file))}};
+  if (const Ref link = moniker_of(object)) {
+    BSTR source = nullptr;
+    BSTR path = nullptr;
     link->GetDisplayName(&source);
     link->GetFile(&path);
+    const std::string source_name = to_utf8(take_text(source));
+    items.push_back({object_name_type, "Linked " + type_name + '\n' + source_name});
+    items.push_back({link_type, source_name});
+    items.push_back({files_type, file_uri(to_utf8(take_text(path))) + "\r\n"});
+  } else {
+    items.push_back({object_name_type, type_name + '\n' + to_utf8(application ? application : u"")});
   }
-  std::u16string type_name = take_text(type);
-  const std::string target = to_utf8(take_text(source)), target_file = to_utf8(take_text(path));
-  if (link) type_name = u"Linked " + type_name;
-  std::vector<DataItem> items{
-      {object_type, std::string(bytes_of(file))},
-      {object_name_type, to_utf8(type_name) + '\n' + (link ? target : to_utf8(application ? application : u""))}};
-  if (link) {
-    items.push_back({link_type, target});
-    items.push_back({files_type, file_uri(target_file) + "\r\n"});
-  }
-  BSTR offered;
-  if (const Ref own = query<IDataObject>(object))
-    for (uint32_t i = 0; own->GetFormat(i, &offered) == S_OK && i < 32; ++i)
-      if (std::u16string name = take_text(offered); std::optional<std::string> bytes = data_of(own.get(), name.c_str()))
-        items.push_back({std::move(name), std::move(*bytes)});
+  add_own_data(object, items);
   *out = data_object(std::move(items)).take();
   return S_OK;
 }
 
 HRESULT OleQueryCreateFromData(IDataObject* data, int32_t link) {
-  return data && (offers(data, link ? link_type : object_type) || only_file(data)) ? S_OK : S_FALSE;
+  if (!data) return S_FALSE;
+  const bool has_object = offers(data, link ? link_type : object_type);
+  return has_object || only_file(data) ? S_OK : S_FALSE;
 }
 
 HRESULT OleCreateFromData(IDataObject* data, int32_t link, IOleClientSite* site, IOleObject** out) {
@@ -260,15 +292,19 @@ HRESULT OleCreateFromData(IDataObject* data, int32_t link, IOleClientSite* site,
   const std::optional<std::string> own = data_of(data, link ? link_type : object_type);
   const std::optional<std::string> file = own ? std::nullopt : only_file(data);
   if (!own && !file) return DV_E_FORMATETC;
-  if (Ref<IMoniker> source; link) {
-    const std::u16string name = to_utf16(own ? *own : *file);
-    const HRESULT named =
-        own ? MkParseDisplayName(name.c_str(), source.out()) : CreateFileMoniker(name.c_str(), nullptr, source.out());
-    return SUCCEEDED(named) ? OleCreateLink(source.get(), site, out) : named;
+  if (link) {
+    Ref<IMoniker> source;
+    HRESULT named;
+    if (own) named = MkParseDisplayName(to_utf16(*own).c_str(), source.out());
+    else named = CreateFileMoniker(to_utf16(*file).c_str(), nullptr, source.out());
+    if (FAILED(named)) return named;
+    return OleCreateLink(source.get(), site, out);
   }
   if (file) return OleCreateFromFile(to_utf16(*file).c_str(), site, out);
   const Variant bytes(byte_array(*own));
+  if (!bytes.parray) return E_OUTOFMEMORY;
   Ref<IStorage> storage;
-  const HRESULT opened = bytes.vt == VT_EMPTY ? E_OUTOFMEMORY : StgOpenBytes(bytes.parray, storage.out());
-  return SUCCEEDED(opened) ? OleLoad(storage.get(), site, out) : opened;
+  const HRESULT opened = StgOpenBytes(bytes.parray, storage.out());
+  if (FAILED(opened)) return opened;
+  return OleLoad(storage.get(), site, out);
 }

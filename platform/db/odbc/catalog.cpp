@@ -34,7 +34,8 @@ SQLSMALLINT OdbcConnection::c_type_of(const Column& column) {
     case Group::blob: return SQL_C_BINARY;
     case Group::moment:  // times can have parts of seconds, which only their text shows
       if (column.type == Type::time) return SQL_C_WCHAR;
-      return column.type == Type::date ? SQL_C_TYPE_DATE : SQL_C_TYPE_TIMESTAMP;
+      if (column.type == Type::date) return SQL_C_TYPE_DATE;
+      return SQL_C_TYPE_TIMESTAMP;
     default: return SQL_C_WCHAR;
   }
 }
@@ -42,7 +43,8 @@ SQLSMALLINT OdbcConnection::c_type_of(const Column& column) {
 std::u16string_view OdbcConnection::text_at(const Statement& statement, size_t column) {
   const auto row = statement.row();
   const auto* text = column < row.size() ? std::get_if<std::u16string_view>(&row[column]) : nullptr;
-  return text ? *text : std::u16string_view();
+  if (!text) return {};
+  return *text;
 }
 
 int64_t OdbcConnection::number_at(const Statement& statement, size_t column) {
@@ -57,7 +59,10 @@ void OdbcConnection::describe_columns(OdbcPrepared& prepared) {
   SQLNumResultCols(handle, &count);
   prepared.columns.assign(size_t(count), {});
   for (size_t i = 0; i < prepared.columns.size(); i++) {
-    SQLSMALLINT length = 0, type = 0, digits = 0, nullable = 0;
+    SQLSMALLINT length = 0;
+    SQLSMALLINT type = 0;
+    SQLSMALLINT digits = 0;
+    SQLSMALLINT nullable = 0;
     SQLULEN size = 0;
     SQLCHAR name[1024];  // unused, but the manager reads beyond a buffer that is too short for it
     SQLDescribeCol(handle, SQLUSMALLINT(i + 1), name, sizeof name, &length, &type, &size, &digits, &nullable);
@@ -82,22 +87,25 @@ void OdbcConnection::describe_columns(OdbcPrepared& prepared) {
 void OdbcConnection::bind_columns(OdbcPrepared& prepared) {
   prepared.slots.assign(prepared.columns.size(), {});
   for (size_t i = 0; i < prepared.slots.size(); i++) {
+    const Column& column = prepared.columns[i];
     Slot& slot = prepared.slots[i];
-    slot.kind = c_type_of(prepared.columns[i]);
-    const Type type = prepared.columns[i].type;
-    if (manners_.invents_dates && (type == Type::date || type == Type::datetime)) {
+    slot.kind = c_type_of(column);
+    const bool has_date = column.type == Type::date || column.type == Type::datetime;
+    if (manners_.invents_dates && has_date) {
       slot.kind = SQL_C_CHAR;
-      slot.kind_of_moment = type;
+      slot.kind_of_moment = column.type;
     }
-    const bool bound_text = slot.varies() && slot.kind != SQL_C_BINARY && manners_.rereads;
-    if (bound_text) slot.text.resize(std::clamp(prepared.columns[i].length, 40, 255) + 1);
-    if (free_columns_ && manners_.keeps_columns && (bound_text || !slot.varies())) slot.bind(prepared.handle, i);
+    const bool is_text = slot.varies() && slot.kind != SQL_C_BINARY;
+    const bool has_size = !slot.varies() || (is_text && manners_.rereads);
+    if (is_text && manners_.rereads) slot.text.resize(std::clamp(column.length, 40, 255) + 1);
+    if (free_columns_ && manners_.keeps_columns && has_size) slot.bind(prepared.handle, i);
   }
 }
 
 std::u16string OdbcConnection::stored_name(std::u16string_view name) {
   if (name_case_ == SQL_IC_UPPER) return to_upper(name);
-  return name_case_ == SQL_IC_LOWER ? to_lower(name) : std::u16string(name);
+  if (name_case_ == SQL_IC_LOWER) return to_lower(name);
+  return std::u16string(name);
 }
 
 std::u16string OdbcConnection::refusal(const Value& value) {
@@ -116,12 +124,15 @@ Syntax OdbcConnection::syntax(std::u16string_view text) {
 
 std::u16string OdbcConnection::literal(const Value& value) {
   std::u16string text = Connection::literal(value);
-  if (auto* moment = std::get_if<DateTime>(&value)) {  // the driver puts these into the server's form
+  if (const auto* moment = std::get_if<DateTime>(&value)) {  // the driver puts these into the server's form
     return word_for(*moment, u"{d ", u"{t ", u"{ts ") + text + u"}";
   }
   if (text.find(u'\\') == text.npos || !takes_backslashes()) return text;
   std::u16string escaped;
-  for (const char16_t c : text) escaped.append(c == u'\\' ? 2 : 1, c);
+  for (const char16_t c : text) {
+    if (c == u'\\') escaped += c;  // doubled
+    escaped += c;
+  }
   return escaped;
 }
 
@@ -138,7 +149,8 @@ const std::vector<TypeEntry>& OdbcConnection::types() {
   if (!types_.empty()) return types_;
   const StatementPtr found = catalog([](SQLHSTMT handle) { return SQLGetTypeInfoW(handle, SQL_ALL_TYPES); });
   while (found && found->fetch().ok()) {
-    const std::u16string_view name = text_at(*found, 0), needs = text_at(*found, 5);
+    const std::u16string_view name = text_at(*found, 0);
+    const std::u16string_view needs = text_at(*found, 5);
     const auto id = int32_t(number_at(*found, 1));
     types_.push_back({std::u16string(name), id, type_of(id), !needs.empty(), needs.find(u"scale") != needs.npos});
   }
@@ -170,16 +182,17 @@ std::optional<TableName> OdbcConnection::find_table(const TableName& wanted) {
 const Outcome& OdbcConnection::table_columns(const TableName& table, std::vector<Column>& columns) {
   columns.clear();
   const StatementPtr found = catalog([&](SQLHSTMT handle) {
-    return SQLColumnsW(handle, nullptr, 0, table.owner.empty() ? nullptr : wide(table.owner.data()),
-                       SQLSMALLINT(table.owner.size()), wide(table.name.data()), SQLSMALLINT(table.name.size()),
-                       nullptr, 0);
+    SQLWCHAR* const owner = table.owner.empty() ? nullptr : wide(table.owner.data());
+    return SQLColumnsW(handle, nullptr, 0, owner, SQLSMALLINT(table.owner.size()), wide(table.name.data()),
+                       SQLSMALLINT(table.name.size()), nullptr, 0);
   });
   while (found && found->fetch().ok()) {
     if (text_at(*found, 2) != table.name) continue;
     Column column;
     column.table = table.name;
     column.owner = text_at(*found, 1);
-    column.origin = column.name = text_at(*found, 3);
+    column.name = text_at(*found, 3);
+    column.origin = column.name;
     column.type_id = int32_t(number_at(*found, 4));
     column.type_name = text_at(*found, 5);
     column.type = type_of(column.type_id);
@@ -190,13 +203,15 @@ const Outcome& OdbcConnection::table_columns(const TableName& table, std::vector
     refine(column, nullptr, 0);
     columns.push_back(std::move(column));
   }
-  return outcome_.has_failed() ? outcome_ : succeed(int64_t(columns.size()));
+  if (outcome_.has_failed()) return outcome_;
+  return succeed(int64_t(columns.size()));
 }
 
 const Outcome& OdbcConnection::key_columns(const TableName& table, std::vector<std::u16string>& names) {
   names.clear();
   SQLWCHAR* owner = table.owner.empty() ? nullptr : wide(table.owner.data());
-  const auto owner_size = SQLSMALLINT(table.owner.size()), name_size = SQLSMALLINT(table.name.size());
+  const auto owner_size = SQLSMALLINT(table.owner.size());
+  const auto name_size = SQLSMALLINT(table.name.size());
   SQLWCHAR* name = wide(table.name.data());
   StatementPtr found =
       catalog([&](SQLHSTMT handle) { return SQLPrimaryKeysW(handle, nullptr, 0, owner, owner_size, name, name_size); });
@@ -211,7 +226,8 @@ const Outcome& OdbcConnection::key_columns(const TableName& table, std::vector<s
     if (number_at(*found, 7) == 1 && !names.empty()) break;  // the next index
     names.emplace_back(text_at(*found, 8));
   }
-  return outcome_.has_failed() ? outcome_ : succeed(int64_t(names.size()));
+  if (outcome_.has_failed()) return outcome_;
+  return succeed(int64_t(names.size()));
 }
 
 }  // namespace kx::db

@@ -16,17 +16,22 @@ void append_attribute(std::u16string& text, std::u16string_view key, std::u16str
   if (value.empty()) return;
   if (!text.empty() && text.back() != u';') text += u';';
   text.append(key) += u'=';
-  const bool braces = value.find_first_of(u"[]{}(),;?*=!@ ") != value.npos;
-  if (braces) text += u'{';
-  for (const char16_t c : value) text.append(c == u'}' && braces ? 2 : 1, c);
-  if (braces) text += u'}';
+  const bool needs_braces = value.find_first_of(u"[]{}(),;?*=!@ ") != value.npos;
+  if (needs_braces) text += u'{';
+  for (const char16_t c : value) {
+    if (c == u'}' && needs_braces) text += c;  // doubled
+    text += c;
+  }
+  if (needs_braces) text += u'}';
 }
 
 // `connectstring` in `dbparm` says it all; else `servername` is the data source, or `database` when it stands alone.
 void write_connection_text(const Settings& settings, std::u16string& text) {
   std::u16string given = option(settings.dbparm, u"connectstring").value_or(u"");
-  text.reserve(2 * (given.size() + settings.database.size() + settings.logpass.size() + settings.dbpass.size()) + 500 +
-               2 * (settings.servername.size() + settings.userid.size() + settings.logid.size()));
+  // Growing would leave pieces of a password behind.
+  const size_t longest = given.size() + settings.database.size() + settings.servername.size() + settings.userid.size() +
+                         settings.logid.size() + settings.logpass.size() + settings.dbpass.size();
+  text.reserve(2 * longest + 500);
   text = given;
   if (!given.empty()) explicit_bzero(given.data(), given.size() * 2);
   if (text.empty()) {
@@ -60,8 +65,9 @@ const Server& guess_server(const Settings& settings) {
   const std::u16string driver = text.substr(start, text.find(u';', start) - start);
   explicit_bzero(text.data(), text.size() * 2);
   for (const Server* server : known_servers) {
-    if (driver.find(server->driver) != driver.npos || driver.find(to_lower(server->name)) != driver.npos)
-      return *server;
+    const bool is_named =
+        driver.find(server->driver) != driver.npos || driver.find(to_lower(server->name)) != driver.npos;
+    if (is_named) return *server;
   }
   return any_server;
 }
@@ -89,7 +95,8 @@ std::unique_ptr<Link> open_link(const Server& server, const Settings& settings, 
   if (server.complete) server.complete(text);
   const bool connected = link->connect(text);
   explicit_bzero(text.data(), text.size() * 2);
-  return connected ? std::move(link) : failure(*link, outcome);
+  if (!connected) return failure(*link, outcome);
+  return link;
 }
 
 ConnectionPtr refuse(Outcome& outcome, std::u16string message) {
@@ -111,10 +118,10 @@ std::u16string why_refused(const Settings& settings) {
   const std::u16string_view source = settings.servername.empty() ? settings.database : settings.servername;
   if (!stays_a_value(source) || !Link(false).knows_source(source))
     return format_text(u"There is no data source \"%s\"", source);
-  for (const std::u16string_view text :
-       {std::u16string_view(settings.userid), std::u16string_view(settings.logid), std::u16string_view(settings.dbpass),
-        std::u16string_view(settings.logpass), std::u16string_view(settings.database)})
-    if (!stays_a_value(text)) return u"A secured session has no \";\" in a user, a password or a database";
+  const std::u16string_view texts[] = {settings.userid, settings.logid, settings.dbpass, settings.logpass,
+                                       settings.database};
+  if (!std::ranges::all_of(texts, stays_a_value))
+    return u"A secured session has no \";\" in a user, a password or a database";
   return {};
 }
 
@@ -134,27 +141,34 @@ ConnectionPtr open(const Settings& settings, Outcome& outcome) {
     return refuse(
         outcome, u"The lock must be \"read uncommitted\", \"read committed\", \"repeatable read\" or \"serializable\"");
   }
-  if (std::u16string reason = settings.secured ? why_refused(settings) : u""; !reason.empty())
-    return refuse(outcome, std::move(reason));
+  if (settings.secured) {
+    std::u16string reason = why_refused(settings);
+    if (!reason.empty()) return refuse(outcome, std::move(reason));
+  }
   Settings copy;
   const Settings& first = without_database(settings, copy);
   const Server& guessed = guess_server(first);
   auto link = open_link(guessed, first, outcome);
   if (!link) return nullptr;
   const Server& server = server_behind(*link);
+  const bool left_database_out = &first != &settings;
   // Any statement can load a library by this driver, and attach files.
   if (settings.secured && &server == &sqlite_server)
     return refuse(outcome, u"A secured session reaches such a file by dbms = \"sqlite\" only");
-  if (&first != &settings && &server == &any_server)
+  if (left_database_out && &server == &any_server)
     return refuse(outcome, u"In a secured session the data source itself has to name this database");
-  if (server.narrow != guessed.narrow || server.complete != guessed.complete || &first != &settings) {
+  const bool guessed_right = server.narrow == guessed.narrow && server.complete == guessed.complete;
+  if (!guessed_right || left_database_out) {
     link.reset();
-    if (!(link = open_link(server, settings, outcome))) return nullptr;
+    link = open_link(server, settings, outcome);
+    if (!link) return nullptr;
   }
-  if (level &&
-      !SQL_SUCCEEDED(SQLSetConnectAttr(link->handle(), SQL_ATTR_TXN_ISOLATION, reinterpret_cast<void*>(level), 0))) {
-    failure(*link, outcome);
-    return nullptr;
+  if (level) {
+    const SQLRETURN set = SQLSetConnectAttr(link->handle(), SQL_ATTR_TXN_ISOLATION, reinterpret_cast<void*>(level), 0);
+    if (!SQL_SUCCEEDED(set)) {
+      failure(*link, outcome);
+      return nullptr;
+    }
   }
   auto connection = server.make(settings, std::move(link));
   if (connection->set_up()) return connection;

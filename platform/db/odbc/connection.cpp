@@ -32,16 +32,17 @@ bool ends_transaction(std::u16string_view text) {
 
 bool begins_transaction(std::u16string_view text) {
   Tokens tokens(text);
-  Token first, second;
+  Token first;
+  Token second;
   tokens.next(first);
-  if (!first.is(u"start") && !first.is(u"begin")) return false;
   tokens.next(second);
+  const bool begins = first.is(u"begin");
+  if (!begins && !first.is(u"start")) return false;
   if (second.is(u"transaction")) return true;
-  for (const auto* word :
-       {u"", u";", u"work", u"tran", u"deferred", u"immediate", u"exclusive", u"isolation", u"read"}) {
-    if (first.is(u"begin") && second.is(word)) return true;  // other words begin a block of statements
-  }
-  return false;
+  // Behind "begin", any other word begins a block of statements.
+  constexpr std::u16string_view words[] = {u"",          u";",         u"work",      u"tran", u"deferred",
+                                           u"immediate", u"exclusive", u"isolation", u"read"};
+  return begins && std::ranges::any_of(words, [&](std::u16string_view word) { return second.is(word); });
 }
 
 }  // namespace
@@ -66,7 +67,9 @@ void OdbcConnection::learn() {
   free_columns_ = link.info(SQL_GETDATA_EXTENSIONS) & SQL_GD_ANY_COLUMN;
   const std::u16string quote = link.info_text(SQL_IDENTIFIER_QUOTE_CHAR);
   if (!quote.empty() && quote != u" ") delimiter_ = quote[0];
-  capabilities_.fetch_first = capabilities_.fetch_last = capabilities_.fetch_prior = static_cursors_;
+  capabilities_.fetch_first = static_cursors_;
+  capabilities_.fetch_last = static_cursors_;
+  capabilities_.fetch_prior = static_cursors_;
   capabilities_.positioned = link.info(SQL_POSITIONED_STATEMENTS) != 0 || is_on(settings_.dbparm, u"positioned");
   capabilities_.procedures = link.info_text(SQL_PROCEDURES) == u"Y";
   capabilities_.blob_arguments = true;
@@ -84,7 +87,8 @@ bool OdbcConnection::alive() {
   if (!SQL_SUCCEEDED(link_->execute(probe.handle, u"select 1"))) {  // the server may just not like it
     link_->diagnostic(SQL_HANDLE_STMT, probe.handle, 1, failure);
   }
-  return !(link_broken_ = is_of_link(failure) || is_dead(*link_));
+  link_broken_ = is_of_link(failure) || is_dead(*link_);
+  return !link_broken_;
 }
 
 std::optional<std::u16string> OdbcConnection::ask(std::u16string_view text) {
@@ -102,7 +106,8 @@ std::optional<std::u16string> OdbcConnection::ask(std::u16string_view text) {
   Value value;
   if (SQL_SUCCEEDED(SQLFetch(question.handle)) && slot.get(question.handle, 0)) slot.value(value);
   const auto* characters = std::get_if<std::u16string_view>(&value);
-  return std::u16string(characters ? *characters : u"");
+  if (!characters) return u"";
+  return std::u16string(*characters);
 }
 
 // ---- What the server says
@@ -118,11 +123,12 @@ std::u16string failure_text(const Link& link, SQLSMALLINT kind, SQLHANDLE handle
 const Outcome& OdbcConnection::fail_here(SQLSMALLINT kind, SQLHANDLE handle) {
   Diagnostic first;
   std::u16string message = failure_text(*link_, kind, handle, first);
-  short_of_room_ |= is_short_of_room(first);
-  link_broken_ = link_broken_ || is_dead(*link_) || (is_of_link(first) && !alive());
-  if (begun_ || (in_transaction_ && manual_)) {
+  if (is_short_of_room(first)) short_of_room_ = true;
+  if (!link_broken_) link_broken_ = is_dead(*link_) || (is_of_link(first) && !alive());
+  const bool is_within_transaction = begun_ || (in_transaction_ && manual_);
+  if (is_within_transaction) {
     failed_ = true;
-    lost_ = lost_ || link_broken_ || gave_up(first);
+    if (!lost_) lost_ = link_broken_ || gave_up(first);
   }
   if (!link_broken_) return fail(first.code, std::move(message));
   // The driver may only say which of its own steps couldn't be done.
@@ -146,7 +152,7 @@ const Outcome& OdbcConnection::begin() {
   return succeed();
 }
 
-// A rollback has a class of its own.
+// The standard has a class of states for a rollback.
 bool OdbcConnection::gave_up(const Diagnostic& failure) { return failure.state.starts_with(u"40"); }
 
 // Where tables can't be made within a transaction, little is known of other statements.
@@ -162,7 +168,8 @@ bool OdbcConnection::is_short_of_room(const Diagnostic& failure) { return failur
 bool OdbcConnection::enter(std::u16string_view) {
   if (manual_ == in_transaction_) return true;
   const auto mode = in_transaction_ ? SQL_AUTOCOMMIT_OFF : SQL_AUTOCOMMIT_ON;
-  if (!SQL_SUCCEEDED(SQLSetConnectAttr(link_->handle(), SQL_ATTR_AUTOCOMMIT, reinterpret_cast<void*>(mode), 0))) {
+  const SQLRETURN set = SQLSetConnectAttr(link_->handle(), SQL_ATTR_AUTOCOMMIT, reinterpret_cast<void*>(mode), 0);
+  if (!SQL_SUCCEEDED(set)) {
     fail_here(SQL_HANDLE_DBC, link_->handle());
     return false;
   }
@@ -173,7 +180,8 @@ bool OdbcConnection::enter(std::u16string_view) {
 const Outcome& OdbcConnection::run_directly(std::u16string_view text) {
   const OdbcPrepared statement(*link_, u"");
   const SQLRETURN answer = link_->execute(statement.handle, text);
-  return SQL_SUCCEEDED(answer) || answer == SQL_NO_DATA ? succeed() : fail_here(statement);
+  if (SQL_SUCCEEDED(answer) || answer == SQL_NO_DATA) return succeed();
+  return fail_here(statement);
 }
 
 // A transaction that can't be committed is rolled back.
@@ -187,28 +195,39 @@ const Outcome& OdbcConnection::end_transaction(SQLSMALLINT how) {
   const bool open = begun_ || (in_transaction_ && manual_) || manners_.hides_begin;
   bool undone = how == SQL_ROLLBACK || link_broken_;
   if (link_broken_) {  // and the server has undone the work
-    how == SQL_COMMIT ? fail(code_refused, not_committed_message) : fail(code_closed, broken_message);
+    if (how == SQL_COMMIT) fail(code_refused, not_committed_message);
+    else fail(code_closed, broken_message);
   } else if (!open) {
     succeed();
   } else if (how == SQL_ROLLBACK) {
-    if (!end(how) && lost_ && alive()) succeed();  // there was nothing left to undo
-  } else if (const bool refused = lost_ || !can_commit(); refused || !end(how)) {
-    undone = refused || !link_broken_;  // else the answer may be all that is lost
-    committed_ |= !undone;
-    const Outcome reason = refused ? fail(code_refused, not_committed_message) : outcome_;
-    if (!link_broken_) end(SQL_ROLLBACK);
-    outcome_ = reason;
+    const bool done = end(SQL_ROLLBACK);
+    if (!done && lost_ && alive()) succeed();  // there was nothing left to undo
   } else {
-    committed_ = true;
+    const bool refused = lost_ || !can_commit();
+    if (!refused && end(SQL_COMMIT)) {
+      committed_ = true;
+    } else {
+      undone = refused || !link_broken_;  // when the link breaks, the answer may be all that is lost
+      if (!undone) committed_ = true;
+      const Outcome reason = refused ? fail(code_refused, not_committed_message) : outcome_;
+      if (!link_broken_) end(SQL_ROLLBACK);
+      outcome_ = reason;
+    }
   }
-  in_transaction_ = begun_ = changed_ = failed_ = lost_ = false;
+  in_transaction_ = false;
+  begun_ = false;
+  changed_ = false;
+  failed_ = false;
+  lost_ = false;
   if (undone && is_work_watched() && !link_broken_) undone = undoes_all();
-  undone ? work_is_undone() : work_is_kept();
+  if (undone) work_is_undone();
+  else work_is_kept();
   return outcome_;
 }
 
 // ---- Statements
 
+// Whether the statement may be sent at all; if not, the outcome says why.
 bool OdbcConnection::admit(std::u16string_view text, std::span<const Value> values) {
   if (link_broken_) {
     fail(code_closed, broken_message);
@@ -219,7 +238,8 @@ bool OdbcConnection::admit(std::u16string_view text, std::span<const Value> valu
     return false;
   }
   for (const Value& value : values) {
-    if (std::u16string reason = refusal(value); !reason.empty()) {
+    std::u16string reason = refusal(value);
+    if (!reason.empty()) {
       fail(code_conversion, std::move(reason));
       return false;
     }
@@ -260,10 +280,11 @@ void OdbcConnection::release(std::unique_ptr<OdbcPrepared> prepared) {
   SQLFreeStmt(prepared->handle, SQL_CLOSE);
   for (auto* slots : {&prepared->slots, &prepared->parameters}) {
     for (Slot& slot : *slots) {
-      if (!slot.bound && slot.text.size() + slot.encoded.size() > 10'000) {
-        slot.text = slot.decoded = {};
-        slot.encoded = {};
-      }
+      const bool is_large = slot.text.size() + slot.encoded.size() > 10'000;
+      if (slot.bound || !is_large) continue;
+      slot.text = {};
+      slot.decoded = {};
+      slot.encoded = {};
     }
   }
   if (!prepared->text.empty()) cache_.give(std::move(prepared));
@@ -276,9 +297,10 @@ bool OdbcConnection::bind(OdbcPrepared& prepared, std::span<const Value> values)
   for (size_t i = 0; i < values.size(); i++) {
     Slot& slot = prepared.parameters[i];
     const Slot::Parameter to = set_parameter(slot, values[i]);
-    if (!SQL_SUCCEEDED(SQLBindParameter(prepared.handle, SQLUSMALLINT(i + 1), SQL_PARAM_INPUT, slot.kind, to.type,
-                                        to.size, to.digits, const_cast<void*>(to.data),
-                                        std::max<SQLLEN>(slot.length, 0), &slot.length))) {
+    const SQLLEN room = std::max<SQLLEN>(slot.length, 0);
+    const SQLRETURN bound = SQLBindParameter(prepared.handle, SQLUSMALLINT(i + 1), SQL_PARAM_INPUT, slot.kind, to.type,
+                                             to.size, to.digits, const_cast<void*>(to.data), room, &slot.length);
+    if (!SQL_SUCCEEDED(bound)) {
       fail_here(prepared);
       return false;
     }
@@ -286,19 +308,25 @@ bool OdbcConnection::bind(OdbcPrepared& prepared, std::span<const Value> values)
   return true;
 }
 
+// The text with as many of the values as can stand in it; the others remain. `texts` gets what they refer to.
+std::u16string OdbcConnection::write_values(std::u16string_view text, std::vector<Value>& values,
+                                            std::deque<std::u16string>& texts) {
+  if (!manners_.types_texts) return with_literals(text, values);
+  // '5' is to the server what a marker is, where 5 would fit no column of texts.
+  const std::optional<std::u16string> typed = adapt(text, values);
+  for (Value& value : values) {
+    const bool stays = is_null(value) || std::holds_alternative<Bytes>(value);
+    if (!stays) convert(value, Type::text, texts.emplace_back());
+  }
+  return with_literals(typed ? *typed : text, values);
+}
+
 const Outcome& OdbcConnection::run(std::u16string_view text, std::span<const Value> values, StatementPtr* result,
                                    bool scrolls, std::u16string_view cursor) {
   if (values.size() > manners_.most_values) {
     std::vector<Value> left(values.begin(), values.end());
     std::deque<std::u16string> texts;
-    std::optional<std::u16string> typed;
-    if (manners_.types_texts) {  // then '5' is to the server what a marker is, where 5 would fit no column of texts
-      typed = adapt(text, values);
-      for (Value& value : left) {
-        if (!is_null(value) && !std::holds_alternative<Bytes>(value)) convert(value, Type::text, texts.emplace_back());
-      }
-    }
-    const std::u16string written = with_literals(typed ? *typed : text, left);
+    const std::u16string written = write_values(text, left, texts);
     if (left.size() < values.size()) return run(written, left, result, scrolls, cursor);
   }
   if (!admit(text, values)) return outcome_;
@@ -310,35 +338,40 @@ const Outcome& OdbcConnection::run(std::u16string_view text, std::span<const Val
   const std::optional<std::u16string> adapted = adapt(text, values);
   auto prepared = prepare(adapted ? *adapted : text, scrolls, cursor);
   if (!prepared || !bind(*prepared, values)) return outcome_;
-  const bool ran = std::exchange(prepared->ran, true);
+  const bool has_run_before = std::exchange(prepared->ran, true);
   if (prepared->named) read_one_by_one(true);
   const SQLRETURN answer = SQLExecute(prepared->handle);
   if (prepared->named) read_one_by_one(false);
-  if (finish(std::move(prepared), answer, result).ok() && !changed_ && (in_transaction_ || begun_)) {
+  const bool done = finish(std::move(prepared), answer, result).ok();
+  const bool is_within_transaction = in_transaction_ || begun_;
+  if (done && is_within_transaction && !changed_)
     changed_ = !begins_with(text, {u"select", u"show", u"set", u"reset", u"vacuum", u"analyze", u"checkpoint"});
-  }
-  return ran && !outcome_.ok() && is_outdated(text, outcome_) ? run(text, values, result) : outcome_;
+  if (!outcome_.ok() && has_run_before && is_outdated(text, outcome_)) return run(text, values, result);
+  return outcome_;
 }
 
 // When nobody takes the rows, all results are passed over: an error or an output argument may follow them.
 const Outcome& OdbcConnection::finish(std::unique_ptr<OdbcPrepared> prepared, SQLRETURN answer, StatementPtr* result) {
   SQLSMALLINT columns = 0;
   succeed();
-  for (bool first = true; answer != SQL_NO_DATA || first; first = false) {
-    if (!SQL_SUCCEEDED(answer) && answer != SQL_NO_DATA) {
-      return fail_here(*prepared);  // the statement isn't kept: its plan may be what is wrong
-    }
+  bool is_first = true;
+  while (is_first || answer != SQL_NO_DATA) {
+    const bool works = SQL_SUCCEEDED(answer) || answer == SQL_NO_DATA;
+    if (!works) return fail_here(*prepared);  // the statement isn't kept: its plan may be what is wrong
     if (answer == SQL_SUCCESS_WITH_INFO) take_notices(prepared->handle);
     SQLNumResultCols(prepared->handle, &columns);
-    SQLLEN rows = 0;
-    if (first && (columns == 0 || prepared->counts) && SQL_SUCCEEDED(SQLRowCount(prepared->handle, &rows))) {
-      outcome_.rows = std::max<SQLLEN>(rows, 0);
+    if (is_first && (columns == 0 || prepared->counts)) {
+      SQLLEN rows = 0;
+      if (SQL_SUCCEEDED(SQLRowCount(prepared->handle, &rows))) outcome_.rows = std::max<SQLLEN>(rows, 0);
     }
-    if ((columns > 0 && result) || !prepared->several) break;
+    is_first = false;
+    const bool has_wanted = columns > 0 && result;
+    if (has_wanted || !prepared->several) break;
     answer = SQLMoreResults(prepared->handle);
   }
   // Not kept for another use: a change that gives rows couldn't be repeated, should it fail for being outdated.
-  if (columns > 0 && (manners_.guesses_types || (prepared->counts && !manners_.keeps_columns))) prepared->text.clear();
+  const bool is_fragile = manners_.guesses_types || (prepared->counts && !manners_.keeps_columns);
+  if (columns > 0 && is_fragile) prepared->text.clear();
   if (columns == 0 || !result) {
     release(std::move(prepared));
     return outcome_;
@@ -383,12 +416,11 @@ const Outcome& OdbcConnection::open_cursor(std::u16string_view name, std::u16str
 
 const Outcome& OdbcConnection::execute_at(Statement& cursor, std::u16string_view text, std::span<const Value> values) {
   if (!capabilities_.positioned) return fail(code_refused, u"This database can't change the row of a cursor");
-  auto* statement = dynamic_cast<OdbcStatement*>(&cursor);
+  const auto* const statement = dynamic_cast<OdbcStatement*>(&cursor);
+  const SQLHSTMT on_row = statement ? statement->handle_on_row() : nullptr;
   char16_t name[130] = {};
-  if (!statement || !statement->handle_on_row() ||
-      !SQL_SUCCEEDED(SQLGetCursorNameW(statement->handle_on_row(), wide(name), std::size(name), nullptr))) {
+  if (!on_row || !SQL_SUCCEEDED(SQLGetCursorNameW(on_row, wide(name), std::size(name), nullptr)))
     return fail(code_refused, u"The cursor stands on no row");
-  }
   const std::u16string here = positioned_text(text, u"current of " + quote_name(name), syntax(text));
   if (here.empty()) return fail(code_refused, own_condition_message);
   return run(here, values, nullptr);
@@ -399,10 +431,8 @@ const Outcome& OdbcConnection::describe(std::u16string_view text, std::vector<Co
   if (!admit(u"select", {})) return outcome_;
   OdbcPrepared prepared(*link_, u"");  // a new one: drivers forget what they knew of one that has run
   SQLSMALLINT count = 0;
-  if (!SQL_SUCCEEDED(link_->prepare(prepared.handle, text)) ||
-      !SQL_SUCCEEDED(SQLNumResultCols(prepared.handle, &count))) {
-    return fail_here(prepared);
-  }
+  if (!SQL_SUCCEEDED(link_->prepare(prepared.handle, text))) return fail_here(prepared);
+  if (!SQL_SUCCEEDED(SQLNumResultCols(prepared.handle, &count))) return fail_here(prepared);
   describe_columns(prepared);
   columns = std::move(prepared.columns);
   return succeed();

@@ -23,10 +23,14 @@ struct Answer {
   char16_t room[Size] = {};
   static constexpr SQLSMALLINT units = Size - 1;
   SQLCHAR* narrow() { return reinterpret_cast<SQLCHAR*>(room); }
-  std::u16string text(bool is_narrow) const { return is_narrow ? to_utf16(reinterpret_cast<const char*>(room)) : room; }
+  std::u16string text(bool is_narrow) const {
+    if (!is_narrow) return room;
+    return to_utf16(reinterpret_cast<const char*>(room));
+  }
 };
 
-// Drivers load it for each connection, and each time it is unloaded it loses the memory of all that it has read.
+// Drivers load this library for each connection, and each time it is unloaded it loses the memory of all that it has
+// read.
 void keep_settings_reader() {
   static void* const library = ::dlopen("libodbcinst.so.2", RTLD_LAZY);
   (void)library;
@@ -44,7 +48,9 @@ SQLHENV version_3(SQLHENV environment) {
 // so the sockets that have come while one connected are told. Another thread's may be among them, and does as well by
 // it.
 
-constexpr int silent_seconds = 60, probe_seconds = 10, given_up_milliseconds = 120'000;
+constexpr int silent_seconds = 60;
+constexpr int probe_seconds = 10;
+constexpr int given_up_milliseconds = 120'000;
 
 using Sockets = std::map<std::string, int>;  // descriptors by the names that the system has for what is behind them
 
@@ -52,10 +58,12 @@ Sockets open_sockets() {
   namespace fs = std::filesystem;
   Sockets found;
   std::error_code failure;
-  for (fs::directory_iterator all("/proc/self/fd", failure), end; !failure && all != end; all.increment(failure)) {
+  fs::directory_iterator all("/proc/self/fd", failure);
+  while (!failure && all != fs::directory_iterator()) {
     std::error_code closed;  // meanwhile
     const std::string name = fs::read_symlink(all->path(), closed);
     if (name.starts_with("socket:")) found.emplace(name, std::atoi(all->path().filename().c_str()));
+    all.increment(failure);
   }
   return found;
 }
@@ -114,12 +122,15 @@ bool Link::open(std::u16string_view text) {
 }
 
 bool Link::knows_source(std::u16string_view name) const {
-  Answer<512> found, driver;
-  for (SQLUSMALLINT which = SQL_FETCH_FIRST;; which = SQL_FETCH_NEXT) {
-    if (!SQL_SUCCEEDED(SQLDataSourcesW(environment_, which, wide(found.room), found.units, nullptr, wide(driver.room),
-                                       driver.units, nullptr)))
-      return false;
+  Answer<512> found;
+  Answer<512> driver;
+  SQLUSMALLINT which = SQL_FETCH_FIRST;
+  while (true) {
+    const SQLRETURN answer = SQLDataSourcesW(environment_, which, wide(found.room), found.units, nullptr,
+                                             wide(driver.room), driver.units, nullptr);
+    if (!SQL_SUCCEEDED(answer)) return false;
     if (same_name(found.text(false), name)) return true;
+    which = SQL_FETCH_NEXT;
   }
 }
 
@@ -131,7 +142,8 @@ SQLUINTEGER Link::info(SQLUSMALLINT what) const {
 
 std::u16string Link::info_text(SQLUSMALLINT what) const {
   Answer<256> answer;
-  (narrow_ ? SQLGetInfo : SQLGetInfoW)(handle_, what, answer.room, 2 * answer.units, nullptr);
+  const auto ask = narrow_ ? SQLGetInfo : SQLGetInfoW;
+  ask(handle_, what, answer.room, 2 * answer.units, nullptr);
   return answer.text(narrow_);
 }
 
@@ -139,10 +151,12 @@ bool Link::diagnostic(SQLSMALLINT kind, SQLHANDLE handle, int number, Diagnostic
   Answer<7> state;
   Answer<4000> text;
   const auto which = SQLSMALLINT(number);
-  const SQLRETURN answer =
-      narrow_
-          ? SQLGetDiagRec(kind, handle, which, state.narrow(), &found.code, text.narrow(), text.units, nullptr)
-          : SQLGetDiagRecW(kind, handle, which, wide(state.room), &found.code, wide(text.room), text.units, nullptr);
+  SQLRETURN answer;
+  if (narrow_) {
+    answer = SQLGetDiagRec(kind, handle, which, state.narrow(), &found.code, text.narrow(), text.units, nullptr);
+  } else {
+    answer = SQLGetDiagRecW(kind, handle, which, wide(state.room), &found.code, wide(text.room), text.units, nullptr);
+  }
   found.state = state.text(narrow_);
   found.text = text.text(narrow_);
   return SQL_SUCCEEDED(answer);
@@ -161,8 +175,8 @@ SQLRETURN Link::execute(SQLHSTMT statement, std::u16string_view text) const {
 std::u16string Link::column_text(SQLHSTMT statement, size_t column, SQLUSMALLINT what) const {
   Answer<512> answer;
   SQLSMALLINT length = 0;
-  (narrow_ ? SQLColAttribute : SQLColAttributeW)(statement, SQLUSMALLINT(column + 1), what, answer.room,
-                                                 2 * answer.units, &length, nullptr);
+  const auto ask = narrow_ ? SQLColAttribute : SQLColAttributeW;
+  ask(statement, SQLUSMALLINT(column + 1), what, answer.room, 2 * answer.units, &length, nullptr);
   return answer.text(narrow_);
 }
 

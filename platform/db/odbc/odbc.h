@@ -15,7 +15,8 @@ namespace kx::db {
 inline std::u16string word_for(const DateTime& moment, const char16_t* date, const char16_t* time,
                                const char16_t* both) {
   if (!moment.has_time()) return date;
-  return moment.has_date() ? both : time;
+  if (!moment.has_date()) return time;
+  return both;
 }
 
 // Room for a value on its way to the server, or for the place where the driver leaves a column.
@@ -46,7 +47,10 @@ struct Slot {
   void bind(SQLHSTMT handle, size_t column);
   bool get(SQLHSTMT handle, size_t column);  // one that isn't bound
   bool varies() const { return kind == SQL_C_WCHAR || kind == SQL_C_CHAR || kind == SQL_C_BINARY; }
-  void* place() { return varies() ? static_cast<void*>(text.data()) : &whole; }
+  void* place() {
+    if (varies()) return text.data();
+    return &whole;
+  }
   SQLLEN room() const { return varies() ? SQLLEN(text.size() * 2) : SQLLEN(sizeof moment); }
   bool value(Value& value);  // false for an impossible date
 };
@@ -201,6 +205,9 @@ class OdbcConnection : public Connection {
                      bool scrolls = false, std::u16string_view cursor = {});
   bool bind(OdbcPrepared& prepared, std::span<const Value> values);
   const Outcome& finish(std::unique_ptr<OdbcPrepared> prepared, SQLRETURN answer, StatementPtr* result);
+  std::u16string write_values(std::u16string_view text, std::vector<Value>& values, std::deque<std::u16string>& texts);
+  bool bind_argument(const OdbcPrepared& prepared, size_t number, Slot& slot, const Argument& given, int mode);
+  bool take_argument(Slot& slot, Argument& argument);
   StatementPtr catalog(const std::function<SQLRETURN(SQLHSTMT)>& request);
   void describe_columns(OdbcPrepared& prepared);
   void bind_columns(OdbcPrepared& prepared);

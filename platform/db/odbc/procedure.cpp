@@ -9,11 +9,13 @@ namespace kx::db {
 namespace {
 
 // What a procedure can give back, in characters and twice as many bytes. More is an error.
-constexpr size_t longest_text = 256 << 10, longest_data = 4 << 20;
+constexpr size_t longest_text = 256 << 10;
+constexpr size_t longest_data = 4 << 20;
 
 // An array as the server reads and writes it: {"a","b \"c\"",NULL}.
 std::u16string array_text(std::span<const Value> items) {
-  std::u16string text = u"{", buffer;
+  std::u16string text = u"{";
+  std::u16string buffer;
   for (Value item : items) {
     if (text.size() > 1) text += u',';
     if (is_null(item) || !convert(item, Type::text, buffer)) {
@@ -21,7 +23,10 @@ std::u16string array_text(std::span<const Value> items) {
       continue;
     }
     text += u'"';
-    for (const char16_t c : std::get<std::u16string_view>(item)) (c == u'"' || c == u'\\' ? text += u'\\' : text) += c;
+    for (const char16_t c : std::get<std::u16string_view>(item)) {
+      if (c == u'"' || c == u'\\') text += u'\\';
+      text += c;
+    }
     text += u'"';
   }
   return text += u'}';
@@ -33,14 +38,19 @@ bool read_array(std::u16string_view text, Argument& array, std::deque<std::u16st
   if (!text.starts_with(u'{') || !text.ends_with(u'}') || text.starts_with(u"{{")) return false;
   for (size_t at = 1; at + 1 < text.size(); at++) {
     std::u16string& item = texts.emplace_back();
-    const bool quoted = text[at] == u'"';
-    for (at += quoted; at + 1 < text.size() && text[at] != (quoted ? u'"' : u','); at++) {
-      item += text[at += text[at] == u'\\'];
+    const bool is_quoted = text[at] == u'"';
+    const char16_t end = is_quoted ? u'"' : u',';
+    if (is_quoted) at++;
+    while (at + 1 < text.size() && text[at] != end) {
+      if (text[at] == u'\\') at++;
+      item += text[at];
+      at++;
     }
-    at += quoted;
+    if (is_quoted) at++;
     Value& value = array.items->emplace_back(std::u16string_view(item));
-    if (!quoted && item == u"NULL") value = {};
-    else if (group_of(array.type) == Group::whole && (item == u"t" || item == u"f")) value = int64_t(item == u"t");
+    const bool is_truth = group_of(array.type) == Group::whole && (item == u"t" || item == u"f");
+    if (!is_quoted && item == u"NULL") value = {};
+    else if (is_truth) value = int64_t(item == u"t");
     if (!convert(value, array.type, item)) return false;
   }
   return true;
@@ -93,7 +103,8 @@ SQLSMALLINT sql_type(const Slot& slot) {
 // Servers look for a procedure by the types of its arguments, and widen whole numbers but never narrow them.
 SQLSMALLINT narrowest(const Slot& slot) {
   if (slot.length == SQL_NULL_DATA || slot.whole == int16_t(slot.whole)) return SQL_SMALLINT;
-  return slot.whole == int32_t(slot.whole) ? SQL_INTEGER : SQL_BIGINT;
+  if (slot.whole == int32_t(slot.whole)) return SQL_INTEGER;
+  return SQL_BIGINT;
 }
 
 }  // namespace
@@ -104,7 +115,8 @@ std::u16string OdbcConnection::call_text(std::u16string_view name, std::u16strin
 }
 
 const std::vector<std::vector<int>>& OdbcConnection::argument_modes(std::u16string_view name) {
-  if (auto known = procedures_.find(name); known != procedures_.end()) return known->second;
+  const auto known = procedures_.find(name);
+  if (known != procedures_.end()) return known->second;
   std::vector<std::vector<int>>& modes = procedures_[std::u16string(name)];
   const std::u16string plain = stored_name(name.substr(name.rfind(u'.') + 1));
   const StatementPtr columns = catalog([&](SQLHSTMT handle) {
@@ -138,10 +150,45 @@ const Outcome& OdbcConnection::execute_procedure(std::u16string_view text, std::
   const std::u16string_view name = text.substr(start, end - start);
   std::u16string_view arguments = text.substr(std::min(token.at, text.size()));
   const size_t open = token.at;
-  if (Token close; token.is(u"(") && tokens.find(u")", close) && !tokens.next(token)) {  // around all of them
-    arguments = text.substr(open + 1, close.at - open - 1);
-  }
+  Token close;
+  const bool has_parentheses = token.is(u"(") && tokens.find(u")", close);
+  const bool is_around_all = has_parentheses && !tokens.next(token);
+  if (is_around_all) arguments = text.substr(open + 1, close.at - open - 1);
   return run(call_text(name, arguments, false), values, &result);
+}
+
+// An argument that comes back needs room; arrays go as texts.
+bool OdbcConnection::bind_argument(const OdbcPrepared& prepared, size_t number, Slot& slot, const Argument& given,
+                                   int mode) {
+  Argument argument{given.value, given.type};
+  if (given.items) argument = {std::u16string_view(called_texts_.emplace_back(array_text(*given.items))), Type::text};
+  Slot::Parameter to;
+  SQLLEN room;
+  if (mode == SQL_PARAM_INPUT) {
+    to = set_parameter(slot, argument.value);
+    room = std::max<SQLLEN>(slot.length, 0);
+  } else {
+    const size_t longest = given.items || given.type == Type::blob ? longest_data : longest_text;
+    if (!prepare_output(slot, argument, mode, longest)) return false;
+    to = {sql_type(slot), longest, 0, slot.place()};
+    room = slot.room();
+  }
+  if (slot.kind == SQL_C_SBIGINT) to.type = narrowest(slot);
+  to.type = argument_type(argument.type, to.type);
+  return SQL_SUCCEEDED(SQLBindParameter(prepared.handle, SQLUSMALLINT(number), SQLSMALLINT(mode), slot.kind, to.type,
+                                        to.size, to.digits, const_cast<void*>(to.data), room, &slot.length));
+}
+
+// What the procedure has left in the argument's room. False when that doesn't fit.
+bool OdbcConnection::take_argument(Slot& slot, Argument& argument) {
+  const bool has_length = slot.varies() && slot.length != SQL_NULL_DATA;
+  const bool is_cut = slot.length < 0 || slot.length > slot.room() - 2;
+  if (has_length && is_cut) return false;
+  if (!slot.value(argument.value)) return false;
+  if (!argument.items) return convert(argument.value, argument.type, called_texts_.emplace_back());
+  argument.items->clear();
+  if (is_null(argument.value)) return true;
+  return read_array(std::get<std::u16string_view>(argument.value), argument, called_texts_);
 }
 
 const Outcome& OdbcConnection::call(std::u16string_view name, std::span<Argument> arguments, Argument* result) {
@@ -154,59 +201,37 @@ const Outcome& OdbcConnection::call(std::u16string_view name, std::span<Argument
   const auto& procedures = argument_modes(name);
   const auto modes = std::ranges::find_if(procedures, [&](auto& list) { return list.size() == arguments.size(); });
   std::u16string markers;
-  for (const Argument& argument : arguments)
-    markers.append(markers.empty() ? u"" : u", ").append(argument_marker(argument));
+  for (const Argument& argument : arguments) {
+    if (!markers.empty()) markers += u", ";
+    markers += argument_marker(argument);
+  }
   const std::u16string text = call_text(name, markers, result);
   auto prepared = std::make_unique<OdbcPrepared>(*link_, u"");
 
   called_.assign(arguments.size() + 1, {});
   called_texts_.clear();
-  auto bind = [&](size_t number, Slot& slot, const Argument& given, int mode) {
-    Argument argument{given.value, given.type};
-    if (given.items) argument = {std::u16string_view(called_texts_.emplace_back(array_text(*given.items))), Type::text};
-    Slot::Parameter to;
-    if (mode == SQL_PARAM_INPUT) {
-      to = set_parameter(slot, argument.value);
-    } else {
-      const size_t longest = given.items || given.type == Type::blob ? longest_data : longest_text;
-      if (!prepare_output(slot, argument, mode, longest)) return false;
-      to = {sql_type(slot), longest, 0, slot.place()};
-    }
-    if (slot.kind == SQL_C_SBIGINT) to.type = narrowest(slot);
-    to.type = argument_type(argument.type, to.type);
-    const SQLLEN room = mode == SQL_PARAM_INPUT ? std::max<SQLLEN>(slot.length, 0) : slot.room();
-    return SQL_SUCCEEDED(SQLBindParameter(prepared->handle, SQLUSMALLINT(number), SQLSMALLINT(mode), slot.kind, to.type,
-                                          to.size, to.digits, const_cast<void*>(to.data), room, &slot.length));
-  };
-  bool bound = !result || bind(1, called_.back(), *result, SQL_PARAM_OUTPUT);
+  bool is_bound = !result || bind_argument(*prepared, 1, called_.back(), *result, SQL_PARAM_OUTPUT);
+  const size_t first = result ? 2 : 1;
   std::vector<int> used;
-  for (size_t i = 0; bound && i < arguments.size(); i++) {
+  for (size_t i = 0; i < arguments.size() && is_bound; i++) {
     int mode = arguments[i].output ? SQL_PARAM_INPUT_OUTPUT : SQL_PARAM_INPUT;
     if (modes != procedures.end()) mode = (*modes)[i];  // the server's own word
     used.push_back(mode);
-    bound = bind(i + 1 + (result != nullptr), called_[i], arguments[i], used[i]);
+    is_bound = bind_argument(*prepared, first + i, called_[i], arguments[i], mode);
   }
-  if (!bound) return fail(code_conversion, u"An argument of the procedure can't be passed");
+  if (!is_bound) return fail(code_conversion, u"An argument of the procedure can't be passed");
 
   const SQLRETURN answer = link_->execute(prepared->handle, text);
   finish(std::move(prepared), answer, nullptr);
   if (!outcome_.ok()) return outcome_;
   changed_ = in_transaction_ || begun_;
-  auto take = [&](size_t i, Argument& argument) {
-    Slot& slot = called_[i];
-    if (slot.varies() && slot.length != SQL_NULL_DATA && (slot.length < 0 || slot.length > slot.room() - 2))
-      return false;
-    if (!slot.value(argument.value)) return false;
-    if (!argument.items) return convert(argument.value, argument.type, called_texts_.emplace_back());
-    argument.items->clear();
-    return is_null(argument.value) ||
-           read_array(std::get<std::u16string_view>(argument.value), argument, called_texts_);
-  };
-  bool taken = !result || take(arguments.size(), *result);
+  bool all_fit = !result || take_argument(called_.back(), *result);
   for (size_t i = 0; i < arguments.size(); i++) {
-    if (arguments[i].output && used[i] != SQL_PARAM_INPUT) taken = take(i, arguments[i]) && taken;
+    const bool comes_back = arguments[i].output && used[i] != SQL_PARAM_INPUT;
+    if (comes_back && !take_argument(called_[i], arguments[i])) all_fit = false;
   }
-  return taken ? outcome_ : fail(code_conversion, u"A result of the procedure doesn't fit its variable");
+  if (!all_fit) return fail(code_conversion, u"A result of the procedure doesn't fit its variable");
+  return outcome_;
 }
 
 }  // namespace kx::db

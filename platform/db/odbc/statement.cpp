@@ -11,13 +11,13 @@ Slot::Parameter Slot::set(const Value& value, bool narrow) {
       to_utf8(characters, encoded);
       kind = SQL_C_CHAR;
       length = SQLLEN(encoded.size());
-      return Parameter{SQLSMALLINT(is_long ? SQL_LONGVARCHAR : SQL_VARCHAR), std::max(size, encoded.size()), 0,
-                       encoded.c_str()};
+      const SQLSMALLINT type = is_long ? SQL_LONGVARCHAR : SQL_VARCHAR;
+      return Parameter{type, std::max(size, encoded.size()), 0, encoded.c_str()};
     }
     kind = SQL_C_WCHAR;
     length = SQLLEN(characters.size() * 2);
-    return Parameter{SQLSMALLINT(is_long ? SQL_WLONGVARCHAR : SQL_WVARCHAR), size, 0,
-                     characters.data() ? characters.data() : u""};
+    const SQLSMALLINT type = is_long ? SQL_WLONGVARCHAR : SQL_WVARCHAR;
+    return Parameter{type, size, 0, characters.data() ? characters.data() : u""};
   };
   length = 0;
   if (auto* number = std::get_if<int64_t>(&value)) {
@@ -41,8 +41,9 @@ Slot::Parameter Slot::set(const Value& value, bool narrow) {
   if (auto* bytes = std::get_if<Bytes>(&value)) {
     kind = SQL_C_BINARY;
     length = SQLLEN(bytes->size());
-    return {SQLSMALLINT(length > 8000 ? SQL_LONGVARBINARY : SQL_VARBINARY), std::max<size_t>(bytes->size(), 1), 0,
-            bytes->empty() ? static_cast<const void*>(&whole) : bytes->data()};
+    const SQLSMALLINT type = length > 8000 ? SQL_LONGVARBINARY : SQL_VARBINARY;
+    if (bytes->empty()) return {type, 1, 0, &whole};  // an address is wanted nevertheless
+    return {type, bytes->size(), 0, bytes->data()};
   }
   if (auto* time = std::get_if<DateTime>(&value)) return set_moment(*time, narrow);
   kind = SQL_C_CHAR;
@@ -82,7 +83,8 @@ bool Slot::value(Value& value) {
     case SQL_C_CHAR:
       if (read_utf8({reinterpret_cast<const char*>(text.data()), size_t(length)}, decoded)) {
         value = std::u16string_view(decoded);
-        return kind_of_moment == Type::none || convert(value, kind_of_moment, decoded);
+        if (kind_of_moment == Type::none) return true;
+        return convert(value, kind_of_moment, decoded);
       }
       [[fallthrough]];  // no text variable takes these bytes
     case SQL_C_BINARY: value = Bytes(reinterpret_cast<const uint8_t*>(text.data()), size_t(length)); return true;
@@ -108,9 +110,12 @@ void Slot::bind(SQLHSTMT handle, size_t column) {
 bool Slot::get(SQLHSTMT handle, size_t column) {
   const auto number = SQLUSMALLINT(column + 1);
   if (!varies()) return SQL_SUCCEEDED(SQLGetData(handle, number, kind, place(), room(), &length));
-  const size_t ending = kind == SQL_C_WCHAR ? 2 : kind == SQL_C_CHAR;  // each piece of a text ends in a zero
+  size_t ending = 0;  // each piece of a text ends in a zero
+  if (kind == SQL_C_WCHAR) ending = 2;
+  if (kind == SQL_C_CHAR) ending = 1;
   if (text.size() < 1000) text.resize(1000);
-  for (size_t filled = 0;;) {
+  size_t filled = 0;
+  while (true) {
     const size_t left = text.size() * 2 - filled;
     SQLLEN rest = 0;
     const SQLRETURN answer =
@@ -166,10 +171,12 @@ const Outcome& OdbcStatement::read_row(Direction direction) {
   SQLHSTMT handle = prepared_->handle;
   const auto scroll = [&](Direction way) { return SQLFetchScroll(handle, ways[int(way)], 0); };
   if (prepared_->named) connection_->read_one_by_one(true);
-  SQLRETURN answer = direction == Direction::next ? SQLFetch(handle) : scroll(direction);
+  SQLRETURN answer;
+  if (direction == Direction::next) answer = SQLFetch(handle);
+  else answer = scroll(direction);
   // PostgreSQL's driver misses the last row if it has read all the others. From the first one it finds it.
-  if (direction == Direction::last && answer == SQL_NO_DATA && SQL_SUCCEEDED(scroll(Direction::first)))
-    answer = scroll(Direction::last);
+  const bool misses_last = direction == Direction::last && answer == SQL_NO_DATA;
+  if (misses_last && SQL_SUCCEEDED(scroll(Direction::first))) answer = scroll(Direction::last);
   if (prepared_->named) connection_->read_one_by_one(false);
   on_row_ = SQL_SUCCEEDED(answer);
   connection_->fetched_ = true;
@@ -177,11 +184,12 @@ const Outcome& OdbcStatement::read_row(Direction direction) {
   if (!on_row_) return connection_->fail_here(*prepared_);
   for (size_t i = 0; i < columns_.size(); i++) {
     Slot& slot = prepared_->slots[i];
-    const bool cut = slot.bound && slot.varies() && (slot.length == SQL_NO_TOTAL || slot.length + 2 > slot.room());
-    const bool taken = (slot.bound && !cut) || slot.get(handle, i);
-    if (!taken) connection_->fail_here(*prepared_);
-    if (cut) slot.bind(handle, i);  // its buffer has moved
-    if (!taken) return connection_->outcome();
+    const bool is_cut = slot.bound && slot.varies() && (slot.length == SQL_NO_TOTAL || slot.length + 2 > slot.room());
+    const bool is_there = slot.bound && !is_cut;
+    const bool is_taken = is_there || slot.get(handle, i);
+    if (!is_taken) connection_->fail_here(*prepared_);
+    if (is_cut) slot.bind(handle, i);  // its buffer has moved
+    if (!is_taken) return connection_->outcome();
     if (!slot.value(row_[i]))
       return connection_->fail(code_conversion, conversion_message(columns_[i], columns_[i].type));
   }
@@ -192,7 +200,8 @@ const Outcome& OdbcStatement::read_kept_row(Direction direction) {
   if (direction != Direction::next) return connection_->fail(code_refused, u"This result can only be read forwards");
   KeptRows& rows = kept_.front().rows;
   if (rows.at_end()) return connection_->no_row();
-  return rows.next(row_) ? connection_->succeed(1) : connection_->fail(code_refused, KeptRows::unreadable);
+  if (!rows.next(row_)) return connection_->fail(code_refused, KeptRows::unreadable);
+  return connection_->succeed(1);
 }
 
 const Outcome& OdbcStatement::fetch(Direction direction) {
@@ -209,7 +218,8 @@ const Outcome& OdbcStatement::fetch(Direction direction) {
 
 bool OdbcStatement::next_result() {
   if (!connection_) return false;
-  if (prepared_ ? !prepared_->several : kept_.size() == 1) {
+  const bool was_last = prepared_ ? !prepared_->several : kept_.size() == 1;
+  if (was_last) {
     connection_->no_row();
     return false;
   }
@@ -223,7 +233,8 @@ bool OdbcStatement::next_result() {
   on_row_ = false;
   SQLFreeStmt(prepared_->handle, SQL_UNBIND);
   for (Slot& slot : prepared_->slots) slot.bound = false;
-  for (SQLSMALLINT count = 0; count == 0;) {
+  SQLSMALLINT count = 0;
+  while (count == 0) {  // results without rows are passed over
     const SQLRETURN answer = SQLMoreResults(prepared_->handle);
     if (answer == SQL_NO_DATA) {
       connection_->no_row();
@@ -248,10 +259,10 @@ bool OdbcStatement::keep_results() {
     Kept& result = kept_.emplace_back();
     result.columns = columns_;
     while (read_row(Direction::next).ok()) result.rows.add(row_);
-  } while (outcome.status != -1 && next_result());
+  } while (!outcome.has_failed() && next_result());
   release();
   show(std::move(kept_.front().columns));
-  return outcome.status != -1;
+  return !outcome.has_failed();
 }
 
 }  // namespace kx::db

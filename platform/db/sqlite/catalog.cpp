@@ -32,11 +32,13 @@ void SqliteConnection::describe_columns(Prepared& prepared) {
 }
 
 const Outcome& SqliteConnection::table_columns(const TableName& table, std::vector<Column>& columns) {
-  return sqlite::table_columns(*this, table, columns) ? succeed(int64_t(columns.size())) : outcome_;
+  if (!sqlite::table_columns(*this, table, columns)) return outcome_;
+  return succeed(int64_t(columns.size()));
 }
 
 const Outcome& SqliteConnection::key_columns(const TableName& table, std::vector<std::u16string>& names) {
-  return sqlite::key_columns(*this, table, names) ? succeed(int64_t(names.size())) : outcome_;
+  if (!sqlite::key_columns(*this, table, names)) return outcome_;
+  return succeed(int64_t(names.size()));
 }
 
 }  // namespace kx::db

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "platform/db/sqlite/sqlite.h"
+#include "platform/text/characters.h"
 #include "platform/text/text.h"
 
 namespace kx::db {
@@ -17,7 +18,7 @@ int place_of(const char* name, int index) {
   else if (!text.empty()) text.remove_prefix(1);
   int number = 0;
   for (const char c : text) {
-    if (c < '0' || c > '9' || number > 100'000) return index;
+    if (!is_digit(c) || number > 100'000) return index;
     number = number * 10 + (c - '0');
   }
   return number > 0 ? number - 1 : index;
@@ -29,28 +30,30 @@ int place_of(const char* name, int index) {
 
 std::string source_attribute(const std::string& source, const char* key) {
   static void* const library = dlopen("libodbcinst.so.2", RTLD_NOW);  // not on every machine
-  const auto read = reinterpret_cast<decltype(&SQLGetPrivateProfileString)>(
-      library ? dlsym(library, "SQLGetPrivateProfileString") : nullptr);
+  void* const function = library ? dlsym(library, "SQLGetPrivateProfileString") : nullptr;
+  if (!function || source.empty()) return {};
   char value[4096] = "";
-  if (read && !source.empty()) read(source.c_str(), key, "", value, sizeof value, "odbc.ini");
+  const auto read = reinterpret_cast<decltype(&SQLGetPrivateProfileString)>(function);
+  read(source.c_str(), key, "", value, sizeof value, "odbc.ini");
   return value;
 }
 
 std::string file_for_secured(const std::string& name) {
   if (name == ":memory:") return name;
   const bool is_ours = to_lower(to_utf16(source_attribute(name, "Driver"))).find(u"sqlite") != std::u16string::npos;
-  return is_ours ? source_attribute(name, "Database") : "";
+  if (!is_ours) return {};
+  return source_attribute(name, "Database");
 }
 
 // These hold for all databases of the process.
 bool changes_process(std::string_view pragma) {
   constexpr std::string_view names[] = {"data_store_directory", "hard_heap_limit", "soft_heap_limit",
                                         "temp_store_directory"};
-  return std::ranges::any_of(names,
-                             [&](std::string_view name) { return !sqlite3_stricmp(pragma.data(), name.data()); });
+  const auto is_it = [&](std::string_view name) { return !sqlite3_stricmp(pragma.data(), name.data()); };
+  return std::ranges::any_of(names, is_it);
 }
 
-// Host variables could hand it the address of any code.
+// Host variables could hand this function the address of any code.
 bool takes_addresses(const char* function) { return !sqlite3_stricmp(function, "fts3_tokenizer"); }
 
 }  // namespace
@@ -67,10 +70,10 @@ ConnectionPtr SqliteConnection::open(const Settings& settings, Outcome& outcome)
   if (name.empty()) return refuse(code_refused, u"No database file is named");
   const std::string file = settings.secured ? file_for_secured(to_utf8(name)) : to_utf8(name);
   if (file.empty()) return refuse(code_refused, format_text(u"There is no data source \"%s\" for SQLite", name));
-  const int create = is_on(settings.dbparm, u"create") && !settings.secured ? SQLITE_OPEN_CREATE : 0;
+  int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX;
+  if (is_on(settings.dbparm, u"create") && !settings.secured) flags |= SQLITE_OPEN_CREATE;
   sqlite3* database = nullptr;
-  const int result =
-      sqlite3_open_v2(file.c_str(), &database, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX | create, nullptr);
+  const int result = sqlite3_open_v2(file.c_str(), &database, flags, nullptr);
   if (!database) throw std::bad_alloc();
   std::unique_ptr<SqliteConnection> connection(new SqliteConnection(settings, database));
   // A file that is no database shows only when it is read.
@@ -95,12 +98,17 @@ SqliteConnection::SqliteConnection(const Settings& settings, sqlite3* database)
     sqlite3_limit(database, SQLITE_LIMIT_ATTACHED, 0);  // ATTACH and VACUUM INTO make files, too
     sqlite3_db_config(database, SQLITE_DBCONFIG_DEFENSIVE, 1, nullptr);
   }
-  capabilities_.positioned = capabilities_.batches = capabilities_.returning = true;
+  capabilities_.positioned = true;
+  capabilities_.batches = true;
+  capabilities_.returning = true;
   capabilities_.fails_whole = false;
   capabilities_.long_integers = true;
   capabilities_.read_only = sqlite3_db_readonly(database, "main") == 1;
   capabilities_.transactional_ddl = true;
-  capabilities_.fetch_first = capabilities_.fetch_last = capabilities_.fetch_prior = is_on(settings.dbparm, u"scroll");
+  const bool scrolls = is_on(settings.dbparm, u"scroll");
+  capabilities_.fetch_first = scrolls;
+  capabilities_.fetch_last = scrolls;
+  capabilities_.fetch_prior = scrolls;
   set_dbparm(settings.dbparm);
 }
 
@@ -133,7 +141,8 @@ std::u16string SqliteConnection::literal(const Value& value) {
 
 const Outcome& SqliteConnection::run_plain(const char* text) {
   const bool done = sqlite3_exec(database_, text, nullptr, nullptr, nullptr) == SQLITE_OK;
-  return done ? succeed() : fail_here();
+  if (!done) return fail_here();
+  return succeed();
 }
 
 const Outcome& SqliteConnection::begin() {
@@ -143,7 +152,8 @@ const Outcome& SqliteConnection::begin() {
 
 const Outcome& SqliteConnection::commit() {
   if (lost_) {
-    lost_ = in_transaction_ = false;
+    lost_ = false;
+    in_transaction_ = false;
     work_is_undone();
     return fail(code_refused, not_committed_message);
   }
@@ -158,24 +168,28 @@ const Outcome& SqliteConnection::commit() {
 }
 
 const Outcome& SqliteConnection::rollback() {
-  lost_ = in_transaction_ = false;
-  is_writing() ? run_plain("rollback") : succeed();
+  lost_ = false;
+  in_transaction_ = false;
+  if (is_writing()) run_plain("rollback");
+  else succeed();
   work_is_undone();
   return outcome_;
 }
 
 const Outcome& SqliteConnection::fail_here() {
-  short_of_room_ |= sqlite3_errcode(database_) == SQLITE_FULL;
+  if (sqlite3_errcode(database_) == SQLITE_FULL) short_of_room_ = true;
   return fail(-sqlite3_extended_errcode(database_), text16(sqlite3_errmsg16(database_)));
 }
 
 // ---- Statements
 
+// The database asks before it prepares a statement whether that may do what it does, and so tells what that is.
 int SqliteConnection::note_use(void* connection, int action, const char* table, const char* column,
                                const char* database, const char*) {
   auto& self = *static_cast<SqliteConnection*>(connection);
-  if (action == SQLITE_PRAGMA) return self.settings().secured && changes_process(table) ? SQLITE_DENY : SQLITE_OK;
-  if (action == SQLITE_FUNCTION) return self.settings().secured && takes_addresses(column) ? SQLITE_DENY : SQLITE_OK;
+  const bool is_secured = self.settings().secured;
+  if (action == SQLITE_PRAGMA) return is_secured && changes_process(table) ? SQLITE_DENY : SQLITE_OK;
+  if (action == SQLITE_FUNCTION) return is_secured && takes_addresses(column) ? SQLITE_DENY : SQLITE_OK;
   if (!table || !database) return SQLITE_OK;
   if (action == SQLITE_READ && column) self.reads_.push_back({database, table, column});
   // Tables that triggers and foreign keys change come later.
@@ -227,50 +241,61 @@ std::unique_ptr<Prepared> SqliteConnection::prepare(std::u16string_view text) {
   Tokens(prepared->text).next(token);
   // A savepoint that began the database's transaction would commit it when it is released.
   prepared->reads = sqlite3_stmt_readonly(handle) && !token.is(u"savepoint");
-  prepared->counts = !prepared->reads && (token.is(u"insert") || token.is(u"update") || token.is(u"delete") ||
-                                          token.is(u"replace") || token.is(u"with"));
-  for (const auto* word : {u"pragma", u"vacuum", u"attach", u"detach"}) prepared->stands_alone |= token.is(word);
+  constexpr std::u16string_view changing[] = {u"insert", u"update", u"delete", u"replace", u"with"};
+  constexpr std::u16string_view alone[] = {u"pragma", u"vacuum", u"attach", u"detach"};
+  const auto is_it = [&](std::u16string_view word) { return token.is(word); };
+  prepared->counts = !prepared->reads && std::ranges::any_of(changing, is_it);
+  prepared->stands_alone = std::ranges::any_of(alone, is_it);
   prepared->rolls_back = token.is(u"rollback");
   prepared->table = std::move(changes_);
   prepared->reads_fractions = reads_fractions();
   return prepared;
 }
 
+// Whether a cursor reads one table, row by row. Tells where the table's name follows, and where the conditions end.
+static bool reads_one_table(std::u16string_view text, Token& from, size_t& conditions_end) {
+  constexpr std::u16string_view combining[] = {u"join", u"group", u"having", u"union", u"except", u"intersect"};
+  constexpr std::u16string_view ending[] = {u"window", u"order", u"limit", u";"};
+  Tokens tokens(text);
+  Token token;
+  const auto is_it = [&](std::u16string_view word) { return token.is(word); };
+  tokens.next(token);
+  if (!token.is(u"select")) return false;
+  if (!tokens.next(token) || token.is(u"distinct")) return false;
+  if (!tokens.find(u"from", from)) return false;
+  conditions_end = text.size();
+  bool are_tables = true;
+  while (tokens.next(token)) {
+    if (token.depth > 0) continue;
+    if (token.is(u"where") || token.is(u"order")) are_tables = false;
+    if (are_tables && token.is(u",")) return false;
+    if (std::ranges::any_of(combining, is_it)) return false;
+    if (std::ranges::any_of(ending, is_it)) conditions_end = std::min(conditions_end, token.at);
+  }
+  return true;
+}
+
 // A cursor on one table also asks for the row's id, which positioned statements need.
 std::unique_ptr<Prepared> SqliteConnection::prepare_cursor(std::u16string_view text) {
-  Tokens tokens(text);
-  Token token, from;
-  tokens.next(token);
-  bool simple = token.is(u"select") && tokens.next(token) && !token.is(u"distinct") && tokens.find(u"from", from);
-  size_t conditions_end = text.size();
-  for (bool tables = true; simple && tokens.next(token);) {
-    if (token.depth > 0) continue;
-    tables = tables && !token.is(u"where") && !token.is(u"order");
-    simple = !(tables && token.is(u","));
-    for (const auto* word : {u"join", u"group", u"having", u"union", u"except", u"intersect"}) {
-      if (token.is(word)) simple = false;
-    }
-    for (const auto* word : {u"window", u"order", u"limit", u";"}) {
-      if (token.is(word)) conditions_end = std::min(conditions_end, token.at);
-    }
+  Token from;
+  size_t conditions_end = 0;
+  if (!reads_one_table(text, from, conditions_end)) return prepare(text);
+  std::u16string extended(text);
+  extended.insert(from.at, u", _rowid_ ");
+  std::unique_ptr<Prepared> prepared = prepare(extended);
+  if (!prepared) return prepare(text);
+  if (!prepared->has_totals) prepared->has_totals = has_totals(text, conditions_end);
+  if (*prepared->has_totals) {
+    release(std::move(prepared));  // which remembers it
+    return prepare(text);
   }
-  if (simple) {
-    std::u16string extended(text);
-    extended.insert(from.at, u", _rowid_ ");
-    auto prepared = prepare(extended);
-    if (prepared && !prepared->has_totals) prepared->has_totals = has_totals(text, conditions_end);
-    if (prepared && *prepared->has_totals) {
-      release(std::move(prepared));  // which remembers it
-    } else if (prepared) {
-      sqlite3_stmt* handle = prepared->handle.get();
-      const int last = sqlite3_column_count(handle) - 1;
-      prepared->table = {text16(sqlite3_column_table_name16(handle, last)),
-                         text16(sqlite3_column_database_name16(handle, last))};
-      prepared->has_row_id = !prepared->table.name.empty();
-      if (prepared->has_row_id) return prepared;
-    }
-  }
-  return prepare(text);
+  sqlite3_stmt* const handle = prepared->handle.get();
+  const int last = sqlite3_column_count(handle) - 1;
+  prepared->table = {text16(sqlite3_column_table_name16(handle, last)),
+                     text16(sqlite3_column_database_name16(handle, last))};
+  prepared->has_row_id = !prepared->table.name.empty();
+  if (!prepared->has_row_id) return prepare(text);
+  return prepared;
 }
 
 // The database knows, and takes HAVING without GROUP BY only for totals.
@@ -295,44 +320,18 @@ void SqliteConnection::release(std::unique_ptr<Prepared> prepared) {
 }
 
 bool SqliteConnection::bind(Prepared& prepared, std::span<const Value> values, bool copy) {
-  sqlite3_stmt* handle = prepared.handle.get();
   for (int i = 0; i < int(prepared.places.size()); i++) {
     if (size_t(prepared.places[i]) >= values.size()) {
       fail(code_refused, format_text(u"The statement needs a value for marker %d", prepared.places[i] + 1));
       return false;
     }
-    Value value = values[prepared.places[i]];
-    if (std::u16string reason = refusal(value); !reason.empty()) {
+    const Value& value = values[prepared.places[i]];
+    std::u16string reason = refusal(value);
+    if (!reason.empty()) {
       fail(code_conversion, std::move(reason));
       return false;
     }
-    if (auto* number = std::get_if<Decimal>(&value)) value = *sqlite::as_number(*number, prepared.divided[i]);
-    std::string& text = prepared.texts[i];
-    auto bind_text = [&] {
-      return sqlite3_bind_text64(handle, i + 1, text.c_str(), text.size(), SQLITE_STATIC, SQLITE_UTF8);
-    };
-    int result = SQLITE_OK;
-    if (auto* number = std::get_if<int64_t>(&value)) {
-      result = sqlite3_bind_int64(handle, i + 1, *number);
-    } else if (auto* number = std::get_if<double>(&value)) {
-      result = sqlite3_bind_double(handle, i + 1, *number);
-    } else if (auto* characters = std::get_if<std::u16string_view>(&value)) {
-      to_utf8(*characters, text);
-      prepared.large |= text.size() > 10'000;
-      result = bind_text();
-    } else if (auto* bytes = std::get_if<Bytes>(&value)) {
-      prepared.large = true;
-      result = bytes->empty() ? sqlite3_bind_zeroblob(handle, i + 1, 0)
-                              : sqlite3_bind_blob64(handle, i + 1, bytes->data(), bytes->size(),
-                                                    copy ? SQLITE_TRANSIENT : SQLITE_STATIC);
-    } else if (auto* moment = std::get_if<DateTime>(&value)) {
-      char16_t written[32];
-      to_utf8({written, write_datetime(*moment, written)}, text);
-      result = bind_text();
-    } else {
-      result = sqlite3_bind_null(handle, i + 1);
-    }
-    if (result != SQLITE_OK) {
+    if (bind_value(prepared, i, value, copy) != SQLITE_OK) {
       fail_here();
       return false;
     }
@@ -340,10 +339,36 @@ bool SqliteConnection::bind(Prepared& prepared, std::span<const Value> values, b
   return true;
 }
 
+// Answers the database's own code. Texts stay in `prepared`, so that the database needs no copy.
+int SqliteConnection::bind_value(Prepared& prepared, int marker, Value value, bool copy) {
+  sqlite3_stmt* const handle = prepared.handle.get();
+  const int place = marker + 1;
+  std::string& text = prepared.texts[marker];
+  if (is_null(value)) return sqlite3_bind_null(handle, place);
+  if (const auto* number = std::get_if<Decimal>(&value)) value = *sqlite::as_number(*number, prepared.divided[marker]);
+  if (const auto* number = std::get_if<int64_t>(&value)) return sqlite3_bind_int64(handle, place, *number);
+  if (const auto* number = std::get_if<double>(&value)) return sqlite3_bind_double(handle, place, *number);
+  if (const auto* bytes = std::get_if<Bytes>(&value)) {
+    prepared.large = true;
+    if (bytes->empty()) return sqlite3_bind_zeroblob(handle, place, 0);
+    const auto ownership = copy ? SQLITE_TRANSIENT : SQLITE_STATIC;
+    return sqlite3_bind_blob64(handle, place, bytes->data(), bytes->size(), ownership);
+  }
+  if (const auto* moment = std::get_if<DateTime>(&value)) {
+    char16_t written[32];
+    to_utf8({written, write_datetime(*moment, written)}, text);
+  } else {
+    to_utf8(std::get<std::u16string_view>(value), text);
+    if (text.size() > 10'000) prepared.large = true;
+  }
+  return sqlite3_bind_text64(handle, place, text.c_str(), text.size(), SQLITE_STATIC, SQLITE_UTF8);
+}
+
 // Readies the connection for a statement that may change something.
 bool SqliteConnection::prepare_change(const Prepared& prepared) {
   for (SqliteStatement* other : open_) other->read_ahead();
-  return !in_transaction_ || is_writing() || prepared.stands_alone || run_plain("begin immediate").ok();
+  if (!in_transaction_ || is_writing() || prepared.stands_alone) return true;
+  return run_plain("begin immediate").ok();
 }
 
 const Outcome& SqliteConnection::run(std::unique_ptr<Prepared> prepared, std::span<const Value> values,
@@ -354,7 +379,8 @@ const Outcome& SqliteConnection::run(std::unique_ptr<Prepared> prepared, std::sp
   if (lost_) return fail(code_refused, lost_message);
   if (!bind(*prepared, values, gives_rows)) return outcome_;
   if (!prepared->reads && !prepare_change(*prepared)) return outcome_;
-  const bool was_writing = is_writing(), rolls_back = prepared->rolls_back;
+  const bool was_writing = is_writing();
+  const bool rolls_back = prepared->rolls_back;
   if (gives_rows) {
     const bool counts = prepared->counts;
     auto statement = std::make_unique<SqliteStatement>(*this, std::move(prepared), scrolls);
@@ -373,7 +399,9 @@ const Outcome& SqliteConnection::run(std::unique_ptr<Prepared> prepared, std::sp
   // continuation, each statement committed by itself.
   const bool has_ended = was_writing && !is_writing();
   lost_ = has_ended && outcome_.has_failed();
-  if (has_ended && !lost_) rolls_back ? work_is_undone() : work_is_kept();
+  if (!has_ended || lost_) return outcome_;
+  if (rolls_back) work_is_undone();
+  else work_is_kept();
   return outcome_;
 }
 
@@ -388,7 +416,7 @@ const Outcome& SqliteConnection::open_cursor(std::u16string_view, std::u16string
   result.reset();
   run(prepare_cursor(text), values, &result, capabilities_.fetch_prior);
   if (!result) return outcome_;
-  // One that stays open would keep others from writing, unless it has all its rows.
+  // A cursor that stays open would keep others from writing, unless it has all its rows.
   static_cast<SqliteStatement&>(*result).keep_rows(10'000);
   return succeed();  // an error in a later row is told when that is fetched
 }
@@ -414,7 +442,8 @@ const Outcome& SqliteConnection::execute_at(Statement& cursor, std::u16string_vi
   const Outcome outcome = outcome_;
   if (deletes) statement->row_has_moved({});
   else if (changed->fetch().ok()) statement->row_has_moved(std::get<int64_t>(changed->row()[0]));
-  return outcome_ = outcome;
+  outcome_ = outcome;
+  return outcome_;
 }
 
 const Outcome& SqliteConnection::execute_procedure(std::u16string_view, std::span<const Value>, StatementPtr& result) {

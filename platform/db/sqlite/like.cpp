@@ -12,9 +12,12 @@ View text_of(sqlite3_value* value) {
   return {static_cast<const char16_t*>(text), size_t(sqlite3_value_bytes16(value)) / 2};
 }
 
-size_t length_of_character(View text) { return text.size() > 1 && (text[0] & 0xFC00) == 0xD800 ? 2 : 1; }
+size_t length_of_character(View text) {
+  const bool is_pair = text.size() > 1 && (text[0] & 0xFC00) == 0xD800;
+  return is_pair ? 2 : 1;
+}
 
-// What doesn't fit lets the last % take one character more.
+// Whether the text fits the pattern. Where it doesn't, the last % takes one character more, and both go on from there.
 bool is_like(View text, View pattern, View escape) {
   std::optional<View> behind_any;
   View left;
@@ -28,9 +31,10 @@ bool is_like(View text, View pattern, View escape) {
       left = text;
       continue;
     }
-    const bool any = !is_escaped && pattern.starts_with(u'_');
-    if (!text.empty() && !pattern.empty() && (any || to_lower(text[0]) == to_lower(pattern[0]))) {
-      text.remove_prefix(any ? length_of_character(text) : 1);
+    const bool is_any = !is_escaped && pattern.starts_with(u'_');
+    const bool both_go_on = !text.empty() && !pattern.empty();
+    if (both_go_on && (is_any || to_lower(text[0]) == to_lower(pattern[0]))) {
+      text.remove_prefix(is_any ? length_of_character(text) : 1);
       pattern.remove_prefix(1);
       continue;
     }
@@ -44,10 +48,13 @@ bool is_like(View text, View pattern, View escape) {
 
 // like(PATTERN, TEXT[, ESCAPE])
 void like(sqlite3_context* context, int count, sqlite3_value** values) {
-  for (int i = 0; i < count; ++i)
+  for (int i = 0; i < count; ++i) {
     if (sqlite3_value_type(values[i]) == SQLITE_NULL) return;
-  const View escape = count > 2 ? text_of(values[2]) : View();
-  if (count > 2 && (escape.empty() || escape.size() != length_of_character(escape)))
+  }
+  const bool has_escape = count > 2;
+  const View escape = has_escape ? text_of(values[2]) : View();
+  const bool is_one_character = !escape.empty() && escape.size() == length_of_character(escape);
+  if (has_escape && !is_one_character)
     return sqlite3_result_error(context, "ESCAPE expression must be a single character", -1);
   sqlite3_result_int(context, is_like(text_of(values[1]), text_of(values[0]), escape));
 }
@@ -55,9 +62,9 @@ void like(sqlite3_context* context, int count, sqlite3_value** values) {
 }  // namespace
 
 void know_all_letters(sqlite3* database) {
+  constexpr int flags = SQLITE_UTF16 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS;
   for (const int count : {2, 3})
-    sqlite3_create_function(database, "like", count, SQLITE_UTF16 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS, nullptr,
-                            like, nullptr, nullptr);
+    sqlite3_create_function(database, "like", count, flags, nullptr, like, nullptr, nullptr);
 }
 
 }  // namespace kx::db

@@ -16,7 +16,7 @@ const std::vector<TypeEntry> sqlite_types = {
     {u"time", 8, Type::time, false, false},         {u"text", 14, Type::long_text, false, false},
     {u"blob", 15, Type::blob, false, false},        {u"boolean", 16, Type::boolean, false, false}};
 
-// Other people's names for the same, found anywhere in the declared type.
+// Other people's names for the same types, found anywhere in the declared one.
 constexpr std::pair<std::u16string_view, Type> synonyms[] = {
     {u"big", Type::int64},      {u"int8", Type::int64},     {u"int", Type::integer},        {u"bool", Type::boolean},
     {u"clob", Type::long_text}, {u"text", Type::long_text}, {u"char", Type::text},          {u"blob", Type::blob},
@@ -29,14 +29,17 @@ std::u16string exact_text(double value) {
   int exponent = 0;
   const auto digits = int64_t(std::ldexp(std::frexp(value, &exponent), 53));
   std::u16string text = u"(cast(" + longlong_text(digits) + u" as real)";
-  for (int left = std::abs(exponent -= 53); left > 0; left -= 62) {
-    text += (exponent < 0 ? u" / " : u" * ") + longlong_text(int64_t(1) << std::min(left, 62));
+  exponent -= 53;
+  const char16_t* const sign = exponent < 0 ? u" / " : u" * ";
+  for (int left = std::abs(exponent); left > 0; left -= 62) {
+    text += sign + longlong_text(int64_t(1) << std::min(left, 62));
   }
   return text + u")";
 }
 
 std::u16string_view schema_of(const TableName& table) {
-  return table.owner.empty() ? u"main" : std::u16string_view(table.owner);
+  if (table.owner.empty()) return u"main";
+  return table.owner;
 }
 
 }  // namespace
@@ -47,11 +50,10 @@ std::optional<Value> as_number(const Decimal& value, bool is_divided) {
   const bool few_digits = value.digits() < 1'000'000'000'000'000;
   if (few_digits && (is_divided || value.places() > 0)) return dec_to_double(value);
   if (value.places() == 0 && value.digits() <= uint128(INT64_MAX)) return dec_to_longlong(value);
-  const double number = dec_to_double(value);
   Decimal other;
-  if (dec_truncate(other, value, 0) && dec_compare(other, value) == 0 && other.digits() <= uint128(INT64_MAX)) {
-    return dec_to_longlong(other);
-  }
+  const bool is_whole = dec_truncate(other, value, 0) && dec_compare(other, value) == 0;
+  if (is_whole && other.digits() <= uint128(INT64_MAX)) return dec_to_longlong(other);
+  const double number = dec_to_double(value);
   if (dec_from_double(other, number) && dec_compare(other, value) == 0) return number;
   return {};
 }
@@ -65,11 +67,14 @@ std::u16string literal(Connection& connection, const Value& given) {
   const Value value = decimal ? as_number(*decimal).value_or(given) : given;
   const std::u16string text = connection.Connection::literal(value);
   const auto* number = std::get_if<double>(&value);
-  if (!number || !std::isfinite(*number) || (*number == std::trunc(*number) && std::abs(*number) < 1e15)) return text;
+  if (!number || !std::isfinite(*number)) return text;
+  const bool is_whole = *number == std::trunc(*number) && std::abs(*number) < 1e15;
+  if (is_whole) return text;
   const std::u16string exact = exact_text(*number);
   StatementPtr same;
   connection.execute(u"select 1 where " + text + u" = " + exact, {}, &same);
-  return same && same->fetch().ok() ? text : exact;
+  const bool is_exact = same && same->fetch().ok();
+  return is_exact ? text : exact;
 }
 
 // ---- The catalog
@@ -84,8 +89,8 @@ Type type_of_declaration(std::u16string_view declared) {
   for (const auto& [part, type] : synonyms) {
     if (name.find(part) != name.npos) return type;
   }
-  const bool one_bit = same_name(declared, u"bit") || same_name(declared, u"bit(1)");  // several are a text of 0 and 1
-  return one_bit ? Type::boolean : Type::none;
+  const bool is_one_bit = same_name(declared, u"bit") || same_name(declared, u"bit(1)");
+  return is_one_bit ? Type::boolean : Type::none;  // several bits are a text of 0 and 1
 }
 
 // "decimal(10, 2)" says kind, length and scale.
@@ -124,7 +129,8 @@ bool table_columns(Connection& connection, const TableName& table, std::vector<C
   found->bind(std::vector{Type::text, Type::text, Type::integer, Type::text});
   while (found->fetch().ok()) {
     Column column;
-    column.origin = column.name = std::get<std::u16string_view>(found->row()[0]);
+    column.name = std::get<std::u16string_view>(found->row()[0]);
+    column.origin = column.name;
     column.table = table.name;
     column.owner = table.owner;
     take_declaration(std::get<std::u16string_view>(found->row()[1]), column);
@@ -133,7 +139,7 @@ bool table_columns(Connection& connection, const TableName& table, std::vector<C
     if (!is_null(found->row()[3])) column.default_text = std::get<std::u16string_view>(found->row()[3]);
     columns.push_back(std::move(column));
   }
-  return connection.outcome().status != -1;
+  return !connection.outcome().has_failed();
 }
 
 bool key_columns(Connection& connection, const TableName& table, std::vector<std::u16string>& names) {

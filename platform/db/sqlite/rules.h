@@ -4,15 +4,16 @@
 
 namespace kx::db::sqlite {
 
-// It has no decimals: the whole or floating number that gives this one back, if there is one.
-// In a division, a whole number would drop the fraction.
+// SQLite has no decimals: the whole or floating number that gives this one back, if there is one. In a division, a
+// whole number would drop the fraction.
 std::optional<Value> as_number(const Decimal& value, bool is_divided = false);
 std::u16string too_many_digits(std::u16string_view number);
 std::u16string literal(Connection& connection, const Value& value);
 
-// Its codes for busy, locked, without memory, read-only, failing disk, damaged and full.
+// SQLite's codes for busy, locked, without memory, read-only, failing disk, damaged and full.
 constexpr bool is_out_of_order(int32_t code) {
-  const int32_t plain = code > 0 && code < 20'000 ? code & 0xFF : 0;
+  if (code <= 0 || code >= 20'000) return false;  // success, or an error of our own
+  const int32_t plain = code & 0xFF;
   return (plain >= 5 && plain <= 8) || plain == 10 || plain == 11 || plain == 13;
 }
 

@@ -10,7 +10,10 @@
 namespace kx::db {
 
 // A text that the database may also leave out.
-inline std::u16string text16(const void* text) { return text ? static_cast<const char16_t*>(text) : u""; }
+inline std::u16string text16(const void* text) {
+  if (!text) return {};
+  return static_cast<const char16_t*>(text);
+}
 
 // In `like` small and capital letters are the same, whatever the alphabet.
 void know_all_letters(sqlite3* database);
@@ -61,6 +64,8 @@ class SqliteStatement final : public Statement {
 
  private:
   bool step();  // false at the end, or after an error that `failure_` tells
+  Type type_of_first_value(int column) const;
+  static Value take_bytes(sqlite3_value* source, std::u16string& buffer);
   // The row on which the database stands, as it is stored.
   void take_row(std::vector<Value>& row, std::vector<std::u16string>& buffers);
   const Outcome& scroll(Direction direction);
@@ -125,6 +130,7 @@ class SqliteConnection final : public Connection {
   bool reads_fractions();
   // `copy`: blobs are needed after the call.
   bool bind(Prepared& prepared, std::span<const Value> values, bool copy);
+  static int bind_value(Prepared& prepared, int marker, Value value, bool copy);
   const Outcome& run(std::unique_ptr<Prepared> prepared, std::span<const Value> values, StatementPtr* result,
                      bool scrolls = false);
   const Outcome& run_plain(const char* text);

@@ -13,7 +13,7 @@ SqliteStatement::SqliteStatement(SqliteConnection& connection, std::unique_ptr<P
 
 void SqliteStatement::close() {
   if (!connection_) return;
-  if (!columns_.empty()) prepared_->columns = std::move(columns_);  // it has taken none if it couldn't start
+  if (!columns_.empty()) prepared_->columns = std::move(columns_);  // this statement has taken none if it didn't start
   columns_.clear();
   std::erase(connection_->open_, this);
   connection_->release(std::move(prepared_));
@@ -27,25 +27,28 @@ bool SqliteStatement::start() {
   columns_ = std::move(prepared_->columns);
   row_.resize(columns_.size());
   buffers_.resize(columns_.size());
-  // A column without a declared type is what its first value is.
   for (size_t i = 0; i < columns_.size(); i++) {
-    if (!columns_[i].type_name.empty()) continue;
-    sqlite3_stmt* handle = prepared_->handle.get();
-    switch (ready_ ? sqlite3_column_type(handle, int(i)) : SQLITE_NULL) {
-      case SQLITE_INTEGER: {
-        const int64_t value = sqlite3_column_int64(handle, int(i));
-        columns_[i].type = value == int32_t(value) ? Type::integer : Type::int64;
-        if (prepared_->reads_fractions) columns_[i].type = Type::real64;
-        break;
-      }
-      case SQLITE_FLOAT: columns_[i].type = Type::real64; break;
-      case SQLITE_BLOB: columns_[i].type = Type::blob; break;
-      default: columns_[i].type = Type::text;
-    }
+    if (columns_[i].type_name.empty()) columns_[i].type = type_of_first_value(int(i));
   }
   if (prepared_->reads) return true;
   read_ahead();  // a change that gives rows is only done, or refused, after the last of them
   return !failure_.status;
+}
+
+// A column without a declared type is what its first value is.
+Type SqliteStatement::type_of_first_value(int column) const {
+  if (!ready_) return Type::text;
+  sqlite3_stmt* const handle = prepared_->handle.get();
+  switch (sqlite3_column_type(handle, column)) {
+    case SQLITE_INTEGER: {
+      if (prepared_->reads_fractions) return Type::real64;
+      const int64_t value = sqlite3_column_int64(handle, column);
+      return value == int32_t(value) ? Type::integer : Type::int64;
+    }
+    case SQLITE_FLOAT: return Type::real64;
+    case SQLITE_BLOB: return Type::blob;
+    default: return Type::text;
+  }
 }
 
 bool SqliteStatement::step() {
@@ -60,37 +63,39 @@ bool SqliteStatement::step() {
 }
 
 void SqliteStatement::take_row(std::vector<Value>& row, std::vector<std::u16string>& buffers) {
-  sqlite3_stmt* handle = prepared_->handle.get();
   const size_t count = columns_.size() + prepared_->has_row_id;
   row.resize(count);
   buffers.resize(count);
   for (size_t i = 0; i < count; i++) {
-    sqlite3_value* source = sqlite3_column_value(handle, int(i));
-    switch (const int kind = sqlite3_value_type(source)) {
+    sqlite3_value* const source = sqlite3_column_value(prepared_->handle.get(), int(i));
+    switch (sqlite3_value_type(source)) {
       case SQLITE_NULL: row[i] = Null(); break;
       case SQLITE_INTEGER: row[i] = int64_t(sqlite3_value_int64(source)); break;
       case SQLITE_FLOAT: row[i] = sqlite3_value_double(source); break;
-      default: {
-        const void* data = kind == SQLITE_TEXT ? sqlite3_value_text(source) : sqlite3_value_blob(source);
-        const std::string_view bytes(static_cast<const char*>(data), size_t(sqlite3_value_bytes(source)));
-        if (kind == SQLITE_TEXT && !data) throw std::bad_alloc();
-        if (kind == SQLITE_TEXT && read_utf8(bytes, buffers[i])) {
-          row[i] = std::u16string_view(buffers[i]);
-          break;
-        }
-        // Also a text that another program wrote in another encoding: no text variable takes these bytes.
-        buffers[i].resize((bytes.size() + 1) / 2);
-        if (!bytes.empty()) std::memcpy(buffers[i].data(), bytes.data(), bytes.size());
-        row[i] = Bytes(reinterpret_cast<const uint8_t*>(buffers[i].data()), bytes.size());
-      }
+      default: row[i] = take_bytes(source, buffers[i]);
     }
   }
+}
+
+// A text or a blob, as a copy in the buffer.
+Value SqliteStatement::take_bytes(sqlite3_value* source, std::u16string& buffer) {
+  const bool is_text = sqlite3_value_type(source) == SQLITE_TEXT;
+  const void* const data = is_text ? sqlite3_value_text(source) : sqlite3_value_blob(source);
+  if (is_text && !data) throw std::bad_alloc();
+  const std::string_view bytes(static_cast<const char*>(data), size_t(sqlite3_value_bytes(source)));
+  if (is_text && read_utf8(bytes, buffer)) return std::u16string_view(buffer);
+  // Also a text that another program wrote in another encoding: no text variable takes these bytes.
+  buffer.resize((bytes.size() + 1) / 2);
+  if (!bytes.empty()) std::memcpy(buffer.data(), bytes.data(), bytes.size());
+  return Bytes(reinterpret_cast<const uint8_t*>(buffer.data()), bytes.size());
 }
 
 void SqliteStatement::keep_rows(size_t rows) {
   std::vector<Value> row;  // the one that was delivered last is still in use
   std::vector<std::u16string> buffers;
-  for (size_t count = places_.size(); connection_ && count < rows && (ready_ || step()); count++) {
+  if (!connection_) return;
+  for (size_t count = places_.size(); count < rows; count++) {
+    if (!ready_ && !step()) break;
     ready_ = false;
     take_row(row, buffers);
     const uint64_t place = kept_.add(row);
@@ -134,7 +139,8 @@ const Outcome& SqliteStatement::scroll(Direction direction) {
 }
 
 const Outcome& SqliteStatement::deliver_kept() {
-  return kept_.next(row_) ? deliver() : connection_->fail(code_refused, KeptRows::unreadable);
+  if (!kept_.next(row_)) return connection_->fail(code_refused, KeptRows::unreadable);
+  return deliver();
 }
 
 const Outcome& SqliteStatement::deliver() {
@@ -157,7 +163,8 @@ const Outcome& SqliteStatement::deliver() {
 std::optional<int64_t> SqliteStatement::current_row() const {
   if (!connection_ || !on_row_ || !prepared_->has_row_id) return {};
   const auto moved = moved_.find(row_id_);
-  return moved == moved_.end() ? row_id_ : moved->second;
+  if (moved == moved_.end()) return row_id_;
+  return moved->second;
 }
 
 }  // namespace kx::db

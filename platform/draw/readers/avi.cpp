@@ -27,17 +27,20 @@ struct AviReader {
         read_stream_header(body);
       } else if (begins_with(name, "strf") && !video.empty() && !format) {
         format.emplace(body);
-      } else if (format && (begins_with(name, video + "db") || begins_with(name, video + "dc"))) {
+      } else if (format && is_frame(name)) {
         read_frame(body);
       }
     }
   }
 
+  bool is_frame(Bytes name) const { return begins_with(name, video + "db") || begins_with(name, video + "dc"); }
+
   void read_stream_header(Input in) {
     int number = streams++;
     if (!video.empty() || number > 99 || !begins_with(in.take(20), "vids")) return;
     video = {char('0' + number / 10), char('0' + number % 10)};
-    uint64_t seconds = in.u32(), pictures = in.u32();
+    const uint64_t seconds = in.u32();
+    const uint64_t pictures = in.u32();
     if (pictures) delay = uint32_t(std::clamp<uint64_t>(seconds * 1000 / pictures, 10, 60'000));
   }
 

@@ -6,6 +6,7 @@
 namespace kx::draw {
 namespace {
 
+// The part of a pixel under the mask, as a number up to 255.
 uint8_t channel(uint32_t value, uint32_t mask) {
   if (!mask) return 0;
   int shift = std::countr_zero(mask);
@@ -20,6 +21,10 @@ uint32_t index_at(Bytes row, int32_t x, int bits) {
 void read_rows(const DibFormat& format, Input& in, Bitmap& bitmap) {
   auto [width, height] = format.size;
   const uint32_t* masks = format.masks;
+  const auto color_of = [&](uint32_t v) -> Color {
+    const uint8_t alpha = masks[3] ? channel(v, masks[3]) : uint8_t(255);
+    return {channel(v, masks[0]), channel(v, masks[1]), channel(v, masks[2]), alpha};
+  };
   for (int32_t line = 0; line < height; ++line) {
     Bytes row = in.take(format.stride(format.bits));
     uint32_t* to = &bitmap.at(0, format.top_down ? line : height - 1 - line);
@@ -29,21 +34,23 @@ void read_rows(const DibFormat& format, Input& in, Bitmap& bitmap) {
     }
     Input values(row);
     for (int32_t x = 0; x < width; ++x) {
-      uint32_t v = values.number(format.bits / 8);
+      const uint32_t v = values.number(format.bits / 8);
       if (format.bits == 24) to[x] = opaque | v;
-      else
-        to[x] = premultiplied({channel(v, masks[0]), channel(v, masks[1]), channel(v, masks[2]),
-                               masks[3] ? channel(v, masks[3]) : uint8_t(255)});
+      else to[x] = premultiplied(color_of(v));
     }
   }
 }
 
 // Pairs of a count and a colour; after a count of 0 comes a command. Pixels beyond the edge are dropped.
 void read_runs(const DibFormat& format, Input& in, Bitmap& bitmap) {
-  int32_t x = 0, line = 0;
-  const int32_t width = format.size.width, height = format.size.height;
-  auto put = [&](uint32_t index) {
-    if (x < width) bitmap.at(x++, format.top_down ? line : height - 1 - line) = format.palette[index];
+  int32_t x = 0;
+  int32_t line = 0;
+  const int32_t width = format.size.width;
+  const int32_t height = format.size.height;
+  const auto put = [&](uint32_t index) {
+    if (x >= width) return;
+    bitmap.at(x, format.top_down ? line : height - 1 - line) = format.palette[index];
+    ++x;
   };
   while (line < height) {
     uint8_t count = in.u8();
@@ -67,7 +74,8 @@ void read_runs(const DibFormat& format, Input& in, Bitmap& bitmap) {
 
 Bitmap read_dib(const DibFormat& format, Input& in, Budget& budget) {
   budget.pay(format.size);
-  if (!format.packed() && format.stride(format.bits) * size_t(format.size.height) > in.rest().size()) throw Damaged();
+  const uint64_t needed = uint64_t(format.stride(format.bits)) * uint64_t(format.size.height);
+  if (!format.packed() && needed > in.rest().size()) throw Damaged();
   Bitmap bitmap(format.size, format.palette[0]);
   format.read_pixels(in, bitmap);
   return bitmap;
@@ -92,8 +100,11 @@ Bitmap read_icon_dib(Bytes entry, Budget& budget) {
   }
   for (int32_t y = format.size.height - 1; y >= 0; --y) {
     Bytes row = in.take(format.stride(1));
-    for (int32_t x = 0; x < format.size.width; ++x)  // a pixel that would invert the screen becomes black
-      if (index_at(row, x, 1)) bitmap.at(x, y) = bitmap.at(x, y) == 0xFFFFFFFF ? opaque : 0;
+    for (int32_t x = 0; x < format.size.width; ++x) {
+      if (!index_at(row, x, 1)) continue;
+      const bool would_invert = bitmap.at(x, y) == 0xFFFFFFFF;  // the screen below it
+      bitmap.at(x, y) = would_invert ? opaque : 0;
+    }
   }
   return bitmap;
 }
@@ -101,8 +112,9 @@ Bitmap read_icon_dib(Bytes entry, Budget& budget) {
 }  // namespace
 
 DibFormat::DibFormat(Input& in) {
-  uint32_t length = in.u32(), colors = 0;
-  bool oldest = length == 12;
+  const uint32_t length = in.u32();
+  uint32_t colors = 0;
+  const bool oldest = length == 12;
   if (!oldest && length < 40) throw Damaged();
   Input header(in.take(length - 4));
   size.width = oldest ? header.u16() : int32_t(header.u32());
@@ -122,7 +134,8 @@ DibFormat::DibFormat(Input& in) {
 
   if (compression == 3) {
     Input& from = length >= 52 ? header : in;
-    for (int i = 0; i < (length >= 56 ? 4 : 3); ++i) masks[i] = from.u32();
+    const int count = length >= 56 ? 4 : 3;
+    for (int i = 0; i < count; ++i) masks[i] = from.u32();
   } else if (bits == 16) {
     masks[0] = 0x7C00;
     masks[1] = 0x3E0;
@@ -139,14 +152,19 @@ DibFormat::DibFormat(Input& in) {
 }
 
 void DibFormat::read_pixels(Input& in, Bitmap& bitmap) const {
-  bool masked = bits == 16 || bits == 32, usual = bits == 1 || bits == 4 || bits == 8 || bits == 24;
-  if ((compression == 1 && bits == 8) || (compression == 2 && bits == 4)) return read_runs(*this, in, bitmap);
-  if ((compression == 0 && (masked || usual)) || (compression == 3 && masked)) return read_rows(*this, in, bitmap);
-  throw Damaged();
+  const bool is_runs = (compression == 1 && bits == 8) || (compression == 2 && bits == 4);
+  if (is_runs) return read_runs(*this, in, bitmap);
+  const bool has_masks = bits == 16 || bits == 32;
+  const bool is_indexed = bits == 1 || bits == 4 || bits == 8;
+  const bool is_plain = compression == 0 && (has_masks || is_indexed || bits == 24);
+  const bool is_masked = compression == 3 && has_masks;
+  if (!is_plain && !is_masked) throw Damaged();
+  read_rows(*this, in, bitmap);
 }
 
 ImageRef read_bmp(Bytes file, Budget& budget) {
-  Input header(file), pixels(file);
+  Input header(file);
+  Input pixels(file);
   header.take(10);
   uint32_t offset = header.u32();
   DibFormat format(header);
@@ -172,20 +190,22 @@ ImageRef read_icon(Bytes file, Budget& budget) {
     int32_t side = uint8_t(in.u8() - 1) + 1;
     in.take(3);
     Point spot{in.u16(), in.u16()};
-    uint32_t length = in.u32(), offset = in.u32();
+    const uint32_t length = in.u32();
+    const uint32_t offset = in.u32();
     Input whole(file);
     whole.take(offset);
     Bytes entry = whole.take(length);
-    std::pair rank{side >= 32 ? 32 - side : side - 1000, entry.size()};
-    if (rank > best_rank) {
-      best_rank = rank;
-      best = entry;
-      hot_spot = cursor ? spot : Point{};
-    }
+    const std::pair rank{side >= 32 ? 32 - side : side - 1000, entry.size()};
+    if (rank <= best_rank) continue;
+    best_rank = rank;
+    best = entry;
+    if (cursor) hot_spot = spot;
   }
   std::vector<Bitmap> frames;
-  frames.push_back(begins_with(best, "\x89PNG") ? read_with_pixbuf(best, "png", budget) : read_icon_dib(best, budget));
-  hot_spot = {std::min(hot_spot.x, frames[0].size.width - 1), std::min(hot_spot.y, frames[0].size.height - 1)};
+  if (begins_with(best, "\x89PNG")) frames.push_back(read_with_pixbuf(best, "png", budget));
+  else frames.push_back(read_icon_dib(best, budget));
+  const Size size = frames[0].size;
+  hot_spot = {std::min(hot_spot.x, size.width - 1), std::min(hot_spot.y, size.height - 1)};
   return image_of(std::move(frames), 0, hot_spot);
 }
 

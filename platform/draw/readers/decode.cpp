@@ -12,11 +12,14 @@ Size size_of(GdkPixbuf* picture) { return {gdk_pixbuf_get_width(picture), gdk_pi
 
 Bitmap bitmap_of(GdkPixbuf* picture, double opacity = 1) {
   Bitmap bitmap(size_of(picture));
-  int channels = gdk_pixbuf_get_n_channels(picture);
+  const int channels = gdk_pixbuf_get_n_channels(picture);
   for (int32_t y = 0; y < bitmap.size.height; ++y) {
     const uint8_t* p = gdk_pixbuf_read_pixels(picture) + ptrdiff_t(y) * gdk_pixbuf_get_rowstride(picture);
-    for (int32_t x = 0; x < bitmap.size.width; ++x, p += channels)
-      bitmap.at(x, y) = premultiplied(Color{p[0], p[1], p[2], channels > 3 ? p[3] : uint8_t(255)}.faded(opacity));
+    for (int32_t x = 0; x < bitmap.size.width; ++x) {
+      const uint8_t alpha = channels > 3 ? p[3] : uint8_t(255);
+      bitmap.at(x, y) = premultiplied(Color{p[0], p[1], p[2], alpha}.faded(opacity));
+      p += channels;
+    }
   }
   return bitmap;
 }
@@ -35,8 +38,11 @@ bool is_whole(Bytes file, std::string_view format) {
   if (end == text.npos) return false;
   // An end in front of the main picture's pixels belongs to a thumbnail.
   size_t at = 2;
-  while (at + 4 <= end && file[at] == 0xFF && file[at + 1] != 0xDA)
-    at += file[at + 1] == 0xFF ? 1 : 2 + size_t(file[at + 2] << 8 | file[at + 3]);
+  while (at + 4 <= end && file[at] == 0xFF && file[at + 1] != 0xDA) {
+    const bool is_padding = file[at + 1] == 0xFF;
+    if (is_padding) at += 1;
+    else at += 2 + size_t(file[at + 2] << 8 | file[at + 3]);
+  }
   return at + 4 <= end;
 }
 

@@ -8,6 +8,7 @@ namespace {
 
 using Palette = std::array<uint32_t, 256>;
 
+// Where the flags say that there is one. Colours that it hasn't stay.
 void read_palette(Input& in, uint8_t flags, Palette& palette) {
   if (!(flags & 0x80)) return;
   for (size_t i = 0; i < 2u << (flags & 7); ++i) {
@@ -29,15 +30,21 @@ std::vector<uint8_t> read_blocks(Input& in) {
 std::vector<uint8_t> unpack(Input in, int least_bits, size_t count) {
   if (least_bits < 1 || least_bits > 8) throw Damaged();
   struct Stretch {
-    size_t start = 0, length = 0;
+    size_t start = 0;
+    size_t length = 0;
   } last;
-  const uint32_t clear = 1u << least_bits, first_entry = clear + 2;
+  const uint32_t clear = 1u << least_bits;
+  const uint32_t first_entry = clear + 2;
   std::vector<Stretch> table;
   std::vector<uint8_t> out;
-  uint32_t waiting = 0;
-  int waiting_bits = 0, bits = least_bits + 1;
+  uint32_t waiting = 0;  // bits that were read, but not used yet
+  int waiting_bits = 0;
+  int bits = least_bits + 1;
   while (out.size() < count) {
-    for (; waiting_bits < bits; waiting_bits += 8) waiting |= uint32_t(in.u8()) << waiting_bits;
+    while (waiting_bits < bits) {
+      waiting |= uint32_t(in.u8()) << waiting_bits;
+      waiting_bits += 8;
+    }
     uint32_t code = waiting & ((1u << bits) - 1);
     waiting >>= bits;
     waiting_bits -= bits;
@@ -62,6 +69,7 @@ std::vector<uint8_t> unpack(Input in, int least_bits, size_t count) {
   return out;
 }
 
+// The rows in the order in which the file has them.
 std::vector<int32_t> row_order(int32_t height, bool interlaced) {
   std::vector<int32_t> rows;
   auto pass = [&](int32_t first, int32_t step) {
@@ -72,7 +80,9 @@ std::vector<int32_t> row_order(int32_t height, bool interlaced) {
     pass(4, 8);
     pass(2, 4);
     pass(1, 2);
-  } else pass(0, 1);
+  } else {
+    pass(0, 1);
+  }
   return rows;
 }
 
@@ -80,7 +90,8 @@ struct GifReader {
   // Told in front of a frame.
   struct Control {
     enum Disposal { keep = 1, erase, restore };
-    int disposal = keep, transparent = -1;
+    int disposal = keep;
+    int transparent = -1;
     uint32_t delay = 0;
   };
 
@@ -95,8 +106,11 @@ struct GifReader {
   void read_extension() {
     uint8_t kind = in.u8();
     std::vector<uint8_t> data = read_blocks(in);
-    if (kind == 0xF9 && data.size() >= 4)
-      control = {data[0] >> 2 & 7, data[0] & 1 ? data[3] : -1, uint32_t(data[1] | data[2] << 8) * 10};
+    if (kind == 0xF9 && data.size() >= 4) {
+      const int transparent = data[0] & 1 ? data[3] : -1;
+      const uint32_t hundredths = uint32_t(data[1] | data[2] << 8);
+      control = {data[0] >> 2 & 7, transparent, hundredths * 10};
+    }
     if (kind == 0xFF && data.size() == 14 && data[11] == 1) {  // the block that counts repetitions
       uint32_t repeats = uint32_t(data[12] | data[13] << 8);
       plays = repeats ? repeats + 1 : 0;
@@ -119,15 +133,18 @@ struct GifReader {
     frame.delay = control.delay < 20 ? 100 : control.delay;  // as browsers have it, for which files are made
     size_t start = 0;
     for (int32_t y : row_order(patch.height, flags & 0x40)) {
-      for (int32_t x = 0; y < shown.height && x < shown.width; ++x)
-        if (uint8_t index = indexes[start + size_t(x)]; index != control.transparent)
-          frame.at(patch.x + x, patch.y + y) = colors[index];
+      const int32_t width = y < shown.height ? shown.width : 0;
+      for (int32_t x = 0; x < width; ++x) {
+        const uint8_t index = indexes[start + size_t(x)];
+        if (index != control.transparent) frame.at(patch.x + x, patch.y + y) = colors[index];
+      }
       start += size_t(patch.width);
     }
 
     if (control.disposal != Control::restore) screen.pixels = frame.pixels;
-    if (control.disposal == Control::erase && !shown.empty())
+    if (control.disposal == Control::erase && !shown.empty()) {
       for (int32_t y = shown.y; y < shown.bottom(); ++y) std::fill_n(&screen.at(shown.x, y), shown.width, 0);
+    }
     control = {};
   }
 };

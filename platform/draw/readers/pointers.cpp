@@ -9,19 +9,26 @@ Bitmap read_pointer(Bytes file, int32_t side, Budget& budget) {
   header.take(4);  // "Xcur"
   const uint32_t header_size = header.u32();
   header.u32();
-  uint32_t count = header.u32(), best = 0, best_side = 0;
+  const uint32_t count = header.u32();
+  const auto distance = [side](uint32_t drawn_for) { return std::abs(int64_t(drawn_for) - side); };
+  uint32_t best = 0;  // the place of the picture
+  uint32_t best_side = 0;
   Input entries(file);
-  for (entries.take(header_size); count > 0; --count) {
-    const uint32_t kind = entries.u32(), drawn_for = entries.u32(), place = entries.u32();
-    const auto distance = [side](uint32_t s) { return std::abs(int64_t(s) - side); };
-    if (kind != picture || (best && distance(drawn_for) >= distance(best_side))) continue;
+  entries.take(header_size);
+  for (uint32_t i = 0; i < count; ++i) {
+    const uint32_t kind = entries.u32();
+    const uint32_t drawn_for = entries.u32();
+    const uint32_t place = entries.u32();
+    if (kind != picture) continue;
+    if (best && distance(drawn_for) >= distance(best_side)) continue;
     best = place;
     best_side = drawn_for;
   }
   if (!best) throw Damaged();
   Input chunk(file);
   chunk.take(uint64_t(best) + 16);  // its kind and version again
-  const uint32_t width = chunk.u32(), height = chunk.u32();
+  const uint32_t width = chunk.u32();
+  const uint32_t height = chunk.u32();
   const Size size{int32_t(std::min(width, 0x8000u)), int32_t(std::min(height, 0x8000u))};
   budget.pay(size);
   chunk.take(12);  // the hot spot and the delay

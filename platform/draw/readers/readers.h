@@ -45,7 +45,8 @@ class Budget {
  public:
   explicit Budget(int64_t pixels) : left_(pixels) {}
   bool allows(Size s) const {
-    return s.width > 0 && s.height > 0 && s.width <= 32767 && s.height <= 32767 && cost(s) <= left_;
+    const bool is_possible = s.width > 0 && s.height > 0 && s.width <= 32767 && s.height <= 32767;
+    return is_possible && cost(s) <= left_;
   }
   void pay(Size size) {
     if (!allows(size)) throw Damaged();
@@ -53,16 +54,15 @@ class Budget {
   }
 
  private:
-  static int64_t cost(Size s) {
-    return std::max<int64_t>(64, int64_t(s.width) * s.height);
-  }  // a frame has a record too
+  // A frame has a record, too, so that even an empty one costs something.
+  static int64_t cost(Size s) { return std::max<int64_t>(64, int64_t(s.width) * s.height); }
   int64_t left_;
 };
 
 // The header and colours of a device-independent bitmap, which BMP, ICO, CUR and AVI files all hold.
 struct DibFormat {
   explicit DibFormat(Input&);
-  bool packed() const { return compression == 1 || compression == 2; }
+  bool packed() const { return compression == 1 || compression == 2; }  // in runs of 8 or 4 bits
   size_t stride(int bits_each) const { return (size_t(size.width) * size_t(bits_each) + 31) / 32 * 4; }
   // Packed rows may leave pixels as they are.
   void read_pixels(Input&, Bitmap&) const;

@@ -27,9 +27,11 @@ const std::vector<TypeEntry> mariadb_types = {{u"varchar", SQL_VARCHAR, Type::te
 void complete(std::u16string& text) {
   constexpr int64_t found_rows = 2;  // else an UPDATE that leaves a row as it is doesn't count it
   int64_t options = 0;
-  for (size_t at = 0; at < text.size(); at = std::min(text.find(u';', at), text.size()) + 1) {
+  size_t at = 0;
+  while (at < text.size()) {
     const std::u16string_view rest = std::u16string_view(text).substr(at);
     if (same_name(rest.substr(0, 7), u"option=")) options = parse_longlong(rest.substr(7));
+    at = std::min(text.find(u';', at), text.size()) + 1;
   }
   text += u";CHARSET=utf8mb4;OPTION=" + longlong_text(options | found_rows);
 }
@@ -37,7 +39,9 @@ void complete(std::u16string& text) {
 class MariaDb final : public OdbcConnection, public PatientServer, public GuardingServer {
  public:
   MariaDb(const Settings& settings, std::unique_ptr<Link> link) : OdbcConnection(settings, std::move(link)) {
-    manners_.keeps_results = manners_.hides_begin = manners_.takes_zeros = true;
+    manners_.keeps_results = true;
+    manners_.hides_begin = true;
+    manners_.takes_zeros = true;
     capabilities_.positioned = false;  // the driver would look for some row with the same values
     capabilities_.transactional_ddl = false;
     capabilities_.owners = true;  // its databases
@@ -63,7 +67,8 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
     if (std::holds_alternative<double>(value) && text.find_first_of(u"eE") == text.npos) return text + u"e0";
     const auto* characters = std::get_if<std::u16string_view>(&value);
     if (!characters || text.find(u'\\') == text.npos) return text;
-    const std::string bytes = to_utf8(*characters);  // these mean the same whatever `sql_mode` says about backslashes
+    // A text with backslashes goes as its bytes, which mean the same whatever `sql_mode` says.
+    const std::string bytes = to_utf8(*characters);
     return u"_utf8mb4 " + Connection::literal(Bytes(reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()));
   }
 
@@ -99,8 +104,8 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
   // A deadlock ends the transaction; waiting too long for a lock and the like do so with some settings.
   bool gave_up(const Diagnostic& failure) override {
     constexpr int may_end[] = {1020, 1180, 1197, 1205, 1206, 1637, 1927, 2006, 2013};
-    return OdbcConnection::gave_up(failure) ||
-           (std::ranges::count(may_end, failure.code) && ask(u"select @@in_transaction") != u"1");
+    if (OdbcConnection::gave_up(failure)) return true;
+    return std::ranges::count(may_end, failure.code) && ask(u"select @@in_transaction") != u"1";
   }
 
   // Of tables without transactions the server only warns.
@@ -124,7 +129,8 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
 
   Slot::Parameter set_parameter(Slot& slot, const Value& value) override {
     Value sent = value;
-    if (const auto* number = std::get_if<Decimal>(&value); number && is_whole(*number)) sent = dec_to_longlong(*number);
+    const auto* number = std::get_if<Decimal>(&value);
+    if (number && is_whole(*number)) sent = dec_to_longlong(*number);
     else if (number || std::holds_alternative<DateTime>(value)) convert(sent, Type::text, slot.text);
     return slot.set(sent, true);
   }
@@ -140,16 +146,21 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
     if (column.type == Type::int64) {
       column.type = Type::decimal;
       column.length = 20;
-    } else if (column.type == Type::integer) column.type = Type::int64;
-    else if (column.type == Type::int16) column.type = Type::integer;
+    } else if (column.type == Type::integer) {
+      column.type = Type::int64;
+    } else if (column.type == Type::int16) {
+      column.type = Type::integer;
+    }
   }
 
   // The driver's own conversions give null for a date of zeros and wrap large numbers around.
   SQLSMALLINT c_type_of(const Column& column) override {
-    const Group group = group_of(column.type);
     if (column.type == Type::boolean) return SQL_C_SBIGINT;
-    if (group == Group::blob) return SQL_C_BINARY;
-    return group == Group::real ? SQL_C_DOUBLE : SQL_C_CHAR;
+    switch (group_of(column.type)) {
+      case Group::blob: return SQL_C_BINARY;
+      case Group::real: return SQL_C_DOUBLE;
+      default: return SQL_C_CHAR;
+    }
   }
 
   std::u16string call_text(std::u16string_view name, std::u16string_view arguments, bool) override {
@@ -168,13 +179,14 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
 // Decimals and moments travel as texts, with which the server would calculate as with floating numbers.
 std::optional<std::u16string> MariaDb::adapt(std::u16string_view text, std::span<const Value> values) {
   auto type_of = [](const Value& value) -> std::u16string {
-    if (const auto* number = std::get_if<Decimal>(&value); number && !is_whole(*number)) {
-      return format_text(u"decimal(65, %d)", number->places());
-    }
+    const auto* number = std::get_if<Decimal>(&value);
+    if (number && !is_whole(*number)) return format_text(u"decimal(65, %d)", number->places());
     const auto* moment = std::get_if<DateTime>(&value);
     if (!moment) return {};
     if (!moment->has_time()) return u"date";
-    return std::u16string(moment->has_date() ? u"datetime" : u"time") + (moment->microseconds ? u"(6)" : u"");
+    std::u16string type = moment->has_date() ? u"datetime" : u"time";
+    if (moment->microseconds) type += u"(6)";
+    return type;
   };
   if (std::ranges::all_of(values, [&](const Value& value) { return type_of(value).empty(); })) return {};
   const std::vector<size_t> places = markers(text);
@@ -188,13 +200,16 @@ std::optional<std::u16string> MariaDb::adapt(std::u16string_view text, std::span
 
 // The driver gives all output arguments as texts, whatever was bound, so they pass through variables of the session.
 const Outcome& MariaDb::call(std::u16string_view name, std::span<Argument> arguments, Argument* result) {
-  std::u16string assignments, list, wanted = u"select @kx_result";
+  std::u16string assignments;
+  std::u16string list;
+  std::u16string wanted = u"select @kx_result";
   std::vector<Value> values;
   std::vector<Argument*> outputs = {result};
   for (Argument& argument : arguments) {
     const std::u16string variable = format_text(u"@kx_%d", values.size() + 1);
     assignments += u", " + variable + u" = ?";
-    list += (list.empty() ? u"" : u", ") + variable;
+    if (!list.empty()) list += u", ";
+    list += variable;
     values.push_back(argument.value);
     if (!argument.output) continue;
     wanted += u", " + variable;
@@ -218,7 +233,8 @@ const Outcome& MariaDb::call(std::u16string_view name, std::span<Argument> argum
   for (size_t i = 0; i < outputs.size(); i++) {
     if (outputs[i]) outputs[i]->value = values[i];
   }
-  return outcome_ = called;
+  outcome_ = called;
+  return outcome_;
 }
 
 // ---- The catalog
@@ -232,8 +248,8 @@ std::optional<TableName> MariaDb::find_table(const TableName& wanted) {
     std::optional<TableName> best;
     while (found->fetch().ok()) {
       const std::u16string name(text_at(*found, 0));
-      if (name == wanted.name || (!best && same_name(name, wanted.name)))
-        best = {name, std::u16string(text_at(*found, 1))};
+      const bool is_exact = name == wanted.name;
+      if (is_exact || (!best && same_name(name, wanted.name))) best = {name, std::u16string(text_at(*found, 1))};
     }
     if (best) return best;
   }
@@ -251,7 +267,8 @@ const Outcome& MariaDb::table_columns(const TableName& table, std::vector<Column
     if (text_at(*found, 1) != u"NULL") column->default_text = text_at(*found, 1);
     column->nullable = text_at(*found, 2) == u"YES";
   }
-  return outcome_.has_failed() ? outcome_ : succeed(int64_t(columns.size()));
+  if (outcome_.has_failed()) return outcome_;
+  return succeed(int64_t(columns.size()));
 }
 
 const Outcome& MariaDb::key_columns(const TableName& table, std::vector<std::u16string>& names) {
@@ -262,10 +279,13 @@ const Outcome& MariaDb::key_columns(const TableName& table, std::vector<std::u16
             u"order by index_name <> 'PRIMARY', index_name, seq_in_index",
             table);
   if (found) found->bind(std::vector{Type::text, Type::int32});
-  while (found && found->fetch().ok() && (names.empty() || number_at(*found, 1) > 1)) {
+  while (found && found->fetch().ok()) {
+    const bool begins_index = number_at(*found, 1) == 1;
+    if (begins_index && !names.empty()) break;  // the next one
     names.emplace_back(text_at(*found, 0));
   }
-  return outcome_.has_failed() ? outcome_ : succeed(int64_t(names.size()));
+  if (outcome_.has_failed()) return outcome_;
+  return succeed(int64_t(names.size()));
 }
 
 // A view may stand for any table.

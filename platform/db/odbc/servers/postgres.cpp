@@ -31,9 +31,14 @@ const std::vector<TypeEntry> postgres_types = {{u"varchar", SQL_VARCHAR, Type::t
 class Postgres final : public OdbcConnection, public PatientServer {
  public:
   Postgres(const Settings& settings, std::unique_ptr<Link> link) : OdbcConnection(settings, std::move(link)) {
-    manners_.rereads = manners_.keeps_columns = manners_.invents_dates = manners_.types_texts = true;
+    manners_.rereads = true;
+    manners_.keeps_columns = true;
+    manners_.invents_dates = true;
+    manners_.types_texts = true;
     manners_.most_values = 7'000;  // the client library loses the connection over the description of 7,499
-    capabilities_.array_arguments = capabilities_.batches = capabilities_.returning = true;
+    capabilities_.array_arguments = true;
+    capabilities_.batches = true;
+    capabilities_.returning = true;
     capabilities_.truths_are_texts = true;
   }
 
@@ -50,7 +55,8 @@ class Postgres final : public OdbcConnection, public PatientServer {
   }
 
   std::u16string refusal(const Value& value) override {
-    return std::holds_alternative<double>(value) ? u"" : OdbcConnection::refusal(value);  // it knows infinity
+    if (std::holds_alternative<double>(value)) return u"";  // the server knows infinity
+    return OdbcConnection::refusal(value);
   }
 
   std::u16string literal(const Value& value) override {
@@ -68,21 +74,27 @@ class Postgres final : public OdbcConnection, public PatientServer {
   std::u16string text_condition(std::u16string_view name, const Column& column) override {
     constexpr std::u16string_view comparable[] = {u"",     u"varchar",  u"text", u"bpchar", u"char",
                                                   u"name", u"interval", u"bit",  u"varbit", u"timetz"};
-    if (group_of(column.type) != Group::text || std::ranges::find(comparable, column.type_name) != std::end(comparable))
-      return OdbcConnection::text_condition(name, column);
+    const bool is_comparable =
+        group_of(column.type) != Group::text || std::ranges::find(comparable, column.type_name) != std::end(comparable);
+    if (is_comparable) return OdbcConnection::text_condition(name, column);
     const std::u16string own(name);
     return own + u"::text = coalesce(?, " + own + u")::text";
   }
 
-  // Within a transaction the limit goes with it.
+  // Within a transaction the limit goes with it. The user's own limit stays.
   void limit_waits(bool on) override {
-    const bool local = in_transaction_;
-    if (!on && std::exchange(limited_, false)) execute(u"reset lock_timeout");
+    if (!on) {
+      if (limited_) execute(u"reset lock_timeout");
+      limited_ = false;
+      return;
+    }
+    const bool is_local = in_transaction_;
     StatementPtr found;
-    if (on) execute(u"select current_setting('lock_timeout')", {}, &found);
-    if (!found || !found->fetch().ok() || text_at(*found, 0) != u"0") return;  // the user's own limit stays
+    execute(u"select current_setting('lock_timeout')", {}, &found);
+    if (!found || !found->fetch().ok() || text_at(*found, 0) != u"0") return;
     found = nullptr;
-    limited_ = execute(local ? u"set local lock_timeout = '30s'" : u"set lock_timeout = '30s'").ok() && !local;
+    const bool done = execute(is_local ? u"set local lock_timeout = '30s'" : u"set lock_timeout = '30s'").ok();
+    limited_ = done && !is_local;
   }
 
   const std::vector<TypeEntry>& types() override { return postgres_types; }
@@ -95,15 +107,17 @@ class Postgres final : public OdbcConnection, public PatientServer {
     if (!OdbcConnection::describe(typed ? *typed : text, columns).ok()) return outcome_;
     const Outcome described = outcome_;
     for (Column& column : columns) {
-      const bool number = column.type == Type::decimal && column.length == 28 && column.scale == 6;
-      const bool characters = column.type == Type::text && column.length == 255;
-      if (column.table.empty() || (!number && !characters)) continue;
+      const bool may_be_number = column.type == Type::decimal && column.length == 28 && column.scale == 6;
+      const bool may_be_text = column.type == Type::text && column.length == 255;
+      if (column.table.empty() || (!may_be_number && !may_be_text)) continue;
       const std::u16string table = table_text({column.table, column.owner});
       const Value place[] = {std::u16string_view(table), std::u16string_view(column.origin)};
       StatementPtr found;
       execute(u"select 1 from pg_attribute where attrelid = to_regclass(?) and attname = ? and atttypmod = -1", place,
               &found);
-      if (found && found->fetch().ok()) column.length = column.scale = 0;
+      if (!found || !found->fetch().ok()) continue;
+      column.length = 0;
+      column.scale = 0;
     }
     outcome_ = described;
     return outcome_;
@@ -149,8 +163,9 @@ class Postgres final : public OdbcConnection, public PatientServer {
   }
 
   void read_one_by_one(bool on) override {
-    if (server_cursors_ && rows_at_once_ > 1)
-      SQLSetConnectAttr(link_->handle(), fetch, reinterpret_cast<void*>(on ? 1 : intptr_t(rows_at_once_)), 0);
+    if (!server_cursors_ || rows_at_once_ <= 1) return;
+    const intptr_t rows = on ? 1 : rows_at_once_;
+    SQLSetConnectAttr(link_->handle(), fetch, reinterpret_cast<void*>(rows), 0);
   }
 
   // The driver goes back to a savepoint of its own after each failure, also after a deadlock. But it can be told to
@@ -164,10 +179,12 @@ class Postgres final : public OdbcConnection, public PatientServer {
   // keep the server's words for money, since to_char has them, too.
   // Somebody else may add a column for money at any time, and a setting goes with the transaction that is undone.
   void take_points_for_money(std::u16string_view text) {
-    if (makes_money(text)) ask(u"select set_config('lc_monetary', 'C', false)");
-    else if (!in_transaction_ && !begun_)
+    if (makes_money(text)) {
+      ask(u"select set_config('lc_monetary', 'C', false)");
+    } else if (!in_transaction_ && !begun_) {
       ask(u"select set_config('lc_monetary', 'C', false) "
           u"where exists (select from pg_attribute where atttypid = 'money'::regtype and attrelid > 16383)");
+    }
   }
 
   static bool makes_money(std::u16string_view text) {
@@ -180,11 +197,12 @@ class Postgres final : public OdbcConnection, public PatientServer {
     return false;
   }
 
-  // It forgets the savepoint for the statement that follows a fetch from a cursor on the server.
+  // The driver forgets the savepoint for the statement that follows a fetch from a cursor on the server.
   bool enter(std::u16string_view text) override {
     if (!OdbcConnection::enter(text)) return false;
     if (has_commas_) take_points_for_money(text);
-    if (std::exchange(fetched_, false)) renew_savepoint();
+    const bool has_fetched = std::exchange(fetched_, false);
+    if (has_fetched) renew_savepoint();
     return true;
   }
   void renew_savepoint() {
@@ -217,8 +235,9 @@ class Postgres final : public OdbcConnection, public PatientServer {
     if (number && std::isfinite(*number)) {
       char digits[40];
       const bool is_whole = std::abs(*number) <= INT32_MAX && *number == std::trunc(*number);
-      const auto end = is_whole ? std::to_chars(digits, std::end(digits), int64_t(*number))
-                                : std::to_chars(digits, std::end(digits), *number);
+      std::to_chars_result end;
+      if (is_whole) end = std::to_chars(digits, std::end(digits), int64_t(*number));
+      else end = std::to_chars(digits, std::end(digits), *number);
       slot.encoded.assign(digits, end.ptr);
     } else if (std::holds_alternative<Decimal>(value) || std::holds_alternative<DateTime>(value)) {
       Value written = value;
@@ -236,10 +255,12 @@ class Postgres final : public OdbcConnection, public PatientServer {
     if (column.type_name == u"bool") column.type = Type::boolean;  // the driver shows it as a text
   }
 
-  // It prepares nothing when it is told so, and no cursors.
+  // The driver prepares nothing when it is told so, and no cursors.
   bool inlines_values(std::u16string_view text) const {
     const bool is_change = begins_with(text, {u"insert", u"update", u"delete"});
-    return !attribute(use_server_side_prepare) || (server_cursors_ && !is_change);
+    const bool prepares = attribute(use_server_side_prepare);
+    const bool is_cursor = server_cursors_ && !is_change;
+    return !prepares || is_cursor;
   }
 
   std::optional<std::u16string> adapt(std::u16string_view text, std::span<const Value> values) override {
@@ -265,7 +286,8 @@ class Postgres final : public OdbcConnection, public PatientServer {
 
   // Without its type, the server would take a blob of four bytes for a whole number.
   std::u16string_view argument_marker(const Argument& argument) override {
-    return std::holds_alternative<Bytes>(argument.value) && !argument.output ? u"cast(? as bytea)" : u"?";
+    const bool is_blob = std::holds_alternative<Bytes>(argument.value) && !argument.output;
+    return is_blob ? u"cast(? as bytea)" : u"?";
   }
 
   void forget_catalog() override {

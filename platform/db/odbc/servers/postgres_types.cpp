@@ -44,26 +44,30 @@ constexpr LiteralType
 }
 // clang-format on
 
-// Those of variables. A null that has none can be anything.
+// The types of variables. A null that has none can be anything.
 const LiteralType* type_of_null(Type type) {
   switch (group_of(type)) {
-    case Group::whole: return type == Type::boolean ? nullptr : &literal::whole;
+    case Group::whole:
+      if (type == Type::boolean) return nullptr;
+      return &literal::whole;
     case Group::real:
     case Group::decimal: return &literal::whole_real;
     case Group::moment:
       if (type == Type::date) return &literal::day;
-      return type == Type::time ? &literal::hour : &literal::moment;
+      if (type == Type::time) return &literal::hour;
+      return &literal::moment;
     default: return nullptr;
   }
 }
 
-// Null for one whose literal has no type of its own either, as a text in quotes.
+// Null for a value whose literal has no type of its own either, as a text in quotes.
 const LiteralType* type_of(const Value& value, bool divided) {
   if (const auto* null = std::get_if<Null>(&value)) return type_of_null(null->type);
   if (const auto* number = std::get_if<int64_t>(&value))
     return *number == int32_t(*number) ? &literal::whole : &literal::large;
   if (const auto* number = std::get_if<Decimal>(&value)) {
-    if (divided || number->places() > 0 || number->digits() > INT64_MAX) return &literal::fraction;
+    const bool is_whole = number->places() == 0 && number->digits() <= INT64_MAX;
+    if (!is_whole || divided) return &literal::fraction;
     return number->digits() <= INT32_MAX ? &literal::whole : &literal::large;
   }
   if (const auto* number = std::get_if<double>(&value)) {
@@ -73,9 +77,11 @@ const LiteralType* type_of(const Value& value, bool divided) {
   }
   if (const auto* when = std::get_if<DateTime>(&value)) {
     if (!when->has_time()) return &literal::day;
-    return when->has_date() ? &literal::moment : &literal::hour;
+    if (!when->has_date()) return &literal::hour;
+    return &literal::moment;
   }
-  return std::holds_alternative<Bytes>(value) ? &literal::bytes : nullptr;
+  if (std::holds_alternative<Bytes>(value)) return &literal::bytes;
+  return nullptr;
 }
 
 bool means_same(const LiteralType& type, int guess) {
@@ -108,7 +114,10 @@ bool is_readable(std::u16string_view value, int guess) {
 
 std::u16string postgres_literal(std::u16string_view text) {
   std::u16string quoted = text.find(u'\\') == text.npos ? u"'" : u"E'";
-  for (const char16_t c : text) quoted.append(c == u'\'' || c == u'\\' ? 2 : 1, c);
+  for (const char16_t c : text) {
+    if (c == u'\'' || c == u'\\') quoted += c;  // doubled
+    quoted += c;
+  }
   return quoted + u"'";
 }
 
@@ -151,15 +160,18 @@ std::u16string prepared_text(std::u16string_view text, const TokenList& tokens) 
   while (tokens.is(0, u"explain") && first < tokens.size() && !begins_query(tokens[first])) first++;
   if (first == tokens.size() || !begins_query(tokens[first])) return {};
   std::u16string built;
-  size_t copied = tokens[first].at, markers = 0;
+  size_t copied = tokens[first].at;
+  int64_t markers = 0;
   for (size_t i = first; i < tokens.size(); i++) {
     const Token& token = tokens[i];
     if (token.text == u";") {
       const bool is_last = tokens[i + 1].text.empty();
-      return is_last ? built.append(text.substr(copied, token.at - copied)) : u"";
+      if (!is_last) return {};
+      return built.append(text.substr(copied, token.at - copied));
     }
     if (token.text != u"?") continue;
-    built.append(text.substr(copied, token.at - copied)).append(u" $" + longlong_text(int64_t(++markers)) + u" ");
+    ++markers;
+    built.append(text.substr(copied, token.at - copied)).append(u" $" + longlong_text(markers) + u" ");
     copied = token.at + 1;
   }
   return built.append(text.substr(copied));
@@ -205,7 +217,10 @@ static const LiteralType* type_among(std::u16string_view names) {
 
 ValueTypes::Answer ValueTypes::ask(const Statement& statement, const Types& types) const {
   std::u16string list;
-  for (const LiteralType* type : types) list.append(list.empty() ? u"" : u", ").append(type ? type->name : u"unknown");
+  for (const LiteralType* type : types) {
+    if (!list.empty()) list += u", ";
+    list += type ? type->name : u"unknown";
+  }
   // Within a block, a refusal harms neither the transaction nor the driver's savepoints.
   const std::u16string block =
       u"declare detail text; begin execute " +
@@ -221,8 +236,11 @@ ValueTypes::Answer ValueTypes::ask(const Statement& statement, const Types& type
   if (!reply) return answer;
   if (reply->starts_with(u'{')) {
     answer.outcome = Answer::taken;
-    for (size_t at = 1; answer.guesses.size() < types.size(); at = reply->find(u',', at) + 1)
+    size_t at = 1;
+    while (answer.guesses.size() < types.size()) {
       answer.guesses.push_back(int(parse_longlong(std::u16string_view(*reply).substr(at))));
+      at = reply->find(u',', at) + 1;
+    }
     return answer;
   }
   const auto is_state = [&](std::u16string_view state) { return reply->starts_with(state); };
@@ -230,12 +248,14 @@ ValueTypes::Answer ValueTypes::ask(const Statement& statement, const Types& type
   if (std::ranges::any_of(about_types, is_state)) answer.outcome = Answer::refused;
   // "could not determine data type of parameter $1", or "inconsistent types deduced for parameter $1"
   const size_t marker = reply->find(u'$');
-  if (marker == reply->npos || !(is_state(u"42P18") || is_state(u"42P08"))) return answer;
+  const bool has_untold = is_state(u"42P18") || is_state(u"42P08");
+  if (!has_untold || marker == reply->npos) return answer;
   answer.untold = size_t(parse_longlong(std::u16string_view(*reply).substr(marker + 1)));
   answer.missing = type_among(std::u16string_view(*reply).substr(std::min(reply->find(u'\n', marker), reply->size())));
   return answer;
 }
 
+// The server's answer to a question with these types. Each marker that it must be told gets one, and it is asked again.
 const ValueTypes::Answer& ValueTypes::answer(Statement& statement, Types& types, const Types& own) {
   while (true) {
     auto known = statement.answers.find(types);
@@ -265,9 +285,9 @@ bool ValueTypes::works(Statement& statement, Types& types, const Types& own, con
 bool ValueTypes::add_types(Types& types, const Types& own, const Answer& answer, size_t begin, size_t end) {
   bool has_added = false;
   for (size_t i = begin; i < end; i++) {
-    const bool stays =
-        types[i] || !own[i] || (answer.outcome == Answer::taken && means_same(*own[i], answer.guesses[i]));
-    if (stays) continue;
+    if (types[i] || !own[i]) continue;
+    const bool guess_is_right = answer.outcome == Answer::taken && means_same(*own[i], answer.guesses[i]);
+    if (guess_is_right) continue;
     types[i] = own[i];
     has_added = true;
   }
@@ -276,7 +296,8 @@ bool ValueTypes::add_types(Types& types, const Types& own, const Answer& answer,
 
 ValueTypes::Types ValueTypes::choose(Statement& statement, std::span<const Value> values) {
   const size_t count = values.size();
-  Types own(count), least(count);
+  Types own(count);
+  Types least(count);
   for (size_t i = 0; i < count; i++) {
     own[i] = type_of(values[i], statement.divided[i]);
     if (own[i] == &literal::bytes) least[i] = &literal::bytes;  // else four bytes would be a number
@@ -285,18 +306,20 @@ ValueTypes::Types ValueTypes::choose(Statement& statement, std::span<const Value
   static const Answer no_answer;
   const Answer& guess = answer(statement, least, own);
   for (size_t i = 0; i < guess.guesses.size(); i++) {  // else a double would find no whole number by its index
-    if (own[i] == &literal::whole_real && (guess.guesses[i] == int4 || guess.guesses[i] == int8))
-      own[i] = &literal::whole;
+    const bool is_whole = guess.guesses[i] == int4 || guess.guesses[i] == int8;
+    if (is_whole && own[i] == &literal::whole_real) own[i] = &literal::whole;
   }
   const auto is_taken = [&](Types& types) { return works(statement, types, own, guess, values); };
 
   // A type that is added can change what the server takes the others for.
   Types types = least;
   const Answer* latest = statement.is_inlined ? &no_answer : &guess;
-  for (; latest->outcome == Answer::taken; latest = &answer(statement, types, own)) {
-    if (add_types(types, own, *latest, 0, count)) continue;
-    if (is_taken(types)) return types;
-    break;
+  while (latest->outcome == Answer::taken) {
+    if (!add_types(types, own, *latest, 0, count)) {
+      if (is_taken(types)) return types;
+      break;
+    }
+    latest = &answer(statement, types, own);
   }
   Types all = least;
   add_types(all, own, no_answer, 0, count);
@@ -324,7 +347,8 @@ ValueTypes::Types ValueTypes::choose(Statement& statement, std::span<const Value
   };
   if (is_taken(least)) return complete(least);
   for (const auto& [begin, end] : lists) {  // others need theirs, as in "day + ?"
-    Types without = all, alone = least;
+    Types without = all;
+    Types alone = least;
     std::copy(least.begin() + begin, least.begin() + end, without.begin() + begin);
     std::copy(all.begin() + begin, all.begin() + end, alone.begin() + begin);
     if (is_taken(without)) return complete(without);

@@ -16,7 +16,10 @@ class SqliteOdbc final : public OdbcConnection {
  public:
   SqliteOdbc(const Settings& settings, std::unique_ptr<Link> link) : OdbcConnection(settings, std::move(link)) {
     manners_.guesses_types = true;
-    capabilities_.positioned = capabilities_.procedures = capabilities_.primary_keys = capabilities_.owners = false;
+    capabilities_.positioned = false;
+    capabilities_.procedures = false;
+    capabilities_.primary_keys = false;
+    capabilities_.owners = false;
     capabilities_.transactional_ddl = true;
     delimiter_ = u'`';  // a name in double quotes that no column has would pass for a text
   }
@@ -31,12 +34,14 @@ class SqliteOdbc final : public OdbcConnection {
   std::u16string refusal(const Value& value) override {
     if (const auto* decimal = std::get_if<Decimal>(&value)) {
       const std::optional<Value> number = sqlite::as_number(*decimal);
-      const bool kept = number && (!std::holds_alternative<double>(*number) || comes_back(std::get<double>(*number)));
-      return kept ? u"" : sqlite::too_many_digits(dec_to_string(*decimal));
+      const auto* real = number ? std::get_if<double>(&*number) : nullptr;
+      const bool is_kept = number && (!real || comes_back(*real));
+      return is_kept ? u"" : sqlite::too_many_digits(dec_to_string(*decimal));
     }
     const auto* number = std::get_if<double>(&value);
-    if (number && std::isfinite(*number) && !comes_back(*number) && double(float(*number)) != *number) {
-      return sqlite::too_many_digits(double_text(*number));
+    if (number && std::isfinite(*number)) {
+      const bool is_short = double(float(*number)) == *number;
+      if (!is_short && !comes_back(*number)) return sqlite::too_many_digits(double_text(*number));
     }
     return OdbcConnection::refusal(value);
   }
@@ -60,10 +65,12 @@ class SqliteOdbc final : public OdbcConnection {
   const std::vector<TypeEntry>& types() override { return sqlite::types(); }
   std::optional<TableName> find_table(const TableName& name) override { return sqlite::find_table(*this, name); }
   const Outcome& table_columns(const TableName& table, std::vector<Column>& columns) override {
-    return sqlite::table_columns(*this, table, columns) ? succeed(int64_t(columns.size())) : outcome_;
+    if (!sqlite::table_columns(*this, table, columns)) return outcome_;
+    return succeed(int64_t(columns.size()));
   }
   const Outcome& key_columns(const TableName& table, std::vector<std::u16string>& names) override {
-    return sqlite::key_columns(*this, table, names) ? succeed(int64_t(names.size())) : outcome_;
+    if (!sqlite::key_columns(*this, table, names)) return outcome_;
+    return succeed(int64_t(names.size()));
   }
   bool rewrites_rows(const TableName& table) override { return sqlite::rewrites_rows(*this, table); }
 
@@ -77,15 +84,16 @@ class SqliteOdbc final : public OdbcConnection {
       return false;
     }
     if (!in_transaction_ || begun_ || !changes(text)) return true;
-    return begun_ = run_directly(u"begin immediate").ok();
+    begun_ = run_directly(u"begin immediate").ok();
+    return begun_;
   }
   static bool changes(std::u16string_view text) {
     if (!begins_with(text, {u"with"})) {
       return !begins_with(text, {u"select", u"explain", u"pragma", u"vacuum", u"attach", u"detach", u"begin"});
     }
     Token token;
-    return Tokens(text).find(u"into", token) || Tokens(text).find(u"update", token) ||
-           Tokens(text).find(u"delete", token);
+    const auto has = [&](std::u16string_view word) { return Tokens(text).find(word, token); };
+    return has(u"into") || has(u"update") || has(u"delete");
   }
 
   // A new transaction can only begin when the old one is gone.
@@ -100,8 +108,11 @@ class SqliteOdbc final : public OdbcConnection {
     std::u16string bare;
     Tokens tokens(text);
     size_t end = 0;
-    for (Token token; tokens.next(token); end = token.at + token.text.size()) {
-      bare.append(token.at > end ? u" " : u"").append(token.text);
+    Token token;
+    while (tokens.next(token)) {
+      if (token.at > end) bare += u' ';
+      bare += token.text;
+      end = token.at + token.text.size();
     }
     return bare;
   }
@@ -123,7 +134,7 @@ class SqliteOdbc final : public OdbcConnection {
     column.length = 0;
     column.origin.clear();
     if (column.table.empty()) return;
-    // It tells little more about a column of a table, and only the name that the statement gives it.
+    // The driver tells little more about a column of a table, and only the name that the statement gives it.
     const auto [known, is_new] = tables_.try_emplace(column.table);
     if (is_new) {
       const Outcome before = outcome_;
