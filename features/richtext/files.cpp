@@ -20,9 +20,11 @@ constexpr uintmax_t largest_file = 256 << 20;
 std::optional<std::string> bytes_of(ObThis* s, Text file) {
   if (file.empty()) return {};
   if (const auto carried = ob_read_entry_along_list(s, file)) return std::string(carried->begin(), carried->end());
-  std::error_code error;
+  if (s->restrictions) return {};
   const std::string path = native_path(file);
-  if (s->restrictions || std::filesystem::file_size(path, error) > largest_file || error) return {};
+  std::error_code error;
+  const uintmax_t size = std::filesystem::file_size(path, error);
+  if (error || size > largest_file) return {};
   return read_whole_file(path);
 }
 
@@ -38,7 +40,8 @@ std::u16string decoded(std::string_view bytes) {
 std::optional<std::string> encoded(const std::u16string& text, Encoding encoding) {
   constexpr std::string_view marks[] = {"", "\xFF\xFE", "\xEF\xBB\xBF", "\xFE\xFF"};
   const std::optional<std::string> bytes = encode(text, encoding);
-  return bytes ? std::optional(std::string(marks[size_t(encoding)]) + *bytes) : std::nullopt;
+  if (!bytes) return {};
+  return std::string(marks[size_t(encoding)]) + *bytes;
 }
 
 }  // namespace
@@ -47,11 +50,13 @@ FileType type_by_extension(Text file) {
   const std::u16string name = to_lower(file);
   if (name.ends_with(u".rtf")) return FileType::rtf;
   if (name.ends_with(u".pdf")) return FileType::pdf;
-  return name.ends_with(u".htm") || name.ends_with(u".html") ? FileType::html : FileType::plain;
+  if (name.ends_with(u".htm") || name.ends_with(u".html")) return FileType::html;
+  return FileType::plain;
 }
 
 std::optional<Document> RichText::read_file(Text file, FileType type) const {
-  const std::optional<std::string> bytes = type <= FileType::plain ? bytes_of(session, file) : std::nullopt;
+  if (type != FileType::rtf && type != FileType::plain) return {};
+  const std::optional<std::string> bytes = bytes_of(session, file);
   if (!bytes) return {};
   PageSetup page = document().page;
   page.paper.reset();
@@ -76,8 +81,9 @@ bool RichText::insert_file(Text file, FileType type, bool in_place_of_all) {
 
 bool RichText::insert_picture(Text file) {
   const draw::ImageRef image = FN_ResCreateBitmap(session, file);
-  if (image) insert(make_picture(image, bytes_of(session, file).value_or("")));
-  return image != nullptr;
+  if (!image) return false;
+  insert(make_picture(image, bytes_of(session, file).value_or("")));
+  return true;
 }
 
 bool RichText::save(const std::string& path, FileType type, std::optional<Encoding> encoding) {

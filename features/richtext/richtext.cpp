@@ -61,7 +61,8 @@ void RichText::fetch() {
   const ravelin::StorePtr store = source();
   if (!store) return;
   const Fetched now{store->version(), edits() + loads(), shown_row()};
-  if (std::exchange(fetched_, now) == now) return;
+  if (fetched_ == now) return;
+  fetched_ = now;
   for (const auto& [field, value] : values_of_row(now.row)) set_value(field, value, false);
 }
 
@@ -73,8 +74,9 @@ Document RichText::filled_from(int32_t row) {
 }
 
 bool RichText::has_field(Text field) const {
+  if (field.empty()) return false;
   const auto has_it = [&](const Paragraphs& band) { return find_field(band, {}, true, field).has_value(); };
-  return !field.empty() && std::ranges::any_of(document().bands, has_it);
+  return std::ranges::any_of(document().bands, has_it);
 }
 
 bool RichText::change_field(Text field, Text value) {
@@ -86,7 +88,8 @@ bool RichText::change_field(Text field, Text value) {
     return true;
   }
   const bool taken = store->type_into(shown_row(), column, value);
-  if (!taken && store->pending_text() == value) store->drop_text();  // else it is another item's, for people to correct
+  // A text that isn't taken is dropped; one that waits in another item is for people to correct.
+  if (!taken && store->pending_text() == value) store->drop_text();
   fetch();
   return taken;
 }

@@ -48,14 +48,16 @@ void set_pointer(RichRecord& c, const OBDATA& value) {
 void set_back_color(RichRecord& c, const OBDATA& value) {
   std::optional<ui::look::OnPaper> light;
   if (draw::on_dark_ground()) light.emplace();  // as the view does
-  ui::Color color = FN_ResolveColor(c.back_color = int32_t(value.u));
+  c.back_color = int32_t(value.u);
+  ui::Color color = FN_ResolveColor(c.back_color);
   color.alpha = 255;
   c.widget->set_back_color(color);
 }
 
 void set_field_color(RichRecord& c, const OBDATA& value) {
   Options options = c.view().options();
-  options.field_color = FN_ResolveColor(c.field_color = int32_t(value.u));
+  c.field_color = int32_t(value.u);
+  options.field_color = FN_ResolveColor(c.field_color);
   c.view().set_options(options);
 }
 
