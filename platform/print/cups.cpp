@@ -37,8 +37,9 @@ class Destination {
     ([](const char*, http_t*, const char*, const char*, void*) -> const char* { return {}; }, {});
     const std::string whole = to_utf8(name);
     const size_t slash = whole.find('/');
-    found_ = CUPS(cupsGetNamedDest)(CUPS_HTTP_DEFAULT, whole.empty() ? nullptr : whole.substr(0, slash).c_str(),
-                                    slash == whole.npos ? nullptr : whole.c_str() + slash + 1);
+    const std::string printer = whole.substr(0, slash);
+    const char* const instance = slash == whole.npos ? nullptr : whole.c_str() + slash + 1;
+    found_ = CUPS(cupsGetNamedDest)(CUPS_HTTP_DEFAULT, whole.empty() ? nullptr : printer.c_str(), instance);
   }
   Destination(const Destination&) = delete;
   ~Destination() {
@@ -61,8 +62,8 @@ constexpr double hundredths_of_mm = 2540 / 96.;  // to a pixel
 
 std::string media_name(Paper paper) {
   paper = paper.turned(false);
-  const pwg_media_t* media = CUPS(pwgMediaForSize)(int(std::lround(paper.width * hundredths_of_mm)),
-                                                   int(std::lround(paper.height * hundredths_of_mm)));
+  const auto length = [](double pixels) { return int(std::lround(pixels * hundredths_of_mm)); };
+  const pwg_media_t* const media = CUPS(pwgMediaForSize)(length(paper.width), length(paper.height));
   return media ? media->pwg : "iso_a4_210x297mm";
 }
 
@@ -78,12 +79,16 @@ class Transfer {
     if (!complete_) CUPS(cupsCancelJob2)(CUPS_HTTP_DEFAULT, printer_, id_, 0);
   }
 
+  // The pieces come until an empty one.
   void document(const char* format, bool last, const std::function<std::string_view()>& next_piece) {
-    bool going =
-        CUPS(cupsStartDocument)(CUPS_HTTP_DEFAULT, printer_, id_, title_.c_str(), format, last) == HTTP_STATUS_CONTINUE;
-    for (std::string_view piece; going && !(piece = next_piece()).empty();)
-      going = CUPS(cupsWriteRequestData)(CUPS_HTTP_DEFAULT, piece.data(), piece.size()) == HTTP_STATUS_CONTINUE;
-    require(CUPS(cupsFinishDocument)(CUPS_HTTP_DEFAULT, printer_) <= IPP_STATUS_OK_CONFLICTING && going);
+    http_status_t status = CUPS(cupsStartDocument)(CUPS_HTTP_DEFAULT, printer_, id_, title_.c_str(), format, last);
+    while (status == HTTP_STATUS_CONTINUE) {
+      const std::string_view piece = next_piece();
+      if (piece.empty()) break;
+      status = CUPS(cupsWriteRequestData)(CUPS_HTTP_DEFAULT, piece.data(), piece.size());
+    }
+    const ipp_status_t end = CUPS(cupsFinishDocument)(CUPS_HTTP_DEFAULT, printer_);
+    require(end <= IPP_STATUS_OK_CONFLICTING && status == HTTP_STATUS_CONTINUE);
     complete_ = last;
   }
 
@@ -107,8 +112,10 @@ std::vector<std::u16string> printers() {
   if (cups_library()) {
     cups_dest_t* list = nullptr;
     const int count = CUPS(cupsGetDests2)(CUPS_HTTP_DEFAULT, &list);
-    for (int i = 0; i < count; ++i)
-      if (std::u16string name = name_of(list[i]); !same_name(name, pdf_printer)) names.push_back(std::move(name));
+    for (int i = 0; i < count; ++i) {
+      const std::u16string name = name_of(list[i]);
+      if (!same_name(name, pdf_printer)) names.push_back(name);
+    }
     CUPS(cupsFreeDests)(count, list);
   }
   names.emplace_back(pdf_printer);
@@ -136,8 +143,9 @@ void spool(std::u16string_view name, const Settings& settings, Paper paper, std:
   Destination printer(settings.printer);
   if (!printer.get()) throw std::runtime_error("there is no printer " + to_utf8(settings.printer));
   printer.set(CUPS_COPIES, std::to_string(std::max(1, settings.copies)));
-  printer.set("multiple-document-handling",
-              settings.collate ? "separate-documents-collated-copies" : "separate-documents-uncollated-copies");
+  const char* const copies = settings.collate ? "separate-documents-collated-copies"  // 1 2 3, 1 2 3
+                                              : "separate-documents-uncollated-copies";
+  printer.set("multiple-document-handling", copies);
   if (pdf >= 0) printer.set(CUPS_MEDIA, media_name(paper));
 
   Transfer transfer(*printer.get(), to_utf8(name));
