@@ -34,7 +34,8 @@ std::u16string decoded(std::string_view bytes) {
   if (bytes.starts_with("\xEF\xBB\xBF")) return to_utf16(bytes.substr(3));
   size_t used = 0;
   const std::u16string text = from_ansi(bytes, &used);
-  return used == bytes.size() ? text : from_code_page(bytes, 1252);
+  if (used == bytes.size()) return text;
+  return from_code_page(bytes, 1252);
 }
 
 std::optional<std::string> encoded(const std::u16string& text, Encoding encoding) {
@@ -62,7 +63,8 @@ std::optional<Document> RichText::read_file(Text file, FileType type) const {
   page.paper.reset();
   if (type == FileType::rtf) {
     const bool is_wide = bytes->starts_with("\xFF\xFE") || bytes->starts_with("\xFE\xFF");
-    return is_wide ? read_rtf(decoded(*bytes), Extent::file, page) : read_rtf(*bytes, Extent::file, page);
+    if (!is_wide) return read_rtf(*bytes, Extent::file, page);
+    return read_rtf(decoded(*bytes), Extent::file, page);
   }
   Document plain;
   plain.page = page;

@@ -195,14 +195,16 @@ bool Letters::print(bool cancel_dialog, bool print_dialog) {
 
 std::shared_ptr<Letter> letter_of(Store& store) {
   const auto* const letters = store.is_document() ? dynamic_cast<Letters*>(store.pages()) : nullptr;
-  return letters ? letters->letter : nullptr;
+  if (!letters) return nullptr;
+  return letters->letter;
 }
 
 }  // namespace
 
 std::shared_ptr<RichText> text_of_store(ObThis* s, OB_OBJECT_BASE* object) {
   const ravelin::StorePtr store = object ? ravelin::FN_ZQGetEngineObject(s, object) : nullptr;
-  return store ? letter_of(*store) : nullptr;
+  if (!store) return nullptr;
+  return letter_of(*store);
 }
 
 extern "C" ravelin::Pages* kx_richtext_pages(Store& store) { return new Letters(store); }

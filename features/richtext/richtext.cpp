@@ -27,7 +27,8 @@ void RichText::settle() {
 
 ravelin::StorePtr RichText::source() const {
   const ravelin::StorePtr store = source_.lock();
-  return store && store->attached() ? store : nullptr;
+  if (store && store->attached()) return store;
+  return nullptr;
 }
 
 void RichText::set_source(const ravelin::StorePtr& store) {
@@ -42,7 +43,8 @@ int32_t RichText::current_row() const { return source() ? source()->current_row(
 
 int32_t RichText::scroll_to_row(int32_t row) {
   const ravelin::StorePtr store = source();
-  return store ? store->scroll(ravelin::Scroll::to_row, row) : -1;
+  if (!store) return -1;
+  return store->scroll(ravelin::Scroll::to_row, row);
 }
 
 // Only of the fields that have a column or formula.

@@ -218,7 +218,8 @@ void read_money(DisplaySettings& settings, const std::string& locale) {
 // Empty for America, whose formats DisplaySettings has anyway.
 std::string country_of(const char* category) {
   const std::string country = user_country(category);
-  return country == "en_US" ? "" : country;
+  if (country == "en_US") return "";
+  return country;
 }
 
 }  // namespace

@@ -122,7 +122,8 @@ std::shared_ptr<const EditMask> EditMask::code_table(View text) {
     const View shown = label.empty() ? value : label;
     entries.push_back({std::u16string(masks::trimmed(value)), std::u16string(masks::trimmed(shown))});
   }
-  return entries.empty() ? nullptr : std::make_shared<CodeTable>(std::move(entries));
+  if (entries.empty()) return nullptr;
+  return std::make_shared<CodeTable>(std::move(entries));
 }
 
 }  // namespace kx

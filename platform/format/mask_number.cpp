@@ -416,7 +416,8 @@ class NumberMask : public EditMask {
 
 std::shared_ptr<const EditMask> number_mask(View mask) {
   auto made = std::make_shared<NumberMask>();
-  return made->read(mask) ? made : nullptr;
+  if (!made->read(mask)) return nullptr;
+  return made;
 }
 
 }  // namespace kx::masks

@@ -200,7 +200,8 @@ class DateMask : public PlacesMask {
     const bool year_first = text.size() > 4 && text[4] == u'-' && std::ranges::all_of(text.substr(0, 4), is_digit);
     if (typed && !year_first && read(typed->shown, value)) return written(value);
     if (parse(value, text)) return written(value);
-    return typed ? typed->shown : empty_;
+    if (typed) return typed->shown;
+    return empty_;
   }
 
   std::optional<std::u16string> value(View shown, View before) const override {
@@ -382,7 +383,8 @@ class DateMask : public PlacesMask {
     const View text = shown.substr(part.start, part.size);
     if (!part.names.empty()) {
       const auto name = std::ranges::find(part.names, text);
-      return name == part.names.end() ? -1 : part.least + int(name - part.names.begin());
+      if (name == part.names.end()) return -1;
+      return part.least + int(name - part.names.begin());
     }
     int number = -1;
     for (const char16_t c : text) {
@@ -501,7 +503,8 @@ class DateMask : public PlacesMask {
   template <class T>
   T one_of(const T& date, const T& time, const T& datetime) const {
     if (type_ == MaskType::date) return date;
-    return type_ == MaskType::time ? time : datetime;
+    if (type_ == MaskType::time) return time;
+    return datetime;
   }
   DateKind kind() const { return one_of(DateKind::date, DateKind::time, DateKind::datetime); }
 
@@ -554,12 +557,14 @@ class DateMask : public PlacesMask {
 
 std::shared_ptr<const EditMask> text_mask(View mask) {
   auto made = std::make_shared<TextMask>();
-  return made->read(mask) ? made : nullptr;
+  if (!made->read(mask)) return nullptr;
+  return made;
 }
 
 std::shared_ptr<const EditMask> date_mask(MaskType type, View mask) {
   auto made = std::make_shared<DateMask>(type);
-  return made->read(mask) ? made : nullptr;
+  if (!made->read(mask)) return nullptr;
+  return made;
 }
 
 }  // namespace kx::masks

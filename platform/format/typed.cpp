@@ -299,7 +299,8 @@ bool is_number(const Item& item) {
 
 size_t most_digits(Is part) {
   if (part == Is::fraction) return 6;
-  return part == Is::year ? 4 : 2;
+  if (part == Is::year) return 4;
+  return 2;
 }
 
 // How many digits the format shows.
@@ -473,7 +474,8 @@ class Moment {
 
 std::vector<Item> items_of(View format) {
   const auto compiled = compile_datetime_format(format);
-  return compiled && compiled->picture ? compiled->picture->sections[0].items : std::vector<Item>();
+  if (compiled && compiled->picture) return compiled->picture->sections[0].items;
+  return std::vector<Item>();
 }
 
 // Without the day of the week and the text that goes with it: the one behind it or, at the end, the one before.
@@ -495,7 +497,8 @@ std::vector<Item> without_weekday(std::vector<Item> items) {
 std::span<const Item> date_part(std::span<const Item> items) {
   const auto first = std::ranges::find_if(items, is_of_date);
   const auto last = std::find_if(items.rbegin(), items.rend(), is_of_date).base();
-  return first < last ? std::span(first, last) : std::span<const Item>();
+  if (first < last) return std::span(first, last);
+  return std::span<const Item>();
 }
 
 // Whether the day comes before the month; nothing when they aren't both numbers.
@@ -511,12 +514,14 @@ std::optional<bool> day_first(std::span<const Item> items) {
 
 View usual_format(Typed kind) {
   if (kind == Typed::date) return u"[SHORTDATE]";
-  return kind == Typed::time ? u"[TIME]" : u"[SHORTDATE] [TIME]";
+  if (kind == Typed::time) return u"[TIME]";
+  return u"[SHORTDATE] [TIME]";
 }
 
 DateKind kind_of(Typed kind) {
   if (kind == Typed::date) return DateKind::date;
-  return kind == Typed::time ? DateKind::time : DateKind::datetime;
+  if (kind == Typed::time) return DateKind::time;
+  return DateKind::datetime;
 }
 
 // In the format's own order, then in those that can't be mistaken for it.
@@ -661,7 +666,8 @@ std::u16string read_typed_text(View text, const DisplayFormat& format) {
   }
   std::u16string shown;
   format_string(shown, format, value);
-  return shown == text ? value : std::u16string(text);
+  if (shown == text) return value;
+  return std::u16string(text);
 }
 
 std::optional<std::u16string> read_typed(View text, const DisplayFormat& format, Typed kind, View before) {

@@ -90,14 +90,16 @@ HttpOutcome fetch(const HttpRequest& request, std::string& response) {
     curl_easy_setopt(client.get(), CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t(request.data.size()));
     curl_easy_setopt(client.get(), CURLOPT_POSTFIELDS, request.data.data());
   }
-  return curl_easy_perform(client.get()) == CURLE_OK ? HttpOutcome::done : HttpOutcome::failed;
+  if (curl_easy_perform(client.get()) == CURLE_OK) return HttpOutcome::done;
+  return HttpOutcome::failed;
 }
 
 }  // namespace
 
 extern "C" [[gnu::visibility("default")]] HttpOutcome kx_http_fetch(const HttpRequest& request, std::string& response) {
   static const CURLcode ready = curl_global_init(CURL_GLOBAL_DEFAULT);
-  return ready == CURLE_OK ? fetch(request, response) : HttpOutcome::failed;
+  if (ready != CURLE_OK) return HttpOutcome::failed;
+  return fetch(request, response);
 }
 
 }  // namespace kx

@@ -64,7 +64,8 @@ Strokes levelled(const Strokes& strokes, const std::vector<Box>& boxes) {
     most = found;
     best = angle;
   }
-  return best ? turned(strokes, float(best) * degree) : strokes;
+  if (!best) return strokes;
+  return turned(strokes, float(best) * degree);
 }
 
 struct WrittenLine {

@@ -193,7 +193,8 @@ size_t Library::Contents::slot(std::u16string_view name, uint32_t hash) const {
 
 Library::Item* Library::Contents::lookup(std::u16string_view name) {
   const uint64_t found = index[slot(name, uint32_t(hash_name(name)))];
-  return found ? &items[uint32_t(found) - 1] : nullptr;
+  if (!found) return nullptr;
+  return &items[uint32_t(found) - 1];
 }
 
 // The item of that name, new or not. A new one keeps `name`, which has to live as long as the contents.
@@ -215,12 +216,14 @@ Library::Item& Library::Contents::add(std::u16string_view name) {
 
 Library::Item* Library::lookup(std::u16string_view name) const {
   Item* item = contents_ ? contents_->lookup(name) : nullptr;
-  return item && !item->removed ? item : nullptr;
+  if (item && !item->removed) return item;
+  return nullptr;
 }
 
 const std::u16string& Library::comment() const {
   static const std::u16string none;
-  return contents_ ? contents_->comment : none;
+  if (!contents_) return none;
+  return contents_->comment;
 }
 
 const LibraryEntry* Library::find(std::u16string_view name) const { return lookup(name); }

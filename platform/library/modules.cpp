@@ -76,7 +76,8 @@ class LoadedModule final : public Module {
         if (found != library->second.end()) return found->second;
       }
     }
-    return library_ ? ::dlsym(library_, std::string(function).c_str()) : nullptr;
+    if (!library_) return nullptr;
+    return ::dlsym(library_, std::string(function).c_str());
   }
 
  private:

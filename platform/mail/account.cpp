@@ -52,7 +52,8 @@ std::string between(const std::string& text, std::string_view begin, std::string
   if (mark == text.npos) return "";
   const size_t from = mark + begin.size();
   const size_t to = text.find(end, from);
-  return to == text.npos ? "" : text.substr(from, to - from);
+  if (to != text.npos) return text.substr(from, to - from);
+  return "";
 }
 
 std::vector<uint32_t> numbers_found(const std::string& answer) {
@@ -125,7 +126,8 @@ class Account::Link {
   Outcome outcome() const {
     if (code_ == CURLE_OK) return Outcome::done;
     std::fprintf(stderr, "mail: %s\n", *complaint_ ? complaint_ : curl_easy_strerror(code_));
-    return code_ == CURLE_LOGIN_DENIED ? Outcome::login_refused : Outcome::failed;
+    if (code_ == CURLE_LOGIN_DENIED) return Outcome::login_refused;
+    return Outcome::failed;
   }
   // The server's reply is the same for a sender as for a recipient; only libcurl's words tell which it was.
   bool sender_refused() const { return std::string_view(complaint_).starts_with("MAIL failed"); }
@@ -165,7 +167,8 @@ Outcome Account::log_in() {
     const bool opened = open_inbox(false);
     const Outcome outcome = imap_->outcome();
     // The server may say yes, and yet nothing that tells of an inbox.
-    return !opened && outcome == Outcome::done ? Outcome::failed : outcome;
+    if (!opened && outcome == Outcome::done) return Outcome::failed;
+    return outcome;
   }
   if (smtp_) {
     smtp_->command("", "NOOP");
@@ -191,7 +194,8 @@ Outcome Account::send(const Letter& letter) {
   const bool text_was_asked_for = ("\n" + smtp_->lines).find("\n354") != std::string::npos;
   const bool refuses_address = reply == 550 || reply == 551 || reply == 553;
   if (refuses_address && !text_was_asked_for && !smtp_->sender_refused()) return Outcome::unknown_recipient;
-  return reply == 530 ? Outcome::login_refused : smtp_->outcome();
+  if (reply == 530) return Outcome::login_refused;
+  return smtp_->outcome();
 }
 
 // ---- The inbox

@@ -122,7 +122,8 @@ std::string bare_name(std::string name) {
     const char* const last_part = &name[name.size() - longest];
     name.erase(0, size_t(g_utf8_find_next_char(last_part, nullptr) - name.data()));
   }
-  return name.find_first_not_of(". ") == name.npos ? "attachment" : name;
+  if (name.find_first_not_of(". ") == name.npos) return "attachment";
+  return name;
 }
 
 std::string with_crlf(std::string_view text) {

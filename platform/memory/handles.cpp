@@ -78,7 +78,8 @@ void* handle_find(HandleKind kind, uint32_t handle) noexcept {
   if (slot->kind.load(std::memory_order_acquire) != kind) return nullptr;
   void* object = slot->object.load(std::memory_order_acquire);
   // The slot may have been given to another object in between.
-  return slot->handle.load(std::memory_order_acquire) == handle ? object : nullptr;
+  if (slot->handle.load(std::memory_order_acquire) != handle) return nullptr;
+  return object;
 }
 
 void* handle_free(HandleKind kind, uint32_t handle) noexcept {
@@ -104,7 +105,8 @@ uintptr_t new_lent_number() {
 uint32_t object_stamp() {
   static std::atomic<uint32_t> last;
   const uint32_t stamp = ++last;
-  return stamp ? stamp : object_stamp();
+  if (stamp) return stamp;
+  return object_stamp();
 }
 
 }  // namespace kx

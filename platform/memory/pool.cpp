@@ -119,7 +119,8 @@ void free_spare_block() { spare.drop(); }
 SubPool::SubPool(uint32_t id, std::string name, bool locked) : locked_(locked), id_(id), name_(std::move(name)) {}
 
 std::unique_lock<std::mutex> SubPool::guard() const {
-  return locked_ ? std::unique_lock(mutex_) : std::unique_lock<std::mutex>();
+  if (locked_) return std::unique_lock(mutex_);
+  return std::unique_lock<std::mutex>();
 }
 
 void* SubPool::dup(const void* data, size_t bytes) {
@@ -249,7 +250,8 @@ void* SubPool::resize_block(void* address, size_t bytes) {
     return address;
   }
   const bool stays_large = block->run->size_class < 0 && bytes > largest_small;
-  return stays_large ? resize_large(block->run, bytes) : nullptr;
+  if (!stays_large) return nullptr;
+  return resize_large(block->run, bytes);
 }
 
 // A block that grows will probably grow again: it gets a quarter more, so that building up a text takes linear time.

@@ -26,7 +26,8 @@ size_t piece_bytes = 1280 << 10;
 
 void* take_addresses(size_t bytes) {
   void* const taken = ::mmap(nullptr, bytes, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-  return taken == MAP_FAILED ? nullptr : taken;
+  if (taken == MAP_FAILED) return nullptr;
+  return taken;
 }
 
 std::mutex lock;

@@ -219,7 +219,8 @@ void MessageQueue::forget_window(uint32_t window) {
 
 int64_t MessageQueue::now() const {
   const int64_t held = held_time_;
-  return held ? held : current_clock().elapsed_nano();
+  if (held) return held;
+  return current_clock().elapsed_nano();
 }
 
 uint32_t MessageQueue::ticks() const { return held_time_ ? uint32_t(held_time_ / nanoseconds) : tick_count(); }

@@ -175,7 +175,8 @@ bool dec_mul_any(Decimal& result, const Decimal& a, const Decimal& b) {
 
 static int sign_of(const Decimal& d) {
   if (d.is_zero()) return 0;
-  return d.negative() ? -1 : 1;
+  if (d.negative()) return -1;
+  return 1;
 }
 
 int dec_compare_any(const Decimal& a, const Decimal& b) {
@@ -192,7 +193,8 @@ int dec_compare_any(const Decimal& a, const Decimal& b) {
   const Wide x = more < 0 ? Wide::product(a.digits(), powers[-more]) : Wide(a.digits());
   const Wide y = more > 0 ? Wide::product(b.digits(), powers[more]) : Wide(b.digits());
   if (x == y) return 0;
-  return (x < y) != a.negative() ? -1 : 1;
+  if ((x < y) != a.negative()) return -1;
+  return 1;
 }
 
 bool dec_round_any(Decimal& result, const Decimal& value, int places, bool half_up) {

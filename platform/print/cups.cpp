@@ -55,7 +55,8 @@ class Destination {
 };
 
 std::u16string name_of(const cups_dest_t& printer) {
-  return printer.instance ? format_text(u"%s/%s", printer.name, printer.instance) : to_utf16(printer.name);
+  if (!printer.instance) return to_utf16(printer.name);
+  return format_text(u"%s/%s", printer.name, printer.instance);
 }
 
 constexpr double hundredths_of_mm = 2540 / 96.;  // to a pixel
@@ -64,7 +65,8 @@ std::string media_name(Paper paper) {
   paper = paper.turned(false);
   const auto length = [](double pixels) { return int(std::lround(pixels * hundredths_of_mm)); };
   const pwg_media_t* const media = CUPS(pwgMediaForSize)(length(paper.width), length(paper.height));
-  return media ? media->pwg : "iso_a4_210x297mm";
+  if (!media) return "iso_a4_210x297mm";
+  return media->pwg;
 }
 
 // A job that has been announced. Unless its last document has arrived, the server is told to drop it.
@@ -124,7 +126,8 @@ std::vector<std::u16string> printers() {
 
 std::u16string default_printer() {
   const Destination printer({});
-  return printer.get() ? name_of(*printer.get()) : std::u16string(pdf_printer);
+  if (!printer.get()) return std::u16string(pdf_printer);
+  return name_of(*printer.get());
 }
 
 Paper paper_of(std::u16string_view name) {

@@ -19,7 +19,8 @@ constexpr double points_per_pixel = 72 / 96.;
 
 std::string folder_in(const char* variable, const char* usual) {
   const char* const folder = std::getenv(variable);
-  return folder && *folder ? folder : usual;
+  if (folder && *folder) return folder;
+  return usual;
 }
 
 // For the pages. Nobody else sees the file, and it goes with the process.
@@ -43,7 +44,8 @@ std::string file_stem(std::u16string_view name) {
     const bool is_plain = c >= u' ' && with_meaning.find(c) == with_meaning.npos;
     if (is_plain && !hides && stem.size() < longest) stem += c;
   }
-  return stem.empty() ? "document" : to_utf8(stem);
+  if (stem.empty()) return "document";
+  return to_utf8(stem);
 }
 
 // The first of NAME, NAME-2, NAME-3 ... that no earlier job has used.

@@ -24,7 +24,8 @@ constexpr std::array<char16_t, 32> western = {0x20AC, 0x81,   0x201A, 0x0192, 0x
 std::u16string_view unquote(std::u16string_view text) {
   text = trimmed(text);
   const bool quoted = text.size() > 1 && (text[0] == u'"' || text[0] == u'\'') && text.back() == text[0];
-  return quoted ? text.substr(1, text.size() - 2) : text;
+  if (!quoted) return text;
+  return text.substr(1, text.size() - 2);
 }
 
 // A file's lines. Its bytes must stay as long as this lives.
@@ -216,7 +217,8 @@ std::optional<std::string> contents(const std::string& path) {
 
 std::optional<std::u16string> ini_get(const std::string& path, std::u16string_view section, std::u16string_view key) {
   const std::optional<std::string> bytes = despite_shortage([&] { return contents(path); });
-  return bytes ? IniText(*bytes).get(section, key) : std::nullopt;
+  if (!bytes) return std::nullopt;
+  return IniText(*bytes).get(section, key);
 }
 
 std::vector<std::pair<std::u16string, std::u16string>> ini_section(const std::string& path,
@@ -227,7 +229,8 @@ std::vector<std::pair<std::u16string, std::u16string>> ini_section(const std::st
 
 int32_t ini_get_int(const std::string& path, std::u16string_view section, std::u16string_view key, int32_t missing) {
   const std::optional<std::u16string> value = ini_get(path, section, key);
-  return value ? int32_t(parse_longlong(*value)) : missing;
+  if (!value) return missing;
+  return int32_t(parse_longlong(*value));
 }
 
 bool ini_set(const std::string& path, std::u16string_view section, std::u16string_view key, std::u16string_view value) {

@@ -251,10 +251,12 @@ bool Registry::load(FileDescriptor file) {
 
 const Registry::Keys* Registry::read() {
   try {
-    return load(open_file(path_, O_RDONLY)) ? &keys_ : nullptr;
+    if (load(open_file(path_, O_RDONLY))) return &keys_;
+    return nullptr;
   } catch (const std::system_error& error) {
     static const Keys none = only_roots();
-    return error.code() == std::errc::no_such_file_or_directory ? &none : nullptr;
+    if (error.code() == std::errc::no_such_file_or_directory) return &none;
+    return nullptr;
   }
 }
 
@@ -325,7 +327,6 @@ std::optional<std::vector<std::u16string>> Registry::values(std::u16string_view 
   for (const auto& [name, value] : found->second) names.push_back(name);
   return names;
 }
-
 
 bool Registry::set(std::u16string_view key, std::u16string_view name, const RegistryValue& value) {
   const std::u16string path = full_path(key);

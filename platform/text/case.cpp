@@ -109,7 +109,8 @@ int compare_names(std::u16string_view a, std::u16string_view b) {
     if (difference != 0) return difference;
   }
   if (a.size() == b.size()) return 0;
-  return a.size() < b.size() ? -1 : 1;
+  if (a.size() < b.size()) return -1;
+  return 1;
 }
 
 size_t hash_name(std::u16string_view name) {

@@ -130,7 +130,8 @@ const Language& load_language(std::string name, bool replace) {
 
 const Language& language() {
   const Language* known = current.load(std::memory_order_acquire);
-  return known ? *known : load_language("", false);
+  if (known) return *known;
+  return load_language("", false);
 }
 
 // ---- The way past the collator
@@ -160,10 +161,12 @@ int compare_latin(const Language& language, std::u16string_view a, std::u16strin
   if (a.size() != b.size()) {
     const char16_t next = a.size() > at ? a[at] : b[at];
     if (!rank(next)) return undecided;
-    return a.size() < b.size() ? -1 : 1;
+    if (a.size() < b.size()) return -1;
+    return 1;
   }
   if (by_case == 0) return 0;
-  return by_case > 0 ? lower_first : -lower_first;
+  if (by_case > 0) return lower_first;
+  return -lower_first;
 }
 
 }  // namespace

@@ -175,7 +175,8 @@ Converter open_converter(const char* page) {
   if (U_FAILURE(status)) return nullptr;
   KX_ICU(ucnv_setToUCallBack)(converter.get(), KX_ICU(UCNV_TO_U_CALLBACK_STOP), nullptr, nullptr, nullptr, &status);
   KX_ICU(ucnv_setFromUCallBack)(converter.get(), KX_ICU(UCNV_FROM_U_CALLBACK_STOP), nullptr, nullptr, nullptr, &status);
-  return U_FAILURE(status) ? nullptr : std::move(converter);
+  if (U_FAILURE(status)) return nullptr;
+  return converter;
 }
 
 // The name that ICU knows a code page by, "" for UTF-8, nothing for an unknown one.
@@ -289,7 +290,8 @@ std::string ansi_code_page_label() {
 
 std::string ansi_code_page() {
   std::string page = current_page();
-  return page.empty() ? "UTF-8" : page;
+  if (page.empty()) return "UTF-8";
+  return page;
 }
 
 std::optional<std::string> to_ansi(std::u16string_view text) {

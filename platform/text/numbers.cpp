@@ -22,7 +22,8 @@ size_t skip_digits(std::u16string_view text, size_t at) {
 
 size_t skip_sign(std::u16string_view text, size_t at) {
   const bool has_sign = at < text.size() && (text[at] == u'+' || text[at] == u'-');
-  return has_sign ? at + 1 : at;
+  if (has_sign) return at + 1;
+  return at;
 }
 
 // The end of the number that starts at `start`, or `start` itself when there is none.
@@ -52,7 +53,8 @@ double out_of_range(std::string_view number) {
   const size_t point = std::min(digits.find('.'), digits.size());
   const bool is_fraction = digits.find_first_of("123456789") > point;
   const bool is_tiny = has_exponent ? number[e + 1] == '-' : is_fraction;
-  return is_tiny ? 0 : std::numeric_limits<double>::infinity();
+  if (is_tiny) return 0;
+  return std::numeric_limits<double>::infinity();
 }
 
 std::u16string widen(const char* from, const char* to) { return std::u16string(from, to); }
@@ -89,11 +91,13 @@ int64_t parse_longlong(std::u16string_view text, size_t* used) {
   for (size_t at = first; at < end; ++at) {
     const int digit = text[at] - u'0';
     if (__builtin_mul_overflow(value, 10, &value) || __builtin_sub_overflow(value, digit, &value)) {
-      return negative ? std::numeric_limits<int64_t>::min() : std::numeric_limits<int64_t>::max();
+      if (negative) return std::numeric_limits<int64_t>::min();
+      return std::numeric_limits<int64_t>::max();
     }
   }
   if (negative) return value;
-  return value == std::numeric_limits<int64_t>::min() ? std::numeric_limits<int64_t>::max() : -value;
+  if (value == std::numeric_limits<int64_t>::min()) return std::numeric_limits<int64_t>::max();
+  return -value;
 }
 
 std::u16string double_text(double value) {

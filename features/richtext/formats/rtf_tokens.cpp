@@ -12,7 +12,8 @@ static bool is_letter(char c) { return unsigned((c | 0x20) - 'a') < 26; }
 int hex_digit(char c) {
   if (is_digit(c)) return c - '0';
   const unsigned letter = unsigned((c | 0x20) - 'a');
-  return letter < 6 ? int(letter) + 10 : -1;
+  if (letter < 6) return int(letter) + 10;
+  return -1;
 }
 
 std::string_view Tokens::take(size_t count) {

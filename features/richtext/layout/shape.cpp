@@ -166,7 +166,8 @@ bool Shape::ends_with_break(size_t line) const {
 size_t Shape::line_end(size_t line) const {
   if (line + 1 == line_count()) {
     const bool ends_with_object = !spots.empty() && spots.back().end == shown.size();
-    return ends_with_object ? spots.back().offset + 1 : offset_of(shown.size(), true);
+    if (ends_with_object) return spots.back().offset + 1;
+    return offset_of(shown.size(), true);
   }
   const size_t next = layout.lines()[line + 1].start;
   return offset_of(ends_with_break(line) ? next - 1 : next, true);
@@ -175,7 +176,8 @@ size_t Shape::line_end(size_t line) const {
 size_t Shape::last_caret(size_t line) const {
   const size_t end = line_end(line);
   const bool is_shown_here = line_of(end) == line || end == line_start(line);
-  return is_shown_here ? end : step(end, -1, false);
+  if (is_shown_here) return end;
+  return step(end, -1, false);
 }
 
 size_t Shape::offset_at(Point at) const {
@@ -184,7 +186,8 @@ size_t Shape::offset_at(Point at) const {
   const size_t before = offset_of(position, false);
   const size_t behind = offset_of(position, true);
   const bool is_nearer_before = position - shown_position(before) < shown_position(behind) - position;
-  return is_nearer_before ? before : behind;
+  if (is_nearer_before) return before;
+  return behind;
 }
 
 // A field may go on in further lines; a picture stands on its baseline.

@@ -63,7 +63,8 @@ void Editor::enter(Band band) {
 const Object* Editor::selected_object() const {
   const auto [from, to] = selection();
   const Place next{from.paragraph, from.offset + 1};
-  return to == next ? paragraphs()[from.paragraph]->object_at(from.offset) : nullptr;
+  if (to != next) return nullptr;
+  return paragraphs()[from.paragraph]->object_at(from.offset);
 }
 
 // ---- Replacing

@@ -26,7 +26,8 @@ std::optional<Place> current_field(const RichText& t) {
 }
 
 std::u16string name_at(const RichText& t, std::optional<Place> field) {
-  return field ? t.paragraphs()[field->paragraph]->object_at(field->offset)->name : u"";
+  if (!field) return u"";
+  return t.paragraphs()[field->paragraph]->object_at(field->offset)->name;
 }
 
 void select_one(RichText& t, Place at) { t.select(at, {at.paragraph, at.offset + 1}); }

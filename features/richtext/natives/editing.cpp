@@ -58,7 +58,8 @@ std::optional<Place> place_of(RichText& t, LineAndColumn at, bool behind) {
 
 int32_t find_from(RichText& t, Place start) {
   const std::optional<Range> match = find_text(t.paragraphs(), start, t.search);
-  return match ? select_and_count(t, *match) : 0;
+  if (!match) return 0;
+  return select_and_count(t, *match);
 }
 int32_t find_next(RichText& t) { return find_from(t, t.search.forward ? t.selection().to : t.selection().from); }
 
@@ -103,7 +104,8 @@ int32_t rtcSelectText(ObThis* s, uint32_t) {
 
 int32_t rtcSelectTextAll(ObThis* s, uint32_t) {
   return text_method<int16_t>(s, [](RichText& t, std::optional<Band> band) {
-    return enter(t, band) ? select_and_count(t, whole(t.paragraphs())) : -1;
+    if (!enter(t, band)) return -1;
+    return select_and_count(t, whole(t.paragraphs()));
   });
 }
 
@@ -180,7 +182,8 @@ int32_t rtcLineCount(ObThis* s, uint32_t) {
 int32_t rtcFind(ObThis* s, uint32_t) {
   return text_method<int16_t>(s, [](RichText& t, Text text, bool forward, bool any_case, bool word, bool from_caret) {
     t.search = {std::u16string(text), forward, any_case, word};
-    return from_caret ? find_next(t) : find_from(t, forward ? Place() : whole(t.paragraphs()).to);
+    if (from_caret) return find_next(t);
+    return find_from(t, forward ? Place() : whole(t.paragraphs()).to);
   });
 }
 

@@ -106,7 +106,8 @@ const Property& property(uint16_t field) { return *std::ranges::find(properties,
 int32_t get_property(ObThis* s, uint16_t field) {
   if (const Ref<RichRecord> c = called_record(s)) return Arguments(s).answer(property(field).get(*c));
   const OBDATA value = ob_get_field(ot_get_curr_obinst_expr(s), field);
-  return value.type == type_string ? Arguments(s).answer_text(text_of(value)) : Arguments(s).answer(value);
+  if (value.type == type_string) return Arguments(s).answer_text(text_of(value));
+  return Arguments(s).answer(value);
 }
 
 // Null changes nothing.

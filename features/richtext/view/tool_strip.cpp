@@ -64,7 +64,8 @@ class ToolStrip : public Strip {
  public:
   using Strip::Strip;
   int32_t height_for(int32_t width) const override {
-    return view_.options().tool_bar ? places_in(width).back().bottom() + 4 : 0;
+    if (!view_.options().tool_bar) return 0;
+    return places_in(width).back().bottom() + 4;
   }
   std::u16string tip_at(Point at) const override {
     return std::u16string(tool_at(at) < 0 ? u"" : tools[tool_at(at)].name);
@@ -88,7 +89,8 @@ class ToolStrip : public Strip {
   int32_t tool_at(Point at) const {
     const std::vector<Rect> places = places_in(client().width);
     const auto found = std::ranges::find_if(places, [at](Rect place) { return place.contains(at); });
-    return found == places.end() ? -1 : int32_t(found - places.begin());
+    if (found != places.end()) return int32_t(found - places.begin());
+    return -1;
   }
 
   bool is_on(const Tool& tool) const {

@@ -120,7 +120,8 @@ void View::restyled() {
 
 std::span<const Band> View::bands() const {
   static constexpr Band all[] = {detail, header, footer};
-  return content_->band() == detail ? std::span(all).first(1) : std::span(all).last(2);
+  if (content_->band() == detail) return std::span(all).first(1);
+  return std::span(all).last(2);
 }
 
 Rect View::pane(Band band) const {
@@ -144,7 +145,8 @@ std::optional<Rect> View::caret_bounds() {
   Rect place = content_->flow().shape(caret.paragraph)->caret_at(caret.offset).moved(text_left(), area.y + *y);
   place.height = place.height * 100 / std::max(content_->paragraphs()[caret.paragraph]->format.spacing, 100);
   place = place.intersection(area);
-  return place.empty() ? std::nullopt : std::optional(place);
+  if (place.empty()) return std::nullopt;
+  return place;
 }
 
 void View::reveal_caret() {
@@ -349,7 +351,8 @@ void View::paint_composition(Canvas& canvas) {
 ui::Cursor View::cursor_at(Point at) const {
   const ui::Cursor own = Widget::cursor_at(at);
   const bool is_over_text = !previewing() && client().contains(at);
-  return !own && is_over_text ? ui::Cursor{"text"} : own;
+  if (!own && is_over_text) return ui::Cursor{"text"};
+  return own;
 }
 
 // A screen reader gets the paragraphs around the caret.
