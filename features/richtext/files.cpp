@@ -28,6 +28,7 @@ std::optional<std::string> bytes_of(ObThis* s, Text file) {
   return read_whole_file(path);
 }
 
+// By its byte order mark; without one in the user's code page or, if that doesn't fit, as Western European.
 std::u16string decoded(std::string_view bytes) {
   if (bytes.starts_with("\xFF\xFE")) return decode(bytes, Encoding::utf16le);
   if (bytes.starts_with("\xFE\xFF")) return decode(bytes, Encoding::utf16be);

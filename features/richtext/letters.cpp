@@ -36,6 +36,7 @@ class Letter : public RichText {
   }
 
  private:
+  // Takes over a definition that has changed.
   void follow(Store& store) {
     const bool is_first = !definition_;
     definition_ = store.hold_definition();

@@ -82,7 +82,7 @@ bool RichText::has_field(Text field) const {
 }
 
 bool RichText::change_field(Text field, Text value) {
-  if (!has_field(field) || same_name(field, page_field) || same_name(field, pages_field)) return false;
+  if (!has_field(field) || counts_pages(field)) return false;
   const ravelin::StorePtr store = source();
   const int column = store ? store->column_number(field) : 0;
   if (!column) {

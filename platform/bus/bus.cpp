@@ -52,9 +52,12 @@ class Connection {
 
   std::vector<Work> take_work() {
     const std::lock_guard lock(mutex_);
-    return std::exchange(waiting_, {});
+    std::vector<Work> all;
+    all.swap(waiting_);
+    return all;
   }
 
+  // Until the bus has something, wants to be asked again, or there is work.
   void wait() {
     uint64_t until = UINT64_MAX;  // microseconds of the monotonic clock
     sd_bus_get_timeout(bus_, &until);
@@ -70,6 +73,7 @@ class Connection {
     if (ready > 0 && files[1].revents) eventfd_read(wake_, &count);
   }
 
+  // The connection belongs to this thread alone, until it ends.
   void serve() {
     int done = 0;  // 0: there was nothing to do; negative: the connection has ended
     while (done >= 0) {

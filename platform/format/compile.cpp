@@ -177,7 +177,8 @@ class Compiler {
     const size_t part = letters.find(to_lower(rest[0]));
     if (part == std::u16string_view::npos) return 0;
     size_t count = 1;
-    while (count < rest.size() && count < 6 && to_lower(rest[count]) == letters[part]) ++count;
+    const size_t most = std::min<size_t>(rest.size(), 6);
+    while (count < most && to_lower(rest[count]) == letters[part]) ++count;
     items().push_back({parts[part], uint8_t(count)});
     return count;
   }
@@ -214,8 +215,9 @@ class Compiler {
     Picture::Item* before = nullptr;
     for (Picture::Item& item : section.items) {
       if (item.is == Is::text) continue;
-      if (before && before->is == Is::hour && may_be_minute(item)) item.is = Is::minute;
-      if (before && item.is == Is::second && may_be_minute(*before)) before->is = Is::minute;
+      const Is kind_before = before ? before->is : Is::text;
+      if (kind_before == Is::hour && may_be_minute(item)) item.is = Is::minute;
+      if (item.is == Is::second && before && may_be_minute(*before)) before->is = Is::minute;
       if (item.is == Is::half) section.half_days = true;
       before = &item;
     }
@@ -239,7 +241,8 @@ struct Remembered {
 
 std::optional<DisplayFormat> compile(std::u16string_view text, Kind kind) {
   if (text.empty()) text = u"[GENERAL]";
-  if (kind != Kind::datetime && text[0] == u'[' && same_name(text, u"[general]")) return DisplayFormat();
+  const bool is_general = text[0] == u'[' && same_name(text, u"[general]");
+  if (is_general && kind != Kind::datetime) return DisplayFormat();
   thread_local std::array<Remembered, 8> memory;
   thread_local size_t oldest = 0;
   const DisplaySettings* settings = &display_settings();

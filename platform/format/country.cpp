@@ -197,6 +197,7 @@ void read_numbers(DisplaySettings& settings, const std::string& locale) {
   if (numbers.pattern().find(indian_groups) != std::u16string::npos) settings.grouping = u"3;2";
 }
 
+// The country's pattern has one sign for the currency, which becomes its name in quotes.
 void read_money(DisplaySettings& settings, const std::string& locale) {
   constexpr char16_t sign = u'\u00A4';  // stands for the currency
   const Numbers money(locale, UNUM_CURRENCY);
@@ -224,6 +225,7 @@ std::string country_of(const char* category) {
 
 }  // namespace
 
+// Numbers, money and dates may each be those of another country.
 DisplaySettings country_settings() {
   DisplaySettings settings;
   const std::pair<const char*, void (*)(DisplaySettings&, const std::string&)> parts[] = {

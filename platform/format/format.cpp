@@ -102,6 +102,7 @@ void append_digits(std::u16string& text, const char* begin, const char* end) {
   std::copy(begin, end, text.begin() + ptrdiff_t(size));
 }
 
+// A whole number with at least so many digits.
 void append_number(std::u16string& text, uint64_t value, size_t fewest) {
   char16_t digits[20];
   char16_t* const end = std::end(digits);
@@ -241,7 +242,8 @@ int fit(Number& number, const Section& section) {
 // The section for this number; none when a null is shown as nothing.
 const Section* pick(const Picture& picture, const Number& number, bool null) {
   const size_t count = picture.sections.size();
-  if (null) return count == 4 ? &picture.sections[3] : nullptr;
+  if (null && count < 4) return nullptr;
+  if (null) return &picture.sections[3];
   if (number.count == 0 && count > 2) return &picture.sections[2];
   if (number.negative && count > 1) return &picture.sections[1];
   return &picture.sections[0];
@@ -277,6 +279,7 @@ void format_number(std::u16string& text, const DisplayFormat& format, const Numb
   }
 }
 
+// One item of a date or time.
 void write_part(std::u16string& text, const Picture::Item& item, const DateTime& value, bool half_days) {
   const DisplaySettings& settings = display_settings();
   const size_t digits = std::min<size_t>(item.count, 2);

@@ -23,7 +23,8 @@ class NumberMask : public EditMask {
     if (!format->picture) return true;
     const auto& sections = format->picture->sections;
     const Section& first = sections[0];
-    if (first.whole + first.fraction == 0 || size_t(first.whole + first.fraction) > most_digits) return false;
+    const auto digits = size_t(first.whole + first.fraction);
+    if (digits == 0 || digits > most_digits) return false;
     if (!read_ends(first, positive_)) return false;
     negative_ = {u'-' + positive_.before, positive_.behind};
     if (sections.size() > 1) {
@@ -67,7 +68,7 @@ class NumberMask : public EditMask {
   }
 
   std::optional<Text> type(View shown, size_t start, size_t end, View keys) const override {
-    const bool replaces_all = start == 0 && end >= shown.size();
+    const bool replaces_all = is_all(shown, start, end);
     if (keys.empty() && replaces_all) return Text{};
     if (keys.find(arabic_point) != View::npos) {
       std::u16string known(keys);
@@ -75,7 +76,8 @@ class NumberMask : public EditMask {
       return type(shown, start, end, known);
     }
     const std::u16string typed = usual_characters(keys);
-    if (typed.size() > 1 && !is_digit(typed.back()) && !separates(typed.back())) {  // what was open is settled
+    const bool may_be_open = !typed.empty() && (is_digit(typed.back()) || separates(typed.back()));
+    if (typed.size() > 1 && !may_be_open) {  // what was open is settled
       const auto before = type(shown, start, end, keys.substr(0, keys.size() - 1));
       if (!before) return std::nullopt;
       return type(before->shown, before->caret, before->caret, keys.substr(keys.size() - 1));
@@ -94,7 +96,7 @@ class NumberMask : public EditMask {
   }
 
   std::optional<Text> paste(View shown, size_t start, size_t end, View text) const override {
-    if (start == 0 && end >= shown.size()) return paste_all(text);
+    if (is_all(shown, start, end)) return paste_all(text);
     const auto plain = read_typed(text, {}, Typed::number);
     if (!plain) return std::nullopt;
     Number number = parse(shown, start, end);
@@ -189,13 +191,14 @@ class NumberMask : public EditMask {
     if (number.negative) ends = negative_;
     else if (has(positive_)) ends = positive_;
     for (size_t at = ends.before.size(); at < shown.size() - ends.behind.size(); ++at) {
+      const bool is_left_out = at >= start && at < end;
       if (!number.point && shown.substr(at).starts_with(point_)) {
         number.point = true;
         if (at < start) {
           number.in_fraction = true;
           number.at = 0;
         }
-      } else if (is_digit(shown[at]) && (at < start || at >= end)) {
+      } else if (is_digit(shown[at]) && !is_left_out) {
         std::u16string& digits = number.point ? number.fraction : number.whole;
         digits += shown[at];
         if (at < start) ++number.at;
@@ -217,7 +220,8 @@ class NumberMask : public EditMask {
   // Puts the caret behind the point. False when it is there already, or the mask has no places there.
   bool to_fraction(Number& number) const {
     if (number.in_fraction || (fixed_ && places_ == 0)) return false;
-    number.point = number.in_fraction = true;
+    number.point = true;
+    number.in_fraction = true;
     number.at = 0;
     return true;
   }
@@ -282,6 +286,7 @@ class NumberMask : public EditMask {
     return text;
   }
 
+  // What the edit shows after these keys, and whether the last place has been filled.
   Text typed_text(const Number& number, View typed) const {
     Text text = written(number);
     if (!fixed_ || typed.empty() || !is_digit(typed.back())) return text;
@@ -331,6 +336,7 @@ class NumberMask : public EditMask {
     return true;
   }
 
+  // Before the point, a digit pushes those behind the caret on; behind it, it takes their place.
   bool put_digit(Number& number, char16_t c) const {
     if (number.in_fraction) {
       const bool has_room = fixed_ ? number.at < places_ : number.size() < most_digits;
@@ -350,6 +356,7 @@ class NumberMask : public EditMask {
     return true;
   }
 
+  // The number as the mask shows it, with the caret behind the same digit as before.
   Text written(const Number& number) const {
     if (!number.entered) return {};
     const Ends& ends = number.negative ? negative_ : positive_;
@@ -383,6 +390,7 @@ class NumberMask : public EditMask {
     return value;
   }
 
+  // Rounded to the places that the mask has.
   Number from_decimal(Decimal value) const {
     if (percent_) dec_mul(value, value, dec_from_longlong(100));
     if (fixed_) dec_round(value, value, int(places_));

@@ -14,6 +14,7 @@
 namespace kx::masks {
 namespace {
 
+// What texts and dates share: a text of fixed length, in which `vacant` stands wherever nothing has been typed.
 class PlacesMask : public EditMask {
  public:
   std::optional<Text> type(View shown, size_t start, size_t end, View keys) const override {
@@ -22,9 +23,8 @@ class PlacesMask : public EditMask {
   // A text that doesn't fit as it is may replace the whole.
   std::optional<Text> paste(View shown, size_t start, size_t end, View text) const override {
     if (auto placed = place(shown, start, end, text)) return placed;
-    const bool replaces = (start == 0 && end >= shown.size()) || shown == empty_;
     const std::u16string all = show(text);
-    if (!replaces || all == empty_) return std::nullopt;
+    if (!replaces_all(shown, start, end) || all == empty_) return std::nullopt;
     return Text{all, all.size()};
   }
 
@@ -48,16 +48,18 @@ class PlacesMask : public EditMask {
     for (const char16_t c : typed) {
       text.caret = next_place(text.caret);
       const size_t own = View(empty_).substr(0, text.caret).find(c, skipped);
-      if (own != View::npos && (typed.size() > 1 || !fits(text, c))) {
+      const bool is_own = own != View::npos && (typed.size() > 1 || !fits(text, c));
+      if (is_own) {
         skipped = own + 1;
-      } else if (text.caret < empty_.size() && (put(text, c) || jump(text, c))) {
-        skipped = text.caret;
-      } else {
-        return std::nullopt;
+        continue;
       }
+      if (text.caret == empty_.size()) return std::nullopt;
+      if (!put(text, c) && !jump(text, c)) return std::nullopt;
+      skipped = text.caret;
     }
     text.caret = next_place(text.caret);
-    text.full = !typed.empty() && text.caret == empty_.size() && text.shown.find(vacant) == View::npos;
+    const bool has_vacant = text.shown.find(vacant) != View::npos;
+    text.full = !typed.empty() && !has_vacant && text.caret == empty_.size();
     return text;
   }
 
@@ -66,6 +68,7 @@ class PlacesMask : public EditMask {
   // The places at the caret are left before they are full.
   virtual bool leave(Text&) const { return true; }
 
+  bool replaces_all(View shown, size_t start, size_t end) const { return shown == empty_ || is_all(shown, start, end); }
   bool is_place(size_t at) const { return at < empty_.size() && empty_[at] == vacant; }
   size_t next_place(size_t at) const { return std::min(empty_.find(vacant, at), empty_.size()); }
   std::u16string whole(View shown) const { return shown.size() == empty_.size() ? std::u16string(shown) : show(shown); }
@@ -197,8 +200,8 @@ class DateMask : public PlacesMask {
     // The mask's order of day and month rules over that of the settings.
     const auto typed = place(empty_, 0, 0, trimmed(text));
     DateTime value;
-    const bool year_first = text.size() > 4 && text[4] == u'-' && std::ranges::all_of(text.substr(0, 4), is_digit);
-    if (typed && !year_first && read(typed->shown, value)) return written(value);
+    const bool is_year_first = text.find(u'-') == 4 && std::ranges::all_of(text.substr(0, 4), is_digit);
+    if (typed && !is_year_first && read(typed->shown, value)) return written(value);
     if (parse(value, text)) return written(value);
     if (typed) return typed->shown;
     return empty_;
@@ -245,8 +248,8 @@ class DateMask : public PlacesMask {
   }
 
   std::optional<Text> paste(View shown, size_t start, size_t end, View text) const override {
-    const bool replaces = (start == 0 && end >= shown.size()) || shown == empty_;
-    if (!replaces || std::ranges::all_of(text, is_digit)) return place(shown, start, end, text);
+    const bool is_digits = std::ranges::all_of(text, is_digit);
+    if (is_digits || !replaces_all(shown, start, end)) return place(shown, start, end, text);
     const auto entered = read_typed(text, format_, one_of(Typed::date, Typed::time, Typed::datetime));
     DateTime value;
     if (!entered || !parse(value, *entered)) return std::nullopt;
@@ -350,7 +353,8 @@ class DateMask : public PlacesMask {
   // "6" has become the minute 06, and now a 0 comes.
   static bool is_too_large(View shown, const Part& part, char16_t key) {
     const int number = number_in(shown, part);
-    return part.size == 2 && number < 10 && number * 10 + usual_digit(key) - u'0' > part.most;
+    const int longer = number * 10 + usual_digit(key) - u'0';
+    return part.size == 2 && number < 10 && longer > part.most;
   }
   // Whether a key that has no place tells that the part before it is wrong. While a date is typed, a separator that
   // isn't the mask's tells of another order, and so does a digit too many behind a year of two, a month or a day at the
@@ -401,13 +405,15 @@ class DateMask : public PlacesMask {
     if (!is_digit(c)) return false;
     std::u16string shown = text.shown;
     shown[text.caret] = c;
+    const int digit = c - u'0';
     const int number = number_in(shown, part);
-    const bool first = text.caret == part.start;
-    if (first && part.size == 2 && (c - u'0') * 10 > part.most) {  // "4" can only mean April
-      write(shown, part, c - u'0');
+    const bool is_first = text.caret == part.start;
+    const bool is_alone = is_first && part.size == 2 && digit * 10 > part.most;  // "4" can only mean April
+    if (is_alone) {
+      write(shown, part, digit);
       ++text.caret;
     } else if (number > part.most || (number < part.least && shown[part.start + 1] != vacant)) {
-      if (!first) return false;
+      if (!is_first) return false;
       shown[part.start + 1] = vacant;
     }
     text.shown = std::move(shown);
@@ -481,6 +487,7 @@ class DateMask : public PlacesMask {
     return complete_moment(value, parts, old);
   }
 
+  // A value as the mask shows it.
   std::u16string written(const DateTime& given) const {
     const DateTime value = datetime_normal(given);
     std::u16string shown = empty_;

@@ -13,6 +13,7 @@ namespace {
 
 std::atomic<const DisplaySettings*> current;
 
+// Those of the country, unless the file has others.
 DisplaySettings read_settings() {
   DisplaySettings result = country_settings();
   const struct {

@@ -137,9 +137,11 @@ struct Surroundings {
   }
 };
 
+bool begins_with_sign(View text) { return text.starts_with(u'-') || text.starts_with(u'+'); }
+
 // Takes a plus or minus off the front. False, and nothing changed, without one.
 bool take_sign(View& text, bool& negative) {
-  if (!text.starts_with(u'-') && !text.starts_with(u'+')) return false;
+  if (!begins_with_sign(text)) return false;
   negative = text[0] == u'-';
   text = trimmed(text.substr(1));
   return true;
@@ -148,14 +150,13 @@ bool take_sign(View& text, bool& negative) {
 // Digits with an exponent, perhaps, in the form that all programs read. What a format has between its digits may stand
 // there.
 std::optional<std::u16string> read_unsigned(View text, const Surroundings& around, int percents) {
-  if (text.starts_with(u'-') || text.starts_with(u'+')) return {};
+  if (begins_with_sign(text)) return {};
   const auto is_between = [&](char16_t c) { return around.between.find(c) != View::npos; };
   int64_t exponent = 0;
   const size_t e = text.find_first_of(u"eE");
   if (e != View::npos && !is_between(text[e])) {
     const View number = text.substr(e + 1);
-    const bool has_sign = number.starts_with(u'+') || number.starts_with(u'-');
-    const View unsigned_number = number.substr(has_sign);
+    const View unsigned_number = number.substr(begins_with_sign(number) ? 1 : 0);
     if (unsigned_number.empty() || number.size() > 5 || !all_digits(unsigned_number)) return {};
     exponent = parse_longlong(number);
     text = text.substr(0, e);
@@ -180,6 +181,7 @@ std::optional<std::u16string> read_word(View text, const std::vector<Section>& s
   return {};
 }
 
+// In the form of any of the format's sections. What a section has around its digits may be left out.
 std::optional<std::u16string> read_number(View text, const DisplayFormat& format) {
   static const std::vector<Section> general(1);
   const std::vector<Section>& sections = format.picture ? format.picture->sections : general;
@@ -398,15 +400,15 @@ class Moment {
     return number(item, is_joined);
   }
 
+  // A part that is written in digits.
   bool number(const Item& item, bool is_joined) {
     const size_t shown = shown_digits(item);
     const size_t most = is_joined ? shown : most_digits(item.is);
-    const size_t begin = at_;
-    int number = 0;
-    for (; at_ < text_.size() && is_digit(text_[at_]) && at_ - begin < most; ++at_)
-      number = number * 10 + text_[at_] - u'0';
-    const size_t digits = at_ - begin;
+    const View rest = text_.substr(at_, most);
+    const size_t digits = std::min(rest.find_first_not_of(u"0123456789"), rest.size());
     if (digits == 0 || (is_joined && digits < shown)) return false;
+    int number = int(parse_longlong(rest.substr(0, digits)));
+    at_ += digits;
     switch (item.is) {
       case Is::day: day_ = number; return true;
       case Is::month: month_ = number; return true;
@@ -425,6 +427,7 @@ class Moment {
     }
   }
 
+  // AM or PM, in the country's words or in English.
   bool half(const DisplaySettings& settings) {
     const View rest = text_.substr(at_);
     const std::pair<View, int> names[] = {{settings.am, 1}, {settings.pm, 2}, {u"am", 1},
@@ -550,6 +553,7 @@ bool read_moment(DateTime& result, View text, const DisplayFormat& format, Typed
   return datetime_parse(result, text, kind_of(kind), DateOrder::year_first);
 }
 
+// In the form that all programs read.
 std::u16string write_moment(const DateTime& v, Typed kind) {
   std::u16string text;
   if (kind != Typed::time) text = format_text(u"%04d-%02d-%02d", v.year + 1900, v.month + 1, v.day);
@@ -589,7 +593,8 @@ struct LookAlike {
 };
 // clang-format off
 constexpr LookAlike look_alikes[] = {
-    {u'\t',  u'\t',  u' '},  {0x00A0, 0x00A0, u' '},  {0x2000, 0x200A, u' '}, {0x202F, 0x202F, u' '}, {0x3000, 0x3000, u' '},
+    {u'\t',  u'\t',  u' '},  {0x00A0, 0x00A0, u' '},  {0x2000, 0x200A, u' '},
+    {0x202F, 0x202F, u' '},  {0x3000, 0x3000, u' '},
     {0x2010, 0x2015, u'-'},  {0x2212, 0x2212, u'-'},
     {0x2018, 0x2019, u'\''}, {0x02BC, 0x02BC, u'\''},
     {0x066A, 0x066A, u'%'},
@@ -675,10 +680,8 @@ std::optional<std::u16string> read_typed(View text, const DisplayFormat& format,
   if (kind == Typed::number) return read_number(with_own_separators(plain), format);
   DateTime moment;
   if (read_moment(moment, plain, format, kind, before)) return write_moment(moment, kind);
-  if (format.picture && format.picture->sections.size() > 1 && !plain.empty()) {
-    const Surroundings null(format.picture->sections[1]);
-    if (plain == null.before) return u"";
-  }
+  const bool has_null = format.picture && format.picture->sections.size() > 1;
+  if (has_null && !plain.empty() && plain == Surroundings(format.picture->sections[1]).before) return u"";
   return std::nullopt;
 }
 

@@ -56,6 +56,7 @@ std::string escaped(std::string_view address) {
   return result;
 }
 
+// An address may lack its scheme, and a server may send us on to another one.
 HttpOutcome fetch(const HttpRequest& request, std::string& response) {
   const Held<CURLU> url(curl_url());
   const Held<CURL> client(curl_easy_init());

@@ -68,6 +68,7 @@ class LineReader {
 
   size_t size() const { return strokes_.size(); }
 
+  // From a rough reading by shape alone: how tall an x is, where the line runs, and how far apart letters stand.
   void find_ruler() {
     std::vector<float> heights;
     for (const Box& box : boxes_) heights.push_back(std::max(box.height(), box.width() / 2));
@@ -118,6 +119,7 @@ class LineReader {
     }
   }
 
+  // Judges all neighbouring strokes that may be one character.
   void group(float unit) {
     groups_.assign(size(), {});
     for (size_t i = 0; i < size(); i++) {
@@ -167,6 +169,7 @@ class LineReader {
     return best.back();
   }
 
+  // How likely the characters of this path are if the line runs there.
   float agreement(const Path& path, const Ruler& ruler) const {
     float score = 0;
     for (const Place place : path.characters) {

@@ -201,6 +201,7 @@ void LibraryFile::write_tail(int fd, uint64_t base, uint64_t end) {
   if (base) write_at(fd, bytes_of(Tail{end, checksum(bytes_of(end)), tail_magic}), base + end);
 }
 
+// The new state lies behind the old one, and rules once its root has been written.
 void LibraryFile::append(const Save& save) {
   reporting(path_, [&] {
     const int fd = file_.get();

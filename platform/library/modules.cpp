@@ -93,6 +93,7 @@ std::vector<std::string> file_names(const Name& name) {
   return names;
 }
 
+// A folder in the name is the only one that counts.
 std::vector<std::string> existing_files(const Name& name, std::vector<std::string> folders) {
   std::vector<std::string> paths;
   if (!name.folder.empty()) folders = {name.folder};
@@ -155,6 +156,7 @@ std::string find_note(const FileDescriptor& file, uint64_t at, uint64_t size, st
   }
   return "";
 }
+
 }  // namespace
 
 std::string runtime_folder() {

@@ -136,6 +136,7 @@ class Account::Link {
   std::string body, lines;
 
  private:
+  // Asks the server for an address, with a command of our own or with something to store.
   bool perform(const std::string& path, const char* command, std::string_view upload) {
     body.clear();
     lines.clear();
@@ -178,6 +179,7 @@ Outcome Account::log_in() {
   return Outcome::failed;
 }
 
+// The numbers that refuse a recipient mean other things once the text has been asked for.
 Outcome Account::send(const Letter& letter) {
   if (!smtp_ || !is_address(letter.from.address)) return Outcome::failed;
   if (letter.recipients.empty() || !std::ranges::all_of(letter.recipients, is_address, &Recipient::address))

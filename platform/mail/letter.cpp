@@ -48,6 +48,7 @@ std::string bytes_in(GMimeStream* memory) {
 
 // ---- Writing
 
+// The type is guessed. What readers would take for a part of the letter travels as plain bytes.
 auto attachment_part(const Attachment& file) {
   const auto* bytes = reinterpret_cast<const guchar*>(file.bytes.data());
   const std::string guess = taken(g_content_type_guess(file.name.c_str(), bytes, file.bytes.size(), nullptr));
@@ -69,6 +70,7 @@ auto attachment_part(const Attachment& file) {
   return part;
 }
 
+// The text alone, or in front of the attachments.
 void set_body(GMimeMessage* message, const Letter& letter) {
   const auto text = held(g_mime_text_part_new());
   const auto stream = held(g_mime_stream_mem_new_with_buffer(letter.text.data(), letter.text.size()));

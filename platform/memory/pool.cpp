@@ -85,7 +85,9 @@ struct SpareRun {
     const bool fits = memory && wanted <= bytes && wanted >= bytes / 2;
     if (!fits) return nullptr;
     wanted = bytes;
-    return std::exchange(memory, nullptr);
+    void* const taken = memory;
+    memory = nullptr;
+    return taken;
   }
   // From the system, which may need this block's. While somebody else uses up the memory, those who have taken little
   // may go on.

@@ -98,7 +98,7 @@ bool is_reserve_low() {
   return held < enough;
 }
 
-// Without the emergency's right, nobody gets anything that would have to come from the reserve.
+// Memory for a script. Only in an emergency may it use up the reserve.
 template <class Allocate>
 void* for_scripts(size_t taken, Allocate&& allocate) {
   takes_much = taken > piece_bytes;

@@ -59,6 +59,7 @@ void MessageQueue::post_quit(int32_t exit_code) {
   arrive();
 }
 
+// What was posted comes before the request to quit, and that before input.
 bool MessageQueue::next_posted(Message& message, bool remove) {
   std::lock_guard lock(mutex_);
   if (posted_.empty() && quit_) {
@@ -97,7 +98,9 @@ bool MessageQueue::next(Message& message, bool remove) {
 
 std::optional<int32_t> MessageQueue::take_quit() {
   std::lock_guard lock(mutex_);
-  return std::exchange(quit_, {});
+  const std::optional<int32_t> code = quit_;
+  quit_.reset();
+  return code;
 }
 
 bool MessageQueue::take_paint(Message& message) { return source_ && source_->next_paint(message, true); }
@@ -170,9 +173,11 @@ void MessageQueue::answer(SentMessage& sent, int32_t result) {
   sent.sender->sent_or_answered_.notify_one();
 }
 
+// Without the lock, since a window may do anything, such as sending in its turn.
 void MessageQueue::handle_sent() {
-  std::unique_lock lock(mutex_);
-  while (!sent_.empty()) {
+  while (true) {
+    std::unique_lock lock(mutex_);
+    if (sent_.empty()) return;
     const std::shared_ptr<SentMessage> sent = std::move(sent_.front());
     sent_.pop_front();
     lock.unlock();
@@ -182,7 +187,6 @@ void MessageQueue::handle_sent() {
       answer(*sent, 0);
       throw;
     }
-    lock.lock();
   }
 }
 
@@ -259,6 +263,7 @@ bool MessageQueue::kill_timer(uint32_t window, uint32_t id) {
   return true;
 }
 
+// A timer without a window brings its call along.
 bool MessageQueue::next_timer(Message& message, bool remove) {
   if (due_.empty() || due_.begin()->first > now()) return false;
   const TimerKey key = due_.begin()->second;

@@ -197,6 +197,7 @@ int dec_compare_any(const Decimal& a, const Decimal& b) {
   return 1;
 }
 
+// Mostly one division of a word will do. Zeros are appended only as far as there is room.
 bool dec_round_any(Decimal& result, const Decimal& value, int places, bool half_up) {
   if (places < 0 || places > max_decimal_places) return overflow(result);
   const int drop = safe_places(value) - places;
@@ -235,6 +236,7 @@ bool dec_round_any(Decimal& result, const Decimal& value, int places, bool half_
 
 }  // namespace detail
 
+// To 28 digits, without the zeros at the end that the operands' places don't ask for.
 bool dec_div(Decimal& result, const Decimal& a, const Decimal& b) {
   const uint128 divisor = b.digits();
   const uint128 digits = a.digits();
@@ -271,6 +273,7 @@ bool dec_div(Decimal& result, const Decimal& a, const Decimal& b) {
   return true;
 }
 
+// In steps of nine digits, so that nothing outgrows 128 bits.
 bool dec_mod(Decimal& result, const Decimal& a, const Decimal& b) {
   const uint128 divisor = b.digits();
   if (divisor == 0) return overflow(result);

@@ -109,6 +109,7 @@ class Transfer {
 
 }  // namespace
 
+// One of CUPS that has the name of our own could never be chosen, and is left out.
 std::vector<std::u16string> printers() {
   std::vector<std::u16string> names;
   if (cups_library()) {
@@ -152,7 +153,12 @@ void spool(std::u16string_view name, const Settings& settings, Paper paper, std:
   if (pdf >= 0) printer.set(CUPS_MEDIA, media_name(paper));
 
   Transfer transfer(*printer.get(), to_utf8(name));
-  if (!raw.empty()) transfer.document(CUPS_FORMAT_RAW, pdf < 0, [&] { return std::exchange(raw, {}); });
+  const auto next_raw = [&] {  // all at once, then nothing
+    const std::string_view piece = raw;
+    raw = {};
+    return piece;
+  };
+  if (!raw.empty()) transfer.document(CUPS_FORMAT_RAW, pdf < 0, next_raw);
   if (pdf < 0) return;
   std::string buffer(64 * 1024, 0);
   uint64_t offset = 0;

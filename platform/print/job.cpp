@@ -103,6 +103,7 @@ struct Job::Inside {
   bool open = true;
   bool has_page = false;
 
+  // Closed first, so that what cairo still wants to write goes nowhere.
   ~Inside() {
     open = false;
     canvas.reset();
@@ -129,7 +130,7 @@ struct Job::Inside {
 
   // Throws what went wrong.
   void deliver() {
-    const int pdf = pages ? ::fileno(file) : -1;
+    const int pdf = pages > 0 ? ::fileno(file) : -1;
     if (path) {
       const FileDescriptor old = ::access(path->c_str(), F_OK) == 0 ? open_locked(*path, O_RDWR) : FileDescriptor();
       return copy_into(*path, pdf, old.get());

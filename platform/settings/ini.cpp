@@ -23,8 +23,8 @@ constexpr std::array<char16_t, 32> western = {0x20AC, 0x81,   0x201A, 0x0192, 0x
 
 std::u16string_view unquote(std::u16string_view text) {
   text = trimmed(text);
-  const bool quoted = text.size() > 1 && (text[0] == u'"' || text[0] == u'\'') && text.back() == text[0];
-  if (!quoted) return text;
+  const bool begins_with_quote = text.starts_with(u'"') || text.starts_with(u'\'');
+  if (!begins_with_quote || text.size() < 2 || text.back() != text[0]) return text;
   return text.substr(1, text.size() - 2);
 }
 
@@ -92,6 +92,7 @@ std::u16string IniText::decoded(std::string_view line) const {
   return text;
 }
 
+// Nothing when a character has no form in the file.
 std::optional<std::string> IniText::encoded(std::u16string_view line) const {
   if (!western_) return encode(line, encoding_);
   std::string bytes;
@@ -111,6 +112,7 @@ bool IniText::may_begin_section(std::string_view line) const {
   return first != line.end() && (*first == '[' || uint8_t(*first) >= 0x80);
 }
 
+// In the first section of that name, the first line with that key.
 IniText::Place IniText::find(std::u16string_view section, std::u16string_view key) const {
   Place place{npos, npos, {}, {}, 0};
   for (size_t i = 0; i < lines_.size(); ++i) {
@@ -203,6 +205,7 @@ std::string read_all(int fd) {
   return bytes;
 }
 
+// Nothing when the file isn't there or can't be read.
 std::optional<std::string> contents(const std::string& path) {
   const FileDescriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));  // most users have no settings: no exception
   if (!file) return std::nullopt;

@@ -82,6 +82,7 @@ std::optional<std::u16string> take_quoted(std::string_view& line) {
   return std::nullopt;
 }
 
+// Texts stay readable. Everything else is written as bytes, so that it comes back exactly.
 std::string value_line(const std::u16string& name, const RegistryValue& value) {
   std::string line = (name.empty() ? "@" : in_quotes(name)) + "=";
   const std::u16string text = registry_text(value);
@@ -249,6 +250,7 @@ bool Registry::load(FileDescriptor file) {
   return true;
 }
 
+// A registry that nobody has written to yet is empty, not broken.
 const Registry::Keys* Registry::read() {
   try {
     if (load(open_file(path_, O_RDONLY))) return &keys_;
@@ -260,6 +262,7 @@ const Registry::Keys* Registry::read() {
   }
 }
 
+// Holds the file's lock from reading to writing, so that no other program's change is lost.
 bool Registry::change(const std::function<bool(Keys&)>& edit) {
   const std::lock_guard lock(mutex_);
   try {

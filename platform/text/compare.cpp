@@ -63,6 +63,7 @@ struct Language {
   void drop_joined(const UCollator* collator);
 };
 
+// Asks the collator about each character once, so that comparing texts mostly needn't.
 void Language::rank_letters(const UCollator* primary) {
   char16_t order[128];
   std::iota(order, std::end(order), u'\0');
@@ -91,6 +92,7 @@ void Language::rank_letters(const UCollator* primary) {
   drop_joined(primary);
 }
 
+// Takes away the rank of characters that this language sorts together with the one before them.
 void Language::drop_joined(const UCollator* collator) {
   UErrorCode status = U_ZERO_ERROR;
   // What the language adds to the common order, in which no Latin character joins the one before it.
@@ -118,6 +120,7 @@ std::string user_language() {
   return language.empty() ? "root" : language;
 }
 
+// Without `replace`, only if no other thread has been quicker.
 const Language& load_language(std::string name, bool replace) {
   static std::mutex mutex;
   static auto& all = *new std::vector<std::unique_ptr<Language>>;  // threads may still compare while the process ends

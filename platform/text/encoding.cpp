@@ -231,6 +231,7 @@ std::string swap_bytes(std::string bytes) {
   return bytes;
 }
 
+// UTF-16 up to its first character 0; `swap` when the high byte comes first.
 std::u16string units_until_zero(std::string_view bytes, bool swap) {
   std::u16string text(bytes.size() / 2, u'\0');
   if (!text.empty()) std::memcpy(text.data(), bytes.data(), text.size() * 2);

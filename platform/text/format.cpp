@@ -101,6 +101,7 @@ std::u16string_view sign_of(bool negative, const Conversion& c) {
   return c.blank ? u" " : u"";
 }
 
+// Of the value, only as many bits count as the conversion says.
 void put_whole(std::u16string& out, const Conversion& c, int64_t value) {
   const int unused = 64 - c.bits;
   const bool is_signed = c.type == u'd' || c.type == u'i';
@@ -161,6 +162,7 @@ std::u16string text_of(const FormatValue& value) {
   return {};
 }
 
+// By its conversion if that goes with the kind of value, else in its natural form.
 void put_value(std::u16string& out, const Conversion& c, const FormatValue& value) {
   const bool is_whole = value.kind == FormatValue::Kind::whole || value.kind == FormatValue::Kind::character;
   const bool is_real = value.kind == FormatValue::Kind::real;

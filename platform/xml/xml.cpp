@@ -79,6 +79,7 @@ bool check_schema(xmlDoc* document, const std::string& file, XmlProblem& problem
   return xmlSchemaValidateDoc(validator.get(), document) == 0;
 }
 
+// First whether it is XML at all, then by its document type, then by its schema.
 bool check(std::string_view text, const std::string& path, const XmlChecks& checks, XmlProblem& problem) {
   const Held<xmlParserCtxt> parser(xmlNewParserCtxt());
   if (!parser || text.size() > INT_MAX) return false;

@@ -6,6 +6,7 @@
 namespace kx::richtext {
 namespace {
 
+// A line break within a paragraph becomes a tag.
 std::u16string escaped(Text text) {
   std::u16string out;
   for (const char16_t c : text) {
@@ -44,6 +45,7 @@ std::u16string picture_html(const Object& picture) {
                      base64(picture.file));
 }
 
+// A point has 20 twips.
 std::u16string paragraph_html(const Paragraph& paragraph, const Values& values) {
   constexpr Text alignments[] = {u"left", u"center", u"right"};
   const Format& f = paragraph.format;

@@ -168,6 +168,7 @@ class Reader {
   bool starred_ = false;  // the last word was \*
 };
 
+// The document ends with the brace that closes its first group, whatever follows. One that lacks is damage.
 Document Reader::read(std::string_view bytes) {
   if (bytes.starts_with("\xEF\xBB\xBF")) bytes.remove_prefix(3);
   bytes.remove_prefix(std::min(bytes.find_first_not_of(" \t\r\n"), bytes.size()));
@@ -218,6 +219,7 @@ void Reader::close_group() {
 
 // ---- Words
 
+// What a word means depends on what its group is read for.
 void Reader::word(std::string_view name, std::optional<int32_t> number) {
   Group& g = group();
   if (g.target == Target::skipped) return;
@@ -318,6 +320,7 @@ void Reader::picture_word(std::string_view name, int32_t number) {
   if (name == "picscaley" && number) picture_.scale.height = number;
 }
 
+// How characters look. False for any other word.
 bool Reader::character_word(std::string_view name, std::optional<int32_t> number) {
   Group& g = group();
   if (const Emphasis* const mark = look_up(marks, name)) {
@@ -346,6 +349,7 @@ bool Reader::character_word(std::string_view name, std::optional<int32_t> number
   return true;
 }
 
+// How a paragraph is laid out. False for any other word.
 bool Reader::paragraph_word(std::string_view name, std::optional<int32_t> number) {
   Group& g = group();
   const int32_t length = std::clamp(number.value_or(0), -longest_length, longest_length);
@@ -409,6 +413,7 @@ void Reader::drop_last_tab() {
   if (last.end == start) open.runs.pop_back();
 }
 
+// What holds for the whole document. Words that nobody knows end here, and mean nothing.
 void Reader::document_word(std::string_view name, int32_t number) {
   if (name.ends_with("sxn")) name.remove_suffix(3);  // what a section says holds for all
   if (const auto* const margin = look_up(margins, name)) {
@@ -426,6 +431,7 @@ void Reader::document_word(std::string_view name, int32_t number) {
 
 // ---- Text
 
+// Bytes become text only at the next word, since a character may have several.
 void Reader::add_bytes(std::string_view bytes) {
   const size_t skipped = std::min(to_skip_, bytes.size());
   bytes.remove_prefix(skipped);
@@ -495,12 +501,14 @@ void Reader::add_font_name(Text text) {
   Font& font = fonts_[defined_font_];
   for (const char16_t c : text) {
     if (c == u';') font.named = true;
-    if (!font.named && c >= u' ' && font.name.size() < longest_name) font.name += c;
+    const bool has_room = !font.named && font.name.size() < longest_name;
+    if (has_room && c >= u' ') font.name += c;
   }
 }
 
 // ---- Ends
 
+// Its format is the one that holds at its end.
 void Reader::end_paragraph() {
   const Group& g = group();
   Paragraph made = std::exchange(paragraph(), {});
@@ -533,6 +541,7 @@ void Reader::end_story(Extent extent) {
   story = {};
 }
 
+// A field that isn't ours leaves the text that it showed.
 void Reader::end_field() {
   const Field field = std::move(fields_.back());
   fields_.pop_back();
@@ -545,6 +554,7 @@ void Reader::end_field() {
   if (value.empty() && !is_counted && !shows_its_name) value = field.value;
 }
 
+// Kinds that we don't read are left out; a broken picture is damage.
 void Reader::end_picture() {
   Picture read = std::exchange(picture_, {});
   if (!read.known) return;

@@ -36,6 +36,7 @@ Token Tokens::next() {
   return {sign == '{' ? Token::open : Token::close};
 }
 
+// A word with its number and the blank that ends it, a character, or a sign with a meaning.
 Token Tokens::after_backslash() {
   const auto end = std::ranges::find_if_not(rest_, is_letter);
   const std::string_view word = take(size_t(end - rest_.begin()));
@@ -56,6 +57,7 @@ Token Tokens::after_backslash() {
   return {Token::escaped, {}, high << 4 | low};
 }
 
+// One that is too large becomes the largest.
 std::optional<int32_t> Tokens::number() {
   const bool negative = rest_.size() > 1 && rest_[0] == '-' && is_digit(rest_[1]);
   if (negative) take(1);

@@ -40,6 +40,7 @@ int64_t number_in(std::vector<T>& table, const T& entry) {
   return at;
 }
 
+// Characters beyond ASCII are numbers, each with a "?" for readers that don't know these.
 void Writer::text(Text text) {
   for (size_t i = 0; i < text.size(); ++i) {
     const char16_t c = text[i];
@@ -157,6 +158,7 @@ void Writer::page(const PageSetup& page) {
   out_ += "\r\n";
 }
 
+// The fonts and colours that the text has used. Colour 0 is the reader's own.
 void Writer::tables() {
   out_ += "{\\fonttbl";
   for (size_t i = 0; i < faces_.size(); ++i) {

@@ -122,6 +122,7 @@ void Flow::scroll_to(Line line) {
   hidden_ = shape(top_)->line_bounds(line.index).y;
 }
 
+// Measures only the paragraphs that it passes.
 void Flow::scroll_by(int32_t pixels) {
   hidden_ += pixels;
   while (hidden_ < 0 && top_ > 0) {

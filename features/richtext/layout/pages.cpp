@@ -46,6 +46,7 @@ int32_t Pages::band_height(const Document& document, Band band, Numbers numbers)
   return height;
 }
 
+// A paragraph that doesn't begin on this page is laid out anew for the next one, whose number it may show.
 void Pages::break_pages(const Document& document, int32_t expected_count) {
   Room inside = room();
   inside.height = body_.height * 9 / 10;  // a picture's line also has room below the baseline

@@ -42,6 +42,7 @@ draw::Size fitted(draw::Size twips, int32_t width, int32_t height) {
   return {side(own_width), side(own_height)};
 }
 
+// Raised and lowered text is smaller.
 draw::TextRun text_run(const Style& style) {
   draw::TextRun run{.font = font_of(style), .color = style.color};
   if (style.has(subscript) || style.has(superscript)) {
@@ -71,6 +72,7 @@ std::vector<int32_t> tab_stops(const Format& format, int32_t origin, const draw:
   return stops;
 }
 
+// A field shows more or fewer characters than it has in the text, so each object keeps its place in both.
 ShapeRef make_shape(const Paragraph& paragraph, const Room& room, const Values& values, Numbers numbers) {
   const Format& format = paragraph.format;
   // Indents that leave no room give way.
@@ -180,6 +182,7 @@ size_t Shape::last_caret(size_t line) const {
   return step(end, -1, false);
 }
 
+// Within a field, the nearer of its two sides.
 size_t Shape::offset_at(Point at) const {
   at.x -= x;
   const size_t position = layout.position_at(at);
@@ -228,6 +231,7 @@ std::pair<size_t, size_t> Shape::word_at(size_t offset) const {
 
 // ---- Painting
 
+// What lies behind the text: the tint of fields, and pictures.
 void Shape::paint_objects(Canvas& canvas, Point at, size_t first, size_t end, const Ink& ink) const {
   const int32_t top = line_bounds(first).y;
   const int32_t bottom = line_bounds(end - 1).bottom();

@@ -56,6 +56,7 @@ ObjectRef make_picture(draw::ImageRef, std::string file);  // in its own size; o
 
 inline constexpr Text page_field = u"@page";
 inline constexpr Text pages_field = u"@pages";
+inline bool counts_pages(Text field) { return same_name(field, page_field) || same_name(field, pages_field); }
 using Values = std::unordered_map<std::u16string, std::u16string, NameHash, NameEqual>;  // of fields, by their names
 Text value_of(const Values&, Text name);
 

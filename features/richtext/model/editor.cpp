@@ -123,6 +123,7 @@ bool Editor::has_unselected_field(Text name) const {
   return false;
 }
 
+// The steps for header, footer and text are joined, so that one undo takes back all.
 void Editor::insert(const Document& other) {
   const bool was_blank = std::ranges::all_of(document_.bands, is_blank);
   const uint64_t before = edits_;
@@ -130,9 +131,11 @@ void Editor::insert(const Document& other) {
     const bool has_own = has_unselected_field(name) && !value_of(document_.values, name).empty();
     if (!has_own) set_value(name, value, false);
   }
-  if (was_blank && band_ == detail) set_page(other.page);
+  const bool in_body = band_ == detail;
+  if (was_blank && in_body) set_page(other.page);
   for (const Band band : {header, footer}) {
-    if (band_ != detail || !is_blank(document_.bands[band]) || is_blank(other.bands[band])) continue;
+    const bool is_wanted = is_blank(document_.bands[band]) && !is_blank(other.bands[band]);
+    if (!in_body || !is_wanted) continue;
     Step step = splice(band, 0, 1, other.bands[band]);
     step.joined = edits_ > before + 1;
     remember(std::move(step));
@@ -151,6 +154,7 @@ void Editor::insert(ObjectRef object) {
   replace({share(std::move(part))});
 }
 
+// A letter joins the step before it while both belong to the same word.
 void Editor::type(Text plain) {
   const bool joins = typing_ && !undo_.empty();
   std::optional<Step> word;
@@ -177,6 +181,7 @@ Style Editor::style() const {
   return paragraphs()[from.paragraph]->style_at(is_behind_text ? from.offset - 1 : from.offset);
 }
 
+// Without a selection, it holds for what is typed next.
 void Editor::change_style(const std::function<void(Style&)>& change) {
   const auto changed = [&](Style style) {
     change(style);

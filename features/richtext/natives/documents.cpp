@@ -44,6 +44,7 @@ bool allowed_by(RichRecord& c, int32_t code, std::optional<std::u16string> text,
   return !c.runtime->engine.pending_exception && !c.runtime->engine.halt_flag();
 }
 
+// False also when no page was in the range.
 bool print_text(RichRecord& c, const print::Settings& settings, Text pages, bool cancel_dialog) {
   RichText& t = c.content();
   const std::optional<print::PageRange> range = print::PageRange::read(pages);

@@ -24,6 +24,7 @@ constexpr const char* rtf_types[] = {"text/rtf", "application/rtf", "text/richte
 
 }  // namespace
 
+// A code by itself is a command; with a value it is a notice.
 int32_t View::tell(Code code, int32_t item, std::optional<std::u16string> text) {
   if (ended() || is_part) return 0;
   if (item < 0 && !text) return command(code);
@@ -101,6 +102,7 @@ std::optional<Place> View::destination(Key key) {
 
 // ---- Keys
 
+// The clipboard, selecting all, and the way between header and footer.
 bool View::shortcut(Key key) {
   constexpr std::pair<Key, WindowMessage> messages[] = {{{'X', control}, WM_CUT},   {{key_delete, shift}, WM_CUT},
                                                         {{'C', control}, WM_COPY},  {{key_insert, control}, WM_COPY},
@@ -231,9 +233,8 @@ void View::on_focus(bool on) {
 // A refused value leaves the dialog open.
 void View::edit_field() {
   const Object* const object = content_->selected_object();
-  if (!object || !object->is_field()) return;
+  if (!object || !object->is_field() || counts_pages(object->name)) return;
   const std::u16string name = object->name;
-  if (same_name(name, page_field) || same_name(name, pages_field)) return;
   const std::u16string before(value_of(content_->document().values, name));
   const auto dialog = std::make_shared<Dialog>(u"Input field");
   const Ref<Edit> edit = dialog->add_edit(name, before);
@@ -364,6 +365,7 @@ int32_t View::answer_format(const Message& m) const {
   return 1;
 }
 
+// Scripts use the messages of the clipboard, too.
 int32_t View::on_other(const Message& m) {
   int32_t result = 0;
   switch (m.message) {

@@ -49,6 +49,7 @@ void View::set_options(const Options& options) {
   restyled();
 }
 
+// Begins at the page that has the caret.
 void View::set_preview(bool on) {
   if (on == previewing()) return;
   preview_ = on ? content_->pages() : nullptr;
@@ -124,6 +125,7 @@ std::span<const Band> View::bands() const {
   return std::span(all).last(2);
 }
 
+// Where the text of a band is. Header and footer share the height, each below its caption.
 Rect View::pane(Band band) const {
   Rect area = client();
   if (band != detail) {
@@ -137,6 +139,7 @@ Rect View::pane(Band band) const {
 
 int32_t View::text_left() const { return side_margin - left_; }
 
+// As high as the letters, not as a line with wider spacing. None while it is out of sight.
 std::optional<Rect> View::caret_bounds() {
   const Place caret = content_->caret();
   const Rect area = pane(content_->band());
@@ -149,6 +152,7 @@ std::optional<Rect> View::caret_bounds() {
   return place;
 }
 
+// Sideways it goes in larger steps, so that typing at the edge doesn't scroll with each letter.
 void View::reveal_caret() {
   Flow& flow = content_->flow();
   const Place caret = content_->caret();
@@ -172,9 +176,8 @@ std::vector<View::Painted> View::to_be_painted() {
   for (const Band band : bands()) {
     for (const auto& [index, shape, y] : content_->flow(band).seen(pane(band).height)) {
       Painted& one = painted.emplace_back(Painted{shape, {text_left(), pane(band).y + y}, band});
-      const bool is_selected = band == content_->band() && !selection.empty() && index >= selection.from.paragraph &&
-                               index <= selection.to.paragraph;
-      if (!is_selected) continue;
+      if (band != content_->band() || selection.empty()) continue;
+      if (index < selection.from.paragraph || index > selection.to.paragraph) continue;
       const auto [from, to] = offsets_in(content_->paragraphs(), selection, index);
       one.from = from;
       one.to = to;
@@ -194,6 +197,7 @@ void View::damage(const std::vector<Painted>& these, const std::vector<Painted>&
   }
 }
 
+// After every change. Only what looks different is painted again.
 void View::lay_out() {
   const Room room{.width = std::max(client().width - 2 * side_margin, 1),
                   .wraps = options_.word_wrap,
@@ -249,6 +253,7 @@ void View::lay_out_preview() {
   set_caret({});
 }
 
+// Only the pages that show.
 void View::paint_preview(Canvas& canvas) {
   canvas.fill(client(), look::workspace);
   const int32_t position = scroll(Axis::vertical).position;
