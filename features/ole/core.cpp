@@ -1,7 +1,6 @@
 // A thread's use of automation, and the ways from here into components and into scripts.
 #include "features/ole/ole.h"
 #include "runtime/engine/calls/from_runtime.h"
-#include "runtime/engine/engine.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/sessions.h"
 #include "runtime/values/foreign.h"
@@ -39,21 +38,11 @@ void drop(ObThis* s, OBDATA& value) {
   if (OB_OBJECT_BASE* object = std::exchange(value.object, nullptr)) ob_let_go(s, object);
 }
 
-int32_t call_by_name(ObThis* s, OB_OBJECT_BASE* object, bool event, std::u16string_view name,
-                     std::span<OBDATA> arguments, OBDATA& result) {
-  const int32_t status = object->getClassInfo()->invokeDynamic(s, object, event, name, arguments, result);
-  free_arguments(s, arguments);
-  return status;
-}
-
-Variable::~Variable() {
-  rtReferenceArgFree(s_, reference_);
-  ot_free_out_node(s_, value);
-}
-
-OBDATA Variable::reference() {
-  if (!reference_.is_reference()) rtReferenceArgCreate(s_, reference_, value);
-  return node_borrowed(reference_);
+CallOutcome call_by_name(ObThis* s, OB_OBJECT_BASE* object, bool event, std::u16string_view name,
+                         CallArguments& arguments) {
+  Slot result;
+  const CallResult status = object->getClassInfo()->invokeDynamic(s, object, event, name, arguments, result.node);
+  return {s, status, result};
 }
 
 }  // namespace kx::ole

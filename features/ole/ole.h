@@ -1,9 +1,11 @@
-// Automation: what its client (client/) and its server (server/) have in common. docs/inside/automation.md has the design.
+// Automation: what its client (client/) and its server (server/) have in common. docs/inside/automation.md has the
+// design.
 #pragma once
 #include <functional>
 
 #include "include/kx/automation.h"
 #include "platform/com/com.h"
+#include "runtime/engine/engine.h"
 #include "runtime/values/values.h"
 
 namespace kx::ole {
@@ -28,23 +30,8 @@ bool is_a(ObThis*, OB_OBJECT_BASE*, uint16_t built_in_class);
 OBDATA node_of(OB_OBJECT_BASE*);
 void drop(ObThis*, OBDATA& value);  // one that is on its way, and won't arrive
 
-// Answers a CallResult. The arguments are gone afterwards, except for references.
-int32_t call_by_name(ObThis*, OB_OBJECT_BASE*, bool event, std::u16string_view name, std::span<OBDATA> arguments,
-                     OBDATA& result);
-
-// A variable of the runtime's own, to be passed by reference.
-class Variable {
- public:
-  Variable(ObThis* s, const OBDATA& first) : value(first), s_(s) {}
-  Variable(const Variable&) = delete;
-  ~Variable();
-  OBDATA reference();
-  OBDATA value;
-
- private:
-  ObThis* const s_;
-  OBDATA reference_;
-};
+// As a script's own call by name does it: only for members that may be called from here.
+CallOutcome call_by_name(ObThis*, OB_OBJECT_BASE*, bool event, std::u16string_view name, CallArguments&);
 
 // ---- Values
 

@@ -181,7 +181,7 @@ OBDATA& node_of(ObThis*, const OBValue*);
 OB_OBJECT_BASE& object_of(ObThis*, const OBValue*);
 std::u16string value_text(ObThis*, const OBDATA&);
 // As a script assigns, through a reference to `place`. Fails when the types don't agree.
-void assign(ObThis*, const OBDATA& place, OBDATA reference, const OBDATA& value);
+void assign(ObThis*, const OBDATA& place, RefPackage& to, const OBDATA& value);
 WatchTarget watch_target(ObThis*, const OBVariable&);
 
 // ---- Answers

@@ -92,26 +92,20 @@ const ScriptArray& array_of(ObThis* s, const OBValue* value) {
 // Each value is handed over itself, since which parameters are `ref` shows only in the call. A posted one gets copies.
 class Arguments {
  public:
-  Arguments(ObThis* s, std::span<OBValue* const> values, bool posted) : session_(s) {
-    for (const OBValue* value : values) node_of(s, value);
+  Arguments(ObThis* s, std::span<OBValue* const> values, bool posted) : all(s), lent_(host(s).lent) {
+    for (const OBValue* value : values) node_of(s, value);  // each exists, or nothing is lent
     for (const OBValue* value : values) {
       OBDATA& node = node_of(s, value);
-      OBDATA& argument = all.emplace_back(node_borrowed(node));
-      if (posted) argument.flags |= mode_readonly;
-      else rtReferenceArgCreate(s, argument, node);
-      host(s).lent.push_back(value);
+      if (posted) all.add_readonly(node_borrowed(node));
+      else all.add_reference(node);
+      lent_.push_back(value);
     }
   }
-  ~Arguments() {
-    for (OBDATA& argument : all) {
-      rtReferenceArgFree(session_, argument);
-      host(session_).lent.pop_back();
-    }
-  }
-  std::vector<OBDATA> all;
+  ~Arguments() { lent_.resize(lent_.size() - all.size()); }
+  CallArguments all;
 
  private:
-  ObThis* const session_;
+  std::vector<const OBValue*>& lent_;
 };
 
 // Where scripts would find it, too. One that doesn't fit says what is wrong.
@@ -216,13 +210,13 @@ std::u16string value_text(ObThis* s, const OBDATA& n) {
   }
 }
 
-void assign(ObThis* s, const OBDATA& place, OBDATA reference, const OBDATA& value) {
-  const bool null = value.is_null() && !value.is_array() && !value.is_object(), any = reference.ref->type == type_any;
+void assign(ObThis* s, const OBDATA& place, RefPackage& to, const OBDATA& value) {
+  const bool null = value.is_null() && !value.is_array() && !value.is_object(), any = to.type == type_any;
   const bool same_shape = place.is_array() == value.is_array();
   const bool fits = any || null || (same_shape && !ot_check_types(s, DeclaredType(place), DeclaredType(value)));
   OT_EXPR_STACK_SLOT slot;
   if (fits && null && !any) {
-    ot_assign_ref_null(s, reference.ref);
+    ot_assign_ref_null(s, &to);
   } else if (fits) {
     slot.set(node_borrowed(value));
     if (!any && !place.is_array() && !place.is_class()) ot_convert_value(s, slot, place.type);
@@ -231,9 +225,8 @@ void assign(ObThis* s, const OBDATA& place, OBDATA reference, const OBDATA& valu
                              place.type, place.group);
     if (!any && place.is_object() && value.object)
       ot_check_obinst_assign(s, value.object, class_handle(place.group, place.type));
-    if (!s->engine.pending_exception) ot_assign_ref_any(s, reference.ref, slot.node);
+    if (!s->engine.pending_exception) ot_assign_ref_any(s, &to, slot.node);
   }
-  rtReferenceArgFree(s, reference);
   throw_pending(s);
   if (!fits) fail(to_utf8(type_text(s, value) + u" can't be assigned to " + type_text(s, place)));
 }
@@ -285,9 +278,9 @@ OBValue* rt_value_of_array(FNRuntime* runtime, const char* item_type, OBValue* c
     try {
       for (uint32_t i = 0; const OBValue* item : given(items, count)) {
         const OBDATA& value = node_of(s, item);
-        OBDATA reference, &place = *array->at(i++);
-        rtReferenceArgCreate(s, reference, place);
-        assign(s, place, reference, value);
+        OBDATA& place = *array->at(i++);
+        RefPackage leads_there = package_to(place);
+        assign(s, place, leads_there, value);
       }
     } catch (...) {
       ot_free_out_node(s, n);
@@ -314,10 +307,11 @@ OBValue* rt_create_obinst(FNRuntime* runtime, const char* class_name) {
 int rtDataCopy(FNRuntime* runtime, OBValue* to, const OBValue* from) {
   return with(runtime, [&](ObThis* s) {
     const Scripts scripts(s);
-    OBDATA reference, &place = node_of(s, to), &value = node_of(s, from);
+    OBDATA& place = node_of(s, to);
+    const OBDATA& value = node_of(s, from);
     if (to == from) return 1;
-    rtReferenceArgCreate(s, reference, place);
-    assign(s, place, reference, value);
+    RefPackage variable = package_to(place);
+    assign(s, place, variable, value);
     return 1;
   });
 }
@@ -420,10 +414,9 @@ OBValue* rtRoutineExecByName(FNRuntime* runtime, const OBValue* object, const ch
   return with(runtime, [&](ObThis* s) {
     need(!host(s).is_tool, "this runtime can't run scripts");
     const Scripts scripts(s);
-    const Arguments arguments(s, given(values, count), flags & RT_POST);
-    std::vector<OBDATA> handed_over = arguments.all;
+    Arguments arguments(s, given(values, count), flags & RT_POST);
     OBDATA result;
-    const char* const why = why_not_called(invoke(s, object, wide(name), handed_over, flags, result));
+    const char* const why = why_not_called(invoke(s, object, wide(name), arguments.all, flags, result));
     if (!why && !s->engine.pending_exception) return take_value(s, result);
     if (!result.is_object()) ot_free_out_node(s, result);
     throw_pending(s);

@@ -322,10 +322,12 @@ int ob_set_variable_value(FNRuntime* runtime, const OBVariable* variable, const 
     }
     OBDATA* const whole = whole_node(s, place);
     need(whole, refusal);
-    OBDATA reference, &node = *item_node(whole, place);
-    if (place.kind != Way::field || !place.items.empty()) rtReferenceArgCreate(s, reference, node);
-    else reference = ob_instance_fldupdate_refpkt(s, place.watched.object, place.index);
-    assign(s, node, reference, value);
+    OBDATA& node = *item_node(whole, place);
+    RefPackage variable = package_to(node);
+    CallArguments field(s);  // a live control hears of the change
+    if (place.kind == Way::field && place.items.empty())
+      field.add(ob_instance_fldupdate_refpkt(s, place.watched.object, place.index));
+    assign(s, node, field.size() ? *field[0].ref : variable, value);
     return 1;
   });
 }

@@ -16,6 +16,7 @@
 
 namespace kx {
 
+class CallArguments;  // runtime/engine
 class OB_OBJECT_REMOTE;
 struct Fetched;
 struct ObExport;    // runtime/objmgr
@@ -57,17 +58,15 @@ class OB_MARSHALING {
 
   // ---- The serving side. One of the last three ends its work, also when no reply is wanted.
 
-  virtual bool beginServing() { return true; }                            // false: the caller has given up
-  virtual OB_OBJECT_BASE* getTarget(ObThis*) { return nullptr; }          // null: destroyed
-  virtual std::vector<OBDATA>* getArguments(ObThis*) { return nullptr; }  // null: they can't be had in this session
-  virtual bool setResult(ObThis*, const OBDATA&) { return false; }        // copies it, and what was passed by reference
+  virtual bool beginServing() { return true; }                      // false: the caller has given up
+  virtual OB_OBJECT_BASE* getTarget(ObThis*) { return nullptr; }    // null: destroyed
+  virtual CallArguments* getArguments(ObThis*) { return nullptr; }  // null: they can't be had in this session
+  virtual bool setResult(ObThis*, const OBDATA&) { return false; }  // copies it, and what was passed by reference
+  // All that was lent for the call goes before the answer, so that the caller finds its objects free.
   virtual void sendReply(ObThis*) {}
   virtual void sendErrorReply(ObThis*, const ErrorStruct&) {}
   // Answers with the exception itself, where objects of that kind can travel. False: the caller gets its description.
   virtual bool sendException(ObThis*, OB_OBJECT_BASE&) { return false; }
-
-  // All that was lent for the call goes before the answer, so that the caller finds its objects free.
-  static void free_lent(ObThis*, std::vector<OBDATA>& arguments);
 
   const RemoteCall call;
   uint32_t sequence = 0;       // of the request that carries it

@@ -64,10 +64,11 @@ class ObInprocChannel final : public OB_MARSHALING {
   bool beginServing() override { return !taken_.exchange(true); }
   OB_OBJECT_BASE* getTarget(ObThis*) override { return target_->home->findObject(target_->stamp); }
 
-  std::vector<OBDATA>* getArguments(ObThis* s) override {
+  CallArguments* getArguments(ObThis* s) override {
     arrivals_.emplace(s);
+    arguments_ = CallArguments(s);
     for (const Parcel& parcel : parcels_)
-      if (!arrivals_->unpack(parcel, arguments_.emplace_back())) return nullptr;
+      if (!arrivals_->unpack(parcel, arguments_.add({}))) return nullptr;
     // A call by name passes every variable by reference. Only what has changed goes back, so it is noted now.
     for (size_t i = 0; i < parcels_.size(); ++i) {
       parcels_[i] = {};
@@ -86,8 +87,8 @@ class ObInprocChannel final : public OB_MARSHALING {
     return result_.pack(s, result);
   }
 
-  void sendReply(ObThis* s) override {
-    free_lent(s, arguments_);
+  void sendReply(ObThis*) override {
+    arguments_.clear();
     arrivals_.reset();
     if (target_) std::exchange(target_, nullptr)->home->lookAtObject();
     if (call.reply_wanted) caller_->addRequest(std::make_shared<ObDataRequest>(sequence));
@@ -137,7 +138,7 @@ class ObInprocChannel final : public OB_MARSHALING {
   std::optional<ErrorStruct> error_;
 
   std::optional<Arrivals> arrivals_;  // these three exist while the call is served
-  std::vector<OBDATA> arguments_;
+  CallArguments arguments_;
   std::vector<OBDATA*> variables_;
 };
 

@@ -206,7 +206,11 @@ class Unpacker {
     return o || own;
   }
 
-  bool variable(OBDATA& out) { return fill(arrivals_.makeVariable(OBDATA(out), out)); }
+  bool variable(OBDATA& out) {
+    NativeVariable& variable = arrivals_.makeVariable(out);
+    out = variable.reference();
+    return fill(variable.value);
+  }
 
   // The place gets the next value as the other session had it.
   bool fill(OBDATA& place) {
@@ -233,12 +237,7 @@ OB_OBJECT_BASE* Arrivals::keep(OB_OBJECT_BASE* object) {
   return object;
 }
 
-OBDATA& Arrivals::makeVariable(const OBDATA& value, OBDATA& argument) {
-  OBDATA& place = variables_.emplace_back(value);
-  RefPackage* const package = packages_.emplace_back(ot_build_simple_refpak(session_, place, place.type));
-  argument = node_borrowed(node_reference(package, place.flags, place.type, place.group));
-  return place;
-}
+NativeVariable& Arrivals::makeVariable(const OBDATA& value) { return variables_.emplace_back(session_, value); }
 
 bool Arrivals::store(ObThis* s, OBDATA& place, OBDATA& value) {
   const bool fits =
@@ -276,8 +275,7 @@ void Arrivals::handOver(const OBDATA& value) {
 }
 
 Arrivals::~Arrivals() {
-  for (RefPackage* package : packages_) ot_free_refpak(session_, package);
-  for (OBDATA& variable : variables_) ot_free_out_node(session_, variable);
+  variables_.clear();
   for (OBDATA& holder : holders_) ob_clear_instance_ref(session_, &holder);
 }
 

@@ -4,6 +4,7 @@
 
 #include "platform/text/errors.h"
 #include "runtime/distrib/distrib.h"
+#include "runtime/engine/arguments.h"
 #include "runtime/objmgr/sessions/process.h"
 
 namespace kx {
@@ -33,16 +34,16 @@ class Arrivals {
 
   // ---- For whoever reads values that come in another form
 
-  OB_OBJECT_BASE* keep(OB_OBJECT_BASE*);                        // and answers it
-  OBDATA& makeVariable(const OBDATA& value, OBDATA& argument);  // `argument` gets the reference to it
+  OB_OBJECT_BASE* keep(OB_OBJECT_BASE*);              // and answers it
+  NativeVariable& makeVariable(const OBDATA& value);  // to be passed by reference
   // Stores a value as it is, flags and all; the place keeps its declared type. False when it can't be, and then it is
   // freed. Whoever calls this has checked the classes.
   static bool store(ObThis*, OBDATA& place, OBDATA& value);
 
  private:
   ObThis* const session_;
-  std::deque<OBDATA> holders_, variables_;
-  std::vector<RefPackage*> packages_;
+  std::deque<OBDATA> holders_;
+  std::deque<NativeVariable> variables_;
 };
 
 // What a value on its way owns; an object that nobody holds or uses ends. References and borrowed values are left

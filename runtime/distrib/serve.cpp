@@ -11,15 +11,6 @@
 
 namespace kx {
 
-void OB_MARSHALING::free_lent(ObThis* s, std::vector<OBDATA>& arguments) {
-  for (OBDATA& argument : arguments) {
-    if (argument.is_reference() || argument.is_object()) continue;
-    argument.flags &= uint16_t(~mode_mask);
-    ot_free_out_node(s, argument);
-  }
-  arguments.clear();
-}
-
 namespace {
 
 ErrorStruct failure(ObThis* s, RemoteCall::Kind kind) {
@@ -104,27 +95,27 @@ int32_t use_item(ObThis* s, OB_OBJECT_BASE& object, const RemoteCall& call, OBDA
 
 int32_t carry_out(ObThis* s, OB_MARSHALING& channel, OBDATA& result) {
   const RemoteCall& call = channel.call;
-  std::vector<OBDATA>* const arguments = channel.getArguments(s);
+  CallArguments* const arguments = channel.getArguments(s);
   OB_OBJECT_BASE* const object = channel.getTarget(s);
   if (!arguments) return call_failed;
   if (!object && call.kind == RemoteCall::call && call.reply_wanted) rt_error(s, err_null_object);
   if (!object) return call.kind == RemoteCall::destroy ? call_done : call_failed;
   const uint32_t count = uint32_t(arguments->size());
   if (call.item != RemoteCall::whole_field && (call.kind == RemoteCall::get_field || count == 1))
-    return use_item(s, *object, call, count ? arguments->data() : nullptr, result);
+    return use_item(s, *object, call, count ? arguments->begin() : nullptr, result);
   switch (call.kind) {
     case RemoteCall::call:
       // A post that is only passed on stays one: waiting for its end would hold up those behind it.
       if (auto* const proxy = call.reply_wanted ? nullptr : dynamic_cast<OB_OBJECT_REMOTE*>(object))
-        return call.name.empty() ? proxy->invokeStaticAsync(nullptr, call.number, count, arguments->data())
-                                 : proxy->invokeDynamicAsync(nullptr, call.event, call.name, count, arguments->data());
+        return call.name.empty() ? proxy->invokeStaticAsync(nullptr, call.number, count, arguments->begin())
+                                 : proxy->invokeDynamicAsync(nullptr, call.event, call.name, count, arguments->begin());
       if (!lend_readonly(s, *object, call, *arguments)) return call_failed;
       return call.name.empty()
-                 ? object->invokeStatic(nullptr, call.number, count, arguments->data(), result)
-                 : object->invokeDynamic(nullptr, call.event, call.name, count, arguments->data(), result);
+                 ? object->invokeStatic(nullptr, call.number, count, arguments->begin(), result)
+                 : object->invokeDynamic(nullptr, call.event, call.name, count, arguments->begin(), result);
     case RemoteCall::set_field:
       if (count != 1 || call.number >= object->getNumFields()) return call_failed;
-      return object->setField(call.number, std::exchange(arguments->front(), {}));
+      return object->setField(call.number, std::exchange((*arguments)[0], {}));
     case RemoteCall::get_field: {
       const int32_t status = object->getField(call.number, result);
       result = node_borrowed(result);

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "platform/message/message.h"
+#include "runtime/engine/arguments.h"
 #include "runtime/events/system_events.h"
 #include "runtime/h/session.h"
 
@@ -20,9 +21,9 @@ std::optional<int32_t> FN_TriggerTokenEvent(ObThis*, OB_OBJECT_BASE*, SystemEven
 std::optional<int32_t> FN_TriggerTokenEvent(ObThis*, OB_OBJECT_BASE*, SystemEvent, std::vector<OBDATA> arguments,
                                             uint32_t wparam = 0, int32_t lparam = 0);
 bool FN_TriggerVtableEvent(ObThis*, OB_OBJECT_BASE*, uint16_t slot);  // an event without arguments; whether it ran
-// Any event; `take` may look at what it returned. The arguments are handed over, except for references.
-bool FN_TriggerVtableEvent(ObThis*, OB_OBJECT_BASE*, uint16_t slot, std::vector<OBDATA> arguments,
-                           const std::function<void(const OBDATA&)>& take);
+// Any event; `take` may look at what it returned.
+bool FN_TriggerVtableEvent(ObThis*, OB_OBJECT_BASE*, uint16_t slot, CallArguments&,
+                           const std::function<void(const OBDATA&)>& take = {});
 
 // The event, else `other`, with all of the message in the message object. Answers only when the script has used the
 // message up: it has returned something else than 0, or set `processed`. `failed` tells that it has ended in an error.

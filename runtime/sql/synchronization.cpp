@@ -178,15 +178,15 @@ std::optional<int32_t> raise_event(ObThis* s, OB_OBJECT_BASE* object, uint32_t c
   if (report == std::end(reports)) return {};
   const size_t numbers = report->data == Data::two_numbers ? 2 : report->data == Data::number;
   if (data.size() < 4 * numbers) return {};
-  std::vector<OBDATA> arguments;
-  for (size_t i = 0; i < numbers; i++) arguments.push_back(node_long(word_at(data, i)));
-  if (report->data == Data::text) arguments = {text_at(s, data, 0, 4096)};
-  if (report->data == Data::two_texts) arguments = {text_at(s, data, 0, 127), text_at(s, data, 128, 255)};
-  if (object && rtRoutineSearch(s, {object}, report->event, arguments, true) != no_entry) {
-    rtRoutineExecByName(s, {object}, report->event, arguments, {.is_event = true});
-  } else {
-    for (OBDATA& argument : arguments) ot_free_out_node(s, argument);
+  CallArguments arguments(s);
+  for (size_t i = 0; i < numbers; i++) arguments.add(node_long(word_at(data, i)));
+  if (report->data == Data::text) arguments.add(text_at(s, data, 0, 4096));
+  if (report->data == Data::two_texts) {
+    arguments.add(text_at(s, data, 0, 127));
+    arguments.add(text_at(s, data, 128, 255));
   }
+  if (object && rtRoutineSearch(s, {object}, report->event, arguments, true) != no_entry)
+    rtRoutineExecByName(s, {object}, report->event, arguments, {.is_event = true});
   return code == end_of_sync ? std::optional(word_at(data, 0)) : std::nullopt;
 }
 

@@ -133,8 +133,7 @@ void receive_answer(World& world, bool field, std::span<const uint8_t> body) {
   const uint32_t target = world.give();
   const OB_RUNTIME_CLASS& type = *world.object.object->getClassInfo();
   const ClassPlace place{type.group, type.entry};
-  OBDATA variables[3];
-  std::vector<OBDATA> arguments(field ? 0 : 3);
+  CallArguments arguments(s);
   RemoteCall call{.target = target, .type = type.handle()};
   if (field) {
     call.kind = RemoteCall::get_field;
@@ -146,9 +145,9 @@ void receive_answer(World& world, bool field, std::span<const uint8_t> body) {
     for (int i = 0; i < 3; ++i) {
       const Parameter p = get_parameter(*found.owner.group, *found.prototype, i);
       const OB_CLASS_HNDL handle = class_handle(p.type < first_class_type ? no_group : found.owner.group->id, p.type);
-      variables[i] = p.is_array() ? ob_init_array(s, {}, handle) : ot_init_node_for_type(s, handle);
-      if (!p.is_array()) ot_init_var_node(s, variables[i]);
-      rtReferenceArgCreate(s, arguments[size_t(i)], variables[i]);
+      NativeVariable& variable =
+          arguments.add_variable(p.is_array() ? ob_init_array(s, {}, handle) : ot_init_node_for_type(s, handle));
+      if (!p.is_array()) ot_init_var_node(s, variable.value);
     }
   }
   const auto channel = dkx_create_channel(s, call, world.remote);
@@ -163,8 +162,6 @@ void receive_answer(World& world, bool field, std::span<const uint8_t> body) {
   } else {
     ot_free_out_node(s, result);
   }
-  for (OBDATA& argument : arguments) rtReferenceArgFree(s, argument);
-  for (OBDATA& variable : variables) ot_free_out_node(s, variable);
 }
 
 }  // namespace

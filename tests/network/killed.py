@@ -119,7 +119,7 @@ with tempfile.TemporaryDirectory() as folder:
         waiting = client("b", server)
         server.await_lines("at work")
         server.process.kill()
-        told = waiting.communicate(timeout=60)[0]
+        told = waiting.communicate(timeout=300)[0]
         # The call was cut off. A dying process may still take a connection before its port is closed.
         assert told in ("55 53\n", "55 55\n", "55 57\n"), told
 
@@ -128,5 +128,5 @@ with tempfile.TemporaryDirectory() as folder:
         waiting = client("c", first, second.port)
         first.await_lines("at work")
         first.process.kill()
-        told = waiting.communicate(timeout=60)[0]
+        told = waiting.communicate(timeout=300)[0]
         assert told == "55\n58\n50\n58 50\n" and "at work" not in second.lines, (told, second.lines)

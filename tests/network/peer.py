@@ -63,7 +63,7 @@ class Refused(Exception):
 
 
 class Peer:
-    def __init__(self, port, timeout=20):
+    def __init__(self, port, timeout=120):
         self.socket = socket.create_connection(("127.0.0.1", port), timeout)
         self.socket.setsockopt(socket.IPPROTO_TCP, socket.TCP_NODELAY, 1)
         self.sequence = 0

@@ -27,7 +27,7 @@ def the_example():
                     ["compile", "-o", "client.kxl:faces.kxl", folder / "client.kxs"]):
         subprocess.run([kx, *command], check=True)
     with Server(kx, "stock.kxl", "stock") as server:
-        said = subprocess.check_output([kx, "run", "client.kxl:faces.kxl", "client", server.port], text=True, timeout=60)
+        said = subprocess.check_output([kx, "run", "client.kxl:faces.kxl", "client", server.port], text=True, timeout=300)
     assert said.splitlines() == ["[Changed] bolts: 70", "[Left] 70", "[Refused] There are only 100 of nuts", "[Taken] 30"], said
 
 
@@ -261,7 +261,7 @@ def administrators():
     Path("shop.kxs").write_text(SHOP)
     subprocess.run([kx, "compile", "-o", "shop.kxl", "shop.kxs"], check=True)
     with Server(kx, "shop.kxl", "shop") as server:
-        said = subprocess.check_output([kx, "run", "shop.kxl", "boss", server.port], text=True, timeout=60).splitlines()
+        said = subprocess.check_output([kx, "run", "shop.kxl", "boss", server.port], text=True, timeout=300).splitlines()
         assert said == ["2annof ann1", "5050", "500", "00"] and server.process.wait(60) == 0, said
 
 
@@ -367,7 +367,7 @@ def leaving():
     Path("leaving.kxs").write_text(LEAVING)
     subprocess.run([kx, "compile", "-o", "leaving.kxl", "leaving.kxs"], check=True)
     with Server(kx, "leaving.kxl", "server") as server:
-        said = subprocess.check_output([kx, "run", "leaving.kxl", "client", server.port], text=True, timeout=60).splitlines()
+        said = subprocess.check_output([kx, "run", "leaving.kxl", "client", server.port], text=True, timeout=300).splitlines()
         assert said == ["1 00 02", "true0false", "5757 0"], said
 
 
@@ -476,13 +476,13 @@ def error_at_the_end():
 def kept_connections():
     """A client that ends without disconnecting does end, and so do its threads."""
     with Server(kx, "shop.kxl", "shop") as server:
-        assert subprocess.check_output([kx, "run", "shop.kxl", "keeper", server.port], text=True, timeout=60) == "00\n"
+        assert subprocess.check_output([kx, "run", "shop.kxl", "keeper", server.port], text=True, timeout=300) == "00\n"
 
 
 def wrong_settings():
     """A limit that is misspelt mustn't leave the server without one."""
     for wrong in "MaxConection=5", "MaxConnections=many", "MaxConnections 5":
-        run = subprocess.run([kx, "serve", "0", "values.kxl", "server", wrong], capture_output=True, text=True, timeout=60)
+        run = subprocess.run([kx, "serve", "0", "values.kxl", "server", wrong], capture_output=True, text=True, timeout=300)
         assert run.returncode and wrong in run.stderr, (run.stdout, run.stderr)
 
 

@@ -32,7 +32,7 @@ class VEK_MARSHALING final : public OB_MARSHALING {
   // Nobody calls this side.
   bool beginServing() override { return false; }
   OB_OBJECT_BASE* getTarget(ObThis*) override { return nullptr; }
-  std::vector<OBDATA>* getArguments(ObThis*) override { return nullptr; }
+  CallArguments* getArguments(ObThis*) override { return nullptr; }
   bool setResult(ObThis*, const OBDATA&) override { return false; }
   void sendReply(ObThis*) override {}
   void sendErrorReply(ObThis*, const ErrorStruct&) override {}

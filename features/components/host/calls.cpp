@@ -1,7 +1,6 @@
 // What a client's call makes the object do: an operation's name becomes a function, an event or a field, the arguments
 // become values of the object's session, and what comes of it goes back.
 #include <algorithm>
-#include <deque>
 #include <map>
 
 #include "features/components/host/component.h"
@@ -76,64 +75,46 @@ std::optional<Method> Instance::find(std::string_view operation) const {
 
 namespace {
 
-// The arguments of one call.
-class CallArguments {
+// The arguments as they come from a client, and go back.
+class ClientArguments {
  public:
-  CallArguments(ObThis* s, const ComponentRoutine& routine)
-      : s_(s), routine_(routine), nodes(routine.arguments.size()) {}
-  // Objects are in the care of the arrivals, and have perhaps been handed over.
-  ~CallArguments() {
-    for (size_t i = 0; i < nodes.size(); ++i) {
-      if (i < variables_.size() && variables_[i].package) {
-        ot_free_refpak(s_, variables_[i].package);
-        ot_free_out_node(s_, variables_[i].value);
-      } else if (!nodes[i].is_object()) {
-        nodes[i].flags &= uint16_t(~mode_mask);
-        ot_free_out_node(s_, nodes[i]);
-      }
-    }
-  }
+  ClientArguments(ObThis* s, const ComponentRoutine& routine)
+      : list(s), marks(routine.arguments.size() + 1), s_(s), routine_(routine) {}
 
   bool read(ComponentValueReader& reader, bool null_marks) {
-    for (size_t i = 0; i < nodes.size(); ++i) {
-      const ComponentRoutine::Argument& declared = routine_.arguments[i];
-      Variable& v = variables_.emplace_back();
+    for (const ComponentRoutine::Argument& declared : routine_.arguments) {
       OBDATA value = node_empty(type_any);
       if (!(declared.out ? make_empty(declared.type, value) : reader.read(declared.type, value))) return false;
-      if (declared.mode != Parameter::by_reference) {
-        nodes[i] = value;
-        if (declared.mode == Parameter::readonly) nodes[i].flags |= mode_readonly;
-        continue;
+      if (declared.mode == Parameter::readonly) {
+        list.add_readonly(value);
+      } else if (declared.mode == Parameter::by_reference) {
+        ot_take_shape(s_, value, declared.type.node);
+        list.add_variable(value);
+      } else {
+        list.add(value);
       }
-      v.value = value;
-      ot_take_shape(s_, v.value, declared.type.node);
-      if (value.is_object()) ob_insert_instance_ref(s_, &v.value);
-      v.package = ot_build_simple_refpak(s_, v.value, v.value.type);
-      nodes[i] = node_borrowed(node_reference(v.package, v.value.flags, v.value.type, v.value.group));
     }
-    marks.assign(nodes.size() + 1, false);
-    if (null_marks && !reader.read_null_marks(nodes.size(), marks)) return false;
-    for (size_t i = 0; i < nodes.size(); ++i)
-      if (marks[i + 1]) make_null(variables_[i].package ? variables_[i].value : nodes[i]);
+    if (null_marks && !reader.read_null_marks(list.size(), marks)) return false;
+    for (size_t i = 0; i < list.size(); ++i)
+      if (marks[i + 1]) make_null(list[i].is_reference() ? *list[i].ref->target.place : list[i]);
     return true;
   }
 
   // What those passed by reference are now.
   bool write(ComponentValueWriter& writer) {
-    for (size_t i = 0; i < nodes.size(); ++i) {
-      if (!variables_[i].package) continue;
-      if (!writer.write(variables_[i].value, routine_.arguments[i].type)) return false;
-      marks[i + 1] = variables_[i].value.is_null();
+    for (size_t i = 0; i < list.size(); ++i) {
+      if (!list[i].is_reference()) continue;
+      const OBDATA& variable = *list[i].ref->target.place;
+      if (!writer.write(variable, routine_.arguments[i].type)) return false;
+      marks[i + 1] = variable.is_null();
     }
     return true;
   }
 
- private:
-  struct Variable {
-    OBDATA value;
-    RefPackage* package = nullptr;
-  };
+  CallArguments list;
+  std::vector<bool> marks;  // the result's, then one for each argument: whether it is null
 
+ private:
   bool make_empty(const ValueType& type, OBDATA& value) {
     value = type.node;
     const OB_CLASS_HNDL handle = class_handle(type.node.group, type.node.type);
@@ -156,11 +137,6 @@ class CallArguments {
 
   ObThis* const s_;
   const ComponentRoutine& routine_;
-  std::deque<Variable> variables_;  // one for each argument; without a package it isn't in use
-
- public:
-  std::vector<OBDATA> nodes;
-  std::vector<bool> marks;  // the result's, then one for each argument
 };
 
 }  // namespace
@@ -205,7 +181,7 @@ bool Instance::call_routine(orb::Stream& stream, ComponentValueReader& reader, C
     stream.fail(orb::no_implement);
     return false;
   }
-  CallArguments arguments(s_, *routine);
+  ClientArguments arguments(s_, *routine);
   if (!arguments.read(reader, null_marks)) {
     stream.fail(orb::marshal);
     return false;
@@ -214,7 +190,7 @@ bool Instance::call_routine(orb::Stream& stream, ComponentValueReader& reader, C
   const ReturnedResultSets returned(s_);
   OBDATA result;
   const int32_t status =
-      object_.object->invokeStatic(nullptr, slot, uint32_t(arguments.nodes.size()), arguments.nodes.data(), result);
+      object_.object->invokeStatic(nullptr, slot, uint32_t(arguments.list.size()), arguments.list.begin(), result);
   const KeptValue kept(s_, result);
   bool done = status >= 0 && !s_->engine.pending_exception && !signalled_;
   if (done) {

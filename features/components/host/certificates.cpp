@@ -66,7 +66,7 @@ void set_property(std::u16string_view name, std::u16string_view value) {
 thread_local bool has_no_opinion = false;
 
 // What the function of a new object of the registered class answers; nothing without one, or after an exception.
-std::optional<OBDATA> ask(std::u16string_view function, std::span<const OBDATA> arguments) {
+std::optional<OBDATA> ask(std::u16string_view function, CallArguments arguments) {
   ObThis* s = nullptr;
   std::u16string class_name;
   {
@@ -90,8 +90,8 @@ std::optional<OBDATA> ask(std::u16string_view function, std::span<const OBDATA> 
   return answer;
 }
 
-std::optional<std::u16string> ask_for_text(std::u16string_view function, std::span<const OBDATA> arguments) {
-  std::optional<OBDATA> answer = ask(function, arguments);
+std::optional<std::u16string> ask_for_text(std::u16string_view function, CallArguments arguments) {
+  std::optional<OBDATA> answer = ask(function, std::move(arguments));
   if (!answer || answer->is_null() || answer->type != type_string) return {};
   const std::u16string text(text_of(*answer));
   ot_free_out_node(rt_get_current_this(), *answer);
@@ -104,8 +104,7 @@ bool decide(const std::string& subject, int reason) {
   ObThis* const s = rt_get_current_this();
   if (!s) return false;
   set_property(u"subject", to_utf16(subject));
-  const OBDATA arguments[] = {no_session_info(s), node_long(reason)};
-  const std::optional<OBDATA> answer = ask(u"trustverify", arguments);
+  const std::optional<OBDATA> answer = ask(u"trustverify", {s, {no_session_info(s), node_long(reason)}});
   return answer && !answer->is_null() && int32_t(answer->u) == trusted;
 }
 
@@ -133,8 +132,8 @@ int32_t set_key(ObThis* s, const std::u16string& value) {
     ScriptArray* const array = ot_array_create_unbounded(s, class_handle(no_group, type_string),
                                                          flags_of_type(type_string), uint32_t(labels.size()));
     for (uint32_t i = 0; i < labels.size(); ++i) *array->at(i) = node_string(s, labels[i]);
-    const OBDATA arguments[] = {no_session_info(s), node_array(array, type_string, no_group)};
-    const auto label = ask_for_text(u"getcertificatelabel", arguments);
+    const auto label =
+        ask_for_text(u"getcertificatelabel", {s, {no_session_info(s), node_array(array, type_string, no_group)}});
     if (!label || std::ranges::find(labels, *label) == labels.end()) return wrong_value;
     file /= to_utf8(*label + u".pem");
   }
@@ -142,8 +141,7 @@ int32_t set_key(ObThis* s, const std::u16string& value) {
   if (!text || text->find("PRIVATE KEY-----") == text->npos) return wrong_value;
   std::u16string password;
   if (text->find("ENCRYPTED") != text->npos) {
-    const OBDATA arguments[] = {no_session_info(s), node_boolean(false)};
-    const auto answer = ask_for_text(u"getpin", arguments);
+    const auto answer = ask_for_text(u"getpin", {s, {no_session_info(s), node_boolean(false)}});
     if (!answer) return wrong_value;
     password = *answer;
   }

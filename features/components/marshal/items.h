@@ -2,6 +2,7 @@
 #pragma once
 #include "features/components/marshal/marshal.h"
 #include "features/network/transport/trace.h"
+#include "runtime/engine/engine.h"
 
 namespace kx {
 
@@ -55,7 +56,7 @@ uint16_t built_in_class(ObThis*, const OB_OBJECT_BASE&);
 
 bool is_union_member(uint16_t type);               // whether a union can have members of that type
 uint16_t union_member_type(const OBDATA& letter);  // the letter that a union answers is a type's number; else type_void
-// Calls a function of the application's own union class; its result is the caller's.
-bool call_union(ObThis*, OB_OBJECT_BASE&, std::u16string_view function, std::span<OBDATA> arguments, OBDATA& result);
+// Calls a function of the application's own union class.
+CallOutcome call_union(ObThis*, OB_OBJECT_BASE&, std::u16string_view function, CallArguments = {});
 
 }  // namespace kx

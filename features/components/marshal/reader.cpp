@@ -229,19 +229,23 @@ bool ComponentValueReader::result_sets(OB_OBJECT_BASE& object) {
 // The object's class tells the type of the tag, and then which member belongs to the tag that has come.
 bool ComponentValueReader::corba_union(OB_OBJECT_BASE& o) {
   const TracedValue traced(trace_, u"Read CORBAUnion:\r\n");
-  OBDATA type, tag, kind, member = node_long(0), nothing;
-  if (!call_union(session_, o, u"getdiscriminatortype", {}, type)) return fail(orb::marshal);
-  const uint16_t tag_type = ot_get_uint_value(type);
+  const CallOutcome type = call_union(session_, o, u"getdiscriminatortype");
+  if (!type.succeeded()) return fail(orb::marshal);
+  const uint16_t tag_type = ot_get_uint_value(type.value());
+  OBDATA tag;
   if (!is_union_member(tag_type) || !simple(tag_type, tag)) return fail(orb::marshal);
-  bool done = call_union(session_, o, u"_d", {&tag, 1}, nothing) && call_union(session_, o, u"_v", {}, kind);
-  if (done && kind.is_null()) {
+  if (!call_union(session_, o, u"_d", {session_, {tag}}).succeeded()) return fail(orb::marshal);
+
+  const CallOutcome kind = call_union(session_, o, u"_v");
+  if (!kind.succeeded()) return fail(orb::marshal);
+  OBDATA member = node_long(0);
+  if (kind.value().is_null()) {
     stream_.get<int32_t>();  // what stands for no member
-  } else if (done) {
-    const uint16_t member_type = union_member_type(kind);
-    done = member_type != type_void && simple(member_type, member);
+  } else {
+    const uint16_t member_type = union_member_type(kind.value());
+    if (member_type == type_void || !simple(member_type, member)) return fail(orb::marshal);
   }
-  drop_value(session_, kind);
-  return (done && call_union(session_, o, u"setvalue", {&member, 1}, nothing)) || fail(orb::marshal);
+  return call_union(session_, o, u"setvalue", {session_, {member}}).succeeded() || fail(orb::marshal);
 }
 
 bool ComponentValueReader::read_null_marks(size_t arguments, std::vector<bool>& top) {

@@ -19,10 +19,11 @@ uint16_t built_in_class(ObThis* s, const OB_OBJECT_BASE& object) {
   return type ? ob_get_ancestor_system_class(s, {type->group, type->entry}).id() : no_class;
 }
 
-bool call_union(ObThis* s, OB_OBJECT_BASE& object, std::u16string_view function, std::span<OBDATA> arguments,
-                OBDATA& result) {
-  return object.invokeDynamic(nullptr, false, function, uint32_t(arguments.size()), arguments.data(), result) >= 0 &&
-         !s->engine.pending_exception;
+CallOutcome call_union(ObThis* s, OB_OBJECT_BASE& object, std::u16string_view function, CallArguments arguments) {
+  OT_EXPR_STACK_SLOT result;
+  const CallResult status =
+      object.invokeDynamic(nullptr, false, function, uint32_t(arguments.size()), arguments.begin(), result.node);
+  return {s, status, result};
 }
 
 bool is_union_member(uint16_t type) {
@@ -172,17 +173,16 @@ bool ComponentValueWriter::array(const OBDATA& value, const ValueType& declared)
     // Another shape, or an array that is null: the declared one travels.
     const OB_CLASS_HNDL item = class_handle(declared.node.group, declared.node.type);
     const bool convertible = value.is_array() ? value.array != nullptr : value.type == type_string && !value.is_null();
-    OBDATA shaped;
+    NativeVariable shaped(session_, {});
     if (convertible) {
       const OBDATA copy = ot_own_value(session_, node_borrowed(value));
-      shaped = node_array(ot_convert_array(session_, copy, item, declared.array->bounds), declared.node.type,
-                          declared.node.group);
+      shaped.value = node_array(ot_convert_array(session_, copy, item, declared.array->bounds), declared.node.type,
+                                declared.node.group);
     } else {
-      shaped = ob_init_array(session_, *declared.array, item);
+      shaped.value = ob_init_array(session_, *declared.array, item);
     }
-    const bool done = shaped.array && array(shaped, {shaped.array->empty, declared.array});
-    ot_free_out_node(session_, shaped);
-    return done;
+    const ScriptArray* const made = shaped.value.array;
+    return made && array(shaped.value, {made->empty, declared.array});
   }
   ++depth_;
   const ScriptArray& a = *value.array;
@@ -213,19 +213,22 @@ bool ComponentValueWriter::result_set(OB_OBJECT_BASE* object) {
 
 // The tag, and the member that belongs to it. The object's class tells the types of both.
 bool ComponentValueWriter::corba_union(OB_OBJECT_BASE* o) {
-  OBDATA type, tag, kind, member;
-  if (!call_union(session_, *o, u"getdiscriminatortype", {}, type) || !call_union(session_, *o, u"_d", {}, tag))
-    return false;
-  const uint16_t tag_type = ot_get_uint_value(type);
-  bool done = is_union_member(tag_type) && simple(tag, tag_type) && call_union(session_, *o, u"_v", {}, kind);
-  if (done && kind.is_null()) {
+  const CallOutcome type = call_union(session_, *o, u"getdiscriminatortype");
+  const CallOutcome tag = call_union(session_, *o, u"_d");
+  if (!type.succeeded() || !tag.succeeded()) return false;
+  const uint16_t tag_type = ot_get_uint_value(type.value());
+  if (!is_union_member(tag_type) || !simple(tag.value(), tag_type)) return false;
+
+  const CallOutcome kind = call_union(session_, *o, u"_v");
+  if (!kind.succeeded()) return false;
+  if (kind.value().is_null()) {
     stream_.put(0);  // stands for no member
-  } else if (done) {
-    const uint16_t member_type = union_member_type(kind);
-    done = member_type != type_void && call_union(session_, *o, u"getvalue", {}, member) && simple(member, member_type);
+    return true;
   }
-  for (OBDATA* value : {&tag, &kind, &member}) drop_value(session_, *value);
-  return done;
+  const uint16_t member_type = union_member_type(kind.value());
+  if (member_type == type_void) return false;
+  const CallOutcome member = call_union(session_, *o, u"getvalue");
+  return member.succeeded() && simple(member.value(), member_type);
 }
 
 void ComponentValueWriter::write_null_marks(const std::vector<bool>& top) {

@@ -1,6 +1,7 @@
 // Arrays and their bounds.
 #include "features/extension/model/model.h"
 #include "runtime/classes/declare.h"
+#include "runtime/engine/arguments.h"
 
 namespace kx::model {
 namespace {
@@ -73,11 +74,9 @@ KXRESULT make_array(KXIArrayBoundsList* list, OB_CLASS_HNDL item, bool bounded, 
   if (bounds.empty() || bounds.size() > UINT16_MAX) return nothing(out);
   ScriptArray* const array =
       bounded ? ot_array_create_bounded(s, item, 0, bounds) : ot_array_create_unbounded(s, item, 0, uint32_t(count));
-  OBDATA made = node_array(array, handle_class(item), handle_group(item));
-  if (handle_class(item) == type_decimal) made.flags |= places_mask;
-  const KXRESULT result = new_array(made, session, out);
-  ot_free_out_node(s, made);
-  return result;
+  NativeVariable made(s, node_array(array, handle_class(item), handle_group(item)));
+  if (handle_class(item) == type_decimal) made.value.flags |= places_mask;
+  return new_array(made.value, session, out);
 }
 
 OB_CLASS_HNDL class_named(KXIString* name, KXISession* session) {

@@ -52,27 +52,16 @@ int32_t check_arguments(const PrototypePlace& method, std::span<Value* const> va
 }
 
 // Declared parameters get their values as variables, from which the machine copies whatever isn't `ref`.
-class Arguments {
- public:
-  Arguments(ObThis* s, std::span<Value* const> values, size_t fixed) : s_(s), nodes(values.size()) {
-    for (size_t i = 0; i < values.size(); ++i) {
-      OBDATA* const variable = values[i]->place().node;
-      if (!variable) nodes[i] = node_null(type_any);
-      else if (i < fixed) rtReferenceArgCreate(s, nodes[i], *variable);
-      else nodes[i] = ot_own_value(s, node_borrowed(*variable));
-    }
+CallArguments arguments_of(ObThis* s, std::span<Value* const> values, size_t fixed) {
+  CallArguments arguments(s);
+  for (size_t i = 0; i < values.size(); ++i) {
+    OBDATA* const variable = values[i]->place().node;
+    if (!variable) arguments.add(node_null(type_any));
+    else if (i < fixed) arguments.add_reference(*variable);
+    else arguments.add(ot_own_value(s, node_borrowed(*variable)));
   }
-  ~Arguments() {
-    free_arguments(s_, nodes);
-    for (OBDATA& node : nodes) rtReferenceArgFree(s_, node);
-  }
-
- private:
-  ObThis* const s_;
-
- public:
-  std::vector<OBDATA> nodes;
-};
+  return arguments;
+}
 
 int32_t result_code(int32_t status) {
   switch (status) {
@@ -146,17 +135,14 @@ int32_t invoke(Context& c, const ClassPlace& type, OB_OBJECT_BASE* object, KXId 
   if (const int32_t wrong = check_arguments(method, list->values())) return wrong;
   if (s->engine.pending_exception) return KXR_INVOKE_FAILED;
 
-  Arguments arguments(s, list->values(), fixed_parameters(method));
-  auto matched = ob_prepare_class_call(s, *method.owner.group, *method.prototype, arguments.nodes);
+  CallArguments arguments = arguments_of(s, list->values(), fixed_parameters(method));
+  auto matched = ob_prepare_class_call(s, *method.owner.group, *method.prototype, arguments);
   if (!matched) return KXR_INVOKE_FAILED;
   OBDATA result;
   int32_t status;
-  if (object && object->isNonLocal()) {
-    status = object->invokeStatic(nullptr, id, uint32_t(matched->size()), matched->data(), result);
-  } else {
-    status = ob_get_runtime_class(s, type.group, type.id())->invokeStatic(s, object, id, *matched, result);
-    free_arguments(s, *matched);
-  }
+  if (object && object->isNonLocal())
+    status = object->invokeStatic(nullptr, id, uint32_t(matched->size()), matched->begin(), result);
+  else status = ob_get_runtime_class(s, type.group, type.id())->invokeStatic(s, object, id, *matched, result);
   keep_result(c, *list, result.type == type_void ? node_null(type_any) : result);
   return result_code(status);
 }

@@ -352,9 +352,10 @@ bool ValueReader::readArgument(OBDATA& argument, const VariableType* wanted) {
     const OB_CLASS_HNDL type = class_handle(wanted->type.group, wanted->type.type);
     const OBDATA first = wanted->type.array ? ob_init_array(s_, wanted->bounds.value_or(ArrayBounds()), type)
                                             : ot_init_node_for_type(s_, type);
-    OBDATA& place = arrivals_.makeVariable(first, argument);
-    if (!wanted->type.array) ot_init_var_node(s_, place);
-    return readInto(place) || refuse();
+    NativeVariable& variable = arrivals_.makeVariable(first);
+    argument = variable.reference();
+    if (!wanted->type.array) ot_init_var_node(s_, variable.value);
+    return readInto(variable.value) || refuse();
   }
   OBDATA value;
   if (!read(value)) return false;
@@ -362,7 +363,9 @@ bool ValueReader::readArgument(OBDATA& argument, const VariableType* wanted) {
   const OB_CLASS_HNDL handle = type.is_object() ? type.handle() : class_handle(value.group, value.type);
   const OBDATA first =
       value.is_array() ? node_array(nullptr, value.type, value.group) : ot_init_node_for_type(s_, handle);
-  return put(arrivals_.makeVariable(first, argument), value);
+  NativeVariable& variable = arrivals_.makeVariable(first);
+  argument = variable.reference();
+  return put(variable.value, value);
 }
 
 }  // namespace kx

@@ -57,7 +57,7 @@ struct Variable {
 class CallReader {
  public:
   CallReader(ObThis* s, DKX_SESSION_SERVICE& service, SMIMSG_READER& in)
-      : arrivals(std::make_unique<Arrivals>(s)), s_(s), service_(service), in_(in),
+      : arrivals(std::make_unique<Arrivals>(s)), arguments(s), s_(s), service_(service), in_(in),
         reader_(s, *service.remote(), service.exports, in, *arrivals) {}
 
   // False when it can't be done, for the reason in `error` or one that is the pending exception.
@@ -65,7 +65,7 @@ class CallReader {
 
   RemoteCall call;
   std::unique_ptr<Arrivals> arrivals;
-  std::vector<OBDATA> arguments;
+  CallArguments arguments;
   std::vector<Variable> variables;
   std::u16string_view declared;  // the class of the result
   bool has_result = false;
@@ -149,7 +149,7 @@ bool CallReader::signedRoutine(std::u16string_view name, std::u16string_view sig
         {parameter.type, parameter.type < first_class_type ? no_group : group.id, parameter.is_array()}, {}};
     if (parameter.is_array()) variable.bounds = get_array_bounds(group.types.names, parameter.bounds);
     const bool by_reference = known && parameter.mode() == Parameter::by_reference;
-    OBDATA& argument = arguments.emplace_back();
+    OBDATA& argument = arguments.add({});
     if (!reader_.readArgument(argument, by_reference ? &variable : nullptr)) return fail(reader_.error);
     if (argument.is_reference()) variables.push_back({argument.ref->target.place, class_name(parameter.type)});
   }
@@ -161,7 +161,7 @@ bool CallReader::namedRoutine(std::u16string_view name, uint16_t count) {
   const bool event = name.starts_with(u'+');
   if (event) name.remove_prefix(1);
   for (int i = 0; i < count; ++i) {
-    OBDATA& argument = arguments.emplace_back();
+    OBDATA& argument = arguments.add({});
     if (!reader_.readArgument(argument, nullptr)) return fail(reader_.error);
     if (argument.is_reference()) variables.push_back({argument.ref->target.place, {}});
   }
@@ -193,7 +193,7 @@ bool CallReader::mayRun(const PrototypePlace& found) const {
   const bool runs_event =
       found.owner.is_system() && (found.slot == function::triggerevent || found.slot == function::postevent);
   OB_OBJECT_BASE* const object = runs_event ? service_.findObject(call.target) : nullptr;
-  if (!object || arguments.empty()) return true;
+  if (!object || !arguments.size()) return true;
   const OBDATA& given = arguments[0].is_reference() ? *arguments[0].ref->target.place : arguments[0];
   const PrototypePlace event = given.is_null() ? PrototypePlace() : find_event(s_, object, given);
   return !event || dkx_may_call(event);
@@ -218,7 +218,7 @@ bool CallReader::field(bool to_write) {
   const DeclaredType type_of_field(handle_class(place.type), handle_group(place.type), place.is_array());
   if (type_of_field.type >= first_class_type) declared = ob_class_name(s_, place.type);
   if (to_write) {
-    OBDATA& value = arguments.emplace_back();
+    OBDATA& value = arguments.add({});
     if (!reader_.read(value)) return fail(reader_.error);
     if (!fits_place(s_, type_of_field, value)) return fail(smi_error(smi_bad_format, uint32_t(smi_bad_value)));
   }
@@ -242,7 +242,7 @@ class DKX_ServedCall final : public OB_MARSHALING {
         variables_(std::move(request.variables)), declared_(request.declared), has_result_(request.has_result) {}
 
   OB_OBJECT_BASE* getTarget(ObThis*) override { return service_->findObject(call.target); }
-  std::vector<OBDATA>* getArguments(ObThis*) override { return readable_ ? &arguments_ : nullptr; }
+  CallArguments* getArguments(ObThis*) override { return readable_ ? &arguments_ : nullptr; }
 
   bool setResult(ObThis* s, const OBDATA& result) override {
     trace().traceMessage(SMI_TRACE::object_life, line_succeeded, 0);
@@ -259,8 +259,8 @@ class DKX_ServedCall final : public OB_MARSHALING {
     return written;
   }
 
-  void sendReply(ObThis* s) override {
-    giveUp(s);
+  void sendReply(ObThis*) override {
+    giveUp();
     if (call.kind == RemoteCall::destroy) service_->exports.takeBack(call.target);
     if (!call.reply_wanted) return trace().traceMessage(SMI_TRACE::object_life, line_succeeded, 0);
     const SmiError error = service_->connection()->send(reply_);
@@ -268,8 +268,8 @@ class DKX_ServedCall final : public OB_MARSHALING {
                          error.code);
   }
 
-  void sendErrorReply(ObThis* s, const ErrorStruct& e) override {
-    giveUp(s);
+  void sendErrorReply(ObThis*, const ErrorStruct& e) override {
+    giveUp();
     trace().traceMessage(SMI_TRACE::object_life, line_failed, uint32_t(call_failed));
     trace().traceMessage(SMI_TRACE::any, line_runtime_error, service_->connection()->id, e.text, e.number, e.group_name,
                          e.class_name, e.routine_name, e.line);
@@ -286,8 +286,8 @@ class DKX_ServedCall final : public OB_MARSHALING {
  private:
   SMI_TRACE& trace() const { return *service_->connection()->trace; }
 
-  void giveUp(ObThis* s) {
-    free_lent(s, arguments_);
+  void giveUp() {
+    arguments_.clear();
     variables_.clear();
     arrivals_.reset();
   }
@@ -296,7 +296,7 @@ class DKX_ServedCall final : public OB_MARSHALING {
   const uint32_t answered_;
   const std::shared_ptr<DKX_SESSION_SERVICE> service_;
   std::unique_ptr<Arrivals> arrivals_;
-  std::vector<OBDATA> arguments_;
+  CallArguments arguments_;
   std::vector<Variable> variables_;
   const std::u16string declared_;
   const bool has_result_;
@@ -311,7 +311,6 @@ void dkx_serve_call(ObThis* s, const std::shared_ptr<DKX_SESSION_SERVICE>& servi
   CallReader request(s, *service, in);
   const bool readable = request.read(kind);
   if (!readable && !s->engine.pending_exception) {
-    free_arguments(s, request.arguments);
     if (request.call.reply_wanted) service->sendError(sequence, request.error);
     return;
   }

@@ -117,8 +117,9 @@ class Call {
       const bool as_failed = access_ == Access::get && outcome == wrong_type;
       const ErrorStruct error = _rt_build_error_struct(s_, first + uint32_t(as_failed ? failed : outcome), name_);
       const Action action = fire(
-          u"error", {node_uint(uint16_t(error.number)), node_string(s_, error.text), node_string(s_, error.group_name),
-                     node_string(s_, error.class_name), node_string(s_, error.routine_name), node_uint(error.line)});
+          u"error", {s_,
+                     {node_uint(uint16_t(error.number)), node_string(s_, error.text), node_string(s_, error.group_name),
+                      node_string(s_, error.class_name), node_string(s_, error.routine_name), node_uint(error.line)}});
       if (interrupted()) {
         ot_no_return_val(s_);
         return s_->engine.pending_exception != nullptr;
@@ -153,24 +154,21 @@ class Call {
     }
     OBDATA value = result_.value;
     value.flags &= ~flag_any;
-    if (value.is_object()) ob_clear_instance_ref_no_del(s_, &result_.value);
+    if (value.is_object()) result_.take();  // it is on its way, and held by nobody
     ot_set_return_val(s_, node_borrowed(value));
     return 1;
   }
 
   // What the script has left in `returnvalue` is the result, if it says so.
-  Action fire(std::u16string_view event, std::vector<OBDATA> arguments) {
-    Variable action(s_, node_enumerated(fail, ids::type::exceptionaction, s_->typedef_group_id));
+  Action fire(std::u16string_view event, CallArguments arguments) {
+    const OBDATA first = node_enumerated(fail, ids::type::exceptionaction, s_->typedef_group_id);
+    const NativeVariable& action = arguments.add_variable(first);
     set_result(node_null(type_any));
-    arguments.insert(arguments.end(), {action.reference(), result_.reference()});
-    OBDATA unused;
+    arguments.add(result_.reference());
     const std::shared_ptr<Dispatcher> dispatcher = dispatcher_of(s_, self_.value.object);
     OB_OBJECT_BASE* const control = dispatcher ? dispatcher->control() : nullptr;
-    if (OB_OBJECT_BASE* const hears = control ? control : self_.value.object)
-      call_by_name(s_, hears, true, event, arguments, unused);
-    else
-      for (OBDATA& argument : std::span(arguments).first(6)) drop(s_, argument);
-    drop(s_, unused);
+    OB_OBJECT_BASE* const hears = control ? control : self_.value.object;
+    if (hears) call_by_name(s_, hears, true, event, arguments);
     if (uint16_t(action.value.u) != substitute) set_result(node_null(type_any));
     return Action(action.value.u);
   }
@@ -180,8 +178,9 @@ class Call {
       return node_string(s_, given ? std::u16string_view(given) : message_text(instead));
     };
     return fire(u"externalexception",
-                {node_ulong(uint16_t(e.scode)), node_ulong(e.wCode), text(e.bstrSource, 8089),
-                 text(e.bstrDescription, 8088), text(e.bstrHelpFile, 0), node_ulong(e.dwHelpContext)});
+                {s_,
+                 {node_ulong(uint16_t(e.scode)), node_ulong(e.wCode), text(e.bstrSource, 8089),
+                  text(e.bstrDescription, 8088), text(e.bstrHelpFile, 0), node_ulong(e.dwHelpContext)}});
   }
 
   // Scripts don't say whether a name is that of a function or of a property, so the ways are tried in turn.
@@ -263,7 +262,7 @@ class Call {
   const Access access_;
   const std::u16string name_;
   const KeptValue self_;
-  Variable result_;
+  NativeVariable result_;
   std::vector<OBDATA> arguments_;  // the caller's
   bool asks_result_ = true;
 };

@@ -73,8 +73,7 @@ uint16_t Component::event_named(std::u16string_view name, size_t arguments) cons
 
 // An event of the script's that takes what the control gives.
 uint16_t Component::event_for(std::u16string_view name, const FUNCDESC& f) const {
-  std::deque<Variable> variables;
-  std::vector<OBDATA> arguments;
+  CallArguments arguments(s_);
   for (const ELEMDESC& parameter : std::span(f.rgParams, f.cParams)) {
     const TYPEDESC& given = parameter.tdesc;
     const auto kind = VARTYPE((given.vt == VT_PTR ? given.inner : given.vt) & ~VT_BYREF);
@@ -83,7 +82,8 @@ uint16_t Component::event_for(std::u16string_view name, const FUNCDESC& f) const
     OBDATA value = node_null(type);
     if (type == ids::type::oleobject) value.group = s_->typedef_group_id;
     const bool reference = given.vt == VT_PTR || given.vt & VT_BYREF;
-    arguments.push_back(reference ? variables.emplace_back(s_, value).reference() : value);
+    if (reference) arguments.add_variable(value);
+    else arguments.add(value);
   }
   return rtRoutineSearch(s_, {site()->script(), {}}, name, arguments, true);
 }
@@ -109,19 +109,20 @@ HRESULT Component::DispatchEvent(DISPID id, DISPPARAMS* given, VARIANT* result, 
   if (given->cArgs != count) return DISP_E_BADPARAMCOUNT;
   const std::u16string source = owner_->UserClassName(USERCLASSTYPE_FULL);
 
-  ScriptArguments arguments(s_);
+  CallArguments arguments(s_);
   for (size_t i = 0; i < count; ++i) {
     const OBDATA& declared = event.routine.arguments[i];
-    if (!arguments.add(given->rgvarg[count - 1 - i], &declared, declared.is_reference())) return DISP_E_TYPEMISMATCH;
+    const VARIANT& value = given->rgvarg[count - 1 - i];
+    if (!add_variant(s_, arguments, value, &declared, declared.is_reference())) return DISP_E_TYPEMISMATCH;
   }
   std::optional<Variant> returned;
-  FN_TriggerVtableEvent(s_, site()->script(), event.slot, std::exchange(arguments.nodes, {}),
+  FN_TriggerVtableEvent(s_, site()->script(), event.slot, arguments,
                         [&](const OBDATA& value) { returned = KXOLE_ObDataToVariant(s_, value); });
   if (s_->engine.pending_exception) return script_failed(exception, source);
   for (size_t i = 0; i < count; ++i) {
     VARIANT& place = given->rgvarg[count - 1 - i];
     if (!event.routine.arguments[i].is_reference() || !(place.vt & VT_BYREF)) continue;
-    std::optional<Variant> changed = arguments.changed(i);
+    std::optional<Variant> changed = KXOLE_ObDataToVariant(s_, arguments[i], true);
     if (!changed || FAILED(com::store_through(place, std::move(*changed)))) return DISP_E_TYPEMISMATCH;
   }
   if (result && returned) *result = returned->take();
@@ -147,12 +148,12 @@ HRESULT Component::error_event(DISPPARAMS* given) {
     return node_string(s_, value ? com::text_of(value->bstrVal) : u"");
   };
   constexpr uint32_t unknown = uint16_t(DISPID_ERROREVENT);
-  Variable action(s_, node_enumerated(0, ids::type::exceptionaction, s_->typedef_group_id));
-  Variable answer(s_, node_null(type_any));
-  FN_TriggerVtableEvent(s_, site()->script(), slot,
-                        {whole(scode, unknown), whole(number, unknown), text(source), text(description),
-                         text(help_file), whole(help_context, 0), action.reference(), answer.reference()},
-                        {});
+  CallArguments about(s_, {whole(scode, unknown), whole(number, unknown), text(source), text(description),
+                           text(help_file), whole(help_context, 0)});
+  const OBDATA nothing = node_enumerated(0, ids::type::exceptionaction, s_->typedef_group_id);
+  const NativeVariable& action = about.add_variable(nothing);
+  const NativeVariable& answer = about.add_variable(node_null(type_any));
+  FN_TriggerVtableEvent(s_, site()->script(), slot, about);
   if (uint16_t(action.value.u) != ids::exceptionaction::exceptionsubstitutereturnvalue || !given->cArgs)
     return DISP_E_EXCEPTION;
   const bool cancels = !answer.value.is_null() && ot_get_long_value(answer.value);
@@ -164,10 +165,10 @@ HRESULT Component::PropertyNotice(DISPID id, bool asks) {
   if (drawing || property == properties_.end()) return S_OK;
   const uint16_t slot = asks ? event_named(u"propertyrequestedit", 2) : event_named(u"propertychanged", 1);
   if (slot == no_slot) return S_OK;
-  std::vector<OBDATA> arguments{node_string(s_, property->second)};
-  Variable refused(s_, node_boolean(false));
-  if (asks) arguments.push_back(refused.reference());
-  FN_TriggerVtableEvent(s_, site()->script(), slot, std::move(arguments), {});
+  CallArguments arguments(s_, {node_string(s_, property->second)});
+  NativeVariable refused(s_, node_boolean(false));
+  if (asks) arguments.add(refused.reference());
+  FN_TriggerVtableEvent(s_, site()->script(), slot, arguments);
   return refused.value.u ? S_FALSE : S_OK;
 }
 

@@ -31,14 +31,9 @@ const RT_ROUTINE_INFO* only_function(std::span<const Symbol> table, std::u16stri
   return found;
 }
 
-ScriptArguments::~ScriptArguments() {
-  for (OBDATA& node : nodes)
-    if (!node.is_reference() && !node.is_object()) ot_free_out_node(s_, node);
-}
-
 // Each value lies in a variable, which holds its objects. Where the parameter is known, a value that has no type of its
 // own in a VARIANT gets the parameter's, and so does every variable for a `ref`.
-bool ScriptArguments::add(const VARIANT& given, const OBDATA* declared, bool by_reference) {
+bool add_variant(ObThis* s, CallArguments& arguments, const VARIANT& given, const OBDATA* declared, bool by_reference) {
   const VARIANT v = com::plain(given);
   const bool to_reference = declared && declared->is_reference();
   const bool vague = com::is_nothing(v) || v.vt == VT_DATE || v.vt == VT_DISPATCH || v.vt & VT_ARRAY ||
@@ -46,27 +41,23 @@ bool ScriptArguments::add(const VARIANT& given, const OBDATA* declared, bool by_
   std::optional<OBDATA> value;
   if (declared && (to_reference || vague) &&
       !(declared->is_array() && !to_reference && v.vt & VT_ARRAY && v.parray && v.parray->cDims > 1))
-    value = value_for_place(s_, v, DeclaredType(*declared));
-  if (!value && !to_reference) value = KXOLE_VariantToObData(s_, v, false);
+    value = value_for_place(s, v, DeclaredType(*declared));
+  if (!value && !to_reference) value = KXOLE_VariantToObData(s, v, false);
   if (!value) return false;
 
   OBDATA first = node_empty(type_any);
   if (to_reference || (by_reference && given.vt != (VT_BYREF | VT_VARIANT))) {
     const OBDATA& like = to_reference ? *declared : *value;
     first = like.is_array() ? node_array(nullptr, like.type, like.group)
-                            : ot_init_node_for_type(s_, class_handle(like.group, like.type));
+                            : ot_init_node_for_type(s, class_handle(like.group, like.type));
   }
-  Variable& variable = *variables_.emplace_back(std::make_unique<Variable>(s_, first));
+  NativeVariable& variable = arguments.new_variable(first);
   if (first.is_array()) variable.value = *value;
-  else ot_set_lvalue(s_, variable.value, *value, true);
+  else ot_set_lvalue(s, variable.value, *value, true);
   OBDATA lent = node_borrowed(variable.value);
   lent.flags &= ~flag_any;
-  nodes.push_back(by_reference ? variable.reference() : ot_own_value(s_, lent));
-  return !s_->engine.pending_exception;
-}
-
-std::optional<Variant> ScriptArguments::changed(size_t i) const {
-  return KXOLE_ObDataToVariant(s_, variables_[i]->value, true);
+  arguments.add(by_reference ? variable.reference() : ot_own_value(s, lent));
+  return !s->engine.pending_exception;
 }
 
 }  // namespace kx::ole

@@ -72,18 +72,7 @@ std::vector<Symbol> BuildSymbolTable(ObThis*, OB_OBJECT_BASE*);
 // The function of that name and number of parameters; null when there is none, or more than one.
 const RT_ROUTINE_INFO* only_function(std::span<const Symbol>, std::u16string_view name, size_t count);
 
-// VARIANTs as the arguments of a script. They stand in the order of the call.
-class ScriptArguments {
- public:
-  explicit ScriptArguments(ObThis* s) : s_(s) {}
-  ~ScriptArguments();
-  bool add(const VARIANT&, const OBDATA* declared, bool by_reference);
-  std::optional<Variant> changed(size_t i) const;  // the value of one by reference
-  std::vector<OBDATA> nodes;
-
- private:
-  ObThis* const s_;
-  std::vector<std::unique_ptr<Variable>> variables_;
-};
+// Adds a VARIANT to the arguments of a script. False when scripts have no such value, or after an exception.
+bool add_variant(ObThis*, CallArguments&, const VARIANT&, const OBDATA* declared, bool by_reference);
 
 }  // namespace kx::ole

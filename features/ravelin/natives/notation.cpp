@@ -160,32 +160,19 @@ void Access::set_all_items(const OBDATA& node) {
 enum class Remedy { fail, ignore, retry, substitute };  // exceptionaction
 
 // Runs the event `error` of the data store or control.
-Remedy ask_for_remedy(Store& store, const ErrorStruct& error, OBDATA& substitute) {
+Remedy ask_for_remedy(Store& store, const ErrorStruct& error, NativeVariable& substitute) {
   ObThis* const s = store.session;
   OB_OBJECT_BASE* const object = store.object();
   if (!object || store.stopped()) return Remedy::fail;
   const bool control = ob_get_obinst_system_class(s, object) == ids::type::ravelin;
-  OBDATA action = node_enumerated(0, ids::type::exceptionaction, s->typedef_group_id);
-  const auto lent = [](OBDATA node) {
-    node.flags |= mode_readonly;
-    return node_borrowed(node);
-  };
-  OBDATA texts[] = {node_string(s, error.text), node_string(s, error.group_name), node_string(s, error.class_name),
-                    node_string(s, error.routine_name)};
-  OBDATA arguments[8] = {node_uint(uint16_t(error.number)),
-                         lent(texts[0]),
-                         lent(texts[1]),
-                         lent(texts[2]),
-                         lent(texts[3]),
-                         node_uint(error.line)};
-  rtReferenceArgCreate(s, arguments[6], action);
-  rtReferenceArgCreate(s, arguments[7], substitute);
-  rtRoutineExec(s, {object, {}}, control ? ids::ravelin::event::error : ids::datastore::event::error, arguments,
-                {.is_event = true});
-  rtReferenceArgFree(s, arguments[6]);
-  rtReferenceArgFree(s, arguments[7]);
-  for (OBDATA& text : texts) ot_free_out_node(s, text);
-  return action.is_null() ? Remedy::fail : Remedy(uint16_t(action.u));
+  CallArguments about(s, {node_uint(uint16_t(error.number))});
+  about.add_readonly(node_string(s, error.text));
+  about.add_readonly(node_string(s, error.group_name));
+  about.add_readonly(node_string(s, error.class_name));
+  about.add_readonly(node_string(s, error.routine_name));
+  about.add(node_uint(error.line));
+  const uint16_t slot = control ? ids::ravelin::event::error : ids::datastore::event::error;
+  return Remedy(rt_run_error_event(s, object, slot, std::move(about), substitute).value_or(0));
 }
 
 // `work` gets the store and the path so far, and answers the native's result.
@@ -207,13 +194,12 @@ int32_t attempt(ObThis* s, Text name, uint32_t messages, Work&& work) {
     const uint32_t id = failure.fault + messages;
     const std::u16string text = format_message(int(id), name) + (failure.reason.empty() ? u"" : u": " + failure.reason);
     const ErrorStruct error = rt_fill_error_struct(s, id, text);
-    OBDATA substitute = ot_init_node_for_type(s, class_handle(no_group, type_any));
-    substitute.flags |= flag_any;
+    NativeVariable substitute(s, ot_init_node_for_type(s, class_handle(no_group, type_any)));
+    substitute.value.flags |= flag_any;
     const Remedy remedy = store ? ask_for_remedy(*store, error, substitute) : Remedy::fail;
-    OBDATA result = remedy == Remedy::substitute ? node_borrowed(substitute) : node_null(type_any);
+    OBDATA result = remedy == Remedy::substitute ? node_borrowed(substitute.value) : node_null(type_any);
     result.flags &= uint16_t(~flag_any);
     ot_set_return_val(s, result);
-    ot_free_out_node(s, substitute);
     if (s->engine.pending_exception || s->engine.halt_flag()) return 1;
     if (remedy == Remedy::ignore || remedy == Remedy::substitute) return 1;
     if (remedy != Remedy::retry) return rt_error_using_struct(s, error, u"zqruntimeerror");

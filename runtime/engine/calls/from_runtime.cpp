@@ -73,13 +73,6 @@ uint32_t rt_nesting_level(const ObThis* s) {
 
 namespace {
 
-// What is run from outside: a routine of a class, or an expression of a debugger's.
-struct Callee {
-  CallTarget* target;
-  const DecodedRoutine* expression;
-  OB_OBJECT_BASE* object;
-};
-
 // Runs until the entry frame is reached again. The arguments lie behind slot 0.
 CallResult run_to_end(ObThis* s, const Callee& callee, Slot* slot0, uint32_t count) {
   CallResult entered = call_failed;
@@ -146,51 +139,76 @@ Slot* first_free_slot(const EngineState& e) {
   return std::max(end, stack_top(e));
 }
 
-// The routine's frame comes behind one that ends the run.
-CallResult run_from_outside(ObThis* s, const Callee& callee, std::span<OBDATA> arguments, Slot& result) {
+// Where a run from outside begins on the value stack: a gap, the slot of the object and of the result, the arguments.
+struct EntryPlace {
+  explicit EntryPlace(const EngineState& e) : outer(e.frame), outer_top(stack_top(e)), gap(first_free_slot(e)) {}
+  Slot* slot0() const { return gap + 1; }
+  bool interrupts() const { return outer_top != outer->base; }  // somebody who has temporaries
+  Frame* const outer;
+  Slot* const outer_top;
+  Slot* const gap;
+};
+
+CallResult may_enter(ObThis* s, const EntryPlace& place, size_t count) {
   EngineState& e = s->engine;
-  Frame* const outer = e.frame;
-  Slot* const outer_top = stack_top(e);
-  Slot* const gap = first_free_slot(e);
-  Slot* const top = gap + 1;
-  const bool has_room = reinterpret_cast<std::byte*>(top + arguments.size() + 8) <= e.real_limit;
-  if (!has_room || (outer != e.frames && thread_stack_is_full())) {
+  const bool has_room = reinterpret_cast<std::byte*>(place.slot0() + count + 8) <= e.real_limit;
+  if (!has_room || (place.outer != e.frames && thread_stack_is_full())) {
     rt_error(s, err_no_memory);
     return call_failed;
   }
-  if (e.halt_flag()) return call_was_stopping;
-  if (outer == e.frames) watch_trace(s);
-  const NativeScope scope(s->call);
-  const bool waits = outer_top != outer->base;
-  if (waits) e.calls->interrupted.emplace_back(outer->base, outer_top);
-  *++e.frame = {exit_instruction(), top, nullptr};
+  return e.halt_flag() ? call_was_stopping : call_done;
+}
+
+// The routine's frame will come behind this one, which ends the run.
+void enter(ObThis* s, const EntryPlace& place, std::span<OBDATA> arguments) {
+  EngineState& e = s->engine;
+  Slot* const slot0 = place.slot0();
+  if (place.interrupts()) e.calls->interrupted.emplace_back(place.outer->base, place.outer_top);
+  *++e.frame = {exit_instruction(), slot0, nullptr};
   ++e.entry_frames;
-  gap->node = make_node(uint64_t(gap - outer_top), 0, type_void, no_group, mark_gap);
-  top->node = OBDATA{};
-  for (size_t i = 0; i < arguments.size(); ++i) hand_over(top[1 + i], arguments[i]);
-  e.expr_stack_top = top + 1 + arguments.size();
-  const CallResult ended = run_to_end(s, callee, top, uint32_t(arguments.size()));
-  move_out(result, *top);
-  for (size_t i = 0; i < arguments.size(); ++i) drop_temporary(s, top[1 + i], false);  // what the routine has only read
-  gap->node = OBDATA{};
-  e.frame = outer;
+  place.gap->node = make_node(uint64_t(place.gap - place.outer_top), 0, type_void, no_group, mark_gap);
+  slot0->node = OBDATA{};
+  for (size_t i = 0; i < arguments.size(); ++i) hand_over(slot0[1 + i], arguments[i]);
+  e.expr_stack_top = slot0 + 1 + arguments.size();
+}
+
+void leave(ObThis* s, const EntryPlace& place, size_t count, Slot& result) {
+  EngineState& e = s->engine;
+  Slot* const slot0 = place.slot0();
+  move_out(result, *slot0);
+  for (size_t i = 0; i < count; ++i) drop_temporary(s, slot0[1 + i], false);  // what the routine has only read
+  place.gap->node = OBDATA{};
+  e.frame = place.outer;
   --e.entry_frames;
-  e.expr_stack_top = outer_top;
-  if (waits) e.calls->interrupted.pop_back();
-  return e.pending_exception ? call_done : ended;
+  e.expr_stack_top = place.outer_top;
+  if (place.interrupts()) e.calls->interrupted.pop_back();
+}
+
+// Nobody is left who could catch an exception, and the session may wait for long.
+void settle_outermost(ObThis* s, Slot& result) {
+  const uint32_t level = rt_nesting_level(s);
+  const std::vector<uint32_t>& marks = s->engine.reentry_marks;
+  if (level && (marks.empty() || marks.back() != level)) return;
+  s->objects.results.push_back(&result.node);
+  rt_hit_level_0(s);
+  s->objects.results.pop_back();
 }
 
 }  // namespace
 
-CallResult run_slot(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object, std::span<OBDATA> arguments, Slot& result) {
-  const CallResult status = run_from_outside(s, {&target, nullptr, object}, arguments, result);
-  const uint32_t level = rt_nesting_level(s);
-  const std::vector<uint32_t>& marks = s->engine.reentry_marks;
-  if (level && (marks.empty() || marks.back() != level)) return status;
-  s->objects.results.push_back(&result.node);
-  rt_hit_level_0(s);
-  s->objects.results.pop_back();
-  return status;
+CallResult run_from_outside(ObThis* s, const Callee& callee, std::span<OBDATA> arguments, Slot& result) {
+  const EntryPlace place(s->engine);
+  CallResult ended = may_enter(s, place, arguments.size());
+  if (ended == call_done) {
+    if (place.outer == s->engine.frames) watch_trace(s);
+    const NativeScope scope(s->call);
+    enter(s, place, arguments);
+    ended = run_to_end(s, callee, place.slot0(), uint32_t(arguments.size()));
+    leave(s, place, arguments.size(), result);
+    if (s->engine.pending_exception) ended = call_done;
+  }
+  if (callee.target) settle_outermost(s, result);
+  return ended;
 }
 
 // The expression has a frame of its own, with the running routine's variables lent to it.
@@ -224,7 +242,7 @@ std::optional<OBDATA> ot_eval_expr(ObThis* s, OB_GROUP_DATA* group, const Routin
   Slot result;
   OB_OBJECT_BASE* const outer = std::exchange(s->engine.pending_exception, nullptr);
   const bool was_evaluating = std::exchange(s->engine.evaluating, true);
-  const CallResult status = run_from_outside(s, {nullptr, &routine, object}, variables, result);
+  const CallResult status = run_from_outside(s, {nullptr, object, &routine}, variables, result);
   OB_OBJECT_BASE* const failure = std::exchange(s->engine.pending_exception, outer);  // not the script's
   if (failure && why) *why = ob_get_string_field(failure, ids::throwable::text);
   if (failure) ob_let_go(s, failure);

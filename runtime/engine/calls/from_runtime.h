@@ -3,13 +3,21 @@
 #include <optional>
 
 #include "runtime/classes/declare.h"
+#include "runtime/engine/arguments.h"
 #include "runtime/engine/calls/from_scripts.h"
 
 namespace kx {
 
+// What is run: a routine of a class, or an expression of a debugger's.
+struct Callee {
+  CallTarget* target;
+  OB_OBJECT_BASE* object;
+  const DecodedRoutine* expression = nullptr;
+};
+
 // The arguments are handed over, except for packages and read-only values. An error that is pending afterwards says
 // all there is to say, so that counts as done.
-CallResult run_slot(ObThis*, CallTarget&, OB_OBJECT_BASE*, std::span<OBDATA> arguments, Slot& result);
+CallResult run_from_outside(ObThis*, const Callee&, std::span<OBDATA> arguments, Slot& result);
 
 // A slot of the class's table, or null.
 CallTarget* find_target(OB_RUNTIME_CLASS&, uint16_t slot);
@@ -21,15 +29,15 @@ CallArgument ob_get_arg_type_info(ObThis*, const OBDATA&);
 // The slot that a name and its arguments stand for, as far as the running script may use it.
 CallResult rtRoutineFindProto(ObThis*, const OB_RUNTIME_CLASS&, bool event, std::u16string_view name,
                               std::span<const OBDATA> arguments, PrototypePlace& found);
-// Arguments from outside, converted to what the routine expects: null after a mismatch. What the list owned is the new
-// list's; read-only values and packages stay the caller's.
-std::optional<std::vector<OBDATA>> ob_prepare_class_call(ObThis*, const OB_GROUP_DATA&, const OB_PROTOTYPE&,
-                                                         std::span<OBDATA>);
+// Arguments from outside, converted to what the routine expects; nothing after a mismatch. The new list has taken plain
+// values over, and borrows the others.
+std::optional<CallArguments> ob_prepare_class_call(ObThis*, const OB_GROUP_DATA&, const OB_PROTOTYPE&,
+                                                   std::span<OBDATA>);
 
 // What a parameter gets by value: behind a package a copy, else the value itself, which is only borrowed if it belongs
 // to somebody else.
 OBDATA argument_value(ObThis*, OBDATA& argument);
-void free_arguments(ObThis*, std::span<OBDATA>);  // what is left of a list that was to be handed over
+void free_arguments(ObThis*, std::span<OBDATA>);  // those that were to be handed over
 
 // The row behind SM_PUSH_FUNC_CLASS and a routine number; null after an error.
 CallTarget* function_target(ObThis*, uint16_t symbol, uint16_t type, uint16_t routine);

@@ -14,6 +14,7 @@
 #include "runtime/objmgr/sessions/run.h"
 #include "runtime/trace/trace.h"
 #include "runtime/typedef/ids/application.h"
+#include "runtime/typedef/ids/enums.h"
 #include "runtime/typedef/ids/error.h"
 #include "runtime/typedef/ids/runtimeerror.h"
 #include "runtime/typedef/ids/types.h"
@@ -287,6 +288,17 @@ void end_run(ObThis* s, const ErrorStruct& e) {
 }
 
 }  // namespace
+
+std::optional<int16_t> rt_run_error_event(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot, CallArguments about,
+                                          NativeVariable& substitute) {
+  const OBDATA fail =
+      node_enumerated(ids::exceptionaction::exceptionfail, ids::type::exceptionaction, s->typedef_group_id);
+  const KeptValue keep(s, object);
+  const NativeVariable& action = about.add_variable(fail);
+  about.add(substitute.reference());
+  if (rtRoutineExec(s, {object, {}}, slot, about, {.is_event = true}).status != call_done) return {};
+  return int16_t(action.value.u);
+}
 
 ErrorStruct rt_take_exception(ObThis* s) {
   OB_OBJECT_BASE* const exception = std::exchange(s->engine.pending_exception, nullptr);

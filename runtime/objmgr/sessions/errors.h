@@ -3,6 +3,7 @@
 #pragma once
 #include <optional>
 
+#include "runtime/engine/arguments.h"
 #include "runtime/h/error.h"
 #include "runtime/h/session.h"
 
@@ -19,6 +20,12 @@ void rt_fill_error_location(ObThis*, ErrorStruct&, std::u16string_view text, int
 
 // Errors that scripts make up, for the global error object. With `run_event` the application's systemerror event runs.
 bool rt_user_error(ObThis*, int32_t number, std::u16string_view text, bool run_event);
+
+// Runs the event `error` of an object that has met a failure. The event gets what there is to say `about` it, then a
+// variable for what is to be done, and `substitute` for a value in place of the missing one. Answers one of
+// ids::exceptionaction; nothing when the event couldn't run.
+std::optional<int16_t> rt_run_error_event(ObThis*, OB_OBJECT_BASE*, uint16_t slot, CallArguments about,
+                                          NativeVariable& substitute);
 
 // The content of the global error object, to be passed on; nothing when there is no error.
 std::optional<ErrorStruct> _rt_get_current_error_struct(ObThis*);

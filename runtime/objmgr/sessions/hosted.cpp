@@ -62,7 +62,7 @@ ObThis* FN_RunHelperApp(const RuntimeOptions& options, std::u16string_view comma
   s->app_info->commandLine = command_line;
   s->owner_thread = 0;
   ob_add_request(s, create_posted_call_info(s, {FN_GetApplicationObInst(s), {}}, ids::application::event::open,
-                                            {node_string(s, command_line)}, as_event));
+                                            {s, {node_string(s, command_line)}}, as_event));
   std::unique_lock lock(helpers_guard);
   const bool known = helpers().size() < most_helpers;
   std::jthread thread;
@@ -102,8 +102,8 @@ PluginStatus FN_PluginStart(const PluginOptions& options, Plugin& plugin) {
   ob_set_external_message_loop(s, true);
   s->app_info->commandLine = options.command_line;
   if (options.prepare) options.prepare(s);
-  const OBDATA command_line = node_string(s, options.command_line);
-  rtRoutineExec(s, {FN_GetApplicationObInst(s), {}}, ids::application::event::open, {&command_line, 1}, as_event);
+  CallArguments arguments(s, {node_string(s, options.command_line)});
+  rtRoutineExec(s, {FN_GetApplicationObInst(s), {}}, ids::application::event::open, arguments, as_event);
   if (options.object_class.empty()) return plugin_started;
   ob_insert_outside_ref(s, &plugin.object, rt_create_obinst(s, options.object_class));
   if (!plugin.object.object) return plugin_no_object;

@@ -44,13 +44,11 @@ class Asked {
     ObThis* const s = session();
     const ThreadBinding binding(s);
     const RtLevelGuard level(s);
-    OBDATA value;
-    const bool ran = call_by_name(s, record_->obj(), false, name, arguments, value) == call_done;
-    const bool failed = s->engine.pending_exception != nullptr;
-    if (failed) rt_take_exception(s);
-    const bool good = ran && !failed && !value.is_null();
-    if (good) read(value);
-    drop(s, value);
+    CallArguments list(s, std::move(arguments));
+    const CallOutcome called = call_by_name(s, record_->obj(), false, name, list);
+    const bool good = called.succeeded() && !called.value().is_null();
+    if (s->engine.pending_exception) rt_take_exception(s);
+    if (good) read(called.value());
     return good;
   }
   int32_t number(std::u16string_view name, std::vector<OBDATA> arguments = {}, int32_t failed = -1) const {
@@ -84,9 +82,9 @@ struct Selection {
 Selection selection_of(const Asked& t) {
   if (!t) return {};
   ObThis* const s = t.session();
-  Variable places[4] = {{s, node_long(0)}, {s, node_long(0)}, {s, node_long(0)}, {s, node_long(0)}};
+  NativeVariable places[4] = {{s, node_long(0)}, {s, node_long(0)}, {s, node_long(0)}, {s, node_long(0)}};
   std::vector<OBDATA> arguments;
-  for (Variable& place : places) arguments.push_back(place.reference());
+  for (NativeVariable& place : places) arguments.push_back(place.reference());
   if (!t.call(u"position", std::move(arguments), [](const OBDATA&) {})) return {};
   const auto value = [&](int i) { return whole_value(places[i].value); };
   return {value(0), value(1), value(2), value(3)};
@@ -144,7 +142,7 @@ int32_t FNX_RavelinGetObjectAtPointer(uint32_t window, char16_t* buffer, int32_t
 int32_t FNX_RavelinGetChild(uint32_t window, const char16_t* name) {
   const Asked g = grid(window);
   if (!g || !name) return 0;
-  Variable child(g.session(), node_null(ids::type::ravelinchild, g.session()->typedef_group_id));
+  NativeVariable child(g.session(), node_null(ids::type::ravelinchild, g.session()->typedef_group_id));
   return g.number(u"getchild", {g.text(name), child.reference()}) == 1;
 }
 int16_t FNX_RavelinGetCurrentColumn(uint32_t window) { return int16_t(grid(window).number(u"getcolumn", {}, 0)); }
@@ -240,7 +238,7 @@ int32_t FNX_RteGetCharFormat(uint32_t window, FNX_CharFormat* out) {
 int32_t FNX_RteGetCurrentBand(uint32_t window) {
   const Asked t = rich_text(window);
   if (!t) return -1;
-  Variable line(t.session(), node_long(0)), character(t.session(), node_long(0));
+  NativeVariable line(t.session(), node_long(0)), character(t.session(), node_long(0));
   const int32_t band = t.number(u"position", {line.reference(), character.reference()});
   return band == ids::band::detail ? 3 : band;
 }
