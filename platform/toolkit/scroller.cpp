@@ -11,7 +11,8 @@ constexpr int32_t shortest_thumb = 18;
 }  // namespace
 
 int32_t Scroller::target(Request request) const {
-  const int64_t now = range.position, page = range.page_step ? range.page_step : std::max(range.page, 1);
+  const int64_t now = range.position;
+  const int64_t page = range.page_step ? range.page_step : std::max(range.page, 1);
   int64_t wanted = now;
   switch (request.code) {
     case ScrollCode::line_back: wanted = now - range.line; break;
@@ -35,7 +36,8 @@ Scroller::Thumb Scroller::thumb() const {
   const int32_t track = length() - 2 * arrow_length();
   if (!range.last() || track < shortest_thumb / 2) return {length() / 2, 0, 0};
   const int32_t shortest = std::min(shortest_thumb, track * 2 / 3);
-  const int32_t size = std::max(int32_t(int64_t(track) * range.page / range.total), shortest), travel = track - size;
+  const int32_t size = std::max(int32_t(int64_t(track) * range.page / range.total), shortest);
+  const int32_t travel = track - size;
   const int64_t position = std::clamp(pressed_ == Part::thumb ? dragged_ : range.position, 0, range.last());
   return {arrow_length() + int32_t((position * travel + range.last() / 2) / range.last()), size, travel};
 }

@@ -89,10 +89,12 @@ void BarDrag::dock(Alignment edge) {
   int32_t wanted = outline_.x;
   if (upright) wanted = outline_.y - set_->docked().top;
   else if (set_->frame().right_to_left()) wanted = area.width - outline_.right();
-  int32_t offset = std::max(wanted, 0), row = 0;
+  int32_t offset = std::max(wanted, 0);
+  int32_t row = 0;
   if (others.empty()) return set_->dock(*group_, edge, row, offset, false);
 
-  const Rect bar = others[0]->place->bar->bounds(), dropped = outline_.moved(-bar.x, -bar.y);
+  const Rect bar = others[0]->place->bar->bounds();
+  const Rect dropped = outline_.moved(-bar.x, -bar.y);
   const int32_t middle = upright ? dropped.x + dropped.width / 2 : dropped.y + dropped.height / 2;
   bool joins = false;
   for (const Ref<ToolGroup>& other : others) {

@@ -10,7 +10,8 @@
 namespace kx::ui {
 namespace {
 
-constexpr uint32_t tip_timer = 1, tip_delay = 500;
+constexpr uint32_t tip_timer = 1;
+constexpr uint32_t tip_delay = 500;
 constexpr int32_t grip_size = 10;
 
 }  // namespace

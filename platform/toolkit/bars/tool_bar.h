@@ -57,7 +57,8 @@ class ToolBar : public Widget {
   Ref<ToolItem> hot_;
   bool tip_shown_ = false;
   Spot pressed_;
-  bool refused_ = false, drop_part_down_ = false;
+  bool refused_ = false;
+  bool drop_part_down_ = false;
   std::unique_ptr<BarDrag> drag_;
 };
 

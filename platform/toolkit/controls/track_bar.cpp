@@ -5,7 +5,11 @@
 namespace kx::ui {
 namespace {
 
-constexpr int32_t usual_thumb = 14, rail_thickness = 4, tick_length = 3, tick_room = 6, closest_ticks = 4;
+constexpr int32_t usual_thumb = 14;
+constexpr int32_t rail_thickness = 4;
+constexpr int32_t tick_length = 3;
+constexpr int32_t tick_room = 6;
+constexpr int32_t closest_ticks = 4;
 
 }  // namespace
 
@@ -53,12 +57,14 @@ Rect TrackBar::thumb() const {
 }
 
 int32_t TrackBar::place_of(int32_t position) const {
-  const int64_t reach = std::max(most_ - least_, 1), way = std::clamp(position, least_, most_) - least_;
+  const int64_t reach = std::max(most_ - least_, 1);
+  const int64_t way = std::clamp(position, least_, most_) - least_;
   return rail().x + int32_t((way * (rail().width - 1) + reach / 2) / reach);
 }
 
 int32_t TrackBar::position_at(int32_t place) const {
-  const int64_t length = std::max(rail().width - 1, 1), way = std::clamp<int64_t>(place - rail().x, 0, length);
+  const int64_t length = std::max(rail().width - 1, 1);
+  const int64_t way = std::clamp<int64_t>(place - rail().x, 0, length);
   return least_ + int32_t((way * (most_ - least_) + length / 2) / length);
 }
 
@@ -83,7 +89,8 @@ void TrackBar::paint(Canvas& canvas) {
   const unsigned state = look::when(!enabled(), look::disabled) | look::when(hot(), look::hot) |
                          look::when(focused(), look::focused) |
                          look::when(held_ == ScrollCode::thumb_moved, look::pressed);
-  int32_t from = rail().x, to = thumb_shown_ ? place_of(position_) : from;
+  int32_t from = rail().x;
+  int32_t to = thumb_shown_ ? place_of(position_) : from;
   if (selected_from_ < selected_to_) {
     from = place_of(selected_from_);
     to = place_of(selected_to_) + 1;

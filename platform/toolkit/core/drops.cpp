@@ -13,7 +13,9 @@ namespace kx::ui {
 struct Outgoing {
   Cargo cargo;
   std::vector<display::Clip> forms;
-  bool at_desktop = false, over = false, dropped = false;
+  bool at_desktop = false;
+  bool over = false;
+  bool dropped = false;
   Modifiers keys;  // as they were when it was dropped
   std::optional<Drop> outcome;
 };
@@ -61,7 +63,8 @@ Cargo own_cargo(Widget& source, const std::vector<display::Clip>& forms) {
 // What the desktop would tell if it had the drag.
 void drag_by_toolkit(Event::Kind kind, Modifiers keys) {
   Desktop::State& s = Desktop::State::of_thread();
-  const Ref<Widget> under = desktop().widget_at(s.pointer), window = under ? under->top_level() : nullptr;
+  const Ref<Widget> under = desktop().widget_at(s.pointer);
+  const Ref<Widget> window = under ? under->top_level() : nullptr;
   Event event{.kind = window ? kind : Event::dragged_away,
               .modifiers = (keys.shift ? display::shift : 0u) | (keys.control ? display::control : 0u)};
   const Point at = window ? s.pointer - Inside::content(*window).origin() : Point();

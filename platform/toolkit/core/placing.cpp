@@ -12,7 +12,8 @@ void send_move(Widget& w) {
 
 // The start of a stretch that follows `edge` or, if it must or has no room there, ends at `other_edge`.
 int32_t after_or_before(int32_t edge, int32_t other_edge, int32_t length, int32_t low, int32_t high, bool before) {
-  const bool fits_after = edge + length <= high, fits_before = other_edge - length >= low;
+  const bool fits_after = edge + length <= high;
+  const bool fits_before = other_edge - length >= low;
   const int32_t start = fits_before && (before || !fits_after) ? other_edge - length : edge;
   return std::max(low, std::min(start, high - length));
 }

@@ -37,7 +37,8 @@ bool note_buttons(const Event& event) {
   const auto note = [&](KeyCode key, display::Modifier held, int32_t code) {
     const bool pressed = event.kind == Event::pointer_down && event.code == code;
     const bool released = event.kind == Event::pointer_up && event.code == code;
-    const bool was_down = s.queue->key_down(key), is_down = pressed || (!released && event.modifiers & held);
+    const bool was_down = s.queue->key_down(key);
+    const bool is_down = pressed || (!released && event.modifiers & held);
     s.queue->set_key(key, is_down);
     if (!was_down || (is_down && !pressed)) return;
     ++s.releases;
@@ -236,7 +237,8 @@ void Desktop::State::end_press(Widget& pressed) {
 }
 
 void Desktop::State::set_hot(Widget* widget) {
-  const Ref<Widget> old = hot.lock(), next = widget ? widget->ref() : nullptr;
+  const Ref<Widget> old = hot.lock();
+  const Ref<Widget> next = widget ? widget->ref() : nullptr;
   if (old == next) return;
   hot = next;
   if (!next) follow_with_tip(nullptr);

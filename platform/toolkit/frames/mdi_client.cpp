@@ -56,7 +56,8 @@ void MdiClient::change_active(const Ref<Window>& next) {
   const Ref<Window> old = active();
   if (old == next) return;
   const bool maximized = old && old->state() == State::maximized;
-  const uint32_t from = handle_of(old), to = handle_of(next);
+  const uint32_t from = handle_of(old);
+  const uint32_t to = handle_of(next);
   const auto overtaken = [&] { return active() != next; };
   active_ = next;
   if (old && old->caption_active()) old->send(WM_NCACTIVATE, 0, int32_t(to));
@@ -154,7 +155,8 @@ bool MdiClient::take_key(Widget& target, const Message& m) {
 Rect MdiClient::cascade_place(int32_t step) const {
   const Rect room = shrunk(bounds(), frame_insets());
   const int32_t steps = std::min(room.width, room.height) / (3 * cascade_offset);
-  const int32_t at = step % (steps + 1) * cascade_offset, spare = steps * cascade_offset;
+  const int32_t at = step % (steps + 1) * cascade_offset;
+  const int32_t spare = steps * cascade_offset;
   return {at, at, room.width - spare, room.height - spare};
 }
 
@@ -191,7 +193,8 @@ void MdiClient::tile(bool horizontal) {
   Rect room = client();
   for (const Ref<Window>& sheet : sheets())
     if (sheet->state() == State::minimized) room.height = std::clamp(sheet->bounds().y, 0, room.height);
-  const auto root = int32_t(std::sqrt(count)), columns = horizontal ? root : count / root;
+  const auto root = int32_t(std::sqrt(count));
+  const auto columns = horizontal ? root : count / root;
   auto sheet = all.begin();
   for (int32_t column = 0; column < columns; ++column) {
     const int32_t rows = count / columns + (column >= columns - count % columns);
@@ -243,7 +246,8 @@ void MdiClient::restyled() {
 
 void MdiClient::fit_bars() {
   if (ended() || (bar(Axis::horizontal) == Bar::never && bar(Axis::vertical) == Bar::never)) return;
-  Rect room = shrunk(bounds(), frame_insets()), used;
+  Rect room = shrunk(bounds(), frame_insets());
+  Rect used;
   room.x = room.y = 0;
   const Ref<Window> top = active();
   const bool maximized = top && top->state() == State::maximized;
@@ -256,7 +260,8 @@ void MdiClient::fit_bars() {
     if (all.height > room.height && bar(Axis::vertical) != Bar::never) next.cut_right(Scroller::thickness);
     room = {0, 0, next.width, next.height};
   }
-  const Rect all = room.united(used), before = client();
+  const Rect all = room.united(used);
+  const Rect before = client();
   scrolled_ = {-all.x, -all.y};
   fitting_ = true;
   set_scroll(Axis::horizontal, {all.width, room.width, scrolled_.x, Scroller::thickness});

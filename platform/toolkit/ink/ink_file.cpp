@@ -9,9 +9,11 @@ namespace {
 
 using Bytes = std::vector<uint8_t>;
 
-constexpr std::string_view magic = "KXINK\1", gif_block = "!\xFF\x0BKXINK   1.0";
+constexpr std::string_view magic = "KXINK\1";
+constexpr std::string_view gif_block = "!\xFF\x0BKXINK   1.0";
 constexpr std::string_view base64_digits = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
-constexpr int32_t farthest = 32767, widest_tip = 1000;
+constexpr int32_t farthest = 32767;
+constexpr int32_t widest_tip = 1000;
 
 std::string_view as_text(std::span<const uint8_t> bytes) {
   return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
@@ -34,7 +36,8 @@ std::vector<InkPoint> corners_of(const std::vector<InkPoint>& points) {
   for (const InkPoint& point : points) {
     if (const size_t n = kept.size();
         n >= 2 && kept[n - 1].pressure == point.pressure && kept[n - 2].pressure == point.pressure) {
-      const Point a = kept[n - 1].at - kept[n - 2].at, b = point.at - kept[n - 1].at;
+      const Point a = kept[n - 1].at - kept[n - 2].at;
+      const Point b = point.at - kept[n - 1].at;
       if (int64_t(a.x) * b.y == int64_t(a.y) * b.x && int64_t(a.x) * b.x + int64_t(a.y) * b.y >= 0) kept.pop_back();
     }
     kept.push_back(point);
@@ -133,7 +136,8 @@ Bytes to_base64(const Bytes& bytes) {
 // Blanks, ends of lines and the zeros of UTF-16 are passed over.
 Bytes from_base64(std::span<const uint8_t> text) {
   Bytes bytes;
-  uint32_t bits = 0, count = 0;
+  uint32_t bits = 0;
+  uint32_t count = 0;
   for (const uint8_t c : text) {
     if (c <= ' ' || c == '=') continue;
     const size_t digit = base64_digits.find(char(c));

@@ -207,7 +207,8 @@ void TextEditor::reveal_caret() {
   top_ = line < top_ ? line : std::max(top_, top_for_bottom(line));
   keep_top_in_text();
   if (options_.wrap) return;
-  const int32_t width = options_.view.width, x = composition_.empty() ? caret_x() : caret().x + left_;
+  const int32_t width = options_.view.width;
+  const int32_t x = composition_.empty() ? caret_x() : caret().x + left_;
   if (x < left_) left_ = std::max(x - width / 4, 0);
   if (x >= left_ + width) left_ = x - width + 1;
   if (!options_.multiline && composition_.empty())
@@ -256,7 +257,8 @@ std::vector<Rect> TextEditor::covering(Range range) const {
   std::vector<Rect> all;
   for (const Row& row : rows()) {
     const Paragraph& paragraph = paragraphs_[row.paragraph];
-    const size_t start = std::max(range.start, paragraph.start), end = std::min(range.end, paragraph.end());
+    const size_t start = std::max(range.start, paragraph.start);
+    const size_t end = std::min(range.end, paragraph.end());
     if (start >= end) continue;
     for (const Rect& part : row.layout->covering(start - paragraph.start, end - paragraph.start))
       all.push_back(part.moved(row.corner));

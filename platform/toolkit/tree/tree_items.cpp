@@ -226,7 +226,8 @@ void TreeView::reveal(Item item) {
 }
 
 void TreeView::scroll_into_view(Item item) {
-  const int32_t number = branches_.row_of(item), position = scroll(Axis::vertical).position;
+  const int32_t number = branches_.row_of(item);
+  const int32_t position = scroll(Axis::vertical).position;
   if (number >= 0) scroll_to(Axis::vertical, std::clamp(position, number - page_rows() + 1, number));
 }
 
