@@ -100,7 +100,8 @@ void Stroke::paint(Canvas& canvas, Color color) const {
   cairo_set_antialias(cr, style.smooth ? CAIRO_ANTIALIAS_GOOD : CAIRO_ANTIALIAS_NONE);
   cairo_translate(cr, style.width % 2 * .5, style.height % 2 * .5);
   for (size_t i = 0; i < points.size(); ++i) {
-    const InkPoint &to = points[i], &from = points[i ? i - 1 : 0];
+    const InkPoint& to = points[i];
+    const InkPoint& from = points[i ? i - 1 : 0];
     const double w = style.width / 2.;
     const double h = style.height / 2.;
     const double k = weight_of(to);
@@ -140,7 +141,9 @@ Gesture gesture_of(const Stroke& stroke) {
   const size_t corner = size_t(std::ranges::max_element(points, {}, off_line) - points.begin());
   const char first = heading(points.first(corner + 1));
   const char second = heading(points.subspan(corner));
-  if ((first != 'u' && first != 'd') || (second != 'l' && second != 'r')) return Gesture::none;
+  const bool begins_upright = first == 'u' || first == 'd';
+  const bool ends_sideways = second == 'l' || second == 'r';
+  if (!begins_upright || !ends_sideways) return Gesture::none;
   if (first == 'u') return second == 'l' ? Gesture::up_left : Gesture::up_right;
   return second == 'l' ? Gesture::down_left : Gesture::down_right;
 }
