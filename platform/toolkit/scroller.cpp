@@ -49,7 +49,8 @@ Scroller::Part Scroller::part_at(Point p) const {
   if (at >= length() - arrow_length()) return Part::line_on;
   const Thumb t = thumb();
   if (at < t.start) return Part::page_back;
-  return at >= t.start + t.length ? Part::page_on : Part::thumb;
+  if (at >= t.start + t.length) return Part::page_on;
+  return Part::thumb;
 }
 
 void Scroller::paint(Canvas& canvas, Color back, bool enabled, bool focused) const {
@@ -79,26 +80,35 @@ std::optional<Scroller::Request> Scroller::press(Point p) {
 }
 
 std::optional<Scroller::Request> Scroller::drag(Point p) {
-  const bool moved = along(p) != along(std::exchange(pointer_, p));
+  const bool moved = along(p) != along(pointer_);
+  pointer_ = p;
   const Thumb t = thumb();
   if (pressed_ != Part::thumb || !t.travel || !moved) return {};
   const int64_t way = std::clamp(along(p) - grip_ - arrow_length(), 0, t.travel);
   const auto position = int32_t((way * range.last() + t.travel / 2) / t.travel);
-  if (std::exchange(dragged_, position) == position) return {};
+  if (position == dragged_) return {};
+  dragged_ = position;
   return Request{ScrollCode::thumb_moved, position};
 }
 
 // Paging stops when the thumb has reached the pointer.
 std::optional<Scroller::Request> Scroller::repeat() {
-  if (pressed_ == Part::none || pressed_ == Part::thumb || part_at(pointer_) != pressed_) return {};
+  const bool repeats = pressed_ != Part::none && pressed_ != Part::thumb;
+  if (!repeats || part_at(pointer_) != pressed_) return {};
   return Request{ScrollCode(int(pressed_) - int(Part::line_back)), 0};
 }
 
 std::optional<Scroller::Request> Scroller::release() {
-  if (std::exchange(pressed_, Part::none) != Part::thumb) return {};
+  const Part released = std::exchange(pressed_, Part::none);
+  if (released != Part::thumb) return {};
   return Request{ScrollCode::thumb_placed, dragged_};
 }
 
-bool Scroller::hover(bool over) { return std::exchange(hot_, over) != over; }
+// True: the bar looks different now.
+bool Scroller::hover(bool over) {
+  const bool differs = over != hot_;
+  hot_ = over;
+  return differs;
+}
 
 }  // namespace kx::ui

@@ -16,7 +16,8 @@ BarDrag::BarDrag(Ref<ToolSet> set, Ref<ToolGroup> group, Point at, std::function
     : set_(std::move(set)), group_(std::move(group)), target_(group_->place->alignment) {
   const ToolBar& bar = *group_->place->bar;
   outline_ = bar.as_seen(group_->place->bounds).moved(bar.bounds().origin());
-  first_ = last_ = set_->frame().from_screen(at);
+  first_ = set_->frame().from_screen(at);
+  last_ = first_;
   escape_ = desktop().watch_input([give_up](Widget&, const Message& message) {
     if (message.message != WM_KEYDOWN || message.wparam != key_escape) return false;
     const std::function<void()> kept = give_up;  // this watcher goes with the drag

@@ -109,11 +109,15 @@ Cursor FloatingBar::cursor_at(Point at) const {
 
 void FloatingBar::on_mouse(const Mouse& mouse) {
   const Part part = mouse.action == Mouse::leave ? Part::inside : part_at(mouse.at);
-  if (std::exchange(hot_part_, part) != part) invalidate();
+  if (part != hot_part_) {
+    hot_part_ = part;
+    invalidate();
+  }
   const std::vector<Ref<ToolGroup>> shown = groups();
   if (shown.empty()) return;
   if (held_ != Part::inside) return go_on_holding(*shown[0], mouse);
-  if (!mouse.presses() || has_mouse() || part == Part::inside || part == Part::caption) return ToolBar::on_mouse(mouse);
+  const bool can_be_held = part != Part::inside && part != Part::caption;
+  if (!mouse.presses() || has_mouse() || !can_be_held) return ToolBar::on_mouse(mouse);
 
   set_->close_drop_down();
   held_ = part;

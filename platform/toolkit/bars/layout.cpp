@@ -62,9 +62,10 @@ Rect ToolSet::area() const {
 
 std::vector<Ref<ToolGroup>> ToolSet::shown_at(Alignment edge) const {
   std::vector<Ref<ToolGroup>> shown;
-  for (const Ref<ToolGroup>& group : groups_)
-    if (group->place->bar && group->place->alignment == edge && group->place->shown.lock() == group)
-      shown.push_back(group);
+  for (const Ref<ToolGroup>& group : groups_) {
+    const BarPlace& place = *group->place;
+    if (place.bar && place.alignment == edge && place.shown.lock() == group) shown.push_back(group);
+  }
   std::ranges::stable_sort(shown, {}, [](const Ref<ToolGroup>& group) {
     return std::tuple(group->place->row, group->place->offset, !group->of_frame, group->slot);
   });
@@ -129,9 +130,10 @@ void ToolSet::lay_out_edge(Alignment edge, Rect& rest) {
   int32_t taken_before = 0;
   for (const Ref<ToolGroup>& group : groups) {
     BarPlace& place = *group->place;
-    // One that has touched its neighbour stays with it, also when that shrinks.
+    // A group that has touched its neighbour stays with it, also when that shrinks.
     const bool glued = place.row == row && place.offset == taken_before;
-    if (std::exchange(row, place.row) != place.row) {
+    if (place.row != row) {
+      row = place.row;
       thickness += row_size;
       taken = 0;
     }

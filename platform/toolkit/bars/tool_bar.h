@@ -26,6 +26,7 @@ class ToolBar : public Widget {
   virtual std::vector<Ref<ToolGroup>> groups() const { return set_->shown_at(alignment_); }
   void paint(Canvas&) override;
   void paint_items(Canvas&, const ToolGroup&) const;
+  void paint_line_between(Canvas&, Rect previous, Rect next) const;
   void on_mouse(const Mouse&) override;
   void on_timer(uint32_t) override;
   void on_end() override;

@@ -14,7 +14,8 @@ constexpr int32_t closest_ticks = 4;
 }  // namespace
 
 TrackBar::TrackBar(Axis axis) : axis_(axis) {
-  takes_focus = repaints_when_hot = true;
+  takes_focus = true;
+  repaints_when_hot = true;
   opaque = false;
 }
 
@@ -139,8 +140,9 @@ bool TrackBar::on_wheel(Axis, const Mouse& mouse) {
 
 void TrackBar::page_to_pointer() {
   const int32_t wanted = position_at(pointer_);
-  if (held_ == ScrollCode::page_back ? wanted < position_ : held_ == ScrollCode::page_on && wanted > position_)
-    step(*held_);
+  const bool lies_before = held_ == ScrollCode::page_back && wanted < position_;
+  const bool lies_behind = held_ == ScrollCode::page_on && wanted > position_;
+  if (lies_before || lies_behind) step(*held_);
 }
 
 void TrackBar::on_timer(uint32_t) {
@@ -150,11 +152,13 @@ void TrackBar::on_timer(uint32_t) {
 
 void TrackBar::on_mouse(const Mouse& mouse) {
   if (mouse.action == Mouse::leave) return;
-  const int32_t before = std::exchange(pointer_, axis_ == Axis::vertical ? mouse.at.y : mouse.at.x);
+  const int32_t before = pointer_;
+  pointer_ = axis_ == Axis::vertical ? mouse.at.y : mouse.at.x;
   if (mouse.presses()) {
     grip_ = pointer_ - place_of(position_);
     const bool on_thumb = thumb_shown_ && pointer_ >= thumb().x && pointer_ < thumb().right();
-    held_ = on_thumb ? ScrollCode::thumb_moved : grip_ < 0 ? ScrollCode::page_back : ScrollCode::page_on;
+    held_ = grip_ < 0 ? ScrollCode::page_back : ScrollCode::page_on;
+    if (on_thumb) held_ = ScrollCode::thumb_moved;
     capture_mouse();
     invalidate();
     if (!on_thumb) on_timer(Scroller::repeat_timer);
@@ -164,7 +168,8 @@ void TrackBar::on_mouse(const Mouse& mouse) {
     set_position(wanted);
     tell(ScrollCode::thumb_moved);
   } else if (held_ && (mouse.releases() || mouse.action == Mouse::cancel)) {
-    const bool dragged = std::exchange(held_, {}) == ScrollCode::thumb_moved;
+    const bool dragged = held_ == ScrollCode::thumb_moved;
+    held_.reset();
     stop_timer(Scroller::repeat_timer);
     release_mouse();
     invalidate();

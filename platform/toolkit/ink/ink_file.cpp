@@ -31,14 +31,17 @@ void put(Bytes& bytes, bool packed, int32_t number) {
   bytes.push_back(uint8_t(rest));
 }
 
+// Without the points in the middle of straight lines.
 std::vector<InkPoint> corners_of(const std::vector<InkPoint>& points) {
   std::vector<InkPoint> kept;
   for (const InkPoint& point : points) {
-    if (const size_t n = kept.size();
-        n >= 2 && kept[n - 1].pressure == point.pressure && kept[n - 2].pressure == point.pressure) {
+    const size_t n = kept.size();
+    if (n >= 2 && kept[n - 1].pressure == point.pressure && kept[n - 2].pressure == point.pressure) {
       const Point a = kept[n - 1].at - kept[n - 2].at;
       const Point b = point.at - kept[n - 1].at;
-      if (int64_t(a.x) * b.y == int64_t(a.y) * b.x && int64_t(a.x) * b.x + int64_t(a.y) * b.y >= 0) kept.pop_back();
+      const bool is_straight = int64_t(a.x) * b.y == int64_t(a.y) * b.x;
+      const bool goes_on = int64_t(a.x) * b.x + int64_t(a.y) * b.y >= 0;
+      if (is_straight && goes_on) kept.pop_back();
     }
     kept.push_back(point);
   }
@@ -78,7 +81,10 @@ class Reader {
 
  private:
   uint32_t byte() {
-    if (rest_.empty()) return sound_ = false;
+    if (rest_.empty()) {
+      sound_ = false;
+      return 0;
+    }
     const uint8_t first = rest_[0];
     rest_ = rest_.subspan(1);
     return first;
@@ -128,7 +134,10 @@ Bytes to_base64(const Bytes& bytes) {
     const size_t count = std::min<size_t>(bytes.size() - at, 3);
     uint32_t bits = 0;
     for (size_t i = 0; i < 3; ++i) bits = bits << 8 | (i < count ? bytes[at + i] : 0);
-    for (size_t i = 0; i < 4; ++i) text.push_back(i <= count ? uint8_t(base64_digits[bits >> (18 - 6 * i) & 63]) : '=');
+    for (size_t i = 0; i < 4; ++i) {
+      const char digit = base64_digits[bits >> (18 - 6 * i) & 63];
+      text.push_back(uint8_t(i <= count ? digit : '='));
+    }
   }
   return text;
 }
@@ -143,7 +152,10 @@ Bytes from_base64(std::span<const uint8_t> text) {
     const size_t digit = base64_digits.find(char(c));
     if (digit == std::string_view::npos) return {};
     bits = bits << 6 | uint32_t(digit);
-    if ((count += 6) >= 8) bytes.push_back(uint8_t(bits >> (count -= 8)));
+    count += 6;
+    if (count < 8) continue;
+    count -= 8;
+    bytes.push_back(uint8_t(bits >> count));
   }
   return bytes;
 }
@@ -184,8 +196,10 @@ Bytes from_gif(std::span<const uint8_t> file) {
 
 std::vector<uint8_t> write_ink(const Ink& ink, InkFormat format, InkPacking packing) {
   Bytes bytes = write_strokes(ink, packing);
-  if (format == InkFormat::gif || format == InkFormat::base64_gif) bytes = into_gif(ink, bytes);
-  return format == InkFormat::base64 || format == InkFormat::base64_gif ? to_base64(bytes) : bytes;
+  const bool in_gif = format == InkFormat::gif || format == InkFormat::base64_gif;
+  const bool in_base64 = format == InkFormat::base64 || format == InkFormat::base64_gif;
+  if (in_gif) bytes = into_gif(ink, bytes);
+  return in_base64 ? to_base64(bytes) : bytes;
 }
 
 std::optional<Ink> read_ink(std::span<const uint8_t> given) {

@@ -153,7 +153,8 @@ void InkPad::begin_work(const Mouse& mouse) {
 
 void InkPad::work_at(Point at) {
   if (work_ == Work::moving) at = {std::clamp(at.x, 0, client().width), std::clamp(at.y, 0, client().height)};
-  const Point from = std::exchange(last_, at);
+  const Point from = last_;
+  last_ = at;
   const Point way = at - from;
   if (work_ == Work::erasing) {
     // A quick hand leaves long gaps between two moves.
@@ -196,7 +197,8 @@ void InkPad::erase_at(Point at) {
 void InkPad::choose(const Stroke* lasso) {
   const bool tap = lasso && gesture_of(*lasso) == Gesture::tap;
   const auto chosen = [&](const Stroke& stroke) {
-    return lasso && (tap ? stroke.touches(lasso->points[0].at, 3) : stroke.lies_within(*lasso));
+    if (!lasso) return false;
+    return tap ? stroke.touches(lasso->points[0].at, 3) : stroke.lies_within(*lasso);
   };
   if (std::ranges::all_of(ink_, [&](const Stroke& stroke) { return stroke.selected == chosen(stroke); })) return;
   tell(*this, selection_changing);

@@ -39,7 +39,11 @@ std::vector<Row> broken_into_rows(const std::vector<int32_t>& lengths, int32_t r
 // The first tab from which all up to `last` fit.
 int32_t first_to_reach(const std::vector<int32_t>& lengths, int32_t last, int32_t room) {
   int32_t first = last;
-  for (room -= lengths[last]; first > 0 && room >= lengths[first - 1];) room -= lengths[--first];
+  room -= lengths[last];
+  while (first > 0 && room >= lengths[first - 1]) {
+    --first;
+    room -= lengths[first];
+  }
   return first;
 }
 
@@ -63,7 +67,7 @@ Size TabControl::label_size(const Tab& tab, const Font& font) const {
   return size;
 }
 
-// All have room for bold letters, so that nothing moves when another is selected.
+// All tabs have room for bold letters, so that nothing moves when another is selected.
 std::vector<int32_t> TabControl::lengths(const std::vector<int32_t>& tabs, Direction side, int32_t& thickness) const {
   const Font widest_font = font_of(true);
   const auto wanted = [&](const Tab& tab) {
@@ -137,8 +141,11 @@ void TabControl::lay_out(bool show_selected) {
   const auto [first_side, second_side] = sides[size_t(style_.position)];
   std::vector<int32_t> first;
   std::vector<int32_t> second;
-  for (int32_t i = 0; i < count(); ++i)
-    if (tabs_[i].visible) (first_side == second_side || i <= selected_ ? first : second).push_back(i);
+  for (int32_t i = 0; i < count(); ++i) {
+    if (!tabs_[i].visible) continue;
+    const bool on_first_side = first_side == second_side || i <= selected_;
+    (on_first_side ? first : second).push_back(i);
+  }
   frame_ = client();
   places_.assign(tabs_.size(), {});
   arrows_.clear();
