@@ -12,7 +12,8 @@
 namespace kx::ui {
 namespace {
 
-constexpr uint32_t recognition_timer = 3, gesture_timer = 4;
+constexpr uint32_t recognition_timer = 3;
+constexpr uint32_t gesture_timer = 4;
 constexpr uint32_t gesture_pause = 500;  // milliseconds in which a stroke may still become a letter
 
 Notice notice_of(int32_t code, int32_t item = -1) {
