@@ -119,7 +119,8 @@ ClassPlace owner_of_function(ObThis* s, std::u16string_view name, std::span<cons
 
 int32_t invoke(ObThis* s, const OBValue* receiver, std::u16string_view name, std::span<OBDATA> arguments, int flags,
                OBDATA& result) {
-  const bool event = flags & RT_EVENT, posted = flags & RT_POST;
+  const bool event = flags & RT_EVENT;
+  const bool posted = flags & RT_POST;
   const auto count = uint32_t(arguments.size());
   OB_OBJECT_BASE* const object = receiver ? &object_of(s, receiver) : nullptr;
   if (object && object->isNonLocal())
@@ -211,7 +212,8 @@ std::u16string value_text(ObThis* s, const OBDATA& n) {
 }
 
 void assign(ObThis* s, const OBDATA& place, RefPackage& to, const OBDATA& value) {
-  const bool null = value.is_null() && !value.is_array() && !value.is_object(), any = to.type == type_any;
+  const bool null = value.is_null() && !value.is_array() && !value.is_object();
+  const bool any = to.type == type_any;
   const bool same_shape = place.is_array() == value.is_array();
   const bool fits = any || null || (same_shape && !ot_check_types(s, DeclaredType(place), DeclaredType(value)));
   OT_EXPR_STACK_SLOT slot;

@@ -98,7 +98,8 @@ OBDATA first_unit(ObThis*, const Operands& o) {
 template <class Part>
 OBDATA cut(ObThis* s, const Operands& o, Part&& part) {
   if (!is_text(*o[0]) || is_missing(o[1]) || is_missing(o[2])) return node_null(type_string);
-  const std::u16string_view text = text_of(*o[0]), left = part(text);
+  const std::u16string_view text = text_of(*o[0]);
+  const std::u16string_view left = part(text);
   if (left.empty()) return node_empty(type_string);
   if (left.size() == text.size()) return node_string(static_cast<char16_t*>(s->lvalue_subpool->share(o[0]->text)));
   return node_string(s->lvalue_subpool->dup(left));
@@ -232,7 +233,8 @@ OBDATA make_time(ObThis* s, const Operands& o) {  // only an hour that is null m
 
 // std::fmod works bit by bit. A small quotient by a whole number has an exact product, and so an exact rest.
 double rest_of(double x, double y) {
-  const double quotient = x / y, size = std::fabs(y);
+  const double quotient = x / y;
+  const double size = std::fabs(y);
   if (!(std::fabs(quotient) < 0x1p26 && size < 0x1p26 && size == double(int32_t(size)))) return std::fmod(x, y);
   double rest = std::fabs(x) - std::fabs(double(int32_t(quotient))) * size;
   if (rest < 0) rest += size;  // the quotient was rounded up to a whole one

@@ -200,7 +200,8 @@ int32_t rtdb_execdynwithdesc(ObThis* s, OB_OBJECT_BASE* staging, OB_OBJECT_BASE*
 
 int32_t rtdb_fetchwithdesc(ObThis* s, uint32_t statement, OB_OBJECT_BASE* staging, OB_OBJECT_BASE* area,
                            const OBDATA& variable) {
-  const Compiled fetch(s, statement), cursor(s, variable);
+  const Compiled fetch(s, statement);
+  const Compiled cursor(s, variable);
   if (!fetch || !cursor) return damaged(s);
   if (!area) return rt_error(s, err_null_object);
   const SqlSource source = staged_transaction(s, staging);

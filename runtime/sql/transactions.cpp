@@ -231,7 +231,9 @@ void rtdb_begin_work(ObThis* s) {
 
 WorkFate rtdb_fate(ObThis* s) {
   SqlState& sql = state(s);
-  bool broken = false, lost = false, later = sql.missed;
+  bool broken = false;
+  bool lost = false;
+  bool later = sql.missed;
   for (Transaction& t : sql.transactions) {
     broken |= t.connection->is_broken();
     lost |= t.connection->has_lost_transaction();
@@ -305,7 +307,8 @@ int32_t fnDBHandle(ObThis* s, uint32_t count) {
 // integer settranspool(integer minimum, integer maximum, integer seconds): before the first CONNECT, once for all
 // sessions of the application.
 int32_t rtdb_set_trans_pool(ObThis* s, uint32_t count) {
-  bool null = false, any_null = false;
+  bool null = false;
+  bool any_null = false;
   int16_t value[3] = {};
   for (uint32_t i = 0; i < 3 && i < count; ++i) {
     value[i] = ot_get_intarg(s, null);

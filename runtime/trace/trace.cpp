@@ -61,7 +61,8 @@ bool TraceOutput::close() {
 
 namespace {
 
-constexpr uint64_t clock_ticks = 1'000'000'000, processor_ticks = 10'000'000;
+constexpr uint64_t clock_ticks = 1'000'000'000;
+constexpr uint64_t processor_ticks = 10'000'000;
 
 int64_t ob_trace_read_timer(const TraceHeader& header) {
   const bool clock = header.timer == OB_TIMER_CLOCK;
@@ -253,7 +254,8 @@ void TraceSpan::write(TraceCategory category) {
 }
 
 void trace_script_begins(ObThis* s, const CallTarget& target, const OB_OBJECT_BASE* object) {
-  const uint32_t type = target.type->handle(), slot = uint32_t(&target - target.type->targets.data());
+  const uint32_t type = target.type->handle();
+  const uint32_t slot = uint32_t(&target - target.type->targets.data());
   s->trace->calls.push_back({s->engine.frame, type, slot, trace_identity(object)});
   ob_trace_event(s, Activity::routine, TraceCategory::entry, {type, slot, trace_identity(object)});
 }

@@ -120,7 +120,8 @@ bool belongs_to_another(ObThis* s, const TypedefGroupDescriptor* descriptor, std
 // The group can be used after an error, too, but its scripts have no functions. Those of the machine's own library wait
 // unless `now`: there are thousands of functions.
 void bind_group(ObThis* s, const OB_GROUP_DATA& group, bool now) {
-  const std::u16string library = ob_get_group_lib(s, group.id), name(object_name(s->group_table[group.id].name));
+  const std::u16string library = ob_get_group_lib(s, group.id);
+  const std::u16string name(object_name(s->group_table[group.id].name));
   std::vector<BoundGroup>& groups = s->machine_code->groups;
   if (group.id >= groups.size()) groups.resize(group.id + size_t(1));
   const bool with_machine = same_name(library, builtin_library);

@@ -166,7 +166,8 @@ bool RoutineFrame::create(uint16_t class_id) {
 struct FrameChain {
   static std::optional<CodePlace> place(ObThis* s, uint32_t& depth) {
     const Frame* script = s->engine.frame;
-    uint32_t passed = 0, scripts = 0;
+    uint32_t passed = 0;
+    uint32_t scripts = 0;
     for (const RoutineFrame* f = s->native_error_ctx; f; f = f->outer_) {
       for (; script > f->caller_; --script) scripts += script->routine != nullptr;
       if (scripts + passed > depth) break;

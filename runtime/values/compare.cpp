@@ -13,7 +13,8 @@ int sign_of(T x, T y) {
 struct Level {
   const ScriptArray* arrays[2] = {};
   OB_OBJECT_BASE* objects[2] = {};
-  uint32_t next = 0, count = 0;
+  uint32_t next = 0;
+  uint32_t count = 0;
 
   OBDATA item(int side, uint32_t i) const {
     return objects[side] ? ob_get_field(objects[side], i) : node_borrowed(*arrays[side]->at(i));
@@ -88,7 +89,8 @@ int ot_compare_values(const OBDATA& a, const OBDATA& b) {
     case type_string: return compare_text(text_of(a), text_of(b));
     case type_character: return compare_char(char16_t(a.u), char16_t(b.u));
     case type_blob: {
-      const auto x = bytes_of(a), y = bytes_of(b);
+      const auto x = bytes_of(a);
+      const auto y = bytes_of(b);
       return sign_of(std::string_view(reinterpret_cast<const char*>(x.data()), x.size()),
                      std::string_view(reinterpret_cast<const char*>(y.data()), y.size()));
     }

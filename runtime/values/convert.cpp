@@ -99,7 +99,8 @@ namespace {
 
 // Text into another form of text: the value is consumed when that is possible.
 bool convert_text(ObThis* s, OBDATA& value, uint16_t type, bool array) {
-  const bool from_array = value.is_array(), null = value.is_null();
+  const bool from_array = value.is_array();
+  const bool null = value.is_null();
   if (from_array ? value.type != type_character || array || type != type_string
                  : value.type != type_string && value.type != type_character) {
     return false;
@@ -134,7 +135,8 @@ bool ot_convert_value(ObThis* s, OT_EXPR_STACK_SLOT& slot, uint16_t type, bool a
 
 int32_t ot_convert_any(ObThis* s, OT_EXPR_STACK_SLOT& slot, OB_CLASS_HNDL type) {
   const OBDATA& value = slot.node;
-  const uint16_t id = handle_class(type), group = handle_group(type);
+  const uint16_t id = handle_class(type);
+  const uint16_t group = handle_group(type);
   const DeclaredType wanted(id, group);
   const uint16_t flags = id >= first_class_type ? ot_type_node_flags(s, type) : 0;
   const bool object = id >= first_class_type && !(flags & flag_enumerated);

@@ -53,7 +53,8 @@ Answer divide_by_zero(ObThis* s, OT_EXPR_STACK_SLOT& result, uint16_t type, bool
 
 // Quotients and powers are computed as doubles, so a negative operand stays negative beside an unsigned one.
 Answer whole_math(ObThis* s, OT_EXPR_STACK_SLOT& result, Math op, uint16_t type, const OBDATA& a, const OBDATA& b) {
-  const int64_t x = whole_operand(a, type), y = whole_operand(b, type);
+  const int64_t x = whole_operand(a, type);
+  const int64_t y = whole_operand(b, type);
   int64_t value = 0;
   switch (op) {
     case Math::add: value = int64_t(uint64_t(x) + uint64_t(y)); break;
@@ -145,7 +146,8 @@ Answer math(ObThis* s, OT_EXPR_STACK_SLOT& result, Math op, const OBDATA& a, con
 }
 
 Answer arithmetic(ObThis* s, OT_EXPR_STACK_SLOT& result, Math op, OBDATA first, OBDATA second) {
-  const OwnedOperand a(s, first), b(s, second);
+  const OwnedOperand a(s, first);
+  const OwnedOperand b(s, second);
   if (a->is_array() || b->is_array()) return no_result(result, rt_error(s, err_any_array));
   if (is_numeric(a->type) && is_numeric(b->type)) return math(s, result, op, *a, *b);
   if (op < Math::mod) return mismatch(s, result, *a, *b);
@@ -305,10 +307,12 @@ bool compare_texts(Relation r, std::u16string_view a, std::u16string_view b) {
 }
 
 Answer compare(ObThis* s, OT_EXPR_STACK_SLOT& result, Relation r, OBDATA first, OBDATA second) {
-  const OwnedOperand a(s, first), b(s, second);
+  const OwnedOperand a(s, first);
+  const OwnedOperand b(s, second);
   if (is_string(*a) && is_string(*b)) return give(result, node_boolean(compare_texts(r, text_of(*a), text_of(*b))));
   if (a->is_array() || b->is_array()) return arrays(s, result, r, *a, *b);
-  const bool null = a->is_null() || b->is_null(), equality = r <= Relation::ne;
+  const bool null = a->is_null() || b->is_null();
+  const bool equality = r <= Relation::ne;
   const bool both_numbers = is_numeric(a->type) && is_numeric(b->type);
   const bool both_text = is_text(*a) && is_text(*b);
   const bool same = ot_is_same_type(s, DeclaredType(*a), DeclaredType(*b));
@@ -317,7 +321,8 @@ Answer compare(ObThis* s, OT_EXPR_STACK_SLOT& result, Relation r, OBDATA first, 
   if (null) return give(result, node_boolean(false), true);
   if (both_numbers) return numbers(result, r, *a, *b);
   if (!same || a->type == type_character) {
-    const char16_t x = ot_get_char_value(*a), y = ot_get_char_value(*b);
+    const char16_t x = ot_get_char_value(*a);
+    const char16_t y = ot_get_char_value(*b);
     return give(result, node_boolean(holds(r, equality ? sign_of(x, y) : compare_char(x, y))));
   }
   const int sign = ot_type_attr(a->type) == 3 || a->type == type_blob ? ot_compare_values(*a, *b) : sign_of(a->u, b->u);
@@ -350,7 +355,8 @@ int32_t ot_le_any(ObThis* s, OT_EXPR_STACK_SLOT& result, OBDATA a, OBDATA b) {
 namespace {
 
 Answer logic(ObThis* s, OT_EXPR_STACK_SLOT& result, bool both, OBDATA first, OBDATA second) {
-  const OwnedOperand a(s, first), b(s, second);
+  const OwnedOperand a(s, first);
+  const OwnedOperand b(s, second);
   if (a->is_array() || b->is_array()) return no_result(result, rt_error(s, err_any_array));
   if (a->type != type_boolean || b->type != type_boolean) {
     return both ? mismatch(s, result, *a, *b) : illegal(s, result, a->type == type_boolean ? *b : *a);

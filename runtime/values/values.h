@@ -40,7 +40,8 @@ OBDATA ot_init_node_for_type(ObThis*, OB_CLASS_HNDL type);
 bool ot_class_compare(ObThis*, OB_CLASS_HNDL a, OB_CLASS_HNDL b);  // one type, however it is referred to
 
 struct DeclaredType {
-  uint16_t type, group = no_group;
+  uint16_t type;
+  uint16_t group = no_group;
   bool array = false;
   DeclaredType(uint16_t type, uint16_t group = no_group, bool array = false) : type(type), group(group), array(array) {}
   explicit DeclaredType(const OBDATA& n) : type(n.type), group(n.group), array(n.is_array()) {}

@@ -41,7 +41,8 @@ const OBDATA* value_of(const OBDATA& argument) {
 
 // All that the choice of a routine and its checks depend on.
 KnownCall::Argument describe(const OBDATA& value) {
-  constexpr uint64_t flags = flag_enumerated | flag_autoinstantiate | flag_array, type_and_group = 0xFFFFFFFF0000;
+  constexpr uint64_t flags = flag_enumerated | flag_autoinstantiate | flag_array;
+  constexpr uint64_t type_and_group = 0xFFFFFFFF0000;
   uint64_t kind;
   std::memcpy(&kind, &value.flags, sizeof kind);
   return {value.is_object() && value.object ? value.object->type : nullptr, kind & (flags | type_and_group)};

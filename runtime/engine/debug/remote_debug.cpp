@@ -84,7 +84,9 @@ int32_t rt_tamrixdebugsetup(ObThis* s, uint32_t) {
   const auto text = [&] { return std::u16string(ot_get_stringarg(s, null)); };
   const std::u16string first = text();
   const uint16_t number = ot_get_uintarg(s, null);
-  const std::u16string third = text(), fourth = text(), fifth = text();
+  const std::u16string third = text();
+  const std::u16string fourth = text();
+  const std::u16string fifth = text();
   return answer(s, entry(s, first.c_str(), number, third.c_str(), fourth.c_str(), fifth.c_str()));
 }
 
@@ -95,7 +97,8 @@ int32_t rt_setselectedcomponents(ObThis* s, uint32_t) {
   const OBDATA* target = ot_get_next_lvalue_arg(s);
   const uint32_t count = list && list->is_array() && list->array ? list->array->count : 0;
   std::vector<std::vector<std::u16string>> names;
-  std::vector<Text> first, second;
+  std::vector<Text> first;
+  std::vector<Text> second;
   for (uint32_t i = 0; i < count; ++i) names.push_back(pieces_of(ot_get_string_value(*list->array->at(i))));
   for (const auto& pieces : names) {
     first.push_back(pieces.empty() ? nullptr : pieces[0].c_str());

@@ -106,7 +106,8 @@ void end_when_done(ObThis* s) {
 
 struct Pass {
   int32_t result = queue_done;
-  bool more = true, exit = false;
+  bool more = true;
+  bool exit = false;
 };
 
 // What runs within it counts as a part of it.

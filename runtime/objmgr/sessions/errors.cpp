@@ -29,8 +29,12 @@ namespace {
 constexpr int most_being_made = 20;
 
 // Numbers of texts.
-constexpr int caption_of_error = 20100, caption_of_fatal_error = 20101;
-constexpr int text_in_event = 20104, text_in_function = 20105, text_of_inner_object = 20106, text_of_object = 20107;
+constexpr int caption_of_error = 20100;
+constexpr int caption_of_fatal_error = 20101;
+constexpr int text_in_event = 20104;
+constexpr int text_in_function = 20105;
+constexpr int text_of_inner_object = 20106;
+constexpr int text_of_object = 20107;
 
 // ---- The error
 
@@ -112,7 +116,8 @@ void rt_set_host_log(HostLog log) { host_log = log; }
 
 bool rt_call_error_handler(ObThis* s, const ErrorStruct& e, bool may_halt) {
   if (!s->host_error_callback) return true;
-  int32_t show = 0, action = 0;
+  int32_t show = 0;
+  int32_t action = 0;
   s->host_error_callback(s, &e, show, action);
   if (may_halt && action != error_go_on) ot_halt(s, action != error_halt);
   return show == 1;  // hosts answer other numbers, too, which all mean no
@@ -130,7 +135,8 @@ void rt_error_message_box(ObThis* s, std::u16string_view text, std::u16string_vi
 static std::u16string with_place(std::u16string_view text, const std::optional<CodePlace>& place, uint16_t line) {
   std::u16string result(text);
   if (!place || !place->group || !place->type) return result;
-  const std::u16string_view group = place->group->group_name(), type = place->class_name();
+  const std::u16string_view group = place->group->group_name();
+  const std::u16string_view type = place->class_name();
   result += format_message(place->is_event ? text_in_event : text_in_function, int(line), place->routine_name());
   result +=
       same_name(type, group) ? format_message(text_of_object, type) : format_message(text_of_inner_object, type, group);

@@ -95,7 +95,8 @@ bool ObSession::hurry() {
   const std::lock_guard lock(mutex_);
   hurried_ = true;
   const uint32_t step = steps_;
-  const bool same = step == std::exchange(seen_step_, step), runs = step % 2 != 0;
+  const bool same = step == std::exchange(seen_step_, step);
+  const bool runs = step % 2 != 0;
   if (!session_ || !runs || !same) return true;
   if (std::exchange(halted_, true)) return false;
   ob_halt_call(session_);

@@ -53,7 +53,8 @@ void rt_init() {
     const std::string lines = "\n" + read_whole_file(path).value_or("") + "\n";
     const size_t at = lines.rfind("\nLANG=");  // LANG="de_DE.ISO-8859-1@euro"
     if (at == lines.npos) continue;
-    const size_t point = lines.find('.', at), end = lines.find('\n', at + 1);
+    const size_t point = lines.find('.', at);
+    const size_t end = lines.find('\n', at + 1);
     if (point < end) page = lines.substr(point + 1, end - point - 1);
   }
   set_ansi_code_page(page.substr(0, page.find_first_of("@\"' ")));
@@ -362,7 +363,8 @@ std::optional<int32_t> FN_RunApplication(ObThis* s, const ApplicationRun& run) {
 namespace {
 
 bool open_alone(ObThis* s, std::u16string_view window_class) {
-  constexpr uint16_t child = 1, popup = 2;
+  constexpr uint16_t child = 1;
+  constexpr uint16_t popup = 2;
   const RtLevelGuard level(s);
   DesktopServices* const desktop = desktop_services(s);
   const KeptValue kept(s, desktop ? rt_create_obinst(s, window_class) : nullptr);
@@ -399,14 +401,16 @@ namespace {
 
 // Switches among the application's own arguments start the debug trace: /DEBUG=12, and /KXDEBUG, which is the last.
 void start_debug_trace(ObThis* s, const ExecutableRecord& record) {
-  constexpr std::u16string_view all = u"KXDEBUG", one = u"DEBUG=";
+  constexpr std::u16string_view all = u"KXDEBUG";
+  constexpr std::u16string_view one = u"DEBUG=";
   constexpr int highest = 127;
   const std::u16string line = to_upper(record.command_line);
   bool on = false;
   int level = 0;
   for (size_t i = line.find_first_of(u"/-"); i != line.npos; i = line.find_first_of(u"/-", i + 1)) {
     const std::u16string_view rest = std::u16string_view(line).substr(i + 1);
-    const bool last = rest.starts_with(all), with_level = rest.starts_with(one);
+    const bool last = rest.starts_with(all);
+    const bool with_level = rest.starts_with(one);
     on |= last || with_level;
     if (last) break;
     if (!with_level) continue;
@@ -417,7 +421,8 @@ void start_debug_trace(ObThis* s, const ExecutableRecord& record) {
   }
   if (!on) return;
   std::string path = to_utf8(record.path);
-  const size_t dot = path.rfind('.'), slash = path.rfind('/');
+  const size_t dot = path.rfind('.');
+  const size_t slash = path.rfind('/');
   if (dot != path.npos && (slash == path.npos || dot > slash)) path.resize(dot);
   s->debug_trace.open(path + ".dbg");
   if (level) {
