@@ -287,7 +287,6 @@ int32_t ot_convert_any(ObThis*, OT_EXPR_STACK_SLOT& value, OB_CLASS_HNDL type);
 
 // ---- The rest
 
-int32_t ot_halt(ObThis*, bool run_close_event);  // the HALT statement
 void ot_randomize(ObThis*, uint32_t seed);
 int32_t ot_rand(ObThis*, int32_t n);  // 1 to n, at most 32768; 0 when n is below 1
 

@@ -95,19 +95,21 @@ std::atomic<HostLog> host_log = nullptr;
 
 bool is_fatal(const ErrorStruct& e) { return e.number >= int32_t(first_internal_error); }
 
+std::u16string with_details(const ErrorStruct& e) { return e.details.empty() ? e.text : e.text + u"\n" + e.details; }
+
 void rt_show_error_message(ObThis* s, const ErrorStruct& e) {
   s->debug_trace.write(debug_faults, u"%s", e.text);
   if (s->suppress_messages) return;
   const std::u16string caption = format_message(is_fatal(e) ? caption_of_fatal_error : caption_of_error, int(e.number));
   if (const HostLog log = host_log) log(caption, e.text);
-  else if (!s->server_component)
-    rt_error_message_box(s, e.details.empty() ? e.text : e.text + u"\n" + e.details, caption);
+  else if (!s->server_component) rt_error_message_box(s, with_details(e), caption);
 }
 
 // A debugger stops at every error, even one that a script is going to catch.
 bool debugger_sees_errors(const ObThis* s) {
   const EngineState& e = s->engine;
-  return s->debugger && !e.evaluating && !e.error_quiet && !e.halt_flag() && !e.outside_call && !e.in_error_event;
+  if (!s->debugger || e.evaluating || e.error_quiet) return false;
+  return !e.halt_flag() && !e.outside_call && !e.in_error_event;
 }
 
 }  // namespace
@@ -138,8 +140,8 @@ static std::u16string with_place(std::u16string_view text, const std::optional<C
   const std::u16string_view group = place->group->group_name();
   const std::u16string_view type = place->class_name();
   result += format_message(place->is_event ? text_in_event : text_in_function, int(line), place->routine_name());
-  result +=
-      same_name(type, group) ? format_message(text_of_object, type) : format_message(text_of_inner_object, type, group);
+  if (same_name(type, group)) result += format_message(text_of_object, type);
+  else result += format_message(text_of_inner_object, type, group);
   return result;
 }
 
@@ -239,12 +241,13 @@ ErrorStruct read_exception(ObThis* s, OB_OBJECT_BASE* exception) {
   e.group_name = ob_get_string_field(exception, ids::runtimeerror::objectname);
   e.class_name = ob_get_string_field(exception, ids::runtimeerror::class_);
   e.routine_name = ob_get_string_field(exception, ids::runtimeerror::routinename);
-  // An extension's names what has failed there, and not the script that had called it.
-  if (exception->getClassInfo()->handle() == class_handle(s->typedef_group_id, ids::type::kxxruntimeerror))
-    if (const std::optional<CodePlace> caller = place_of_throw(s, exception)) {
-      e.line = s->engine.thrown.line;
-      e.text = with_place(e.text + u": " + e.class_name + u"." + e.routine_name, caller, e.line);
-    }
+  // An extension's error names what has failed there, and not the script that had called it.
+  const OB_CLASS_HNDL extension_error = class_handle(s->typedef_group_id, ids::type::kxxruntimeerror);
+  if (exception->getClassInfo()->handle() != extension_error) return e;
+  if (const std::optional<CodePlace> caller = place_of_throw(s, exception)) {
+    e.line = s->engine.thrown.line;
+    e.text = with_place(e.text + u": " + e.class_name + u"." + e.routine_name, caller, e.line);
+  }
   return e;
 }
 
@@ -347,7 +350,7 @@ void rt_report_unheard_signal(ObThis* s, const ErrorStruct& e) {
 void rt_report_failed_post(ObThis* s) {
   const ErrorStruct e = rt_take_exception(s);
   if (ob_get_process_mgr(s).isEnding()) return;  // it may have missed what the end has taken away
-  const std::u16string text = e.details.empty() ? e.text : e.text + u"\n" + e.details;
+  const std::u16string text = with_details(e);
   if (const HostLog log = host_log) log(format_message(caption_of_error, int(e.number)), text);
   else if (!s->suppress_messages) print_unheard(e, text);
 }

@@ -96,6 +96,7 @@ class ObRequestQueue {
     RequestPtr reply;
     bool aborted;
   };
+  int32_t addReply(RequestPtr, std::shared_ptr<Waker>&);
   void signal();
   void notify();
   void onNotify();

@@ -89,7 +89,8 @@ bool set_up(ObThis* s, const RuntimeOptions& options, bool windows) {
   if (windows) FN_Init(s, true);
   if (!ob_set_liblist(s, options.libraries, options.loader)) return false;
   rt_start_run(s);
-  if (!(options.sharing ? ob_share_typedef_group(s, options.sharing) : ob_open_typedef_group(s))) return false;
+  const bool has_classes = options.sharing ? ob_share_typedef_group(s, options.sharing) : ob_open_typedef_group(s);
+  if (!has_classes) return false;
   return set_up_application(s, options.application, windows);
 }
 
@@ -258,6 +259,22 @@ void FN_FreeAppInfo(ObThis* s) {
   app.idleTimerOn = app.active = false;
 }
 
+int32_t ot_halt(ObThis* s, bool run_close_event) {
+  EngineState& engine = s->engine;
+  if (engine.halting || (engine.halt_flag() && engine.skip_close_event)) return 0;
+  engine.halting = true;
+  FN_RtTerminate(s, true);
+  if (run_close_event && s->appl_object.object) {
+    engine.skip_close_event = false;
+    engine.set_halt_flag(false);
+    rtRoutineExec(s, {s->appl_object.object, {}}, ids::application::event::close, {}, {.is_event = true});
+  }
+  engine.skip_close_event = true;
+  engine.set_halt_flag(true);
+  engine.halting = false;
+  return 0;
+}
+
 // ---- Running
 
 namespace {
@@ -300,7 +317,8 @@ void run_until_idle_or_closed(ObThis* s) {
 
 // To be asked when the last destructor has run.
 int32_t exit_value(const ObThis* s, int32_t value) {
-  return s->ended_by_error || (s->error_signalled && !value) ? 1 : value;
+  if (s->ended_by_error || (s->error_signalled && !value)) return 1;
+  return value;
 }
 
 // No script runs yet, whose end would bring the error to light.

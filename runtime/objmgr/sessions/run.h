@@ -68,6 +68,7 @@ void FN_DoWaitingMessages(ObThis*);  // until nothing waits
 bool FN_CreateApplicationObject(ObThis*, OB_CLASS_HNDL type);
 bool FN_StartApplication(ObThis*, OB_CLASS_HNDL type);        // whether its open event ran
 int32_t FN_CloseApplication(ObThis*, bool fire_close_event);  // its exit value
+int32_t ot_halt(ObThis*, bool run_close_event);               // the HALT statement: all scripts stop
 void FN_FreeAppInfo(ObThis*);                                 // what a run leaves open
 void rt_set_class_handle(ObThis*, OB_CLASS_HNDL type, OB_OBJECT_BASE* application);
 // The global variables error and message, or null.
