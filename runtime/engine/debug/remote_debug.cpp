@@ -50,29 +50,34 @@ void* rt_remote_debug_entry(std::string_view name) {
   if (!p.module) p.module = load_module(u"kxscr100.dll");
   if (!p.module) return nullptr;
   void*& entry = p.entries[std::string(name)];
-  return entry ? entry : entry = p.module->find(name);
+  if (!entry) entry = p.module->find(name);
+  return entry;
 }
 
 // ---- Breakpoints and watchpoints
 
 int32_t rt_remote_set_breakpoint(ObThis* s, const RT_BREAK& place) {
   const auto entry = ENTRY(dbg_setRemoteBreakpoint);
-  return entry ? entry(s, &place) : int32_t(call_failed);
+  if (!entry) return call_failed;
+  return entry(s, &place);
 }
 
 int32_t rt_remote_unset_breakpoint(ObThis* s, const RT_BREAK& place) {
   const auto entry = ENTRY(dbg_unsetRemoteBreakpoint);
-  return entry ? entry(s, &place) : int32_t(call_failed);
+  if (!entry) return call_failed;
+  return entry(s, &place);
 }
 
 int32_t rt_remote_set_watchpoint(int32_t id, const WatchTarget& target, uint32_t argument) {
   const auto entry = ENTRY(dbg_setRemoteWatchpoint);
-  return entry ? entry(&target, id, argument) : int32_t(call_failed);
+  if (!entry) return call_failed;
+  return entry(&target, id, argument);
 }
 
 int32_t rt_remote_unset_watchpoint(int32_t id) {
   const auto entry = ENTRY(dbg_unsetRemoteWatchpoint);
-  return entry ? entry(id) : int32_t(call_failed);
+  if (!entry) return call_failed;
+  return entry(id);
 }
 
 // ---- Natives
