@@ -12,7 +12,10 @@ namespace kx::api {
 namespace {
 
 struct LastError {
-  std::string text, group, class_name, routine;
+  std::string text;
+  std::string group;
+  std::string class_name;
+  std::string routine;
   FNError record = {};
   bool is_set = false;
 };
@@ -35,8 +38,8 @@ struct alignas(std::max_align_t) Head {
 };
 
 // All answers that haven't been freed, so that any other pointer is left alone. The memory of one that was freed rests
-// for a while, of long ones only the beginning: freeing it a second time doesn't hit a new answer, and a host that still
-// reads it finds no other's text.
+// for a while, of long ones only the beginning: freeing it a second time doesn't hit a new answer, and a host that
+// still reads it finds no other's text.
 class Answers {
  public:
   void add(Head* answer) {
@@ -65,7 +68,9 @@ class Answers {
   }
 
  private:
-  static constexpr size_t longest_resting = 1024, part_count = 64, row_count = 128;
+  static constexpr size_t longest_resting = 1024;
+  static constexpr size_t part_count = 64;
+  static constexpr size_t row_count = 128;
   struct alignas(64) Part {
     std::mutex mutex;
     Head* rows[row_count] = {};
