@@ -205,6 +205,6 @@ std::vector<Line> read(const Strokes& ink, std::string_view expected) {
 
 }  // namespace kx::ink
 
-std::vector<kx::ink::Line> kx_read_ink(const kx::ink::Strokes& strokes, std::string_view expected) {
-  return kx::ink::read(strokes, expected);
+void kx_read_ink(const kx::ink::Strokes& strokes, std::string_view expected, std::vector<kx::ink::Line>& lines) {
+  lines = kx::ink::read(strokes, expected);
 }

@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "runtime/events/app_info.h"
 #include "runtime/objmgr/groups/entries.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/errors.h"
@@ -122,6 +123,7 @@ struct HostedRuntime {
   std::atomic<ObThis*> session;  // null when it has ended
   const std::shared_ptr<MessageQueue> queue;
   OneThread thread;
+  pthread_t user = ::pthread_self();  // the last one that has had a turn
 
   std::mutex mutex;  // guards the next one
   std::vector<const OBPlace*> dropped;
@@ -177,10 +179,13 @@ Turn::Turn(FNRuntime* runtime) : runtime_(find(runtime)), session(runtime_->sess
   const char* refusal = nullptr;
   if (!runtime_->session) refusal = "there is no such runtime";  // it has ended just now
   else if (!on_owner_thread(session)) refusal = "the runtime belongs to another thread";
+  else if (runtime_->user != ::pthread_self() && session->app_info && session->app_info->windows)
+    refusal = "the runtime has windows, and so belongs to another thread";
   if (refusal) {
     runtime_->thread.leave();
     fail(refusal);
   }
+  runtime_->user = ::pthread_self();
   runtime_->forget_dropped();
 }
 

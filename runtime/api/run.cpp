@@ -339,6 +339,7 @@ FNRuntime* FN_PluginStart(const FNPluginOptions* given_options, OBValue** object
 
 int FN_PluginPollLoop(FNRuntime* runtime) {
   return run(runtime, [](ObThis* s) {
+    need(host(s).plugin != nullptr, "it is no plug-in");  // nobody would end its loop
     kx::FN_PluginPollLoop(s);
     return "";
   });

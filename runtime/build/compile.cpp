@@ -102,7 +102,7 @@ class Compilation {
   std::vector<LibraryObject> with_new_constants();
   bool changes_globals();  // sqlca and the like have other classes than before
   NameSet new_names();     // that every script can use
-  void save(std::span<const ObjectSource> definitions);
+  void save(std::span<const ObjectSource> definitions, const FinishLibrary& finish);
   bool create_proxies();
 
  private:
@@ -311,7 +311,7 @@ void create_if_missing(const std::string& path) try {
 }
 
 // All libraries are written before the first one shows it. Their order keeps two compiles from waiting for each other.
-void Compilation::save(std::span<const ObjectSource> definitions) {
+void Compilation::save(std::span<const ObjectSource> definitions, const FinishLibrary& finish) {
   stamp();
   std::map<std::u16string, std::unique_ptr<Library>> libraries;
   for (const Object& object : objects_) libraries[object.source.library];
@@ -327,6 +327,8 @@ void Compilation::save(std::span<const ObjectSource> definitions) {
     ob_group_write_entries(s_, *libraries[object.source.library], *s_->group_table[object.group].data, source);
   }
   for (const ObjectSource& definition : definitions) ob_write_definition(*libraries[definition.library], definition);
+  for (auto& [name, library] : libraries)
+    if (finish) finish(name, *library);
   for (auto& [name, library] : libraries) library->commit();
   libraries.clear();
   ob_liblist_free_cached_lists(s_);
@@ -391,7 +393,8 @@ std::vector<LibraryObject> objects_that_mention(ObThis* s, const NameSet& names)
 // `stored` have their sources in their libraries. With `follow`, so has whatever the changes concern, in the library
 // `only` or in all.
 bool compile_all(ObThis* s, std::span<const ObjectSource> edited, std::vector<LibraryObject> stored, bool follow,
-                 std::span<const ObjectSource> definitions = {}, std::u16string_view only = {}) {
+                 std::span<const ObjectSource> definitions = {}, std::u16string_view only = {},
+                 const FinishLibrary& finish = {}) {
   std::vector<LibraryObject> changed(edited.begin(), edited.end());
   const auto add = [&](const auto& objects) {
     const size_t before = stored.size();
@@ -425,14 +428,15 @@ bool compile_all(ObThis* s, std::span<const ObjectSource> edited, std::vector<Li
     if (!more.empty()) continue;
     if (compilation.changes_globals() && add_users(true)) continue;
     if (add(objects_that_mention(s, compilation.new_names()))) continue;
-    compilation.save(definitions);
+    compilation.save(definitions, finish);
     return compilation.create_proxies();
   }
 }
 
 }  // namespace
 
-bool ob_compile_sources(ObThis* s, std::span<const ObjectSource> sources, std::u16string_view only) {
+bool ob_compile_sources(ObThis* s, std::span<const ObjectSource> sources, std::u16string_view only,
+                        const FinishLibrary& finish) {
   const CompilerEntries* compiler = ob_load_compiler();
   if (!compiler) return false;
   std::lock_guard lock(compiler->lock());
@@ -447,7 +451,7 @@ bool ob_compile_sources(ObThis* s, std::span<const ObjectSource> sources, std::u
     else edited.push_back(source);
   }
   choose_application(s, given);
-  return compile_all(s, edited, {}, true, definitions, only);
+  return compile_all(s, edited, {}, true, definitions, only, finish);
 }
 
 bool ob_compile_lib_entries(ObThis* s, std::span<const LibraryObject> objects) {

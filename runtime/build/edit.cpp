@@ -217,7 +217,7 @@ std::u16string with_other_name(std::u16string_view source, std::u16string_view o
   return result;
 }
 
-// What is left under the old name until the new one is safe. Nothing else can be in the way of the compiler.
+// What the compiler sees under the old name, so that nothing else is in its way. No library ever shows it.
 std::u16string empty_object(ObThis* s, const OB_GROUP_DATA& group) {
   const std::u16string name(group.group_name());
   if (group.object_type == kind_function) return u"global subroutine " + name + u" ()\nend subroutine\n";
@@ -251,15 +251,15 @@ Renaming ob_rename_group(ObThis* s, uint16_t group, std::u16string_view name) {
     }
   }
   sources.push_back({{library, source}, empty_object(s, *data)});  // last, since the first application counts
-  if (!ob_compile_sources(s, sources)) return Renaming::not_compiled;
-
-  Library file(native_path(library), Library::read_write);
-  const std::vector<std::u16string> before = entries_of_object(entry);
-  const std::vector<std::u16string> now = entries_of_object(new_entry);
-  for (size_t i = compiler_writes; i < before.size(); ++i)
-    if (file.find(before[i])) file.write(now[i], file.read(before[i]).bytes);
-  remove_object(file, entry);
-  file.commit();
+  const auto drop_old_one = [&](std::u16string_view path, Library& file) {
+    if (path != library) return;
+    const std::vector<std::u16string> before = entries_of_object(entry);
+    const std::vector<std::u16string> now = entries_of_object(new_entry);
+    for (size_t i = compiler_writes; i < before.size(); ++i)
+      if (file.find(before[i])) file.write(now[i], file.read(before[i]).bytes);
+    remove_object(file, entry);
+  };
+  if (!ob_compile_sources(s, sources, {}, drop_old_one)) return Renaming::not_compiled;
   ob_clear_group_slot(s, group);
   ob_liblist_free_cached_lists(s);
   return Renaming::done;

@@ -60,8 +60,13 @@ bool InkEdit::recognize() {
   invalidate();
   const Ref<Widget> self = ref();
   recognizing_ = true;
-  if (into_text_) insert(read(points_of(strokes), expected_));
-  else kept_.insert(kept_.end(), strokes.begin(), strokes.end());
+  if (into_text_) {
+    std::vector<ink::Line> lines;
+    read(points_of(strokes), expected_, lines);
+    insert(lines);
+  } else {
+    kept_.insert(kept_.end(), strokes.begin(), strokes.end());
+  }
   if (!ended()) notify(notice_of(recognized));
   recognizing_ = false;
   return true;

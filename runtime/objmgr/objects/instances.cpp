@@ -120,6 +120,21 @@ void add_slab(ObThis* s, SessionClass& type) {
   }
 }
 
+bool ob_instance_exists(const ObThis* s, const OB_OBJECT_BASE* object) {
+  const uintptr_t address = reinterpret_cast<uintptr_t>(object);
+  const auto is_in = [&](const SessionClass& type) {
+    for (size_t slab = 0; slab < type.slabs.size(); ++slab) {
+      const uintptr_t offset = address - reinterpret_cast<uintptr_t>(type.slabs[slab].get());
+      if (offset < slab_instances(slab) * size_t(type.instance_size))
+        return offset % type.instance_size == 0 && object->live;
+    }
+    return false;
+  };
+  return std::ranges::any_of(s->group_table, [&](const GroupSlot& slot) {
+    return std::ranges::any_of(slot.classes, [&](const auto& type) { return type && is_in(*type); });
+  });
+}
+
 // ---- Creating
 
 OB_OBJECT_BASE* ob_create_object(ObThis* s, OB_CLASS_HNDL type) {
