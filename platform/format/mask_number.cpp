@@ -71,7 +71,13 @@ class NumberMask : public EditMask {
       const auto before = type(shown, start, end, keys.substr(0, keys.size() - 1));
       return before ? type(before->shown, before->caret, before->caret, keys.substr(keys.size() - 1)) : std::nullopt;
     }
-    Number number = start == 0 && end >= shown.size() ? Number() : parse(shown, start, end);
+    const bool over_all = start == 0 && end >= shown.size();
+    if (over_all && typed == u"-" && !is_zero(parse(shown, 0, 0))) return turned(shown, keys);
+    if (typed.size() > 1 && typed[0] == u'-') {  // it begins another number after all
+      const Text minus = written({.entered = true, .negative = true});
+      return type(minus.shown, minus.caret, minus.caret, keys.substr(1));
+    }
+    Number number = over_all ? Number() : parse(shown, start, end);
     number.entered = true;
     if (!typed.empty() && separates(typed[0])) {
       if (!number.in_fraction) return type_separator(number, {std::u16string(keys), std::u16string(shown), start, end});
@@ -106,8 +112,7 @@ class NumberMask : public EditMask {
   // Erasing in a zero leaves no value.
   Text erase(View shown, size_t caret, int direction) const override {
     Number number = parse(shown, caret, caret);
-    const bool zero = (number.whole + number.fraction).find_first_not_of(u'0') == View::npos;
-    if (zero && !number.in_fraction) return {};
+    if (is_zero(number) && !number.in_fraction) return {};
     std::u16string& digits = number.in_fraction ? number.fraction : number.whole;
     if (direction < 0 ? number.at > 0 : number.at < digits.size()) {
       digits.erase(direction < 0 ? --number.at : number.at, 1);
@@ -271,6 +276,20 @@ class NumberMask : public EditMask {
     const std::optional<std::u16string> plain = read_typed(text, format_, Typed::number);
     Decimal value;
     return plain && dec_from_string(value, *plain) ? std::optional(value) : std::nullopt;
+  }
+
+  static bool is_zero(const Number& number) {
+    return (number.whole + number.fraction).find_first_not_of(u'0') == View::npos;
+  }
+
+  // The whole number with its other sign, until another key follows.
+  Text turned(View shown, View minus) const {
+    Number number = parse(shown, 0, 0);
+    number.at = number.whole.size();
+    number.negative = !number.negative;
+    Text text = written(number);
+    text.open = {std::u16string(minus), std::u16string(shown), 0, shown.size()};
+    return text;
   }
 
   // A minus typed by itself turns the sign over.
