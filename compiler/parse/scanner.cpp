@@ -1,6 +1,7 @@
 // Reads words, numbers, texts and signs.
 #include "compiler/parse/scanner.h"
 
+#include "platform/text/characters.h"
 #include "platform/text/text.h"
 
 namespace kx::compiler {
@@ -17,7 +18,6 @@ const char* const sql_words[] = {"connect", "disconnect", "commit",     "rollbac
                                  "close",   "fetch",      "execute",    "prepare",  "describe"};
 
 bool is_letter(char16_t c) { return unsigned((c | 0x20) - u'a') < 26; }
-bool is_digit(char16_t c) { return unsigned(c - u'0') < 10; }
 
 uint32_t hash_lower(std::u16string_view text) {
   uint32_t h = 2166136261u;

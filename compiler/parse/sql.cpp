@@ -2,11 +2,9 @@
 // the database as it stands.
 #include "compiler/parse/parser.h"
 
-namespace kx::compiler {
+#include "platform/text/characters.h"
 
-namespace {
-bool is_blank(char16_t c) { return c == u' ' || c == u'\t' || c == u'\r' || c == u'\n'; }
-}  // namespace
+namespace kx::compiler {
 
 class SqlReader {
  public:

@@ -6,6 +6,7 @@
 #include "platform/file/paths.h"
 #include "platform/file/shared_file.h"
 #include "platform/settings/settings.h"
+#include "platform/text/characters.h"
 #include "runtime/events/desktop_services.h"
 #include "runtime/sysfuncs/process.h"
 
@@ -14,17 +15,14 @@ namespace {
 
 constexpr std::u16string_view book_section = u"mail addresses";
 
-std::string trimmed(std::string_view text) {
-  text.remove_prefix(std::min(text.find_first_not_of(" \""), text.size()));
-  return std::string(text.substr(0, text.find_last_not_of(" \"") + 1));
-}
+std::string without_quotes(std::string_view text) { return std::string(trimmed(text, " \"")); }
 
 }  // namespace
 
 std::optional<mail::Recipient> parse_recipient(std::string_view text) {
-  mail::Recipient who{.address = trimmed(text)};
+  mail::Recipient who{.address = without_quotes(text)};
   if (const size_t open = who.address.rfind('<'); open != text.npos && who.address.ends_with('>')) {
-    who.name = trimmed(who.address.substr(0, open));
+    who.name = without_quotes(who.address.substr(0, open));
     who.address = who.address.substr(open + 1, who.address.size() - open - 2);
   }
   if (who.name.empty()) who.name = who.address;
@@ -46,7 +44,7 @@ bool set_in_address_book(const mail::Recipient& who) {
 
 std::vector<mail::Recipient> resolve_name(std::string_view name) {
   if (const std::optional<mail::Recipient> itself = parse_recipient(name)) return {*itself};
-  const std::u16string wanted = to_utf16(trimmed(name));
+  const std::u16string wanted = to_utf16(without_quotes(name));
   std::vector<mail::Recipient> found;
   for (const mail::Recipient& entry : address_book()) {
     const std::u16string known = to_utf16(entry.name);

@@ -3,12 +3,12 @@
 
 #include "platform/date/order.h"
 #include "platform/format/format.h"
+#include "platform/text/characters.h"
 #include "platform/text/text.h"
 
 namespace kx {
 namespace {
 
-bool is_digit(char16_t c) { return unsigned(c - u'0') < 10; }
 bool is_separator(char16_t c) { return c == u'/' || c == u'-' || c == u'.' || c == u','; }
 
 // The number of the name, from 1, that a word stands for: the name as it is in any of the lists, or the beginning of

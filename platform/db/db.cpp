@@ -12,6 +12,7 @@
 
 #include "platform/db/driver.h"
 #include "platform/library/modules.h"
+#include "platform/text/characters.h"
 #include "platform/text/text.h"
 
 namespace kx::db {
@@ -19,14 +20,6 @@ namespace {
 
 std::mutex driver_lock;
 std::map<std::string, Driver, std::less<>> drivers;
-
-bool is_blank(char16_t c) { return c == u' ' || c == u'\t' || c == u'\r' || c == u'\n'; }
-
-std::u16string_view trim(std::u16string_view text) {
-  while (!text.empty() && is_blank(text.front())) text.remove_prefix(1);
-  while (!text.empty() && is_blank(text.back())) text.remove_suffix(1);
-  return text;
-}
 
 // Takes the text before the next `stop` that is outside quotes off the front, with the `stop`.
 std::u16string_view take_until(std::u16string_view& text, std::u16string_view stop) {
@@ -39,7 +32,7 @@ std::u16string_view take_until(std::u16string_view& text, std::u16string_view st
   }
   const auto part = text.substr(0, end);
   text.remove_prefix(std::min(end + 1, text.size()));
-  return trim(part);
+  return trimmed(part);
 }
 
 // Each once. Values can be secrets.
@@ -109,7 +102,7 @@ bool Settings::operator==(const Settings& other) const {
 std::optional<std::u16string> option(std::u16string_view dbparm, std::u16string_view key) {
   while (!dbparm.empty()) {
     std::u16string_view item = take_until(dbparm, u",");
-    if (same_name(take_until(item, u"="), key)) return unquote(trim(item));
+    if (same_name(take_until(item, u"="), key)) return unquote(trimmed(item));
   }
   return {};
 }

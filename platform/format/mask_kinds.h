@@ -4,17 +4,15 @@
 #include <utility>
 
 #include "platform/format/mask.h"
+#include "platform/text/characters.h"
 
 namespace kx::masks {
 
 using View = std::u16string_view;
 
-inline bool is_digit(char16_t c) { return c >= u'0' && c <= u'9'; }
-
 inline View trimmed(View text) {
   constexpr char16_t blanks[] = {u' ', EditMask::vacant, 0};
-  const size_t first = text.find_first_not_of(blanks);
-  return first == View::npos ? View() : text.substr(first, text.find_last_not_of(blanks) + 1 - first);
+  return kx::trimmed(text, blanks);
 }
 
 // What stands before and behind the first separator.

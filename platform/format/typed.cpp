@@ -11,6 +11,7 @@
 
 #include "platform/date/order.h"
 #include "platform/format/picture.h"
+#include "platform/text/characters.h"
 #include "platform/text/letters.h"
 #include "platform/text/text.h"
 
@@ -29,13 +30,7 @@ constexpr char16_t zeros[] = {0x0660, 0x06F0, 0x07C0, 0x0966, 0x09E6, 0x0A66, 0x
                               0x17E0, 0x1810, 0x1946, 0x19D0, 0x1A80, 0x1A90, 0x1B50, 0x1BB0, 0x1C40,
                               0x1C50, 0xA620, 0xA8D0, 0xA900, 0xA9D0, 0xA9F0, 0xAA50, 0xABF0, 0xFF10};
 
-bool is_digit(char16_t c) { return c >= u'0' && c <= u'9'; }
 bool all_digits(View text) { return std::ranges::all_of(text, is_digit); }
-
-View trimmed(View text) {
-  text.remove_prefix(std::min(text.find_first_not_of(u' '), text.size()));
-  return text.substr(0, text.find_last_not_of(u' ') + 1);
-}
 
 std::u16string usual(View text) { return std::u16string(trimmed(usual_characters(text))); }
 

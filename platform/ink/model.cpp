@@ -5,6 +5,8 @@
 #include <cstring>
 #include <stdexcept>
 
+#include "platform/text/characters.h"
+
 extern "C" const std::byte kx_ink_model[], kx_ink_model_end[];
 
 namespace kx::ink {
@@ -66,7 +68,6 @@ void write_layer(std::vector<std::byte>& to, const Layer& layer) {
 
 bool is_small(char c) { return c >= 'a' && c <= 'z'; }
 bool is_capital(char c) { return c >= 'A' && c <= 'Z'; }
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
 
 }  // namespace
 

@@ -10,6 +10,7 @@
 #include "platform/file/safe_update.h"
 #include "platform/file/shortage.h"
 #include "platform/settings/settings.h"
+#include "platform/text/characters.h"
 
 namespace kx {
 namespace {
@@ -20,16 +21,8 @@ constexpr std::array<char16_t, 32> western = {0x20AC, 0x81,   0x201A, 0x0192, 0x
                                               0x90,   0x2018, 0x2019, 0x201C, 0x201D, 0x2022, 0x2013, 0x2014,
                                               0x02DC, 0x2122, 0x0161, 0x203A, 0x0153, 0x9D,   0x017E, 0x0178};
 
-bool is_blank(char16_t c) { return c <= u' '; }
-
-std::u16string_view trim(std::u16string_view text) {
-  while (!text.empty() && is_blank(text.front())) text.remove_prefix(1);
-  while (!text.empty() && is_blank(text.back())) text.remove_suffix(1);
-  return text;
-}
-
 std::u16string_view unquote(std::u16string_view text) {
-  text = trim(text);
+  text = trimmed(text);
   const bool quoted = text.size() > 1 && (text[0] == u'"' || text[0] == u'\'') && text.back() == text[0];
   return quoted ? text.substr(1, text.size() - 2) : text;
 }
@@ -117,14 +110,14 @@ IniText::Place IniText::find(std::u16string_view section, std::u16string_view ke
   for (size_t i = 0; i < lines_.size(); ++i) {
     if (place.section_end == npos && !may_begin_section(lines_[i])) continue;
     const std::u16string line = decoded(lines_[i]);
-    const std::u16string_view text = trim(line);
+    const std::u16string_view text = trimmed(line);
     if (text.starts_with(u'[')) {
       if (place.section_end != npos) return place;
-      if (same_name(trim(text.substr(1, text.find(u']') - 1)), trim(section))) place.section_end = i + 1;
+      if (same_name(trimmed(text.substr(1, text.find(u']') - 1)), trimmed(section))) place.section_end = i + 1;
     } else if (place.section_end != npos && !text.empty()) {
       place.section_end = i + 1;
       const size_t equals = line.find(u'=');
-      if (text[0] == u';' || equals == line.npos || !same_name(trim(line.substr(0, equals)), trim(key))) continue;
+      if (text[0] == u';' || equals == line.npos || !same_name(trimmed(line.substr(0, equals)), trimmed(key))) continue;
       place.key = i;
       place.value_at = equals + 1;
       place.value = unquote(line.substr(equals + 1));
@@ -145,10 +138,10 @@ std::vector<std::pair<std::u16string, std::u16string>> IniText::all_of(std::u16s
   std::vector<std::pair<std::u16string, std::u16string>> entries;
   const size_t end = find(section, u"=").section_end;  // no key has this name
   for (size_t i = end == npos ? 0 : end; i--;) {
-    const std::u16string line(trim(decoded(lines_[i])));
+    const std::u16string line(trimmed(decoded(lines_[i])));
     if (line.starts_with(u'[')) break;
     if (const size_t equals = line.find(u'='); equals != line.npos && line[0] != u';')
-      entries.emplace_back(trim(line.substr(0, equals)), unquote(line.substr(equals + 1)));
+      entries.emplace_back(trimmed(line.substr(0, equals)), unquote(line.substr(equals + 1)));
   }
   std::ranges::reverse(entries);
   return entries;

@@ -4,13 +4,11 @@
 #include <cmath>
 #include <limits>
 
+#include "platform/text/characters.h"
 #include "platform/text/text.h"
 
 namespace kx {
 namespace {
-
-bool is_blank(char16_t c) { return c == u' ' || (c >= u'\t' && c <= u'\r'); }
-bool is_digit(char16_t c) { return c >= u'0' && c <= u'9'; }
 
 size_t skip_blanks(std::u16string_view text, size_t at) {
   while (at < text.size() && is_blank(text[at])) ++at;

@@ -21,7 +21,7 @@ OB_CLASS_ENTRY* ob_type_declare_class(ObThis* s, OB_GROUP_DATA& group, std::u16s
   const bool known = entry.node.flags & style_mask && entry.reference_kind() != 1;
   if (!known) {
     entry.node = make_node(group.types.classes.size(), declared_type, 0);
-    const uint16_t id = uint16_t(index | (&group == s->typedef_group ? first_class_type : 0x8000));
+    const uint16_t id = &group == s->typedef_group ? uint16_t(index | first_class_type) : group_class(index);
     ob_type_descript_add_slot(group.types, kind).descriptor.id = id;
   }
   OB_CLASS_ENTRY& type = *group.types.classes[entry.node.u];
@@ -46,18 +46,22 @@ void ob_set_inherited_field_types(ObThis* s, const ClassPlace& type) {
 }  // namespace
 
 ClassPlace own_version(ObThis* s, const ClassPlace& around, const ClassPlace& type) {
-  if (!type || type.group == around.group || type.is_system() || !type.is_object()) return type;
+  if (!type.is_object() || type.is_system() || type.group == around.group) return type;
   const ClassPlace own = ob_find_class(s, around.group, ob_type_reference(*around.group, type.name()));
   return ob_is_an_ancestor(s, own, type) ? own : type;
 }
 
+// Whether the type is an object within an ancestor of the file's main class, of which the file has no version yet.
+static bool is_inherited_inner_object(ObThis* s, const ClassPlace& around, const ClassPlace& type) {
+  if (!type.is_object() || type.is_system() || type.group == around.group) return false;
+  const ClassPlace main = ob_get_primary_class(s, type);
+  if (!main || main == type) return false;
+  return !descends_from_structure(s, type) && ob_is_an_ancestor(s, ob_get_primary_class(s, around), main);
+}
+
 uint16_t ob_promote_class(ObThis* s, const ClassPlace& around, const ClassPlace& type) {
   const ClassPlace own = own_version(s, around, type);
-  const ClassPlace main = ob_get_primary_class(s, type);
-  const bool inner_object = own == type && type.group != around.group && type.is_object() && !type.is_system() &&
-                            main && main != type && !descends_from_structure(s, type) &&
-                            ob_is_an_ancestor(s, ob_get_primary_class(s, around), main);
-  if (!inner_object) return ob_get_local_class(s, *around.group, own);
+  if (own != type || !is_inherited_inner_object(s, around, type)) return ob_get_local_class(s, *around.group, own);
   const uint16_t ancestor = ob_get_local_class(s, *around.group, type);
   const ClassPlace outer = own_version(s, around, ob_get_within_class(s, type));
   const uint16_t within = outer.group == around.group ? outer.id() : ob_get_primary_class(s, around).id();
@@ -77,8 +81,8 @@ uint16_t ob_type_declare(ObThis* s, OB_GROUP_DATA& group, std::u16string_view na
   entry->header.ancestor = ancestor;
   entry->header.enclosing = enclosing;
   autoinstantiate |= above && above.entry->descriptor.autoinstantiate();
-  entry->descriptor.flags =
-      uint16_t((entry->descriptor.flags & ~autoinstantiate_bit) | (autoinstantiate ? autoinstantiate_bit : 0));
+  entry->descriptor.flags &= uint16_t(~autoinstantiate_bit);
+  if (autoinstantiate) entry->descriptor.flags |= autoinstantiate_bit;
   if (entry->runtime) describe_runtime_class(s, type, *entry->runtime);
   ob_build_proto_vtable(s, group, *entry);
   ob_set_inherited_field_types(s, type);
@@ -93,7 +97,8 @@ uint16_t ob_class_declare(ObThis* s, OB_GROUP_DATA& group, std::u16string_view n
   const std::u16string field = to_lower(name);
   const FieldPlace known = ob_type_field_search(s, around, field);
   if (known) return known.entry->node.type == id ? id : no_class;
-  return ob_type_field_decl(s, around, {.name = field, .type = id, .variable = false}) == no_entry ? no_class : id;
+  const uint16_t declared = ob_type_field_decl(s, around, {.name = field, .type = id, .variable = false});
+  return declared == no_entry ? no_class : id;
 }
 
 // ---- Enumerations. One table has the names of all values of a group.
@@ -119,7 +124,8 @@ bool ob_enum_decl_process(OB_GROUP_DATA& group, uint16_t id, std::span<const Enu
 
 std::optional<EnumReference> ob_enum_reference(ObThis* s, const OB_GROUP_DATA& group, std::u16string_view name) {
   for (const OB_GROUP_DATA* where : {&group, static_cast<const OB_GROUP_DATA*>(s->typedef_group)}) {
-    const uint16_t index = where ? ob_looksym_reference(where->types.enum_values, name) : 0xFFFF;
+    if (!where) continue;
+    const uint16_t index = ob_looksym_reference(where->types.enum_values, name);
     if (index == no_entry) continue;
     const OBDATA& value = where->types.enum_values.entries[index].node;
     return EnumReference{where->id, value.type, int16_t(value.u)};
@@ -138,9 +144,9 @@ std::vector<EnumValueInfo> ob_get_enum_info(ObThis* s, OB_CLASS_HNDL type) {
 
 std::u16string_view ob_get_enum_value_name(ObThis* s, OB_CLASS_HNDL type, int16_t value) {
   const ClassPlace place = ob_find_class(s, type);
-  if (place.is_enum())
-    for (const EnumValue& v : place.entry->values)
-      if (int16_t(v.value) == value) return place.group->types.enum_values.names.text(v.name);
+  if (!place.is_enum()) return {};
+  for (const EnumValue& v : place.entry->values)
+    if (int16_t(v.value) == value) return place.group->types.enum_values.names.text(v.name);
   return {};
 }
 

@@ -50,11 +50,12 @@ void FaceHash::shape(const SymbolTable& table, const LookupEntry& variable) {
   type(variable.node.type);
   number(variable.node.is_array());
   if (variable.node.is_class()) number(variable.node.flags & (flag_enumerated | flag_autoinstantiate));
-  if (const auto bounds = variable.node.is_array() ? get_array_bounds(table.names, variable.extra) : std::nullopt)
-    for (const ArrayBound& b : bounds->bounds) {
-      number(uint32_t(b.lower));
-      number(uint32_t(b.upper));
-    }
+  if (!variable.node.is_array()) return;
+  const ArrayBounds bounds = get_array_bounds(table.names, variable.extra).value_or(ArrayBounds());
+  for (const ArrayBound& b : bounds.bounds) {
+    number(uint32_t(b.lower));
+    number(uint32_t(b.upper));
+  }
 }
 
 void FaceHash::first_value(const OBDATA& stored) {
@@ -205,8 +206,9 @@ void FacesMet::add(const OB_GROUP_DATA& group) {
 }
 
 bool FacesMet::agree_on(const Face& face) const {
+  if (!face || only_times_) return false;
   const auto known = hashes_.find(face.key);
-  return face && !only_times_ && known != hashes_.end() && known->second == face.hash;
+  return known != hashes_.end() && known->second == face.hash;
 }
 
 bool FacesMet::agree_with(const OB_GROUP_DATA& user) const {

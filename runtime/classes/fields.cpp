@@ -51,11 +51,13 @@ FieldPlace own_field(const ClassPlace& type, std::u16string_view name) {
 OB_CLASS_HNDL field_type(ObThis* s, const ClassPlace& around, const ClassPlace& owner, uint16_t type) {
   if (type < first_class_type) return class_handle(no_group, type);
   const ClassPlace declared = ob_find_class(s, owner.group, type);
-  return declared ? own_version(s, around, declared).handle() : class_handle(owner.group->id, type);
+  if (!declared) return class_handle(owner.group->id, type);
+  return own_version(s, around, declared).handle();
 }
 
 std::optional<ArrayBounds> declared_bounds(const ClassPlace& owner, const LookupEntry& field) {
-  return field.node.is_array() ? get_array_bounds(owner.entry->fields.names, field.extra) : std::nullopt;
+  if (!field.node.is_array()) return {};
+  return get_array_bounds(owner.entry->fields.names, field.extra);
 }
 
 }  // namespace
@@ -64,8 +66,9 @@ uint16_t declared_flags(ObThis* s, OB_GROUP_DATA& group, uint16_t type) {
   if (type < first_class_type) return ot_type_node_flags(s, class_handle(no_group, type));
   const ClassPlace place = ob_find_class(s, &group, type);
   if (place.is_enum()) return style_word << style_shift | flag_enumerated;
+  constexpr uint16_t object = style_heap << style_shift;
   const bool made_with_it = place && place.entry->descriptor.autoinstantiate();
-  return uint16_t(style_heap << style_shift | (made_with_it ? flag_autoinstantiate : 0));
+  return made_with_it ? object | flag_autoinstantiate : object;
 }
 
 // ---- Finding fields
@@ -111,10 +114,14 @@ std::vector<FieldInfo> ob_get_type_field_info(ObThis* s, const ClassPlace& type,
         if (first == result.end() || !same_shape(first->entry->node, field.node)) continue;  // the ancestor has changed
         first->value_owner = *owner;
         first->value = &field;
-      } else if (has_slot(field) || !slots_only) {
-        result.push_back({name, *owner, &field, *owner, &field, field_type(s, type, *owner, field.node.type),
-                          declared_bounds(*owner, field), has_slot(field) ? slot++ : no_field});
+        continue;
       }
+      if (!has_slot(field) && slots_only) continue;
+      result.push_back({name, *owner, &field, *owner, &field, field_type(s, type, *owner, field.node.type),
+                        declared_bounds(*owner, field), no_field});
+      if (!has_slot(field)) continue;
+      result.back().slot = slot;
+      ++slot;
     }
   }
   return result;
@@ -143,8 +150,9 @@ uint16_t add_variable(SymbolTable& table, std::u16string_view name, uint16_t fla
     record.item_flags = flags & (style_mask | places_mask);
     entry.extra = add_array_bounds(table.names, record);
     flags = uint16_t((flags & ~style_mask) | flag_array | style_heap << style_shift);
+    word = 0;
   }
-  entry.node = make_node(bounds ? 0 : word, flags | flag_in_use, type);
+  entry.node = make_node(word, flags | flag_in_use, type);
   return index;
 }
 
@@ -157,8 +165,10 @@ uint16_t declare_variable(ObThis* s, OB_GROUP_DATA& group, SymbolTable& table, c
     flags = uint16_t((flags & ~style_mask) | style_long << style_shift | 1 << places_shift);
     word = d.length;
   }
-  flags |= uint16_t((d.variable ? flag_variable : 0) | d.access << access_shift);
-  attributes |= uint16_t(d.read << 4 | d.write << 6 | (d.constant ? field_constant : 0));
+  if (d.variable) flags |= flag_variable;
+  flags |= uint16_t(d.access << access_shift);
+  if (d.constant) attributes |= field_constant;
+  attributes |= uint16_t(d.read << 4 | d.write << 6);
   return add_variable(table, d.name, flags, attributes, d.type, d.bounds, word);
 }
 
@@ -175,8 +185,8 @@ bool set_first_value(OB_GROUP_DATA& group, LookupEntry& entry, const OBDATA& val
 }  // namespace
 
 uint16_t ob_global_var_declare(ObThis* s, OB_GROUP_DATA& group, const FieldDeclaration& d) {
-  const bool taken = ob_looksym_reference(group.shared, d.name) != no_field;
-  return taken ? no_field : declare_variable(s, group, group.shared, d, 0);
+  if (ob_looksym_reference(group.shared, d.name) != no_field) return no_field;
+  return declare_variable(s, group, group.shared, d, 0);
 }
 
 bool ob_global_set_var(OB_GROUP_DATA& group, uint16_t index, const OBDATA& value) {
@@ -194,9 +204,8 @@ uint16_t ob_type_field_redecl(ObThis* s, const ClassPlace& type, std::u16string_
   if (const FieldPlace own = own_field(type, name)) return own.index;
   const FieldPlace inherited = ob_type_field_ref(s, type, name);
   if (!inherited || inherited.slot == no_field) return no_field;
-  const uint16_t type_id = handle_class(inherited.type) < first_class_type
-                               ? handle_class(inherited.type)
-                               : ob_promote_class(s, type, ob_find_class(s, inherited.type));
+  uint16_t type_id = handle_class(inherited.type);
+  if (type_id >= first_class_type) type_id = ob_promote_class(s, type, ob_find_class(s, inherited.type));
   const std::optional<ArrayBounds> bounds = declared_bounds(inherited.owner, *inherited.entry);
   uint16_t flags = inherited.entry->node.flags & uint16_t(~flag_array);
   if (bounds) {  // the field's style is that of the whole array
@@ -306,9 +315,10 @@ OBDATA first_value(ObThis* s, const ClassPlace& type, const FieldInfo& field, ui
 }
 
 void set_first_user_field(ObThis* s, const ClassPlace& type) {
-  const ClassPlace ancestor = type.is_system() ? ClassPlace() : ob_get_parent_class(s, type);
-  type.entry->header.first_user_field =
-      ancestor ? ancestor.entry->header.first_user_field : uint16_t(type.entry->image.size());
+  uint16_t& first = type.entry->header.first_user_field;
+  first = uint16_t(type.entry->image.size());
+  if (type.is_system()) return;
+  if (const ClassPlace ancestor = ob_get_parent_class(s, type)) first = ancestor.entry->header.first_user_field;
 }
 
 }  // namespace

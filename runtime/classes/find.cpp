@@ -43,8 +43,8 @@ bool follow_reference(ObThis* s, OB_GROUP_DATA*& group, uint16_t& id, uint32_t s
   const uint16_t target_id = reference->b;
   OB_GROUP_DATA* target = ob_group_data_srch(s, reference->group);
   if (!target) return nowhere(group, id);
-  if (!known && s->running && s->image_rebuild && !ob_validate_class_ancestors(s, *target, target_id))
-    return nowhere(group, id);
+  const bool may_have_changed = !known && s->running && s->image_rebuild;
+  if (may_have_changed && !ob_validate_class_ancestors(s, *target, target_id)) return nowhere(group, id);
   group = target;
   id = target_id;
   return true;
@@ -52,7 +52,8 @@ bool follow_reference(ObThis* s, OB_GROUP_DATA*& group, uint16_t& id, uint32_t s
 
 OB_GROUP_DATA* group_of(ObThis* s, OB_CLASS_HNDL type) {
   if (class_kind(handle_class(type)) == ClassKind::system) return s->typedef_group;
-  return handle_group(type) == no_group ? s->current_group : ob_group_data_srch(s, handle_group(type));
+  if (handle_group(type) == no_group) return s->current_group;
+  return ob_group_data_srch(s, handle_group(type));
 }
 
 }  // namespace
@@ -81,7 +82,8 @@ bool ob_class_indirect(ObThis* s, OB_GROUP_DATA*& group, uint16_t& id) {
 
 ClassPlace ob_find_class(ObThis* s, OB_GROUP_DATA* group, uint16_t id) {
   OB_CLASS_ENTRY* entry = ob_get_class_entry(s, group, id);
-  return entry ? ClassPlace{group, entry} : ClassPlace();
+  if (!entry) return {};
+  return {group, entry};
 }
 
 ClassPlace ob_find_class(ObThis* s, OB_CLASS_HNDL type) {
@@ -92,16 +94,19 @@ ClassPlace ob_find_class(ObThis* s, std::u16string_view name) {
   return ob_find_class(s, ob_find_class_in_liblist(s, name));
 }
 
+// As a script of the group means the name: its own class, a built-in one, or one along the library list.
 ClassPlace ob_find_class(ObThis* s, OB_GROUP_DATA& group, std::u16string_view name) {
-  const uint16_t id = ob_type_reference(group, name);
-  if (id != no_class) return ob_find_class(s, &group, id);
-  const uint16_t built_in = s->typedef_group ? ob_type_reference(*s->typedef_group, name) : no_class;
-  return built_in != no_class ? ob_find_class(s, s->typedef_group, built_in) : ob_find_class(s, name);
+  for (OB_GROUP_DATA* where : {&group, s->typedef_group}) {
+    const uint16_t id = where ? ob_type_reference(*where, name) : no_class;
+    if (id != no_class) return ob_find_class(s, where, id);
+  }
+  return ob_find_class(s, name);
 }
 
 OB_CLASS_HNDL ob_get_class_from_name(ObThis* s, std::u16string_view name) {
   const uint16_t simple = ot_type_srch(to_lower(name));
-  return simple == no_entry ? ob_find_class_in_liblist(s, name) : class_handle(no_group, simple);
+  if (simple == no_entry) return ob_find_class_in_liblist(s, name);
+  return class_handle(no_group, simple);
 }
 
 std::u16string_view ob_class_name(ObThis* s, OB_CLASS_HNDL type) { return ob_find_class(s, type).name(); }
@@ -112,7 +117,8 @@ uint16_t ob_type_reference(const OB_GROUP_DATA& group, std::u16string_view name)
   if (index == no_entry) return no_class;
   const LookupEntry& entry = types.entries[index];
   if (entry.reference_kind() == 1) return group_class(index);
-  return entry.node.u < group.types.classes.size() ? group.types.classes[entry.node.u]->descriptor.id : no_class;
+  if (entry.node.u >= group.types.classes.size()) return no_class;
+  return group.types.classes[entry.node.u]->descriptor.id;
 }
 
 // A loaded class stays with the ancestor that it was completed with, whatever that name leads to by now.
@@ -125,7 +131,8 @@ ClassPlace ob_get_parent_class(ObThis* s, const ClassPlace& type) {
 }
 
 ClassPlace ob_get_within_class(ObThis* s, const ClassPlace& type) {
-  return type.is_object() ? ob_find_class(s, type.group, type.entry->header.enclosing) : ClassPlace();
+  if (!type.is_object()) return {};
+  return ob_find_class(s, type.group, type.entry->header.enclosing);
 }
 
 ClassPlace ob_get_primary_class(ObThis* s, const ClassPlace& type) {
@@ -171,11 +178,13 @@ int ob_find_type_ancestor(ObThis* s, OB_CLASS_HNDL a, OB_CLASS_HNDL b) {
   int found = 0;
   if (ob_is_an_ancestor(s, second, first)) found = 1;
   else if (ob_is_an_ancestor(s, first, second)) found = 2;
-  return first.entry->descriptor.autoinstantiate() && second.entry->descriptor.autoinstantiate() ? -found : found;
+  const bool are_structures = first.entry->descriptor.autoinstantiate() && second.entry->descriptor.autoinstantiate();
+  return are_structures ? -found : found;
 }
 
 ClassPlace ob_type_reference_inherited(ObThis* s, const ClassPlace& type, std::u16string_view name) {
-  ClassPlace inner, any;
+  ClassPlace inner;  // one that lies within the class where it was found
+  ClassPlace any;
   climb(s, type, [&](const ClassPlace& c) {
     const uint16_t id = c.is_system() ? no_class : ob_type_reference(*c.group, name);
     if (id == no_class || ob_is_class_indirect(*c.group, id)) return false;
@@ -226,7 +235,8 @@ bool same_type(ObThis* s, OB_GROUP_DATA& a_group, uint16_t a, OB_GROUP_DATA& b_g
 
 ClassPlace ob_get_obinst_class_hndl(const OB_OBJECT_BASE* object) {
   const OB_RUNTIME_CLASS* type = object ? object->getClassInfo() : nullptr;
-  return type ? ClassPlace{type->group, type->entry} : ClassPlace();
+  if (!type) return {};
+  return {type->group, type->entry};
 }
 
 OB_OBJECT_BASE* ob_instantiate_system_object(ObThis* s, uint16_t system_class) {
@@ -315,7 +325,8 @@ uint16_t ob_add_external_class_ref(ObThis* s, OB_GROUP_DATA& group, std::u16stri
   if (type.group == &group || type.is_system()) return type.id();
   const uint16_t system = ob_get_ancestor_system_class(s, type).id();
   const uint16_t index = ob_add_glbsym_class(group, name, false, level, no_group, type.id(), system);
-  GlobalSymbol* symbol = index == no_entry ? nullptr : session_symbol(s, group, index);
+  if (index == no_entry) return no_class;
+  GlobalSymbol* symbol = session_symbol(s, group, index);
   if (!symbol) return no_class;
   if (group.id < s->group_table.size()) {  // what it stands for needs no search
     *symbol = group.globals[index];
@@ -336,8 +347,8 @@ uint16_t ob_get_local_class(ObThis* s, OB_GROUP_DATA& group, const ClassPlace& t
   if (!type || type.group == &group || type.is_system()) return type.id();
   const ClassPlace primary = ob_get_primary_class(s, type);
   const bool inner = primary && primary != type;
-  const std::u16string name =
-      inner ? ob_build_qual_sec_class_name(primary.name(), type.name()) : std::u16string(type.name());
+  std::u16string name(type.name());
+  if (inner) name = ob_build_qual_sec_class_name(primary.name(), name);
   const uint16_t known = known_reference(s, group, name, type);
   if (known != no_class) {
     ob_update_class_ref(group, known, level);
@@ -345,12 +356,14 @@ uint16_t ob_get_local_class(ObThis* s, OB_GROUP_DATA& group, const ClassPlace& t
   }
   if (!inner) return ob_add_external_class_ref(s, group, name, type.handle(), level);
   const uint16_t outer = ob_get_local_class(s, group, primary);
-  return outer == no_class ? no_class : ob_inherited_type_declare(group, name, outer, type.id());
+  if (outer == no_class) return no_class;
+  return ob_inherited_type_declare(group, name, outer, type.id());
 }
 
 uint16_t ob_resolve_type_name(ObThis* s, OB_GROUP_DATA& group, std::u16string_view name) {
   const uint16_t simple = ot_type_srch(to_lower(name));
-  return simple == no_entry ? ob_get_local_class(s, group, name) : simple;
+  if (simple != no_entry) return simple;
+  return ob_get_local_class(s, group, name);
 }
 
 std::u16string ob_build_qual_sec_class_name(std::u16string_view outer, std::u16string_view inner) {
@@ -362,7 +375,8 @@ uint16_t ob_decl_indirect_sec_class(ObThis* s, OB_GROUP_DATA& group, std::u16str
   const ClassPlace around = ob_find_class(s, &group, ob_get_local_class(s, group, outer));
   if (!around) return no_class;
   const ClassPlace type = ob_find_class(s, around.group, ob_type_reference(*around.group, inner));
-  return type && type.group == around.group ? ob_get_local_class(s, group, type) : no_class;
+  if (!type || type.group != around.group) return no_class;
+  return ob_get_local_class(s, group, type);
 }
 
 }  // namespace kx

@@ -46,7 +46,8 @@ bool is_internal(const VariableInfo& variable) { return variable.name.starts_wit
 std::u16string_view name_of_type(ObThis* s, OB_GROUP_DATA& group, uint16_t type) {
   if (class_kind(type) != ClassKind::group) return ot_get_class_name(s, type);
   const SymbolTable& types = group.types.types;
-  const std::u16string_view name = class_index(type) < types.entries.size() ? types.name(class_index(type)) : u"";
+  if (class_index(type) >= types.entries.size()) return {};
+  const std::u16string_view name = types.name(class_index(type));
   return name.substr(name.find(u'`') + 1);
 }
 
@@ -108,7 +109,8 @@ VariableList group_variables(ObThis* s, uint16_t id, VariableScope scope, const 
 
 std::optional<VariableInfo> named(VariableList list, std::u16string_view name) {
   const auto at = std::ranges::find_if(list, [&](const VariableInfo& one) { return same_name(one.name, name); });
-  return at == list.end() ? std::nullopt : std::optional(std::move(*at));
+  if (at == list.end()) return {};
+  return std::move(*at);
 }
 
 }  // namespace
@@ -142,8 +144,10 @@ std::optional<VariableInfo> ob_named_global_var_info(ObThis* s, std::u16string_v
 std::optional<VariableInfo> ob_named_shared_var_info(ObThis* s, uint16_t id, std::u16string_view name) {
   const QuietErrors quiet(s);
   OB_GROUP_DATA* group = ob_group_data_srch(s, id);
-  const auto info = group ? group_variable(s, group, ob_looksym_reference(group->shared, name)) : std::nullopt;
-  return info && info->variable ? info : std::nullopt;
+  if (!group) return {};
+  std::optional<VariableInfo> info = group_variable(s, group, ob_looksym_reference(group->shared, name));
+  if (info && !info->variable) info.reset();
+  return info;
 }
 
 std::optional<VariableInfo> ob_named_local_var_info(ObThis* s, std::u16string_view name, uint32_t depth) {
@@ -152,7 +156,8 @@ std::optional<VariableInfo> ob_named_local_var_info(ObThis* s, std::u16string_vi
 
 std::optional<VariableInfo> ob_named_special_var_info(ObThis* s, std::u16string_view name) {
   const bool parent = same_name(name, u"parent");
-  OB_OBJECT_BASE* object = parent || same_name(name, u"this") ? ob_current_instance(s) : nullptr;
+  if (!parent && !same_name(name, u"this")) return {};
+  OB_OBJECT_BASE* object = ob_current_instance(s);
   if (object && parent) object = object->getParent();
   if (!object) return {};
   const OB_CLASS_HNDL type = ob_get_obinst_class_hndl(object).handle();
@@ -257,8 +262,8 @@ void take_names_from_script(std::vector<ArgumentInfo>& arguments, const Prototyp
 }
 
 PrototypePlace global_function(ObThis* s, const GlobalDeclaration& found) {
-  const ClassPlace type =
-      found.group == no_group ? ClassPlace() : ob_find_class(s, class_handle(found.group, found.class_id));
+  if (found.group == no_group) return {};
+  const ClassPlace type = ob_find_class(s, class_handle(found.group, found.class_id));
   if (!type || found.index >= type.entry->modules.entries.size()) return {};
   const uint64_t prototype = type.entry->modules.entries[found.index].node.u;
   if (prototype >= type.entry->prototypes.size()) return {};

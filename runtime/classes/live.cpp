@@ -8,8 +8,8 @@
 namespace kx {
 
 PrototypePlace ob_find_field_function(ObThis* s, const FieldPlace& field, FieldFunction::Kind kind) {
-  const std::vector<FieldFunction> functions =
-      field ? ob_field_get_indattr_funcs(field.owner, field.index) : std::vector<FieldFunction>();
+  if (!field) return {};
+  const std::vector<FieldFunction> functions = ob_field_get_indattr_funcs(field.owner, field.index);
   const auto function = std::ranges::find(functions, kind, &FieldFunction::kind);
   if (function == functions.end()) return {};
   const CallArgument value{handle_class(field.type), handle_group(field.type), field.is_array()};

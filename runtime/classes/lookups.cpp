@@ -35,8 +35,10 @@ PrototypePlace ob_type_vtable_module_srch(ObThis* s, const ClassPlace& type, uin
   if (v.group == type.group->id && v.type == type.id()) return prototype_place(type, v.prototype);
   // The built-in classes can have another group number in every session.
   OB_GROUP_DATA* group = s->typedef_group;
-  if (class_kind(v.type) != ClassKind::system)
-    group = v.group == type.group->id ? type.group : ob_group_data_srch(s, v.group);
+  if (class_kind(v.type) != ClassKind::system) {
+    group = type.group;
+    if (v.group != group->id) group = ob_group_data_srch(s, v.group);
+  }
   return prototype_place(ob_find_class(s, group, v.type), v.prototype);
 }
 
@@ -57,7 +59,8 @@ uint16_t ob_get_routid_from_vtable_id(const OB_CLASS_ENTRY& type, uint16_t slot)
 
 bool ob_does_event_script_exist(ObThis* s, const ClassPlace& type, uint16_t slot, bool inherited) {
   const PrototypePlace found = ob_type_vtable_module_srch(s, type, slot);
-  if (!found || found.prototype->routine == no_entry || (!inherited && found.owner != type)) return false;
+  if (!found || found.prototype->routine == no_entry) return false;
+  if (!inherited && found.owner != type) return false;
   const Routine* routine = ob_fetch_routine(*found.owner.entry, found.prototype->routine);
   return routine && routine->kind;
 }
@@ -79,7 +82,8 @@ PrototypePlace ob_get_event_token_id(ObThis* s, const ClassPlace& type, std::u16
 
 uint16_t ob_get_event_id_from_token(const OB_CLASS_ENTRY& type, uint16_t system_event) {
   const auto at = std::ranges::lower_bound(type.event_map, system_event, {}, &EventMapEntry::event_id);
-  return at != type.event_map.end() && at->event_id == system_event ? at->slot : no_entry;
+  if (at == type.event_map.end() || at->event_id != system_event) return no_entry;
+  return at->slot;
 }
 
 // ---- Lists and names
@@ -144,9 +148,11 @@ int32_t ob_find_method_by_name(ObThis* s, const ClassPlace& type, std::u16string
                                PrototypePlace& found) {
   std::vector<PrototypePlace> all = ob_lookup_routine_by_name(s, type, name, RoutineFilter::both);
   if (public_only) std::erase_if(all, [](const PrototypePlace& p) { return p.prototype->access() != access_public; });
-  found = all.size() == 1 ? all[0] : PrototypePlace();
-  if (all.size() == 1) return call_done;
-  return all.empty() ? call_no_routine : call_overloaded;
+  found = {};
+  if (all.empty()) return call_no_routine;
+  if (all.size() > 1) return call_overloaded;
+  found = all[0];
+  return call_done;
 }
 
 PrototypePlace ob_find_method_by_signature(ObThis* s, const ClassPlace& type, std::u16string_view name,

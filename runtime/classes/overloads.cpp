@@ -60,14 +60,22 @@ Rank rank_class(ObThis* s, const Argument& a, const ClassPlace& wanted) {
 
 Rank rank_type(ObThis* s, const Argument& a, OB_GROUP_DATA& group, const Parameter& p) {
   if (a.type == type_void || a.type == type_any) return p.type == type_any ? 0 : through_any;
-  if (p.type == type_any) return p.is_array() && !a.is_array ? no_match : through_any;
-  if (is_text(a.type))
-    return is_text(p.type) ? text_ranks[text_index(a.type, a.is_array)][text_index(p.type, p.is_array())] : no_match;
+  if (p.type == type_any) {
+    const bool wants_array = p.is_array() && !a.is_array;
+    return wants_array ? no_match : through_any;
+  }
+  if (is_text(a.type)) {
+    if (!is_text(p.type)) return no_match;
+    return text_ranks[text_index(a.type, a.is_array)][text_index(p.type, p.is_array())];
+  }
   if (a.is_array != p.is_array()) return no_match;
-  if (is_numeric(a.type))
-    return is_numeric(p.type) ? number_ranks[number_index(a.type)][number_index(p.type)] : no_match;
+  if (is_numeric(a.type)) {
+    if (!is_numeric(p.type)) return no_match;
+    return number_ranks[number_index(a.type)][number_index(p.type)];
+  }
   if (a.type < first_class_type) return a.type == p.type ? 0 : no_match;
-  const ClassPlace wanted = p.type < first_class_type ? ClassPlace() : ob_find_class(s, &group, p.type);
+  if (p.type < first_class_type) return no_match;
+  const ClassPlace wanted = ob_find_class(s, &group, p.type);
   return wanted ? rank_class(s, a, wanted) : no_match;
 }
 
@@ -78,7 +86,8 @@ Rank rank_bounds(const Argument& a, const OB_GROUP_DATA& group, const Parameter&
   if (!declared || declared->unbounded != a.bounds.empty() || declared->bounds.size() != a.bounds.size())
     return no_match;
   const bool same = std::ranges::equal(declared->bounds, a.bounds, [exact](const ArrayBound& x, const ArrayBound& y) {
-    return exact ? x.lower == y.lower && x.upper == y.upper : x.extent() == y.extent();
+    if (exact && x.lower != y.lower) return false;
+    return x.extent() == y.extent();
   });
   return same ? 0 : no_match;
 }
@@ -169,11 +178,11 @@ class Search {
     if (!a.assignable) return refuse(CallMatch::not_a_variable);
     const bool takes_any = is_one_of(prototype_name(group, *p.prototype), take_every_variable);
     const Rank rank = rank_type(s_, a, *p.owner.group, parameter);
-    if (rank == 0) return a.is_array && !takes_any ? rank_bounds(a, group, parameter, exact_bounds_) : rank;
-    if (rank == through_any && takes_any) return rank;
-    if (a.classes.empty() || rank >= through_any || (rank >= narrowing && a.is_array))
-      return refuse(CallMatch::wrong_reference);
-    return rank >= narrowing ? refuse(CallMatch::narrower_reference) : rank;
+    if (takes_any && (rank == 0 || rank == through_any)) return rank;
+    if (rank == 0) return a.is_array ? rank_bounds(a, group, parameter, exact_bounds_) : rank;
+    if (a.classes.empty() || rank >= through_any) return refuse(CallMatch::wrong_reference);
+    if (rank < narrowing) return rank;
+    return refuse(a.is_array ? CallMatch::wrong_reference : CallMatch::narrower_reference);
   }
 
   Rank refuse(CallMatch why) {

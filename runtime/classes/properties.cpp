@@ -238,16 +238,13 @@ PropertyTable& ob_get_property_table(ObThis* s, OB_GROUP_DATA& group) {
 }
 
 const PropertySet* ob_find_property_set(ObThis* s, OB_GROUP_DATA& group, uint16_t class_id, PropertyOwner owner) {
+  const auto properties_of = [](const auto* set) { return set ? &set->properties : nullptr; };
   const ClassPropertySet* type = find_id(ob_get_property_table(s, group).classes, class_id);
-  if (!type || owner.kind == PropertyOwner::type) return type ? &type->properties : nullptr;
-  if (owner.kind == PropertyOwner::field) {
-    const FieldPropertySet* field = find_id(type->fields, owner.id);
-    return field ? &field->properties : nullptr;
-  }
+  if (!type || owner.kind == PropertyOwner::type) return properties_of(type);
+  if (owner.kind == PropertyOwner::field) return properties_of(find_id(type->fields, owner.id));
   const RoutinePropertySet* routine = find_id(type->routines, owner.id & 0xFFFF);
-  if (!routine || owner.kind == PropertyOwner::routine) return routine ? &routine->properties : nullptr;
-  const RoutineArgPropertySet* argument = find_id(routine->arguments, owner.argument_id);
-  return argument ? &argument->properties : nullptr;
+  if (!routine || owner.kind == PropertyOwner::routine) return properties_of(routine);
+  return properties_of(find_id(routine->arguments, owner.argument_id));
 }
 
 ClassPropertySet& ob_create_class_properties(ObThis* s, OB_GROUP_DATA& group, uint16_t class_id) {

@@ -25,7 +25,7 @@ std::vector<Parameter> stored_parameters(ConstPool& names, std::span<const Param
     p.name = d.name.empty() ? no_offset : add_text(names, to_lower(d.name));
     p.bounds = d.bounds ? add_array_bounds(names, *d.bounds) : no_offset;
     p.type = d.type;
-    p.bits = uint8_t((d.bounds ? 1 : 0) | d.mode << 1);
+    p.bits = uint8_t(d.mode << 1 | d.bounds.has_value());
     result.push_back(p);
   }
   return result;
@@ -108,10 +108,12 @@ uint16_t ob_type_proto_decl(ObThis* s, const ClassPlace& type, const PrototypeDe
   p.alias = d.alias.empty() ? no_offset : add_text(types.names, d.alias);
   p.system_id = d.system_id;
   p.return_type = d.return_type;
-  p.bits = uint16_t(parameters.size() | (d.event ? 0x100 : 0) | d.kind << 9 | d.access << 12);
+  p.bits = uint16_t(parameters.size() | d.event << 8 | d.kind << 9 | d.access << 12);
   p.event_id = d.event_id;
-  p.state =
-      uint8_t((d.obsolete ? state_obsolete : 0) | (d.local ? state_local : 0) | (d.external ? state_external : 0));
+  p.state = 0;
+  if (d.obsolete) p.state |= state_obsolete;
+  if (d.local) p.state |= state_local;
+  if (d.external) p.state |= state_external;
   return index;
 }
 
@@ -152,7 +154,8 @@ struct CopiedDeclaration : PrototypeDeclaration {
 void CopiedDeclaration::copy_parameters(ObThis* s, OB_GROUP_DATA& target, const PrototypePlace& from) {
   OB_GROUP_DATA& source = *from.owner.group;
   const auto local = [&](uint16_t type) {
-    return type < first_class_type ? type : ob_get_local_class(s, target, ob_find_class(s, &source, type));
+    if (type < first_class_type) return type;
+    return ob_get_local_class(s, target, ob_find_class(s, &source, type));
   };
   return_type = local(from.prototype->return_type);
   parameters.clear();
@@ -186,8 +189,6 @@ uint16_t ob_new_event(ObThis* s, const ClassPlace& type, PrototypeDeclaration d,
   }
   return ob_type_proto_decl(s, type, event);
 }
-
-// ---- Changing declarations and taking them away
 
 // ---- Slots
 
@@ -232,7 +233,8 @@ struct Overridden {
 Overridden find_overridden(ObThis* s, OB_GROUP_DATA& group, const OB_PROTOTYPE& p,
                            std::span<const ClassPlace> ancestors) {
   Overridden result;
-  const std::u16string_view name = group.types.names.text(p.name), signature = group.types.arguments.text(p.signature);
+  const std::u16string_view name = group.types.names.text(p.name);
+  const std::u16string_view signature = group.types.arguments.text(p.signature);
   for (auto c = ancestors.rbegin(); c != ancestors.rend(); ++c) {
     if (c->is_system() && p.state & state_beside_built_in) continue;
     const SymbolTable& modules = c->entry->modules;
@@ -245,8 +247,8 @@ Overridden find_overridden(ObThis* s, OB_GROUP_DATA& group, const OB_PROTOTYPE& 
       if (found.is_event() != p.is_event()) continue;
       const bool same = c->group->types.arguments.text(found.signature) == signature &&
                         names_same_classes(s, group, p, *c->group, found);
-      if (same || (p.is_event() && c->is_system() && has_grown(s, group, p, *c->group, found)))
-        result = {&found, c->is_system()};
+      const bool system_event = p.is_event() && c->is_system();
+      if (same || (system_event && has_grown(s, group, p, *c->group, found))) result = {&found, c->is_system()};
     }
   }
   return result;
@@ -290,8 +292,10 @@ bool ob_build_proto_vtable(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& entr
       if (entry.vtable.size() >= no_entry) return false;
       p.slot = uint16_t(entry.vtable.size());
       entry.vtable.emplace_back();
-      ++(p.is_event() ? header.event_slots : header.function_slots);
-      if (!(p.state & state_local) && !parted && hooks.compiler && ob_warns_of_undeclared())
+      if (p.is_event()) ++header.event_slots;
+      else ++header.function_slots;
+      const bool undeclared = !(p.state & state_local) && !parted;
+      if (undeclared && hooks.compiler && ob_warns_of_undeclared())
         hooks.compiler->error(s, compile_not_declared, prototype_name(group, p));
     }
     entry.vtable[p.slot] = {p.routine, uint16_t(i), group.id, entry.descriptor.id};

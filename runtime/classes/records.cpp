@@ -35,7 +35,8 @@ uint16_t ob_add_routine(OB_CLASS_ENTRY& type, bool event, uint16_t prototype) {
   routine.kind = 1;
   routine.prototype = prototype;
   routine.locals = local_table();
-  return uint16_t((type.routines.size() - 1) | (event ? event_bit : 0));
+  const uint16_t number = uint16_t(type.routines.size() - 1);
+  return event ? number | event_bit : number;
 }
 
 void ob_reuse_routine(OB_CLASS_ENTRY& type, uint16_t id, uint16_t prototype, bool renew) {
@@ -73,8 +74,9 @@ Parameter get_parameter(const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototyp
   static_assert(sizeof(Parameter) == 12);  // as it is stored
   Parameter result;
   const size_t begin = ConstPool::offset(prototype.parameters) + size_t(index) * sizeof(Parameter);
-  const uint8_t* at = begin <= 0x7FFFFFFF ? group.types.arguments.at(uint32_t(begin), sizeof(Parameter)) : nullptr;
-  if (at) std::memcpy(&result, at, sizeof(Parameter));
+  if (begin > 0x7FFFFFFF) return {};
+  if (const uint8_t* at = group.types.arguments.at(uint32_t(begin), sizeof(Parameter)))
+    std::memcpy(&result, at, sizeof(Parameter));
   return simple_or_class(result.type) ? result : Parameter{};
 }
 
@@ -132,7 +134,8 @@ std::u16string ob_build_proto_signature(ObThis* session, const OB_GROUP_DATA& gr
 std::u16string_view type_name(const OB_GROUP_DATA& group, const OB_CLASS_ENTRY& type) {
   const SymbolTable& types = group.types.types;
   const size_t index = class_index(type.descriptor.id);
-  return index < types.entries.size() ? types.name(uint16_t(index)) : std::u16string_view();
+  if (index >= types.entries.size()) return {};
+  return types.name(uint16_t(index));
 }
 
 namespace {

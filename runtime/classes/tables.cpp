@@ -76,13 +76,15 @@ std::u16string_view ConstPool::text(uint32_t reference) const {
   const char16_t* first = reinterpret_cast<const char16_t*>(all.data() + begin);
   const size_t most = (all.size() - begin) / 2;
   const char16_t* end = std::char_traits<char16_t>::find(first, most, u'\0');
-  return end ? std::u16string_view(first, end - first) : std::u16string_view();
+  if (!end) return {};
+  return {first, size_t(end - first)};
 }
 
 const uint8_t* ConstPool::at(uint32_t reference, size_t size) const {
   const std::span<const uint8_t> all = bytes();
   const size_t begin = offset(reference);
-  return begin <= all.size() && size <= all.size() - begin ? all.data() + begin : nullptr;
+  if (begin > all.size() || size > all.size() - begin) return nullptr;
+  return all.data() + begin;
 }
 
 uint32_t ob_add_const_data(ConstPool& pool, const void* data, PoolKind kind, uint16_t count, size_t size) {
@@ -150,7 +152,8 @@ uint16_t ob_looksym_next_reference(const SymbolTable& table, std::u16string_view
 
 uint16_t ob_looksym_declare(SymbolTable& table, std::u16string_view name) {
   const uint16_t known = ob_looksym_reference(table, name);
-  return known != no_index ? known : ob_looksym_dup_declare(table, name);
+  if (known != no_index) return known;
+  return ob_looksym_dup_declare(table, name);
 }
 
 uint16_t ob_looksym_dup_declare(SymbolTable& table, std::u16string_view name) {
@@ -196,7 +199,8 @@ uint16_t ob_array_declare(SymbolTable& table, std::u16string_view name, uint16_t
   ArrayBounds record = bounds;
   record.item_flags = flags & uint16_t(~flag_array);
   const uint32_t offset = add_array_bounds(table.names, record);
-  const uint16_t index = offset == no_offset ? no_index : ob_looksym_declare(table, name);
+  if (offset == no_offset) return no_index;
+  const uint16_t index = ob_looksym_declare(table, name);
   if (index == no_index) return index;
   LookupEntry& entry = table.entries[index];
   entry.a = attributes;

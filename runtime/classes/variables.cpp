@@ -12,9 +12,10 @@ constexpr uint16_t value_flags = flag_null | places_mask | style_mask | flag_arr
 
 // Structures, and arrays of them, begin with objects: their classes may run code, so the group must be complete.
 bool begins_with_objects(const LookupEntry& variable) {
+  if (!variable.in_use() || variable.reference_kind()) return false;
   const OBDATA& n = variable.node;
-  return variable.in_use() && !variable.reference_kind() && n.is_class() && n.flags & flag_autoinstantiate &&
-         !(n.flags & flag_enumerated);
+  if (!n.is_class() || n.flags & flag_enumerated) return false;
+  return n.flags & flag_autoinstantiate;
 }
 
 void init_variable(ObThis* s, OB_GROUP_DATA& group, LookupEntry& variable) {
@@ -32,8 +33,10 @@ void init_variable(ObThis* s, OB_GROUP_DATA& group, LookupEntry& variable) {
 // At the latest when it is first used, so that constructors find all other variables ready, whatever their order.
 void make_objects(ObThis* s, OB_GROUP_DATA& group, LookupEntry& variable) {
   constexpr uint16_t begun = 1;  // in the session's own copy of the entry
-  if (begins_with_objects(variable) && !variable.node.u && std::exchange(variable.b, begun) != begun)
-    init_variable(s, group, variable);
+  if (!begins_with_objects(variable)) return;
+  if (variable.node.u || variable.b == begun) return;
+  variable.b = begun;  // before its constructors ask for it
+  init_variable(s, group, variable);
 }
 
 std::vector<LookupEntry>& variables_of(ObThis* s, OB_GROUP_DATA& group) {
@@ -63,7 +66,8 @@ void ob_init_shared_variables(ObThis* s, OB_GROUP_DATA& group) {
     }
     variable.b = 0;
     n.flags &= value_flags;
-    n.group = n.is_class() || needs_declaring_group(n) ? group.id : no_group;
+    const bool has_group = n.is_class() || needs_declaring_group(n);
+    n.group = has_group ? group.id : no_group;
     if (!begins_with_objects(variable)) init_variable(s, group, variable);
   }
 }
@@ -75,7 +79,8 @@ void ob_init_group_objects(ObThis* s, OB_GROUP_DATA& group) {
 
 OBDATA* ob_get_global_var_data(ObThis* s, std::u16string_view name) {
   const GlobalDeclaration found = ob_global_decl_search(s, name);
-  return found.group == no_group ? nullptr : ob_get_shared_var_node(s, ob_group_data_srch(s, found.group), found.index);
+  if (found.group == no_group) return nullptr;
+  return ob_get_shared_var_node(s, ob_group_data_srch(s, found.group), found.index);
 }
 
 OBDATA* ob_global_indirect(ObThis* s, OB_GROUP_DATA*& group, uint16_t& index) {

@@ -416,37 +416,11 @@ NumberFunction joined(NumberFunction first, NumberFunction second) {
 
 Calculation calculation_of(uint16_t opcode) {
   switch (opcode) {
-    case SM_ADD_DEC: return {calculate<add<false>, dec_add>, type_decimal};
-    case SM_SUB_DEC: return {calculate<add<true>, dec_sub>, type_decimal};
-    case SM_MULT_DEC: return {calculate<multiply, dec_mul>, type_decimal};
-    case SM_DIV_DEC: return {divide, type_decimal};
-    case SM_MOD_DEC: return {remainder, type_decimal};
-    case SM_MIN_DEC: return {pick<dec_min>, type_decimal};
-    case SM_MAX_DEC: return {pick<dec_max>, type_decimal};
-    case SM_NEGATE_DEC: return {change_one<dec_neg>, type_decimal};
-    case SM_ABS_DEC: return {change_one<dec_abs>, type_decimal};
-    case SM_EQ_DEC: return {compare<is_equal>, type_boolean};
-    case SM_NE_DEC: return {compare<is_other>, type_boolean};
-    case SM_GT_DEC: return {compare<is_greater>, type_boolean};
-    case SM_LT_DEC: return {compare<is_less>, type_boolean};
-    case SM_GE_DEC: return {compare<isnt_less>, type_boolean};
-    case SM_LE_DEC: return {compare<isnt_greater>, type_boolean};
-    case SM_CNV_INT_TO_DEC:
-    case SM_CNV_UINT_TO_DEC:
-    case SM_CNV_LONG_TO_DEC:
-    case SM_CNV_ULONG_TO_DEC:
-    case SM_CNV_LONGLONG_TO_DEC:
-    case SM_CNV_FLOAT_TO_DEC:
-    case SM_CNV_DOUBLE_TO_DEC: return {to_decimal, type_decimal};
-    case SM_CNV_DEC_TO_INT: return {from_decimal<as<int16_t, node_integer>>, type_integer};
-    case SM_CNV_DEC_TO_LONG: return {from_decimal<as<int32_t, node_long>>, type_long};
-    case SM_CNV_DEC_TO_LONGLONG: return {from_decimal<as<int64_t, node_longlong>>, type_longlong};
-    case SM_CNV_DEC_TO_DOUBLE: return {from_decimal<as<double, node_double>>, type_double};
-    case SM_ABS_LONG: return {absolute_long, type_long};
-    case SM_ABS_DOUBLE: return {real<std::fabs>, type_double};
-    case SM_CEILING: return {real<std::ceil>, type_double};
-    case SM_MIN_DOUBLE: return {choose<std::min<double>>, type_double};
-    case SM_MAX_DOUBLE: return {choose<std::max<double>>, type_double};
+#define OP(number, name, operands, takes, leaves, family, how, ...) \
+  case name:                                                        \
+    return {how __VA_ARGS__};
+#define CALCULATE(result, ...) __VA_ARGS__, result
+#include "runtime/engine/opcodes.inc"
     default: return {};
   }
 }

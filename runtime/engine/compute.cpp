@@ -368,62 +368,22 @@ bool convert(const OBDATA& x, const OBDATA&, OBDATA& result) {
 
 AnyFunction any_function_of(uint16_t opcode) {
   switch (opcode) {
-    case SM_ADD_ANY: return calculate<std::plus<>>;
-    case SM_SUB_ANY: return calculate<std::minus<>>;
-    case SM_MULT_ANY: return calculate<std::multiplies<>>;
-    case SM_DIV_ANY: return divide;
-    case SM_EQ_ANY: return relate<Relation::eq>;
-    case SM_NE_ANY: return relate<Relation::ne>;
-    case SM_GT_ANY: return relate<Relation::gt>;
-    case SM_LT_ANY: return relate<Relation::lt>;
-    case SM_GE_ANY: return relate<Relation::ge>;
-    case SM_LE_ANY: return relate<Relation::le>;
-    case SM_CNV_ANY_TO_INT: return convert<type_integer>;
-    case SM_CNV_ANY_TO_LONG: return convert<type_long>;
-    case SM_CNV_ANY_TO_DOUBLE: return convert<type_double>;
-    case SM_CNV_ANY_TO_BOOL: return convert<type_boolean>;
-    case SM_CNV_ANY_TO_STRING: return convert<type_string>;
+#define OP(number, name, operands, takes, leaves, family, how, ...) \
+  case name:                                                        \
+    return AnyFunction{how __VA_ARGS__};
+#define ANY(...) __VA_ARGS__
+#include "runtime/engine/opcodes.inc"
     default: return nullptr;
   }
 }
 
 Computation computation_of(uint16_t opcode) {
   switch (opcode) {
-    case SM_EQ_STRING: return {step<compare<Relation::eq>>, type_boolean};
-    case SM_NE_STRING: return {step<compare<Relation::ne>>, type_boolean};
-    case SM_GT_STRING: return {step<compare<Relation::gt>>, type_boolean};
-    case SM_LT_STRING: return {step<compare<Relation::lt>>, type_boolean};
-    case SM_GE_STRING: return {step<compare<Relation::ge>>, type_boolean};
-    case SM_LE_STRING: return {step<compare<Relation::le>>, type_boolean};
-    case SM_EQ_TIME:
-    case SM_EQ_DATE:
-    case SM_EQ_DATETIME: return {step<compare_dates<Relation::eq>>, type_boolean};
-    case SM_NE_TIME:
-    case SM_NE_DATE:
-    case SM_NE_DATETIME: return {step<compare_dates<Relation::ne>>, type_boolean};
-    case SM_GT_TIME:
-    case SM_GT_DATE:
-    case SM_GT_DATETIME: return {step<compare_dates<Relation::gt>>, type_boolean};
-    case SM_LT_TIME:
-    case SM_LT_DATE:
-    case SM_LT_DATETIME: return {step<compare_dates<Relation::lt>>, type_boolean};
-    case SM_GE_TIME:
-    case SM_GE_DATE:
-    case SM_GE_DATETIME: return {step<compare_dates<Relation::ge>>, type_boolean};
-    case SM_LE_TIME:
-    case SM_LE_DATE:
-    case SM_LE_DATETIME: return {step<compare_dates<Relation::le>>, type_boolean};
-    case SM_MOD_DOUBLE: return {step<modulo>, type_double};
-    case SM_LEN_STRING: return {step<length>, type_long};
-    case SM_ASC: return {step<first_unit>, type_integer};
-    case SM_ISNULL: return {step<test_null>, type_boolean};
-    case SM_TRIM: return {step<trim>, type_string};
-    case SM_TRANSFORM_BOUNDED_TO_UNBOUNDED: return {step<lend_items>, known_array};
-    case SM_LEFTTRIM: return {step<left_trim>, type_string};
-    case SM_RIGHTTRIM: return {step<right_trim>, type_string};
-    case SM_LOWER: return {step<change_text<lower_in_place>>, type_string};
-    case SM_UPPER: return {step<change_text<upper_in_place>>, type_string};
-    case SM_ISNUMBER: return {step<is_number_text>, type_boolean};
+#define OP(number, name, operands, takes, leaves, family, how, ...) \
+  case name:                                                        \
+    return {how __VA_ARGS__};
+#define COMPUTE(result, ...) step<__VA_ARGS__>, result
+#include "runtime/engine/opcodes.inc"
     default: return {};
   }
 }

@@ -135,7 +135,9 @@ bool check_native_argument(ObThis* s, const OBDATA& argument, OB_CLASS_HNDL type
   const OBDATA* value = argument.is_reference() ? ot_ref_place(s, *argument.ref) : &argument;
   if (!value) return !s->engine.pending_exception;
   const bool takes_all = argument.is_reference() && value->flags & flag_any && !value->is_object();
-  return takes_all || is_of_type(s, *value, type, array) || (rt_error(s, err_bad_routine), false);
+  if (takes_all || is_of_type(s, *value, type, array)) return true;
+  rt_error(s, err_bad_routine);
+  return false;
 }
 
 std::vector<Parameter> fixed_parameters(const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototype) {

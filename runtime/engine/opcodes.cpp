@@ -1,13 +1,16 @@
 // Questions about instructions, answered from the table.
 #include "runtime/engine/opcodes.h"
 
+#include "runtime/engine/decode/known_type.h"
+
 namespace kx {
 namespace {
 
 constexpr OpcodeInfo opcode_table[] = {
-#define OP(number, name, operands, takes, leaves, family) {#name, operands, OpFamily::family, takes, leaves},
-#include "runtime/engine/opcodes.def"
-#undef OP
+#define OP(number, name, operands, takes, leaves, family, how, ...) \
+  {#name, operands, OpFamily::family, takes, leaves, how __VA_ARGS__},
+#define STORE(change, type) Change::change, type
+#include "runtime/engine/opcodes.inc"
 };
 static_assert(std::size(opcode_table) == opcode_count);
 

@@ -6,9 +6,8 @@
 namespace kx {
 
 enum Opcode : uint16_t {
-#define OP(number, name, operands, takes, leaves, family) name = number,
-#include "runtime/engine/opcodes.def"
-#undef OP
+#define OP(number, name, ...) name = number,
+#include "runtime/engine/opcodes.inc"
 };
 constexpr uint16_t opcode_count = 550;
 
@@ -18,11 +17,16 @@ enum class OpFamily : uint8_t {
 };
 // clang-format on
 
+// What an assignment, increment or compound assignment does to its target.
+enum class Change : uint8_t { assign, increment, decrement, add, subtract, multiply };
+
 struct OpcodeInfo {
   std::string_view name;  // with its prefix: SM_RETURN
   uint8_t operands;       // words behind the opcode
   OpFamily family;
   std::string_view takes, leaves;  // see opcodes.def
+  Change change = Change::assign;
+  uint16_t stored = 0xFFFF;  // the type of number that it stores; or unknown_type
 };
 // Null from opcode_count on.
 const OpcodeInfo* opcode_info(uint16_t opcode);

@@ -3,6 +3,7 @@
 
 #include <cfloat>
 #include <cmath>
+#include <optional>
 
 #include "runtime/classes/classes.h"
 #include "runtime/distrib/distrib.h"
@@ -42,7 +43,7 @@ OBDATA* own_field(OB_OBJECT_BASE* object, uint32_t field) {
   return object->isNonLocal() ? nullptr : object->getFieldRef(field);
 }
 
-// Such an object may have raised an error of its own.
+// An object in another session may have raised an error of its own.
 bool field_failed(ObThis* s) { return s->engine.pending_exception || rt_error(s, err_property); }
 
 }  // namespace
@@ -67,7 +68,8 @@ void move_out(Slot& to, Slot& from) {
 }
 
 bool force_type(ObThis* s, Slot& slot, uint16_t type) {
-  const bool null = slot.node.is_null(), fits = ot_convert_value(s, slot, type);
+  const bool null = slot.node.is_null();
+  const bool fits = ot_convert_value(s, slot, type);
   if (!fits) {
     drop_temporary(s, slot, false);
     slot.node = node_null(type);
@@ -139,7 +141,8 @@ bool check_overflow(ObThis* s, const Ins* ip, double result) {
 
 // Null divides as null: the zero may only be what the divisor held before.
 bool divide_by_zero(ObThis* s, const Ins* ip, Slot* base) {
-  const OBDATA x = slot_at(base, ip->b).node, y = slot_at(base, ip->c).node;
+  const OBDATA x = slot_at(base, ip->b).node;
+  const OBDATA y = slot_at(base, ip->c).node;
   const bool null = x.is_null() || y.is_null();
   OBDATA result = y.type == type_real ? node_real(y.real()) : node_double(0);
   if (null) result.flags |= flag_null;
@@ -290,7 +293,8 @@ bool assign_field(ObThis* s, const Ins* ip, Slot* base) {
   OB_OBJECT_BASE* object = slot_at(base, ip->b).node.object;
   Slot& value = slot_at(base, ip->a);
   const uint16_t opcode = ip->c1 & assign_opcode;
-  const bool notify = ip->c1 & assign_notify, of_variable = ip->c1 & assign_of_variable;
+  const bool notify = ip->c1 & assign_notify;
+  const bool of_variable = ip->c1 & assign_of_variable;
   if (!object) return rt_error(s, err_null_object);
   const uint32_t index = field_of(s, ip, object);
   if (OBDATA* field = own_field(object, index)) {
@@ -384,22 +388,25 @@ bool link_place(ObThis* s, const Ins* ip, Slot* base) {
 
 // ---- Array items
 
-// The subscript counted from 0, or -1 after an error.
-static int64_t item_index(ObThis* s, const OBDATA& array, const OBDATA& subscript, bool grows, bool& go_on) {
-  const int64_t i = int64_t(int32_t(subscript.u)) - 1;
-  const uint32_t count = array.is_array() && array.array ? array.array->count : 0;
-  const bool open = grows && array.is_array() && array.array && array.array->unbounded;
-  if (!subscript.is_null() && i >= 0 && (i < count || open)) return i;
-  go_on = rt_error(s, subscript.is_null() ? err_null_subscript : err_array_boundary);
-  return -1;
+// A subscript counted from 0; nothing when it is null or too small. An array of another session alone knows how many
+// items there are.
+static std::optional<uint32_t> index_of(const OBDATA& subscript) {
+  const int32_t number = int32_t(subscript.u);
+  if (subscript.is_null() || number < 1) return {};
+  return uint32_t(number) - 1;
 }
 
-// Those arrays tell themselves whether they have the item.
-static int64_t far_index(ObThis* s, const OBDATA& subscript, bool& go_on) {
-  const int64_t i = int64_t(int32_t(subscript.u)) - 1;
-  if (!subscript.is_null() && i >= 0) return i;
-  go_on = rt_error(s, subscript.is_null() ? err_null_subscript : err_array_boundary);
-  return -1;
+// The place that a subscript means, if the array has that item or can grow to have it.
+static std::optional<uint32_t> index_in(const ScriptArray& array, const OBDATA& subscript, bool grows) {
+  const std::optional<uint32_t> index = index_of(subscript);
+  if (!index) return {};
+  const bool exists = *index < array.count || (grows && array.unbounded);
+  return exists ? index : std::nullopt;
+}
+
+// Raises the error, and answers whether the run goes on.
+static bool no_such_item(ObThis* s, const OBDATA& subscript) {
+  return rt_error(s, subscript.is_null() ? err_null_subscript : err_array_boundary);
 }
 
 // An item of which something is stored is made if it isn't there.
@@ -420,19 +427,26 @@ static bool make_item(ObThis* s, const Ins* ip, Slot* base, ScriptArray& array, 
   return put_read(s, ip, base, kept.value) && (item || s->engine.pending_exception);
 }
 
+static bool get_far_item(ObThis* s, const Ins* ip, Slot* base, const OBDATA& subscript, bool grows) {
+  const std::optional<uint32_t> index = index_of(subscript);
+  if (!index) no_such_item(s, subscript);
+  const OBDATA* item = index ? far_item(slot_at(base, ip->b), *index, grows) : nullptr;
+  return put_read(s, ip, base, item ? *item : node_null(type_any)) && (item || s->engine.pending_exception);
+}
+
 bool get_item(ObThis* s, const Ins* ip, Slot* base) {
   const OBDATA array = slot_at(base, ip->b).node;
+  const OBDATA subscript = slot_at(base, ip->c0).node;
   const bool grows = makes_item(s, ip);
-  bool go_on = true;
-  if (far_array(slot_at(base, ip->b))) {
-    const int64_t i = far_index(s, slot_at(base, ip->c0).node, go_on);
-    const OBDATA* item = i < 0 ? nullptr : far_item(slot_at(base, ip->b), uint32_t(i), grows);
-    return put_read(s, ip, base, item ? *item : node_null(type_any)) && (item || s->engine.pending_exception);
+  if (far_array(slot_at(base, ip->b))) return get_far_item(s, ip, base, subscript, grows);
+  if (!array.is_array() || !array.array) return put_read(s, ip, base, nothing_of(array));
+  const std::optional<uint32_t> index = index_in(*array.array, subscript, grows);
+  if (!index) {
+    const bool go_on = no_such_item(s, subscript);
+    return put_read(s, ip, base, nothing_of(array)) && go_on;
   }
-  const int64_t i =
-      array.is_array() && array.array ? item_index(s, array, slot_at(base, ip->c0).node, grows, go_on) : -1;
-  if (i >= 0 && uint32_t(i) >= array.array->count) return make_item(s, ip, base, *array.array, uint32_t(i));
-  return put_read(s, ip, base, i < 0 ? nothing_of(array) : *array.array->at(uint32_t(i))) && go_on;
+  if (*index >= array.array->count) return make_item(s, ip, base, *array.array, *index);
+  return put_read(s, ip, base, *array.array->at(*index));
 }
 
 bool get_object(ObThis* s, const Ins* ip, Slot* base) {
@@ -446,11 +460,15 @@ bool get_object(ObThis* s, const Ins* ip, Slot* base) {
 static bool store_far_item(ObThis* s, const Ins* ip, Slot* base, bool of_variable) {
   const Slot& array = slot_at(base, ip->b);
   Slot& value = slot_at(base, ip->a);
-  bool go_on = true;
-  const int64_t i = far_index(s, slot_at(base, ip->c0).node, go_on);
-  if (i < 0) return (of_variable || drop_temporary(s, value, false)) && go_on;
+  const OBDATA& subscript = slot_at(base, ip->c0).node;
+  const std::optional<uint32_t> index = index_of(subscript);
+  if (!index) {
+    const bool go_on = no_such_item(s, subscript);
+    if (!of_variable) drop_temporary(s, value, false);
+    return go_on;
+  }
   const OBDATA given = of_variable ? node_borrowed(value.node) : std::exchange(value.node, {});
-  const int32_t status = far_array(array)->setItem(uint32_t(array.payload.head), uint32_t(i), given);
+  const int32_t status = far_array(array)->setItem(uint32_t(array.payload.head), *index, given);
   return status >= 0 || s->engine.pending_exception;
 }
 
@@ -458,26 +476,25 @@ bool set_item(ObThis* s, const Ins* ip, Slot* base) {
   if (far_array(slot_at(base, ip->b))) return store_far_item(s, ip, base, true);
   const OBDATA array = slot_at(base, ip->b).node;
   if (!array.is_array() || !array.array) return true;  // an array that isn't there takes nothing
-  bool go_on = true;
-  const int64_t i = item_index(s, array, slot_at(base, ip->c0).node, true, go_on);
-  if (i < 0) return go_on;
-  OBDATA* item = ot_array_index(s, *array.array, uint32_t(i));
+  const OBDATA& subscript = slot_at(base, ip->c0).node;
+  const std::optional<uint32_t> index = index_in(*array.array, subscript, true);
+  if (!index) return no_such_item(s, subscript);
+  OBDATA* item = ot_array_index(s, *array.array, *index);
   return item ? store_number(s, *item, slot_at(base, ip->a).node) : s->engine.pending_exception != nullptr;
 }
 
 // The item to store into; null when there is none, and then `go_on` says how it goes on.
 static OBDATA* stored_item(ObThis* s, const Ins* ip, Slot* base, bool& go_on) {
-  const OBDATA array = slot_at(base, ip->b).node;
-  if (far_array(slot_at(base, ip->b))) {
-    const int64_t i = far_index(s, slot_at(base, ip->c0).node, go_on);
-    OBDATA* item = i < 0 ? nullptr : far_item(slot_at(base, ip->b), uint32_t(i), true);
-    if (!item) go_on = s->engine.pending_exception;
-    return item;
+  const Slot& array = slot_at(base, ip->b);
+  const OBDATA& subscript = slot_at(base, ip->c0).node;
+  const bool far = far_array(array);
+  if (!far && !(array.node.is_array() && array.node.array)) return nullptr;  // an array that isn't there takes nothing
+  const std::optional<uint32_t> index = far ? index_of(subscript) : index_in(*array.node.array, subscript, true);
+  if (!index) {
+    go_on = no_such_item(s, subscript);
+    return nullptr;
   }
-  if (!array.is_array() || !array.array) return nullptr;  // an array that isn't there takes nothing
-  const int64_t i = item_index(s, array, slot_at(base, ip->c0).node, true, go_on);
-  if (i < 0) return nullptr;
-  OBDATA* item = ot_array_index(s, *array.array, uint32_t(i));
+  OBDATA* item = far ? far_item(array, *index, true) : ot_array_index(s, *array.node.array, *index);
   if (!item) go_on = s->engine.pending_exception;
   return item;
 }
@@ -497,7 +514,8 @@ bool assign_item(ObThis* s, const Ins* ip, Slot* base) {
   Slot& value = slot_at(base, ip->a);
   const bool of_variable = ip->c1 & assign_of_variable;
   const uint16_t opcode = ip->c1 & assign_opcode;
-  const OBDATA &array = slot_at(base, ip->b).node, &index = slot_at(base, ip->c0).node;
+  const OBDATA& array = slot_at(base, ip->b).node;
+  const OBDATA& index = slot_at(base, ip->c0).node;
   const uint32_t i = uint32_t(index.u) - 1;
   if (array.is_array() && array.array && !index.is_null() && i < array.array->count)
     return assign_value(s, *array.array->at(i), value, opcode, of_variable);
@@ -511,18 +529,18 @@ bool assign_item(ObThis* s, const Ins* ip, Slot* base) {
 bool item_place(ObThis* s, const Ins* ip, Slot* base) {
   const Slot array = slot_at(base, ip->b);
   Slot& result = slot_at(base, ip->a);
-  bool go_on = true;
+  const OBDATA subscript = slot_at(base, ip->c0).node;
   if (far_array(array)) {
-    const int64_t index = far_index(s, slot_at(base, ip->c0).node, go_on);
-    if (index >= 0) return put_far_item(s, result, array, uint32_t(index));
+    const std::optional<uint32_t> index = index_of(subscript);
+    if (index) return put_far_item(s, result, array, *index);
     result.node = OBDATA{};
-    return go_on;
+    return no_such_item(s, subscript);
   }
-  int64_t i = -1;
-  if (array.node.is_array() && array.node.array) i = item_index(s, array.node, slot_at(base, ip->c0).node, true, go_on);
+  const bool exists = array.node.is_array() && array.node.array;
+  const std::optional<uint32_t> index = exists ? index_in(*array.node.array, subscript, true) : std::nullopt;
   result.node = node_borrowed(array.node);
-  result.payload = {uint64_t(i), 0};
-  return go_on;
+  result.payload = {index ? *index : UINT64_MAX, 0};
+  return index || !exists || no_such_item(s, subscript);
 }
 
 // ---- Objects, strings, temporaries
@@ -585,9 +603,12 @@ static OBDATA text_operand(ObThis* s, Slot& slot, bool of_variable, uint16_t typ
 // there.
 [[gnu::always_inline]] static inline bool join_texts(ObThis* s, OBDATA* place, Slot& left, Slot& right, uint16_t how,
                                                      Slot& result) {
-  const OBDATA &a = left.node, &b = right.node;
+  const OBDATA& a = left.node;
+  const OBDATA& b = right.node;
   if (!is_plain_text(a) || !is_plain_text(b) || !a.text || !b.text || a.text == b.text) return false;
-  const size_t head = text_length(a.text), tail = text_length(b.text), bytes = (head + tail + 1) * sizeof(char16_t);
+  const size_t head = text_length(a.text);
+  const size_t tail = text_length(b.text);
+  const size_t bytes = (head + tail + 1) * sizeof(char16_t);
   if (head + tail > INT32_MAX) return false;
   const bool own = !(how & join_left_stays) && a.mark == mark_owned;
   const bool in_place = !own && place && place->text == a.text && owns_payload(*place);
@@ -613,15 +634,17 @@ static OBDATA text_operand(ObThis* s, Slot& slot, bool of_variable, uint16_t typ
 static bool join(ObThis* s, OBDATA* place, Slot& left, Slot& right, uint16_t how, Slot& result) {
   if (!(how & join_blobs) && join_texts(s, place, left, right, how, result)) return result.node.type == type_void;
   const uint16_t type = how & join_blobs ? type_blob : type_string;
-  const OBDATA a = text_operand(s, left, how & join_left_stays, type),
-               b = text_operand(s, right, how & join_right_stays, type);
+  const OBDATA a = text_operand(s, left, how & join_left_stays, type);
+  const OBDATA b = text_operand(s, right, how & join_right_stays, type);
   if (place && ot_append(s, *place, a, b)) return true;
   result.node = type == type_blob ? ot_binary_cat(s, a, b) : ot_string_cat(s, a, b);
   return s->engine.pending_exception;
 }
 
 bool concatenate(ObThis* s, const Ins* ip, Slot* base) {
-  Slot &left = slot_at(base, ip->b), &right = slot_at(base, ip->c0), &result = slot_at(base, ip->a);
+  Slot& left = slot_at(base, ip->b);
+  Slot& right = slot_at(base, ip->c0);
+  Slot& result = slot_at(base, ip->a);
   if (!(ip->c1 & join_blobs) && join_texts(s, nullptr, left, right, ip->c1, result)) return true;
   join(s, nullptr, left, right, ip->c1, result);
   return !s->engine.run_stopped;
@@ -643,8 +666,10 @@ bool append_field(ObThis* s, const Ins* ip, Slot* base) {
 }
 
 bool append_any(ObThis* s, const Ins* ip, Slot* base) {
-  Slot *operands = &slot_at(base, ip->a), &target = slot_at(base, ip->b);
-  const OBDATA head = operands[0].node, tail = operands[1].node;
+  Slot* operands = &slot_at(base, ip->a);
+  Slot& target = slot_at(base, ip->b);
+  const OBDATA head = operands[0].node;
+  const OBDATA tail = operands[1].node;
   if (!is_single(head, tail.type) || !is_single(tail, head.type) || head.mark != mark_borrowed) return true;
   if (ip->c && target.node.is_reference() && target.node.ref->notify) return true;
   OBDATA* place = ip->c ? target_place(s, target) : &target.node;

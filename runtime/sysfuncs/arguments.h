@@ -24,9 +24,13 @@ class Arguments {
   OBDATA any() {
     const OBDATA* n = ot_get_next_evaled_arg(s_);
     if (n && n->is_reference()) n = ot_ref_place(s_, *n->ref);
-    null |= !n || n->is_null();
     left_ -= left_ != 0;
-    return n ? node_borrowed(*n) : node_null(type_any);
+    if (!n) {
+      null = true;
+      return node_null(type_any);
+    }
+    null |= n->is_null();
+    return node_borrowed(*n);
   }
   // The place behind an argument passed by reference.
   RefPackage* place() {
@@ -42,6 +46,12 @@ class Arguments {
     return ref;
   }
   bool more() const { return left_ != 0; }  // for natives that have said how many there are
+  // Arguments at the end of the list that a script may leave out.
+  int32_t whole_or(int32_t usual) { return more() ? whole() : usual; }
+  template <class Enum>
+  uint16_t choice_or(Enum usual) {
+    return more() ? choice() : uint16_t(usual);
+  }
 
   // These end the native: 1 is what it returns.
   int32_t answer(const OBDATA& value) {
@@ -49,12 +59,20 @@ class Arguments {
     else ot_set_return_val(s_, value);
     return 1;
   }
+  int32_t answer_null(uint16_t type) {
+    ot_set_null_return_val(s_, type);
+    return 1;
+  }
   int32_t answer_text(std::u16string_view text) {
-    return answer(null ? node_null(type_string) : node_string(s_, text));
+    if (null) return answer_null(type_string);
+    return answer(node_string(s_, text));
   }
   int32_t answer_date(const DateTime& value, uint16_t type) {
-    return answer(null ? node_null(type) : node_date(s_, value, type));
+    if (null) return answer_null(type);
+    return answer(node_date(s_, value, type));
   }
+  // 1 when the function has done what it is for, -1 when it couldn't.
+  int32_t answer_done(bool done) { return answer(node_integer(done ? 1 : -1)); }
 
   bool null = false;  // one of those read so far was
 

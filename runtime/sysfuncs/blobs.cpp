@@ -13,7 +13,7 @@ std::span<const uint8_t> as_bytes(std::string_view chars) {
 
 // A text that has no form in the encoding becomes a single 0.
 int32_t answer_encoded(ObThis* s, Arguments& arguments, std::u16string_view text, uint16_t encoding) {
-  if (arguments.null) return arguments.answer(node_null(type_blob));
+  if (arguments.null) return arguments.answer_null(type_blob);
   const std::string bytes = encode(text, Encoding(encoding)).value_or(std::string(1, '\0'));
   return arguments.answer(node_blob(s, as_bytes(bytes)));
 }
@@ -63,6 +63,8 @@ std::optional<std::string> written_form(const OBDATA& value, uint16_t encoding) 
   }
 }
 
+bool is_blob(const OBDATA& value) { return value.type == type_blob && !value.is_array() && !value.is_null(); }
+
 // Writes into the blob itself when nobody else has it, else into a copy.
 int32_t overwrite(ObThis* s, RefPackage* ref, OBDATA& place, size_t at, std::string_view bytes) {
   const auto* header = reinterpret_cast<const PoolHeader*>(place.blob) - 1;
@@ -82,7 +84,7 @@ int32_t overwrite(ObThis* s, RefPackage* ref, OBDATA& place, size_t at, std::str
 int32_t fnBlob(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   const std::u16string_view text = arguments.text();
-  return answer_encoded(s, arguments, text, arguments.more() ? arguments.choice() : uint16_t(Encoding::utf16le));
+  return answer_encoded(s, arguments, text, arguments.choice_or(Encoding::utf16le));
 }
 int32_t fnToUnicode(ObThis* s, uint32_t) { return answer_encoded(s, Encoding::utf16le); }
 int32_t fnToAnsi(ObThis* s, uint32_t) { return answer_encoded(s, Encoding::ansi); }
@@ -98,7 +100,7 @@ int32_t fnBlobMid(ObThis* s, uint32_t count) {
   const std::span<const uint8_t> bytes = arguments.blob();
   const uint32_t start = uint32_t(arguments.longlong());
   const uint32_t length = arguments.more() ? uint32_t(arguments.longlong()) : UINT32_MAX;
-  if (arguments.null) return arguments.answer(node_null(type_blob));
+  if (arguments.null) return arguments.answer_null(type_blob);
   const size_t at = std::min<size_t>(start ? start - 1 : 0, bytes.size());
   return arguments.answer(node_blob(s, bytes.subspan(at, std::min<size_t>(length, bytes.size() - at))));
 }
@@ -110,11 +112,11 @@ int32_t fnBlobEdit(ObThis* s, uint32_t count) {
   OBDATA* place = ref ? ot_ref_place(s, *ref) : nullptr;
   const uint32_t position = uint32_t(arguments.longlong());
   const OBDATA value = arguments.any();
-  const uint16_t encoding = arguments.more() ? arguments.choice() : uint16_t(Encoding::utf16le);
-  arguments.null |= !place || place->is_null() || place->type != type_blob || place->is_array();
-  const std::optional<std::string> bytes = arguments.null ? std::nullopt : written_form(value, encoding);
-  arguments.null |= !bytes || !position || position - 1 + bytes->size() > bytes_of(*place).size();
-  if (arguments.null) return arguments.answer(node_null(type_ulong));
+  const uint16_t encoding = arguments.choice_or(Encoding::utf16le);
+  if (arguments.null || !place || !is_blob(*place)) return arguments.answer_null(type_ulong);
+  const std::optional<std::string> bytes = written_form(value, encoding);
+  if (!bytes || !position) return arguments.answer_null(type_ulong);
+  if (position - 1 + bytes->size() > bytes_of(*place).size()) return arguments.answer_null(type_ulong);
   if (!bytes->empty() && !overwrite(s, ref, *place, position - 1, *bytes)) return 0;
   return arguments.answer(node_ulong(uint32_t(position + bytes->size())));
 }
@@ -123,34 +125,37 @@ int32_t fnBlobEdit(ObThis* s, uint32_t count) {
 
 int32_t fnLong2(ObThis* s, uint32_t) {
   Arguments arguments(s);
-  const uint16_t low = uint16_t(arguments.integer()), high = uint16_t(arguments.integer());
+  const uint16_t low = uint16_t(arguments.integer());
+  const uint16_t high = uint16_t(arguments.integer());
   return arguments.answer(node_long(int32_t(low | uint32_t(high) << 16)));
 }
 int32_t fnLonglong2(ObThis* s, uint32_t) {
   Arguments arguments(s);
-  const uint32_t low = uint32_t(arguments.whole()), high = uint32_t(arguments.whole());
+  const uint32_t low = uint32_t(arguments.whole());
+  const uint32_t high = uint32_t(arguments.whole());
   return arguments.answer(node_longlong(int64_t(low | uint64_t(high) << 32)));
 }
+
+namespace {
+
+// 0 for what is no number.
+Decimal to_decimal(const OBDATA& value) {
+  if (value.is_array()) return {};
+  if (value.type == type_string) return decimal_or_zero(text_of(value));
+  if (is_numeric(value.type)) return ot_get_dec_value(value);
+  Decimal result{};
+  if (value.type != type_blob || bytes_of(value).size() < sizeof result) return {};
+  std::memcpy(&result, bytes_of(value).data(), sizeof result);
+  return dec_valid(result) ? result : Decimal{};
+}
+
+}  // namespace
 
 int32_t fnDec(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const OBDATA value = arguments.any();
-  Decimal result{};
-  if (arguments.null) {
-    ot_set_null_return_val(s, type_decimal);
-    return 1;
-  }
-  if (value.is_array()) {
-    result = {};
-  } else if (value.type == type_string) {
-    result = decimal_or_zero(text_of(value));
-  } else if (value.type == type_blob && bytes_of(value).size() >= sizeof result) {
-    std::memcpy(&result, bytes_of(value).data(), sizeof result);
-    if (!dec_valid(result)) result = {};
-  } else if (is_numeric(value.type)) {
-    result = ot_get_dec_value(value);
-  }
-  ot_set_return_dec(s, result);
+  if (arguments.null) return arguments.answer_null(type_decimal);
+  ot_set_return_dec(s, to_decimal(value));
   return 1;
 }
 

@@ -34,9 +34,12 @@ std::u16string text_in_memory(int64_t address) {
 
 // A long has no room for an address: texts that come with events and messages are named by handles.
 std::u16string text_at_address(ObThis* s, int64_t address) {
-  if (address > int64_t(UINT32_MAX)) return s->restrictions ? std::u16string() : text_in_memory(address);
-  const auto* text = handle_find<std::u16string>(HandleKind::text, uint32_t(address));
-  return text ? *text : std::u16string();
+  if (address > int64_t(UINT32_MAX)) {
+    if (s->restrictions) return {};
+    return text_in_memory(address);
+  }
+  if (const auto* text = handle_find<std::u16string>(HandleKind::text, uint32_t(address))) return *text;
+  return {};
 }
 
 std::u16string text_by_format(ObThis* s, const OBDATA& value, std::u16string_view format) {
@@ -64,15 +67,20 @@ std::u16string text_by_format(ObThis* s, const OBDATA& value, std::u16string_vie
 
 }  // namespace
 
+static void return_text_of_blob(ObThis* s, const OBDATA& blob, const OBDATA& encoding) {
+  if (blob.is_null() || encoding.is_null()) return ot_set_null_return_val(s, type_string);
+  if (encoding.type == type_string) return ot_set_return_string(s, {});  // a display format, which blobs don't have
+  const std::span<const uint8_t> bytes = bytes_of(blob);
+  const std::string_view chars(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+  ot_set_return_string(s, decode(chars, Encoding(uint16_t(encoding.u))));
+}
+
 // (value [, display format]) or (blob [, encoding])
 int32_t fnString(ObThis* s, uint32_t count) {
   const OBDATA value = *ot_get_next_evaled_arg(s);
   if (value.type == type_blob && !value.is_array()) {
     const OBDATA encoding = count > 1 ? *ot_get_next_evaled_arg(s) : node_integer(int16_t(Encoding::utf16le));
-    const std::span<const uint8_t> bytes = bytes_of(value);
-    const std::string_view chars(reinterpret_cast<const char*>(bytes.data()), bytes.size());
-    if (value.is_null() || encoding.is_null()) ot_set_null_return_val(s, type_string);
-    else ot_set_return_string(s, encoding.type == type_string ? u"" : decode(chars, Encoding(uint16_t(encoding.u))));
+    return_text_of_blob(s, value, encoding);
     return 1;
   }
   bool null_format = false;

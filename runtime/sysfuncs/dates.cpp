@@ -73,12 +73,14 @@ int32_t fnDayName(ObThis* s, uint32_t) {
 
 int32_t fnDaysAfter(ObThis* s, uint32_t) {
   Arguments arguments(s);
-  const DateTime from = arguments.date(), to = arguments.date();
+  const DateTime from = arguments.date();
+  const DateTime to = arguments.date();
   return arguments.answer(node_long(date_diff_days(to, from)));
 }
 int32_t fnSecondsAfter(ObThis* s, uint32_t) {
   Arguments arguments(s);
-  const DateTime from = arguments.date(), to = arguments.date();
+  const DateTime from = arguments.date();
+  const DateTime to = arguments.date();
   return arguments.answer(node_long(time_diff_seconds(to, from)));
 }
 // Scripts give it an integer, formulas any number of days.
@@ -110,9 +112,10 @@ int32_t fnDate(ObThis* s, uint32_t count) {
     return arguments.answer_date(date_part(to_date(arguments.any(), DateKind::date).value_or(first_day)), type_date);
   const int16_t year = arguments.integer();
   const bool null = arguments.null;
-  const int16_t month = arguments.integer(), day = arguments.integer();
+  const int16_t month = arguments.integer();
+  const int16_t day = arguments.integer();
   const DateTime date = arguments.null ? first_day : made_date(year, month, day);
-  arguments.null = null;
+  arguments.null = null;  // of the year alone
   return arguments.answer_date(date, type_date);
 }
 
@@ -122,10 +125,11 @@ int32_t fnTime(ObThis* s, uint32_t count) {
     return arguments.answer_date(time_part(to_date(arguments.any(), DateKind::time).value_or(DateTime())), type_time);
   const uint8_t hour = uint8_t(arguments.integer());
   const bool null = arguments.null;
-  const uint8_t minute = uint8_t(arguments.integer()), second = uint8_t(arguments.integer());
-  const int32_t microseconds = arguments.more() ? arguments.whole() : 0;
+  const uint8_t minute = uint8_t(arguments.integer());
+  const uint8_t second = uint8_t(arguments.integer());
+  const int32_t microseconds = arguments.whole_or(0);
   const DateTime time = arguments.null ? DateTime() : made_time(hour, minute, second, microseconds);
-  arguments.null = null;
+  arguments.null = null;  // of the hour alone
   return arguments.answer_date(time, type_time);
 }
 
@@ -135,7 +139,8 @@ int32_t fnDateTime(ObThis* s, uint32_t count) {
   if (count == 1) {
     result = to_date(arguments.any(), DateKind::datetime);
   } else {
-    const DateTime date = datetime_normal(arguments.date()), time = datetime_normal(arguments.date());
+    const DateTime date = datetime_normal(arguments.date());
+    const DateTime time = datetime_normal(arguments.date());
     DateTime both;
     if (datetime_set(both, date.year + 1900, date.month + 1, date.day, time.hour, time.minute, time.second,
                      int(time.microseconds)))

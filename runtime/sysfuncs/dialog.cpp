@@ -14,7 +14,7 @@ constexpr uint32_t icons[] = {box_information, box_stop, box_exclamation, box_qu
 constexpr uint32_t buttons[] = {box_ok,     box_ok_cancel,    box_retry_cancel, box_abort_retry_ignore,
                                 box_yes_no, box_yes_no_cancel};
 
-// The place of the chosen button in the box.
+// The place of the chosen button in the box, from 1.
 int16_t place_of(MessageBoxButton button, uint32_t box) {
   switch (button) {
     case id_retry: return box == box_abort_retry_ignore ? 2 : 1;
@@ -23,6 +23,12 @@ int16_t place_of(MessageBoxButton button, uint32_t box) {
     case id_no: return 2;
     default: return 1;
   }
+}
+
+// The icons and buttons of a choice that is none are those that a box has without a choice.
+template <size_t N>
+uint32_t style_of(const uint32_t (&styles)[N], uint16_t choice) {
+  return choice < N ? styles[choice] : styles[0];
 }
 
 // A thread shows one box at a time.
@@ -47,10 +53,9 @@ int32_t fnMessageBox(ObThis* s, uint32_t count) {
   uint16_t choices[] = {0, 0, 1};  // icon, buttons, default button
   for (uint16_t& choice : choices)
     if (arguments.more()) choice = arguments.choice();
-  if (arguments.null || box_open) return arguments.answer(node_integer(-1));
-  const uint32_t box = choices[1] < std::size(buttons) ? buttons[choices[1]] : uint32_t(box_ok);
-  uint32_t style =
-      box_task_modal | box | (choices[0] < std::size(icons) ? icons[choices[0]] : uint32_t(box_information));
+  if (arguments.null || box_open) return arguments.answer_done(false);
+  const uint32_t box = style_of(buttons, choices[1]);
+  uint32_t style = box_task_modal | box | style_of(icons, choices[0]);
   if (choices[2] == 2) style |= box_second_default;
   if (choices[2] == 3) style |= box_third_default;
   OB_OBJECT_BASE* const application = s->appl_object.object;
@@ -61,28 +66,48 @@ int32_t fnMessageBox(ObThis* s, uint32_t count) {
   return arguments.answer(node_integer(place_of(button, box)));
 }
 
+namespace {
+
+// The array behind an argument; null when there is none. Looked up anew whenever scripts may have run.
+ScriptArray* array_behind(ObThis* s, RefPackage* variable) {
+  const OBDATA* const place = variable ? ot_ref_place(s, *variable) : nullptr;
+  return place && place->is_array() ? place->array : nullptr;
+}
+
+void read_colors(ScriptArray* from, ColorChoice& choice) {
+  choice.custom.fill(0xFFFFFF);
+  if (!from) return;
+  const size_t count = std::min<size_t>(from->count, choice.custom.size());
+  for (uint32_t i = 0; i < count; ++i) choice.custom[i] = ot_get_long_value(*from->at(i));
+}
+
+void store_colors(ObThis* s, ScriptArray* to, const ColorChoice& choice) {
+  if (!to) return;
+  const size_t room = to->unbounded ? SIZE_MAX : to->count;
+  const size_t count = std::min(room, choice.custom.size());
+  for (uint32_t i = 0; i < count; ++i)
+    if (OBDATA* item = ot_array_index(s, *to, i)) ot_set_lvalue(s, *item, node_long(choice.custom[i]));
+}
+
+}  // namespace
+
 // (colour [, the person's own colours]). The dialog belongs to the application's main window.
 int32_t fnChooseColor(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
-  RefPackage* const chosen = arguments.place();
-  RefPackage* const own = arguments.more() ? arguments.place() : nullptr;
-  const OBDATA* color = chosen ? ot_ref_place(s, *chosen) : nullptr;
-  const OBDATA* list = own ? ot_ref_place(s, *own) : nullptr;
-  if (!color || color->is_null() || (own && (!list || list->is_null())) || !main_window(s))
-    return arguments.answer(node_integer(-1));
+  RefPackage* const chosen = arguments.variable();
+  RefPackage* const own = arguments.more() ? arguments.variable() : nullptr;
+  const OBDATA* const color = chosen ? ot_ref_place(s, *chosen) : nullptr;
+  const bool own_is_gone = own && !ot_ref_place(s, *own);
+  if (arguments.null || !color || own_is_gone || !main_window(s)) {
+    arguments.null = false;
+    return arguments.answer_done(false);
+  }
   ColorChoice choice{.color = ot_get_long_value(*color)};
-  choice.custom.fill(0xFFFFFF);
-  ScriptArray* items = list && list->is_array() ? list->array : nullptr;
-  for (uint32_t i = 0; items && i < items->count && i < choice.custom.size(); ++i)
-    choice.custom[i] = ot_get_long_value(*items->at(i));
+  read_colors(array_behind(s, own), choice);
   if (!FN_AskForColor(s, choice)) return arguments.answer(node_integer(0));
-
   ot_assign_ref_long(s, chosen, choice.color);
-  list = own ? ot_ref_place(s, *own) : nullptr;  // scripts may have run meanwhile
-  items = list && list->is_array() ? list->array : nullptr;
-  for (uint32_t i = 0; items && i < choice.custom.size() && (i < items->count || items->unbounded); ++i)
-    if (OBDATA* item = ot_array_index(s, *items, i)) ot_set_lvalue(s, *item, node_long(choice.custom[i]));
-  return arguments.answer(node_integer(1));
+  store_colors(s, array_behind(s, own), choice);
+  return arguments.answer_done(true);
 }
 
 }  // namespace kx

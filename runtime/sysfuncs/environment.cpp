@@ -28,7 +28,9 @@ int32_t answer_object(ObThis* s, OB_OBJECT_BASE* object, uint16_t type) {
 // ---- The run
 
 int32_t fnCommandParm(ObThis* s, uint32_t) {
-  return Arguments(s).answer_text(s->app_info ? s->app_info->commandLine : std::u16string());
+  Arguments arguments(s);
+  if (!s->app_info) return arguments.answer_text({});
+  return arguments.answer_text(s->app_info->commandLine);
 }
 int32_t fnCPU(ObThis* s, uint32_t) {
   const uint32_t start = s->app_info ? s->app_info->startTicks : 0;
@@ -51,7 +53,7 @@ int32_t fnGetEnvironment(ObThis* s, uint32_t) {
   const OBDATA place = arguments.any();
   if (!place.is_object() || !place.object) {
     arguments.null &= place.is_null() && !place.is_object();
-    return arguments.answer(node_integer(-1));
+    return arguments.answer_done(false);
   }
   const bool desktop = !s->app_info || !(s->app_info->runFlags & enterprise_run);
   // clang-format off
@@ -72,7 +74,7 @@ int32_t fnGetEnvironment(ObThis* s, uint32_t) {
   ob_set_long_field(place.object, field::screenwidth, screen.width);
   ob_set_long_field(place.object, field::screenheight, screen.height);
   ob_set_long_field(place.object, field::numberofcolors, 1 << 24);
-  return arguments.answer(node_integer(1));
+  return arguments.answer_done(true);
 }
 
 // ---- Values
@@ -98,7 +100,8 @@ int32_t fnIsNumber(ObThis* s, uint32_t) {
 }
 int32_t fnRgb(ObThis* s, uint32_t) {
   Arguments arguments(s);
-  const uint8_t red = uint8_t(arguments.integer()), green = uint8_t(arguments.integer());
+  const uint8_t red = uint8_t(arguments.integer());
+  const uint8_t green = uint8_t(arguments.integer());
   const uint8_t blue = uint8_t(arguments.integer());
   return arguments.answer(node_long(red | green << 8 | blue << 16));
 }
@@ -108,11 +111,12 @@ namespace {
 int32_t answer_bound(ObThis* s, uint32_t count, int32_t ArrayBound::*side) {
   Arguments arguments(s, count);
   const OBDATA array = arguments.any();
-  const int dimension = arguments.more() ? arguments.integer() : 1;
-  if (arguments.null || !array.is_array()) return arguments.answer(node_long(-1));
-  const std::vector<ArrayBound> bounds = array.array ? ob_get_array_info(*array.array) : std::vector{ArrayBound{1, 0}};
-  const bool exists = dimension >= 1 && size_t(dimension) <= bounds.size();
-  return arguments.answer(node_long(exists ? bounds[dimension - 1].*side : -1));
+  const int dimension = arguments.whole_or(1);
+  if (arguments.null || !array.is_array() || dimension < 1) return arguments.answer(node_long(-1));
+  std::vector<ArrayBound> bounds{{1, 0}};  // of an array that has never had an item
+  if (array.array) bounds = ob_get_array_info(*array.array);
+  if (size_t(dimension) > bounds.size()) return arguments.answer(node_long(-1));
+  return arguments.answer(node_long(bounds[dimension - 1].*side));
 }
 
 }  // namespace
@@ -135,8 +139,11 @@ std::optional<uint16_t> FN_ObjectEnumFromClassId(ObThis* s, const OB_RUNTIME_CLA
   thread_local Found found[128];
   Found& known = found[type.id % std::size(found)];
   if (known.id == type.id) return known.value;
-  for (const EnumValueInfo& value : ob_get_enum_info(s, class_handle(s->typedef_group_id, ids::type::object)))
-    if (same_name(value.name, name)) return (known = {type.id, uint16_t(value.value)}).value;
+  for (const EnumValueInfo& value : ob_get_enum_info(s, class_handle(s->typedef_group_id, ids::type::object))) {
+    if (!same_name(value.name, name)) continue;
+    known = {type.id, uint16_t(value.value)};
+    return known.value;
+  }
   return {};
 }
 

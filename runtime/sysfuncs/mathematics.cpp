@@ -13,7 +13,8 @@ template <class Calculate>
 int32_t answer_number(ObThis* s, Calculate&& calculate) {
   Arguments arguments(s);
   const double x = arguments.number();
-  return arguments.answer(node_double(arguments.null ? 0 : calculate(x)));
+  if (arguments.null) return arguments.answer_null(type_double);
+  return arguments.answer(node_double(calculate(x)));
 }
 // The same for a function that isn't defined everywhere.
 template <class Defined, class Calculate>
@@ -21,7 +22,7 @@ int32_t answer_where(ObThis* s, Defined&& defined, uint32_t error, Calculate&& c
   return answer_number(s, [&](double x) {
     if (defined(x)) return double(calculate(x));
     rt_error(s, error);
-    return keep ? x : 0.0;
+    return keep ? x : 0;
   });
 }
 bool positive(double x) { return x > 0; }
@@ -34,8 +35,9 @@ int16_t to_integer(double x) { return ot_get_int_value(node_double(x)); }
 template <class Choose>
 int32_t answer_of_two(ObThis* s, Choose&& choose) {
   Arguments arguments(s);
-  const double x = arguments.number(), y = arguments.number();
-  return arguments.answer(node_double(arguments.null ? 0 : choose(x, y)));
+  const double x = arguments.number();
+  const double y = arguments.number();
+  return arguments.answer(node_double(choose(x, y)));
 }
 
 int32_t answer_decimal(ObThis* s, bool (*change)(Decimal&, const Decimal&, int)) {
@@ -110,16 +112,18 @@ int32_t fnMin(ObThis* s, uint32_t) {
 }
 int32_t fnMod(ObThis* s, uint32_t) {
   Arguments arguments(s);
-  const double x = arguments.number(), y = arguments.number();
-  if (arguments.null || y != 0) return arguments.answer(node_double(arguments.null ? 0 : std::fmod(x, y)));
-  ot_set_null_return_val(s, type_double);
+  const double x = arguments.number();
+  const double y = arguments.number();
+  if (arguments.null) return arguments.answer_null(type_double);
+  if (y != 0) return arguments.answer(node_double(std::fmod(x, y)));
+  arguments.answer_null(type_double);
   return rt_error(s, err_divide_by_zero);
 }
 int32_t fnFact(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const int16_t n = to_integer(arguments.number());
-  arguments.null |= n > 170;  // more than a double holds
-  return arguments.answer(node_double(arguments.null ? 0 : factorial(n)));
+  if (arguments.null || n > 170) return arguments.answer_null(type_double);  // more than a double holds
+  return arguments.answer(node_double(factorial(n)));
 }
 
 int32_t fnInt(ObThis* s, uint32_t) {
@@ -146,7 +150,8 @@ int32_t fnTruncate(ObThis* s, uint32_t) { return answer_decimal(s, dec_truncate)
 int32_t fnRand(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const int32_t n = arguments.whole();
-  return arguments.answer(node_long(arguments.null ? 0 : ot_rand(s, n)));
+  if (arguments.null) return arguments.answer_null(type_long);
+  return arguments.answer(node_long(ot_rand(s, n)));
 }
 int32_t fnRandomize(ObThis* s, uint32_t) {
   Arguments arguments(s);

@@ -36,7 +36,8 @@ int32_t fnPost(ObThis* s, uint32_t) {
 int32_t fnSend(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const Message message = read_message(arguments);
-  return arguments.answer(node_long(arguments.null ? -1 : int32_t(Endpoint::send(message).value_or(-1))));
+  if (arguments.null) return arguments.answer_null(type_long);
+  return arguments.answer(node_long(int32_t(Endpoint::send(message).value_or(-1))));
 }
 
 // (seconds [, window]). Less than a millisecond stops the window's timer.
@@ -46,11 +47,12 @@ int32_t fnTimer(ObThis* s, uint32_t count) {
   const float time = float(arguments.number()) * 1000;
   uint32_t window = s->app_info ? s->app_info->currentWindow : 0;
   if (arguments.more()) window = window_of(arguments.object());
-  if (arguments.null || !Endpoint::is_own(window)) return arguments.answer(node_integer(-1));
+  if (arguments.null || !Endpoint::is_own(window)) return arguments.answer_done(false);
   MessageQueue& queue = *MessageQueue::of_thread();
-  if (!(time >= 1)) return arguments.answer(node_integer(queue.kill_timer(window, script_timer) ? 1 : -1));
-  queue.set_timer(window, script_timer, time >= 0x1p32f ? UINT32_MAX : uint32_t(time), nullptr);
-  return arguments.answer(node_integer(1));
+  if (!(time >= 1)) return arguments.answer_done(queue.kill_timer(window, script_timer));
+  const uint32_t milliseconds = time >= 0x1p32f ? UINT32_MAX : uint32_t(time);
+  queue.set_timer(window, script_timer, milliseconds, nullptr);
+  return arguments.answer_done(true);
 }
 
 // (object [, previous]). An application's handle is its process; a second argument asks for an earlier one, of which
@@ -59,10 +61,12 @@ int32_t fnHandle(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   OB_OBJECT_BASE* const object = arguments.object();
   const bool previous = arguments.more() && arguments.boolean();
-  if (object && ob_get_obinst_system_class(s, object) == ids::type::application)
+  if (!object) return arguments.answer(node_long(0));
+  if (ob_get_obinst_system_class(s, object) == ids::type::application)
     return arguments.answer(node_long(previous ? 0 : ::getpid()));
-  WindowLayer* const windows = object && s->app_info ? s->app_info->windows.get() : nullptr;
-  return arguments.answer(node_long(windows ? int32_t(windows->handle_of(object)) : 0));
+  WindowLayer* const windows = s->app_info ? s->app_info->windows.get() : nullptr;
+  if (!windows) return arguments.answer(node_long(0));
+  return arguments.answer(node_long(int32_t(windows->handle_of(object))));
 }
 
 int32_t fnKeyDown(ObThis* s, uint32_t) {

@@ -33,7 +33,8 @@ namespace kx {
 std::vector<std::string> words_of(std::u16string_view command) {
   std::vector<std::string> words;
   std::u16string word;
-  bool quoted = false, any = false;
+  bool quoted = false;
+  bool any = false;  // of the word, which may be empty in quotes
   const auto finish = [&] {
     if (any) words.push_back(to_utf8(word));
     word.clear();
@@ -113,12 +114,12 @@ int32_t fnRun(ObThis* s, uint32_t count) {
   const std::u16string_view command = arguments.text();
   if (arguments.more()) arguments.any();  // how its window begins is up to the desktop
   std::vector<std::string> words = words_of(command);
-  if (arguments.null || words.empty()) return arguments.answer(node_integer(-1));
+  if (arguments.null || words.empty()) return arguments.answer_done(false);
   // Programs are found as files are, such as those that are delivered beside this one.
   const std::optional<std::string> near = find_file(to_utf16(words[0]));
   std::error_code error;
   if (near && std::filesystem::is_regular_file(*near, error) && ::access(near->c_str(), X_OK) == 0) words[0] = *near;
-  return arguments.answer(node_integer(start_program(std::move(words)) ? 1 : -1));
+  return arguments.answer_done(start_program(std::move(words)));
 }
 
 int32_t fnDoScript(ObThis* s, uint32_t) {
@@ -126,7 +127,7 @@ int32_t fnDoScript(ObThis* s, uint32_t) {
   arguments.text();
   RefPackage* result = arguments.place();
   if (!arguments.null && result) ot_assign_ref_string(s, result, {});
-  return arguments.answer(node_integer(-1));  // there are no scripts of the desktop's own
+  return arguments.answer_done(false);  // there are no scripts of the desktop's own
 }
 
 namespace {
@@ -149,7 +150,7 @@ int32_t fnShowHelp(ObThis* s, uint32_t count) {
   const bool has_subject = arguments.more();
   if (has_subject) arguments.any();
   const bool fits = (command == topic || command == keyword) == has_subject;
-  return arguments.answer(node_integer(!arguments.null && fits && show_help(file) ? 1 : -1));
+  return arguments.answer_done(!arguments.null && fits && show_help(file));
 }
 
 // (file or the text itself, control, topic)
@@ -158,25 +159,24 @@ int32_t fnShowPopupHelp(ObThis* s, uint32_t) {
   const std::u16string text(arguments.text());
   const uint32_t control = window_of(arguments.object());
   arguments.whole();
-  if (arguments.null || text.empty() || !control || !main_window(s)) return arguments.answer(node_integer(-1));
+  if (arguments.null || text.empty() || !control || !main_window(s)) return arguments.answer_done(false);
   const std::u16string name = to_lower(text);
-  if (name.ends_with(u".hlp") || name.find(u"::/") != name.npos)
-    return arguments.answer(node_integer(show_help(text) ? 1 : -1));
+  if (name.ends_with(u".hlp") || name.find(u"::/") != name.npos) return arguments.answer_done(show_help(text));
   if (DesktopServices* desktop = desktop_services(s)) desktop->show_popup_help(control, text);
-  return arguments.answer(node_integer(1));
+  return arguments.answer_done(true);
 }
 
 // ---- Time
 
 int32_t fnSleep(ObThis* s, uint32_t) {
   Arguments arguments(s);
-  const int32_t seconds = arguments.whole();
-  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(arguments.null ? 0 : seconds);
+  const std::chrono::seconds time(arguments.whole());
+  const auto end = std::chrono::steady_clock::now() + time;
   constexpr std::chrono::milliseconds nap{50};  // a server that ends, or whose client has gone, halts the script
   while (!s->engine.halt_flag() && std::chrono::steady_clock::now() < end) {
     std::this_thread::sleep_until(std::min(end, std::chrono::steady_clock::now() + nap));
   }
-  return arguments.answer(node_integer(1));
+  return arguments.answer_done(true);
 }
 
 namespace {
@@ -225,7 +225,8 @@ namespace {
 void FN_EvtTimerWnd(uint32_t, uint32_t, uint32_t time) {
   ObThis* s = rt_get_current_this();
   AppInfo* app = s ? s->app_info.get() : nullptr;
-  if (!app || !app->idleTimerOn || app->suspended || !s->appl_object.object) return;
+  if (!app || !s->appl_object.object) return;
+  if (!app->idleTimerOn || app->suspended) return;
   if (time - app->idleClock < app->idleSeconds * 1000) return;
   app->idleClock = time;
   const TimerWork work(true);
@@ -239,18 +240,18 @@ int32_t fnIdle(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const int16_t seconds = arguments.integer();
   AppInfo* app = s->app_info.get();
-  if (arguments.null || !app) return arguments.answer(node_integer(-1));
+  if (arguments.null || !app) return arguments.answer_done(false);
   const std::shared_ptr<MessageQueue>& queue = MessageQueue::of_thread();
   if (seconds <= 0) {
     const bool stopped = app->idleTimerOn && queue->kill_timer(0, app->idleTimerId);
     app->idleTimerOn = false;
-    return arguments.answer(node_integer(stopped ? 1 : -1));
+    return arguments.answer_done(stopped);
   }
   app->idleClock = queue->ticks();
   app->idleSeconds = uint32_t(seconds);
   if (!app->idleTimerOn) app->idleTimerId = queue->set_timer(0, 0, 1000, FN_EvtTimerWnd);
   app->idleTimerOn = true;
-  return arguments.answer(node_integer(1));
+  return arguments.answer_done(true);
 }
 
 int32_t fnRestart(ObThis* s, uint32_t) {
@@ -265,10 +266,10 @@ int32_t fnSetActionCode(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const int32_t code = arguments.whole();
   OB_OBJECT_BASE* message = s->app_info ? s->app_info->messageObject.object : nullptr;
-  if (!message || arguments.null) return arguments.answer(node_integer(-1));
+  if (!message || arguments.null) return arguments.answer_done(false);
   ob_set_field(message, ids::message::processed, node_boolean(true));
   ob_set_long_field(message, ids::message::returnvalue, code);
-  return arguments.answer(node_integer(1));
+  return arguments.answer_done(true);
 }
 
 // ---- The person at the screen
@@ -300,10 +301,12 @@ int32_t fnBeep(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const std::string bells(size_t(std::clamp<int16_t>(arguments.integer(), 0, most)), '\a');
   DesktopServices* const desktop = bells.empty() ? nullptr : desktop_in_use(s);
-  if (desktop && desktop->has_display())
+  if (desktop && desktop->has_display()) {
     for (size_t i = 0; i < bells.size(); ++i) desktop->beep();
-  else if (::isatty(STDERR_FILENO)) std::fputs(bells.c_str(), stderr);
-  return arguments.answer(node_integer(1));
+  } else if (::isatty(STDERR_FILENO)) {
+    std::fputs(bells.c_str(), stderr);
+  }
+  return arguments.answer_done(true);
 }
 
 }  // namespace kx

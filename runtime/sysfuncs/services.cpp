@@ -51,7 +51,8 @@ HostServices& host_services(ObThis* s) {
 }
 
 std::optional<uint32_t> host_field(const OB_OBJECT_BASE* object) {
-  for (const OB_RUNTIME_CLASS* type = object ? object->getClassInfo() : nullptr; type; type = type->parent) {
+  if (!object) return {};
+  for (const OB_RUNTIME_CLASS* type = object->getClassInfo(); type; type = type->parent) {
     if (type->id == ids::type::contextinformation) return ids::contextinformation::handle;
     if (type->id == ids::type::contextkeyword) return ids::contextkeyword::handle;
     if (type->id == ids::type::inet) return ids::inet::__host;
@@ -62,11 +63,11 @@ std::optional<uint32_t> host_field(const OB_OBJECT_BASE* object) {
 // Of the object whose function runs. Without a host, one that knows nothing.
 std::shared_ptr<HostService> host_service(ObThis* s) {
   OB_OBJECT_BASE* const object = ot_get_curr_obinst_expr(s);
-  if (const std::optional<uint32_t> field = s->host_context ? host_field(object) : std::nullopt) {
-    const auto found = s->host_context->by_number.find(ob_get_ulong_field(object, *field));
-    if (found != s->host_context->by_number.end()) return found->second;
-  }
-  return std::make_shared<HostService>();
+  const std::optional<uint32_t> field = host_field(object);
+  if (!s->host_context || !field) return std::make_shared<HostService>();
+  const auto found = s->host_context->by_number.find(ob_get_ulong_field(object, *field));
+  if (found == s->host_context->by_number.end()) return std::make_shared<HostService>();
+  return found->second;
 }
 
 int32_t release_host_service(ObThis* s) {
@@ -127,8 +128,11 @@ bool ob_set_host_service(ObThis* s, OB_OBJECT_BASE* object, std::shared_ptr<Host
   if (!field) return false;
   HostServices& host = host_services(s);
   host.by_number.erase(ob_get_ulong_field(object, *field));
-  const uint32_t number = service ? ++host.last_number : 0;
-  if (service) host.by_number[number] = std::move(service);
+  uint32_t number = 0;
+  if (service) {
+    number = ++host.last_number;
+    host.by_number[number] = std::move(service);
+  }
   return ob_set_ulong_field(object, *field, number) >= 0;
 }
 
@@ -137,15 +141,19 @@ int32_t ob_get_service(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const std::u16string name(arguments.text());
   RefPackage* ref = arguments.place();
-  if (arguments.null || !ref) return arguments.answer(node_null(type_integer));
-  const std::shared_ptr<HostContext> host = s->host_context ? s->host_context->context : nullptr;
-  OB_OBJECT_BASE* service = host ? host->getService(s, name, ob_current_instance(s)) : nullptr;
+  if (arguments.null || !ref) return arguments.answer_null(type_integer);
+  OB_OBJECT_BASE* service = nullptr;
+  if (const std::shared_ptr<HostContext> host = ob_get_session_icontext(s))
+    service = host->getService(s, name, ob_current_instance(s));
   if (!service) service = ob_make_service(s, name, !(s->restrictions & no_internet));
   if (!service) return arguments.answer(node_integer(0));
   const int16_t error = ob_get_int_field(service, ids::service::errorcode);
-  if (error) service->destroy(true);
-  else ot_assign_ref_obinst(s, ref, service);
-  return arguments.answer(node_integer(error ? error : 1));
+  if (error) {
+    service->destroy(true);
+    return arguments.answer(node_integer(error));
+  }
+  ot_assign_ref_obinst(s, ref, service);
+  return arguments.answer_done(true);
 }
 
 // ---- About the program
@@ -156,23 +164,23 @@ namespace {
 int32_t answer_about(ObThis* s, int32_t status, OBDATA value) {
   Arguments arguments(s);
   RefPackage* ref = arguments.place();
-  if (ref && status >= 0) return arguments.answer(node_integer(ot_assign_ref_any(s, ref, value) ? 1 : -1));
+  if (ref && status >= 0) return arguments.answer_done(ot_assign_ref_any(s, ref, value));
   ot_free_out_node(s, value);
-  return arguments.answer(node_integer(-1));
+  return arguments.answer_done(false);
 }
 
 int32_t answer_text(ObThis* s, HostService::Text which, std::u16string_view own) {
   std::u16string text;
   const int32_t status = host_service(s)->getText(s, which, text);
-  return status == service_absent ? answer_about(s, 0, node_string(s, own))
-                                  : answer_about(s, status, node_string(s, text));
+  if (status == service_absent) return answer_about(s, 0, node_string(s, own));
+  return answer_about(s, status, node_string(s, text));
 }
 
 int32_t answer_version(ObThis* s, HostService::Version which, int16_t own) {
   int16_t number = 0;
   const int32_t status = host_service(s)->getVersion(s, which, number);
-  return status == service_absent ? answer_about(s, 0, node_integer(own))
-                                  : answer_about(s, status, node_integer(number));
+  if (status == service_absent) return answer_about(s, 0, node_integer(own));
+  return answer_about(s, status, node_integer(number));
 }
 
 }  // namespace
@@ -198,18 +206,19 @@ int32_t ob_get_context_keywords(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const std::u16string_view name = arguments.text();
   RefPackage* ref = arguments.place();
-  if (arguments.null || !ref) return arguments.answer(node_null(type_integer));
+  if (arguments.null || !ref) return arguments.answer_null(type_integer);
   std::vector<std::u16string> values;
-  bool found = true;
-  if (const int32_t status = host_service(s)->getKeywords(s, name, values); status == service_absent) {
-    const char* value = s->restrictions ? nullptr : std::getenv(to_utf8(name).c_str());
-    values.assign(value ? 1 : 0, to_utf16(value ? value : ""));
-    found = value;
-  } else if (status < 0) {
-    return arguments.answer(node_integer(-1));
+  const int32_t status = host_service(s)->getKeywords(s, name, values);
+  if (status != service_absent) {
+    if (status < 0) return arguments.answer_done(false);
+    assign_texts(s, ref, values);
+    return arguments.answer_done(true);
   }
+  const char* const value = s->restrictions ? nullptr : std::getenv(to_utf8(name).c_str());
+  values.clear();
+  if (value) values.push_back(to_utf16(value));
   assign_texts(s, ref, values);
-  return arguments.answer(node_integer(found ? 1 : -1));
+  return arguments.answer_done(value);
 }
 int32_t ob_destroy_ck(ObThis* s, uint32_t) { return release_host_service(s); }
 
@@ -240,15 +249,16 @@ int16_t fetch_for(ObThis* s, const HttpRequest& request, OB_OBJECT_BASE* result)
 template <class Own>
 int32_t answer_fetched(ObThis* s, Arguments& arguments, int32_t status, const Own& own) {
   if (status == service_absent && !(s->restrictions & no_internet)) return arguments.answer(node_integer(own()));
-  return arguments.answer(node_integer(status ? -1 : 1));
+  return arguments.answer_done(status == 0);
 }
 
 // A variable without an object is a failure, not a null.
 OB_OBJECT_BASE* result_object(Arguments& arguments) {
-  const bool null = arguments.null;
+  const bool null_before = arguments.null;
   const OBDATA result = arguments.any();
-  if (result.is_object()) arguments.null = null;
-  return result.is_object() && !arguments.null ? result.object : nullptr;
+  if (!result.is_object()) return nullptr;
+  arguments.null = null_before;
+  return null_before ? nullptr : result.object;
 }
 
 }  // namespace
@@ -262,7 +272,7 @@ int32_t ob_get_url(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const std::u16string_view url = arguments.text();
   OB_OBJECT_BASE* const result = result_object(arguments);
-  if (!result) return arguments.answer(node_integer(-1));
+  if (!result) return arguments.answer_done(false);
   return answer_fetched(s, arguments, host_service(s)->getUrl(s, url, result),
                         [&] { return fetch_for(s, {.url = to_utf8(url)}, result); });
 }
@@ -275,7 +285,7 @@ int32_t ob_put_url(ObThis* s, uint32_t count) {
   const std::u16string_view headers = arguments.text();
   const uint16_t port = count > 4 ? uint16_t(arguments.whole()) : 0;
   OB_OBJECT_BASE* const result = result_object(arguments);
-  if (!result) return arguments.answer(node_integer(-1));
+  if (!result) return arguments.answer_done(false);
   return answer_fetched(s, arguments, host_service(s)->postUrl(s, url, data, headers, result), [&] {
     return fetch_for(s, {to_utf8(url), true, {data.begin(), data.end()}, to_utf8(headers), port}, result);
   });
@@ -284,7 +294,7 @@ int32_t ob_put_url(ObThis* s, uint32_t count) {
 int32_t ob_hlink_to_url(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const std::u16string_view url = arguments.text();
-  if (arguments.null) return arguments.answer(node_integer(-1));
+  if (arguments.null) return arguments.answer_done(false);
   return answer_fetched(s, arguments, host_service(s)->hyperlinkToUrl(s, url),
                         [url]() -> int16_t { return only_shows(url) && open_on_desktop(to_utf8(url)) ? 1 : -1; });
 }

@@ -12,8 +12,6 @@ namespace {
 
 constexpr size_t longest_value = 4096;  // characters of an INI file's value, bytes of the registry's
 
-int32_t answer_done(Arguments& arguments, bool done) { return arguments.answer(node_integer(done ? 1 : -1)); }
-
 std::string_view chars(std::span<const uint8_t> bytes) {
   return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
 }
@@ -24,8 +22,9 @@ std::string with_terminator(std::u16string_view text) {
 // An INI file that exists and isn't kept for itself by somebody who has it open.
 std::optional<std::string> find_profile(std::u16string_view name, bool write = false) {
   const std::optional<std::string> path = find_file(name);
-  const auto is_free = [&] { return bool(open_shared(*path, {.write = write})); };
-  return path && despite_shortage(is_free) ? path : std::nullopt;
+  if (!path) return {};
+  const bool is_free = despite_shortage([&] { return bool(open_shared(*path, {.write = write})); });
+  return is_free ? path : std::nullopt;
 }
 
 }  // namespace
@@ -35,23 +34,28 @@ std::optional<std::string> find_profile(std::u16string_view name, bool write = f
 int32_t fnProfileInt(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const std::optional<std::string> file = find_profile(arguments.text());
-  const std::u16string_view section = arguments.text(), key = arguments.text();
+  const std::u16string_view section = arguments.text();
+  const std::u16string_view key = arguments.text();
   const int16_t missing = arguments.integer();
-  const int32_t value = !arguments.null && file ? ini_get_int(*file, section, key, missing) : missing;
-  return arguments.answer(node_integer(int16_t(value)));
+  if (arguments.null || !file) return arguments.answer(node_integer(missing));
+  return arguments.answer(node_integer(int16_t(ini_get_int(*file, section, key, missing))));
 }
 int32_t fnProfileString(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const std::optional<std::string> file = find_profile(arguments.text());
-  const std::u16string_view section = arguments.text(), key = arguments.text(), missing = arguments.text();
-  const std::optional<std::u16string> value = !arguments.null && file ? ini_get(*file, section, key) : std::nullopt;
-  return arguments.answer_text((value ? std::u16string_view(*value) : missing).substr(0, longest_value - 1));
+  const std::u16string_view section = arguments.text();
+  const std::u16string_view key = arguments.text();
+  std::u16string value(arguments.text());  // for a key that is missing
+  if (!arguments.null && file) value = ini_get(*file, section, key).value_or(value);
+  return arguments.answer_text(std::u16string_view(value).substr(0, longest_value - 1));
 }
 int32_t fnSetProfileString(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const std::optional<std::string> file = find_profile(arguments.text(), true);
-  const std::u16string_view section = arguments.text(), key = arguments.text(), value = arguments.text();
-  return answer_done(arguments, !arguments.null && file && ini_set(*file, section, key, value));
+  const std::u16string_view section = arguments.text();
+  const std::u16string_view key = arguments.text();
+  const std::u16string_view value = arguments.text();
+  return arguments.answer_done(!arguments.null && file && ini_set(*file, section, key, value));
 }
 
 // ---- The registry
@@ -113,51 +117,63 @@ int32_t answer_names(ObThis* s, std::optional<std::vector<std::u16string>> (Regi
   Arguments arguments(s);
   const std::u16string_view key = arguments.text();
   RefPackage* ref = arguments.place();
-  const auto names = arguments.null || !ref ? std::nullopt : (registry().*list)(key);
-  return answer_done(arguments, names && assign_texts(s, ref, *names));
+  if (arguments.null || !ref) return arguments.answer_done(false);
+  const std::optional<std::vector<std::u16string>> names = (registry().*list)(key);
+  return arguments.answer_done(names && assign_texts(s, ref, *names));
 }
 
 }  // namespace
 
 int32_t fnRegistryGet(ObThis* s, uint32_t) {
   Arguments arguments(s);
-  const std::u16string_view key = arguments.text(), name = arguments.text();
+  const std::u16string_view key = arguments.text();
+  const std::u16string_view name = arguments.text();
   RefPackage* ref = arguments.place();
-  const std::optional<RegistryValue> value = arguments.null ? std::nullopt : registry().get(key, name);
-  const bool text = value && (value->type == RegistryType::string || value->type == RegistryType::expand_string);
-  return answer_done(arguments, ref && text && ot_assign_ref_string(s, ref, registry_text(*value)));
+  if (arguments.null || !ref) return arguments.answer_done(false);
+  const std::optional<RegistryValue> value = registry().get(key, name);
+  if (!value) return arguments.answer_done(false);
+  const bool text = value->type == RegistryType::string || value->type == RegistryType::expand_string;
+  return arguments.answer_done(text && ot_assign_ref_string(s, ref, registry_text(*value)));
 }
 int32_t fnRegistryGet2(ObThis* s, uint32_t) {
   Arguments arguments(s);
-  const std::u16string_view key = arguments.text(), name = arguments.text();
+  const std::u16string_view key = arguments.text();
+  const std::u16string_view name = arguments.text();
   const RegistryType type = RegistryType(arguments.choice());
   RefPackage* ref = arguments.place();
-  const std::optional<RegistryValue> value = arguments.null ? std::nullopt : registry().get(key, name);
+  if (arguments.null || !ref) return arguments.answer_done(false);
+  const std::optional<RegistryValue> value = registry().get(key, name);
   const bool fits = value && value->type == type && value->bytes.size() <= longest_value;
-  return answer_done(arguments, ref && fits && store_value(s, ref, *value));
+  return arguments.answer_done(fits && store_value(s, ref, *value));
 }
 
 int32_t fnRegistrySet(ObThis* s, uint32_t) {
   Arguments arguments(s);
-  const std::u16string_view key = arguments.text(), name = arguments.text(), value = arguments.text();
-  return answer_done(arguments, !arguments.null && registry().set(key, name, registry_text(value)));
+  const std::u16string_view key = arguments.text();
+  const std::u16string_view name = arguments.text();
+  const std::u16string_view value = arguments.text();
+  return arguments.answer_done(!arguments.null && registry().set(key, name, registry_text(value)));
 }
 int32_t fnRegistrySet2(ObThis* s, uint32_t) {
   Arguments arguments(s);
-  const std::u16string_view key = arguments.text(), name = arguments.text();
+  const std::u16string_view key = arguments.text();
+  const std::u16string_view name = arguments.text();
   const RegistryType type = RegistryType(arguments.choice());
   const OBDATA value = arguments.any();
   if (type == RegistryType::multi_string && value.is_array() && value.array)
     arguments.null |= ob_get_array_info(*value.array).size() != 1;
-  const std::optional<std::string> bytes = arguments.null ? std::nullopt : registry_bytes(value, type);
-  return answer_done(arguments, bytes && registry().set(key, name, {type, *bytes}));
+  if (arguments.null) return arguments.answer_done(false);
+  const std::optional<std::string> bytes = registry_bytes(value, type);
+  return arguments.answer_done(bytes && registry().set(key, name, {type, *bytes}));
 }
 
 int32_t fnRegistryDelete(ObThis* s, uint32_t) {
   Arguments arguments(s);
-  const std::u16string_view key = arguments.text(), name = arguments.text();
-  if (arguments.null) return answer_done(arguments, false);
-  return answer_done(arguments, name.empty() ? registry().remove_key(key) : registry().remove_value(key, name));
+  const std::u16string_view key = arguments.text();
+  const std::u16string_view name = arguments.text();
+  if (arguments.null) return arguments.answer_done(false);
+  if (name.empty()) return arguments.answer_done(registry().remove_key(key));
+  return arguments.answer_done(registry().remove_value(key, name));
 }
 int32_t fnRegistryKeys(ObThis* s, uint32_t) { return answer_names(s, &Registry::keys); }
 int32_t fnRegistryValues(ObThis* s, uint32_t) { return answer_names(s, &Registry::values); }

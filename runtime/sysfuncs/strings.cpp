@@ -1,5 +1,6 @@
 // Built-in functions that measure, search, cut, pad, trim and change texts. Those that end in A do the same to the
 // bytes that a text has in the ANSI code page.
+#include "platform/text/characters.h"
 #include "runtime/sysfuncs/arguments.h"
 #include "runtime/values/parts.h"
 #include "runtime/values/text.h"
@@ -10,20 +11,24 @@ namespace {
 // ---- Answers
 
 int32_t answer_filled(ObThis* s, Arguments& arguments, std::u16string_view pattern, int32_t count) {
-  return arguments.null ? arguments.answer_text({}) : arguments.answer(filled_text(s, pattern, count));
+  if (arguments.null) return arguments.answer_null(type_string);
+  return arguments.answer(filled_text(s, pattern, count));
 }
 
 // Answers what `work` makes of the texts' bytes; an empty text when one has characters that the code page lacks.
 template <class Work>
 int32_t answer_bytes(Arguments& arguments, std::u16string_view text, Work&& work) {
-  const std::optional<std::string> bytes = arguments.null ? std::nullopt : to_ansi(text);
-  return arguments.answer_text(bytes ? from_ansi(work(std::string_view(*bytes))) : std::u16string());
+  if (arguments.null) return arguments.answer_null(type_string);
+  const std::optional<std::string> bytes = to_ansi(text);
+  if (!bytes) return arguments.answer_text({});
+  return arguments.answer_text(from_ansi(work(std::string_view(*bytes))));
 }
 
 int32_t answer_changed(ObThis* s, void (*change)(std::span<char16_t>)) {
   Arguments arguments(s);
   const std::u16string_view text = arguments.text();
-  return arguments.null ? arguments.answer_text({}) : arguments.answer(changed_text(s, text, change));
+  if (arguments.null) return arguments.answer_null(type_string);
+  return arguments.answer(changed_text(s, text, change));
 }
 
 void capitalize_words(std::span<char16_t> text) {
@@ -52,14 +57,16 @@ int32_t fnMid(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   const std::u16string_view text = arguments.text();
   const int32_t start = arguments.whole();
-  return arguments.answer_text(middle(text, start, arguments.more() ? arguments.whole() : INT32_MAX));
+  return arguments.answer_text(middle(text, start, arguments.whole_or(INT32_MAX)));
 }
 int32_t fnReplace(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const std::u16string_view text = arguments.text();
-  const int32_t start = arguments.whole(), count = arguments.whole();
+  const int32_t start = arguments.whole();
+  const int32_t count = arguments.whole();
   const std::u16string_view by = arguments.text();
-  return arguments.null ? arguments.answer_text({}) : arguments.answer(replaced_text(s, text, start, count, by));
+  if (arguments.null) return arguments.answer_null(type_string);
+  return arguments.answer(replaced_text(s, text, start, count, by));
 }
 
 int32_t fnLeftA(ObThis* s, uint32_t) {
@@ -77,13 +84,15 @@ int32_t fnRightA(ObThis* s, uint32_t) {
 int32_t fnMidA(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   const std::u16string_view text = arguments.text();
-  const int32_t start = arguments.whole(), length = arguments.more() ? arguments.whole() : INT32_MAX;
+  const int32_t start = arguments.whole();
+  const int32_t length = arguments.whole_or(INT32_MAX);
   return answer_bytes(arguments, text, [&](std::string_view bytes) { return middle(bytes, start, length); });
 }
 int32_t fnReplaceA(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const std::u16string_view text = arguments.text();
-  const int32_t start = arguments.whole(), count = arguments.whole();
+  const int32_t start = arguments.whole();
+  const int32_t count = arguments.whole();
   const std::optional<std::string> by = to_ansi(arguments.text());
   if (!by) return arguments.answer_text({});
   return answer_bytes(arguments, text, [&](std::string_view bytes) {
@@ -96,26 +105,31 @@ int32_t fnReplaceA(ObThis* s, uint32_t) {
 
 int32_t fnPos(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
-  const std::u16string_view text = arguments.text(), sought = arguments.text();
-  return arguments.answer(node_long(position(text, sought, arguments.more() ? arguments.whole() : 1)));
+  const std::u16string_view text = arguments.text();
+  const std::u16string_view sought = arguments.text();
+  return arguments.answer(node_long(position(text, sought, arguments.whole_or(1))));
 }
 int32_t fnPosA(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
-  const std::optional<std::string> text = to_ansi(arguments.text()), sought = to_ansi(arguments.text());
-  const int32_t start = arguments.more() ? arguments.whole() : 1;
+  const std::optional<std::string> text = to_ansi(arguments.text());
+  const std::optional<std::string> sought = to_ansi(arguments.text());
+  const int32_t start = arguments.whole_or(1);
   if (!text || !sought) return arguments.answer(node_long(-1));
   return arguments.answer(node_long(position(std::string_view(*text), std::string_view(*sought), start)));
 }
 // The last one that lies wholly within the first `start` characters.
 int32_t fnLastPos(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
-  const std::u16string_view text = arguments.text(), sought = arguments.text();
-  const std::u16string_view part = left_part(text, arguments.more() ? arguments.whole() : INT32_MAX);
-  return arguments.answer(node_long(part.empty() || sought.empty() ? 0 : int32_t(part.rfind(sought) + 1)));
+  const std::u16string_view text = arguments.text();
+  const std::u16string_view sought = arguments.text();
+  const std::u16string_view part = left_part(text, arguments.whole_or(INT32_MAX));
+  if (part.empty() || sought.empty()) return arguments.answer(node_long(0));
+  return arguments.answer(node_long(int32_t(part.rfind(sought) + 1)));  // npos + 1 is 0
 }
 int32_t fnMatch(ObThis* s, uint32_t) {
   Arguments arguments(s);
-  const std::u16string_view text = arguments.text(), pattern = arguments.text();
+  const std::u16string_view text = arguments.text();
+  const std::u16string_view pattern = arguments.text();
   if (arguments.null || text.empty() || pattern.empty()) return arguments.answer(node_boolean(false));
   thread_local std::u16string last;  // loops ask for the same one again and again
   thread_local std::optional<TextPattern> compiled;
@@ -132,13 +146,15 @@ int32_t fnLen(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const OBDATA value = arguments.any();
   if (value.type == type_blob) return arguments.answer(node_long(int32_t(bytes_of(value).size())));
-  return arguments.answer(node_long(value.type == type_string ? int32_t(text_of(value).size()) : 0));
+  if (value.type != type_string) return arguments.answer(node_long(0));
+  return arguments.answer(node_long(int32_t(text_of(value).size())));
 }
 int32_t fnLenA(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const OBDATA value = arguments.any();
   if (value.type == type_blob) return arguments.answer(node_long(int32_t(bytes_of(value).size())));
-  const std::optional<std::string> bytes = to_ansi(value.type == type_string ? text_of(value) : u"");
+  if (value.type != type_string) return arguments.answer(node_long(0));
+  const std::optional<std::string> bytes = to_ansi(text_of(value));
   return arguments.answer(node_long(bytes ? int32_t(bytes->size()) : -1));
 }
 
@@ -192,7 +208,7 @@ int32_t fnAsc(ObThis* s, uint32_t) {
 int32_t fnAscA(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const std::optional<std::string> bytes = to_ansi(arguments.text());
-  if (!bytes) return arguments.answer(node_integer(-1));
+  if (!bytes) return arguments.answer_done(false);
   return arguments.answer(node_integer(bytes->empty() ? 0 : uint8_t(bytes->front())));
 }
 
@@ -241,7 +257,6 @@ int32_t fnCharA(ObThis* s, uint32_t) {
 
 namespace {
 
-bool is_digit(char16_t c) { return c >= u'0' && c <= u'9'; }
 bool is_right_to_left_or_digit(char16_t c) { return is_right_to_left(c) || is_digit(c); }
 
 int32_t answer_all(ObThis* s, bool (*test)(char16_t)) {

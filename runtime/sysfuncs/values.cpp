@@ -11,8 +11,8 @@ static bool set_null(ObThis* s, RefPackage* variable) {
   if (variable->type != type_any) return ot_assign_ref_null(s, variable);
   const OBDATA* place = ot_ref_place(s, *variable);
   if (!place) return false;
-  const bool simple = !place->is_array() && !place->is_class();
-  return simple ? ot_assign_ref_any(s, variable, node_null(place->type)) : ot_assign_ref_null(s, variable);
+  if (place->is_array() || place->is_class()) return ot_assign_ref_null(s, variable);
+  return ot_assign_ref_any(s, variable, node_null(place->type));
 }
 
 int32_t fnSetNull(ObThis* s, uint32_t) {
@@ -39,7 +39,8 @@ int32_t fnRuntimeErrorCreate(ObThis* s, uint32_t) {
   uint32_t depth = 0;
   std::optional<CodePlace> place = rt_code_place(s);
   while (place && place->group == s->typedef_group) place = rt_code_place(s, ++depth);
-  if (!error || !place || !place->group || !place->type) return 1;
+  const bool is_in_script = place && place->group && place->type;
+  if (!error || !is_in_script) return 1;
   ob_set_string_field(error, ids::runtimeerror::objectname, place->group->group_name());
   ob_set_string_field(error, ids::runtimeerror::class_, place->class_name());
   ob_set_string_field(error, ids::runtimeerror::routinename, place->routine_name());

@@ -10,7 +10,13 @@
 namespace kx {
 namespace {
 
-constexpr int no_parser = 1100, caption = 1102, place = 1103, not_parsed = 1104, unknown = 1106;
+// Numbers of messages.
+constexpr int no_parser = 1100;
+constexpr int caption = 1102;
+constexpr int place = 1103;
+constexpr int not_parsed = 1104;
+constexpr int unknown = 1106;
+
 constexpr int32_t wrong_arguments = -2;
 
 // The optional arguments tell by their types what they are.
@@ -72,9 +78,14 @@ int32_t FN_XMLParse(ObThis* s, uint32_t count, bool is_file) {
 
   std::u16string errors;
   XmlProblem problem;
-  const std::optional<std::string> path = is_file ? find_file(source) : std::string();
+  std::optional<std::string> path = std::string();  // a text has none
   std::optional<std::string> document;
-  if (path) document = is_file ? contents(*path) : to_utf8(source);
+  if (is_file) {
+    path = find_file(source);
+    if (path) document = contents(*path);
+  } else {
+    document = to_utf8(source);
+  }
   const auto check = reinterpret_cast<CheckXml>(lasting_function(u"kxxml.dll", "kx_check_xml"));
   if (!check) errors = FN_XMLErrorText(no_parser, nullptr);
   else if (!document) errors = FN_XMLErrorText(not_parsed, nullptr) + u"This file can't be read: " + source;

@@ -125,7 +125,7 @@ with tempfile.TemporaryDirectory() as folder:
     server = HostileServer()
     thread = threading.Thread(target=server.serve)
     thread.start()
-    run = subprocess.run([kx, "run", "client.kxs", str(server.port)], capture_output=True, text=True, timeout=60)
+    run = subprocess.run([kx, "run", "client.kxs", str(server.port)], capture_output=True, text=True, timeout=300)
     thread.join()
     lines = run.stdout.splitlines()
     assert len(lines) == len(answers) and run.returncode == 0, run

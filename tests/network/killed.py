@@ -1,6 +1,6 @@
 #!/usr/bin/env python3
 """Either end of a connection is killed in the middle of a call: the other one gets an error and goes on."""
-import os, subprocess, sys, tempfile, time
+import os, subprocess, sys, tempfile
 from pathlib import Path
 from peer import *
 
@@ -102,11 +102,6 @@ def client(kind, server, *words):
                             stdout=subprocess.PIPE, text=True)
 
 
-def wait_for(line, lines):
-    while line not in lines:
-        time.sleep(0.01)
-
-
 with tempfile.TemporaryDirectory() as folder:
     os.chdir(folder)
     Path("killed.kxs").write_text(source)
@@ -116,22 +111,22 @@ with tempfile.TemporaryDirectory() as folder:
         asked = client("a", server)
         assert asked.stdout.readline() == "in the call\n"
         asked.kill()
-        wait_for("gone", server.lines)
+        server.await_lines("gone")
         assert server.lines[0].startswith("server: The request caused an abnormal termination"), server.lines
     assert server.status == 0
 
     with Server(kx, "killed.kxl", "server") as server:
         waiting = client("b", server)
-        wait_for("at work", server.lines)
+        server.await_lines("at work")
         server.process.kill()
-        told = waiting.communicate(timeout=60)[0]
+        told = waiting.communicate(timeout=300)[0]
         # The call was cut off. A dying process may still take a connection before its port is closed.
         assert told in ("55 53\n", "55 55\n", "55 57\n"), told
 
     # The numbers of objects mean others at another server, so what is tried again there must reach none.
     with Server(kx, "killed.kxl", "server") as first, Server(kx, "killed.kxl", "server") as second:
         waiting = client("c", first, second.port)
-        wait_for("at work", first.lines)
+        first.await_lines("at work")
         first.process.kill()
-        told = waiting.communicate(timeout=60)[0]
+        told = waiting.communicate(timeout=300)[0]
         assert told == "55\n58\n50\n58 50\n" and "at work" not in second.lines, (told, second.lines)

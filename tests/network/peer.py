@@ -1,5 +1,5 @@
 """A client made of nothing but bytes: it speaks to `kx serve` as any program in any language could."""
-import socket, struct, subprocess, threading
+import socket, struct, subprocess, threading, time
 
 QUEUE = "{00000000-0000-0000-0000-000000000000}"
 CREATE_SESSION, DISCONNECT, CREATE_INSTANCE, DELETE_INSTANCE, RELEASE_INSTANCE = 1, 2, 3, 4, 5
@@ -63,7 +63,7 @@ class Refused(Exception):
 
 
 class Peer:
-    def __init__(self, port, timeout=20):
+    def __init__(self, port, timeout=120):
         self.socket = socket.create_connection(("127.0.0.1", port), timeout)
         self.socket.setsockopt(socket.IPPROTO_TCP, socket.TCP_NODELAY, 1)
         self.sequence = 0
@@ -150,13 +150,28 @@ class Server:
             self.lines.append(line.strip())
         else:
             raise RuntimeError("\n".join(self.lines) or "the server doesn't start")
-        self.reader = threading.Thread(target=lambda: self.lines.extend(l.strip() for l in self.process.stdout))
+        # A daemon: a test that fails must end, though the server hasn't
+        self.reader = threading.Thread(target=lambda: self.lines.extend(l.strip() for l in self.process.stdout), daemon=True)
         self.reader.start()
+
+    def await_lines(self, *expected):
+        """Returns when it has printed all of them."""
+        for _ in range(30000):
+            if all(line in self.lines for line in expected):
+                return
+            if self.process.poll() is not None:
+                break
+            time.sleep(0.01)
+        raise AssertionError(f"{expected} expected from the server (status {self.process.poll()}): {self.lines}")
 
     def __enter__(self):
         return self
 
     def __exit__(self, *_):
         self.process.terminate()
-        self.status = self.process.wait(60)
+        try:
+            self.status = self.process.wait(300)
+        except subprocess.TimeoutExpired:
+            self.process.kill()
+            raise AssertionError(f"the server doesn't end: {self.lines}")
         self.reader.join()

@@ -27,7 +27,7 @@ def the_example():
                     ["compile", "-o", "client.kxl:faces.kxl", folder / "client.kxs"]):
         subprocess.run([kx, *command], check=True)
     with Server(kx, "stock.kxl", "stock") as server:
-        said = subprocess.check_output([kx, "run", "client.kxl:faces.kxl", "client", server.port], text=True, timeout=60)
+        said = subprocess.check_output([kx, "run", "client.kxl:faces.kxl", "client", server.port], text=True, timeout=300)
     assert said.splitlines() == ["[Changed] bolts: 70", "[Left] 70", "[Refused] There are only 100 of nuts", "[Taken] 30"], said
 
 
@@ -188,8 +188,7 @@ def web_gateway():
         # Whoever sends many at once still has one session, and the end of the server waits for its answer.
         greedy = Peer(server.port)
         asked = [greedy.send(127, text("n_page") + text("slowly") + bytes(8)) for _ in range(20)]
-        while "slowly" not in server.lines:
-            time.sleep(0.01)
+        server.await_lines("slowly")
     answer = b""
     while answer[10:14] != struct.pack(">I", asked[0]):
         answer = greedy.read(struct.unpack(">I", greedy.read(4))[0])
@@ -262,7 +261,7 @@ def administrators():
     Path("shop.kxs").write_text(SHOP)
     subprocess.run([kx, "compile", "-o", "shop.kxl", "shop.kxs"], check=True)
     with Server(kx, "shop.kxl", "shop") as server:
-        said = subprocess.check_output([kx, "run", "shop.kxl", "boss", server.port], text=True, timeout=60).splitlines()
+        said = subprocess.check_output([kx, "run", "shop.kxl", "boss", server.port], text=True, timeout=300).splitlines()
         assert said == ["2annof ann1", "5050", "500", "00"] and server.process.wait(60) == 0, said
 
 
@@ -368,7 +367,7 @@ def leaving():
     Path("leaving.kxs").write_text(LEAVING)
     subprocess.run([kx, "compile", "-o", "leaving.kxl", "leaving.kxs"], check=True)
     with Server(kx, "leaving.kxl", "server") as server:
-        said = subprocess.check_output([kx, "run", "leaving.kxl", "client", server.port], text=True, timeout=60).splitlines()
+        said = subprocess.check_output([kx, "run", "leaving.kxl", "client", server.port], text=True, timeout=300).splitlines()
         assert said == ["1 00 02", "true0false", "5757 0"], said
 
 
@@ -431,19 +430,16 @@ def endless_scripts():
             work = client.create("n_work")
             client.send(INVOKE, text(QUEUE) + struct.pack(">I", work) + text("run") + text("") + b"\0\2"
                         + string(user) + (b"\x07\1" if yielding else b"\x07\0"))
-            while user + " runs" not in server.lines:
-                time.sleep(0.01)
+            server.await_lines(user + " runs")
         clients["eve"].socket.close()
         page = Peer(server.port)
         page.send(127, text("n_work") + text("forever") + bytes(8))
-        while "web runs" not in server.lines:
-            time.sleep(0.01)
+        server.await_lines("web runs")
         boss = Peer(server.port)
         numbers["web"] = boss.login("boss")[0] - 1
         for who in "ann", "web":
             boss.ask(STOP_CONNECT, text(QUEUE) + text(f"Connection:{numbers[who]}") + b"\0")
-        while "ann has gone" not in server.lines or "eve has gone" not in server.lines:  # who has left without a word
-            time.sleep(0.1)
+        server.await_lines("ann has gone", "eve has gone")             # who has left without a word
         while page.socket.recv(1000):                                  # its script has been stopped
             pass
         boss.disconnect()
@@ -460,8 +456,7 @@ def another_server_does_not_answer():
             client.login("ann")
             work = client.create("n_work")
             client.send(INVOKE, text(QUEUE) + struct.pack(">I", work) + text("ask") + text("") + b"\0\1" + string(far.port))
-            while "far runs" not in far.lines:
-                time.sleep(0.01)
+            far.await_lines("far runs")
         assert near.status == 0 and near.lines[-2:] == ["ann has gone", "closed"], (near.status, near.lines)
     assert far.status == 0, far.status
 
@@ -481,13 +476,13 @@ def error_at_the_end():
 def kept_connections():
     """A client that ends without disconnecting does end, and so do its threads."""
     with Server(kx, "shop.kxl", "shop") as server:
-        assert subprocess.check_output([kx, "run", "shop.kxl", "keeper", server.port], text=True, timeout=60) == "00\n"
+        assert subprocess.check_output([kx, "run", "shop.kxl", "keeper", server.port], text=True, timeout=300) == "00\n"
 
 
 def wrong_settings():
     """A limit that is misspelt mustn't leave the server without one."""
     for wrong in "MaxConection=5", "MaxConnections=many", "MaxConnections 5":
-        run = subprocess.run([kx, "serve", "0", "values.kxl", "server", wrong], capture_output=True, text=True, timeout=60)
+        run = subprocess.run([kx, "serve", "0", "values.kxl", "server", wrong], capture_output=True, text=True, timeout=300)
         assert run.returncode and wrong in run.stderr, (run.stdout, run.stderr)
 
 

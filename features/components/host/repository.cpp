@@ -9,17 +9,13 @@
 #include <cstdlib>
 
 #include "platform/file/whole_file.h"
+#include "platform/text/characters.h"
 #include "platform/text/text.h"
 
 namespace kx::components {
 namespace {
 
 namespace fs = std::filesystem;
-
-std::string_view trimmed(std::string_view text) {
-  const size_t first = text.find_first_not_of(" \t\r"), last = text.find_last_not_of(" \t\r");
-  return first == text.npos ? std::string_view() : text.substr(first, last - first + 1);
-}
 
 // Without comments and empty lines.
 std::vector<std::string_view> lines_of(std::string_view text) {

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cwctype>
 
+#include "platform/text/characters.h"
 #include "platform/text/text.h"
 #include "runtime/events/events.h"
 
@@ -17,7 +18,6 @@ struct Wrong {
   std::u16string text;
 };
 
-bool is_digit(char16_t c) { return c >= u'0' && c <= u'9'; }
 bool is_letter(char16_t c) { return to_upper(c) != c || (c >= 0x80 && (c >= 0x3040 || std::iswalpha(c))); }
 
 bool is_name(std::u16string_view word) {

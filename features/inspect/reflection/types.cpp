@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "features/inspect/reflection/context.h"
+#include "platform/text/characters.h"
 #include "runtime/classes/internal.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/typedef/ids/types.h"
@@ -44,13 +45,6 @@ struct WantedArgument {
   std::optional<std::vector<ArrayBound>> bounds;  // of an array; empty when it is unbounded
 };
 
-constexpr std::u16string_view blanks = u" \t\r\n";
-
-std::u16string_view trimmed(std::u16string_view text) {
-  text.remove_prefix(std::min(text.size(), text.find_first_not_of(blanks)));
-  return text.substr(0, text.find_last_not_of(blanks) + 1);
-}
-
 bool take(std::u16string_view& text, std::u16string_view start) {
   if (!text.starts_with(start)) return false;
   text = trimmed(text.substr(start.size()));
@@ -58,7 +52,7 @@ bool take(std::u16string_view& text, std::u16string_view start) {
 }
 
 bool take_word(std::u16string_view& text, std::u16string_view word) {
-  return text.size() > word.size() && blanks.find(text[word.size()]) != blanks.npos && take(text, word);
+  return text.size() > word.size() && is_blank(text[word.size()]) && take(text, word);
 }
 
 std::optional<int32_t> take_number(std::u16string_view& text) {

@@ -6,6 +6,7 @@
 #include <string>
 
 #include "features/ravelin/rows/item.h"
+#include "platform/text/characters.h"
 
 namespace kx::ravelin {
 
@@ -115,7 +116,6 @@ const Attribute* find_attribute(Kind, Text path);
 bool begins_attribute(Kind, Text path);
 
 bool is_name(Text);
-constexpr bool is_digit(char16_t c) { return unsigned(c - u'0') < 10; }
 constexpr bool is_name_character(char16_t c) {
   return unsigned((c | 0x20) - u'a') < 26 || is_digit(c) || c == u'_' || c >= 0xC0;
 }

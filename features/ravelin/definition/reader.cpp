@@ -2,11 +2,10 @@
 #include <algorithm>
 
 #include "features/ravelin/definition/definition.h"
+#include "platform/text/characters.h"
 
 namespace kx::ravelin {
 namespace {
-
-bool is_space(char16_t c) { return c == u' ' || c == u'\t' || c == u'\r' || c == u'\n'; }
 
 bool may_hold(Kind outer, Kind inner) {
   switch (outer) {
@@ -61,7 +60,7 @@ size_t Reader::end_of_path(size_t at) const {
 // Commas and comments, too.
 void Reader::skip_space() {
   while (at_ < text_.size()) {
-    if (is_space(text_[at_]) || text_[at_] == u',') ++at_;
+    if (is_blank(text_[at_]) || text_[at_] == u',') ++at_;
     else if (text_.substr(at_, 2) == u"//") at_ = std::min(text_.find(u'\n', at_), text_.size());
     else break;
   }
@@ -77,7 +76,7 @@ Reader::Item Reader::item() {
   at_ = end_of_path(start);
   const Text path = text_.substr(start, at_ - start);
   if (path.empty()) mistake(start, u"'%s' can't stand here", text_.substr(start, 1));
-  while (is_space(peek(at_))) ++at_;
+  while (is_blank(peek(at_))) ++at_;
   if (peek(at_) != u'=' && peek(at_) != u'(') mistake(start, u"= or ( must follow '%s'", path);
   return {path, start, text_[at_++] == u'('};
 }
@@ -86,14 +85,14 @@ Reader::Item Reader::item() {
 bool Reader::value_ends() const {
   const char16_t c = peek(at_);
   if (at_ == text_.size() || c == u',' || c == u')') return true;
-  if (c != u'#' && !is_space(c)) return false;
+  if (c != u'#' && !is_blank(c)) return false;
   const size_t start = at_ + (c != u'#'), end = end_of_path(start);
   if (c == u'#') return text_.substr(start, end - start).find(u'.') != Text::npos && peek(end) == u'=';
   return text_.substr(start, 2) == u"//" || (end > start && (peek(end) == u'=' || peek(end) == u'('));
 }
 
 std::u16string Reader::value(size_t& value_at) {
-  while (is_space(peek(at_)) && !value_ends()) ++at_;
+  while (is_blank(peek(at_)) && !value_ends()) ++at_;
   value_at = at_ + (peek(at_) == u'"');
   std::u16string value;
   size_t kept = 0;  // white space at the end goes, unless it is quoted
@@ -102,7 +101,7 @@ std::u16string Reader::value(size_t& value_at) {
     const char16_t c = text_[at_];
     if (c == u'"') quote = quote == nowhere ? at_ : nowhere;
     else value += c == u'~' && at_ + 1 < text_.size() ? text_[++at_] : c;
-    if (quote != nowhere || !is_space(c)) kept = value.size();
+    if (quote != nowhere || !is_blank(c)) kept = value.size();
   }
   value.resize(kept);
   return value;
@@ -140,8 +139,8 @@ void Reader::arguments(Block& retrieve, const Item& opening) {
     const size_t end = text_.find(u')', at_), comma = text_.find(u',', at_);
     if (text_[at_] != u'(' || end == Text::npos || comma > end) mistake(at_, u"an argument is written (NAME,TYPE)");
     const auto set = [&](Text path, size_t from, size_t to) {
-      while (from < to && is_space(text_[from])) ++from;
-      while (from < to && is_space(text_[to - 1])) --to;
+      while (from < to && is_blank(text_[from])) ++from;
+      while (from < to && is_blank(text_[to - 1])) --to;
       argument.set(path, std::u16string(text_.substr(from, to - from)), from);
     };
     set(u"name", at_ + 1, comma);

@@ -8,6 +8,7 @@
 #include <cstring>
 
 #include "platform/db/driver.h"
+#include "platform/text/characters.h"
 #include "runtime/sql/host.h"
 #include "runtime/values/values.h"
 
@@ -112,11 +113,6 @@ bool parse_whole(Text text, Value& value) {
   return true;
 }
 
-Text trimmed(Text text) {
-  text.remove_prefix(std::min(text.find_first_not_of(u' '), text.size()));
-  return text.substr(0, text.find_last_not_of(u' ') + 1);
-}
-
 // What `size` counts, as servers do: a pair of surrogates is one character.
 size_t characters(Text text) {
   return text.size() - size_t(std::ranges::count_if(text, [](char16_t c) { return (c & 0xFC00) == 0xDC00; }));
@@ -129,7 +125,7 @@ bool parse(Text text, const ItemType& to, Value& value) {
   const size_t size = size_t(to.size);
   if (to.type == type_string) return !size || text.size() <= size || characters(text) <= size;
   if (to.type == type_blob) return false;
-  value = text = trimmed(text);
+  value = text = trimmed(text, u" ");
   std::u16string unused;
   if ((is_whole(to.type) && !parse_whole(text, value)) || !fit(value, to, unused)) return false;
   if (const auto* number = get_if<double>(&value)) return std::isfinite(*number);

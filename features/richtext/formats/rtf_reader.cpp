@@ -5,6 +5,7 @@
 
 #include "features/richtext/formats/formats.h"
 #include "features/richtext/formats/rtf_tokens.h"
+#include "platform/text/characters.h"
 #include "platform/text/code_pages.h"
 
 namespace kx::richtext {
@@ -54,11 +55,6 @@ int code_page_of(int32_t charset) {
   for (const auto& [number, page] : pages)
     if (number == charset) return page;
   return 0;
-}
-
-Text trimmed(Text text) {
-  text.remove_prefix(std::min(text.find_first_not_of(u' '), text.size()));
-  return text.substr(0, text.find_last_not_of(u' ') + 1);
 }
 
 // Empty for other fields than ours.

@@ -3,10 +3,11 @@
 
 #include <algorithm>
 
+#include "platform/text/characters.h"
+
 namespace kx::richtext {
 
 static bool is_letter(char c) { return unsigned((c | 0x20) - 'a') < 26; }
-static bool is_digit(char c) { return unsigned(c - '0') < 10; }
 
 int hex_digit(char c) {
   if (is_digit(c)) return c - '0';

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "platform/library/modules.h"
+#include "platform/text/characters.h"
 #include "platform/text/text.h"
 #include "platform/toolkit/desktop.h"
 
@@ -35,8 +36,6 @@ ink::Strokes points_of(const Ink& strokes) {
   }
   return result;
 }
-
-bool is_blank(char16_t c) { return c <= u' '; }
 
 }  // namespace
 

@@ -49,17 +49,23 @@ bool Decoder::has_run(uint32_t begin, uint32_t end) const {
 // The `and` or `or` whose second part begins there and may be left out; or 0.
 uint32_t Decoder::end_of_part(uint32_t at) const {
   std::vector<uint32_t> begins;  // of what the values on the stack come from
-  std::string takes, leaves;
+  std::string takes;
+  std::string leaves;
   for (const uint16_t* before = nullptr; at < block_.code.size() && !verified_.targets[at];) {
     const uint16_t* op = &block_.code[at];
     const uint32_t end = at + 1 + opcode_info(op[0])->operands;
     takes.clear();
     leaves.clear();
     expand_stack_use(op, takes, leaves);
-    if (takes.size() > begins.size()) return begins.size() == 1 && (op[0] == SM_AND || op[0] == SM_OR) ? at : 0;
+    if (takes.size() > begins.size()) {  // it takes the first part, too
+      const bool joins = op[0] == SM_AND || op[0] == SM_OR;
+      return joins && begins.size() == 1 ? at : 0;
+    }
     const size_t first = begins.size() - takes.size();
     const uint32_t begin = takes.empty() ? at : begins[first];
-    if (!only_computes(op, before) && !is_subscript(op[0]) && !(reads_member(op[0]) && has_run(begin, end))) return 0;
+    const bool computes = only_computes(op, before) || is_subscript(op[0]);
+    const bool reads_again = reads_member(op[0]) && has_run(begin, end);
+    if (!computes && !reads_again) return 0;
     begins.resize(first);
     begins.resize(first + leaves.size(), begin);
     at = end;
@@ -93,10 +99,11 @@ Decoder::Early Decoder::settles_condition() const {
   return {};
 }
 
+// After each instruction: a condition that lies alone on the stack may decide at once where the code goes on.
 void Decoder::settle_early(const uint16_t* op) {
   if (!only_computes(op) && !reads_member(op[0]) && !is_subscript(op[0])) unchanged_from_ = next_;
-  if (hooked_ || stack_.size() != 1 || top().kind != 'v' || (top().type != type_boolean && top().type != unknown_type))
-    return;
+  if (hooked_ || stack_.size() != 1 || top().kind != 'v') return;
+  if (top().type != type_boolean && top().type != unknown_type) return;
   const Early early = settles_condition();
   if (!early) return;
   expect_number(top(), op);

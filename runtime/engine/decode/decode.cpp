@@ -13,6 +13,7 @@
 
 namespace kx {
 
+// Numbers are given out for as long as the process runs, a row of them for each count of types.
 uint16_t signature_number(const std::vector<uint16_t>& types) {
   static std::mutex mutex;
   static std::map<std::vector<uint16_t>, uint16_t> numbers;
@@ -22,7 +23,10 @@ uint16_t signature_number(const std::vector<uint16_t>& types) {
   if (found != numbers.end()) return found->second;
   const uint16_t count = uint16_t(std::min<size_t>(types.size(), most_counted));
   if (given_out[count] + 1 == unnumbered_types) return uint16_t(count << 12 | unnumbered_types);
-  return numbers[types] = uint16_t(count << 12 | ++given_out[count]);
+  ++given_out[count];
+  const uint16_t number = uint16_t(count << 12 | given_out[count]);
+  numbers[types] = number;
+  return number;
 }
 
 Decoder::Decoder(ObThis* session, DecodedRoutine& routine, const OB_PCODE_BLK& block, Decoding kind)
@@ -134,7 +138,7 @@ void Decoder::lay_out_constants() {
         add(node_pointer(payload, type, mark_borrowed));
     }
     if (op[0] == SM_PUSH_CONST_FLOAT) add(node_real(std::bit_cast<float>(operand32(op))));
-    // Few instructions that multiply or call a built-in function can carry a number.
+    // Multiplications and most calls of built-in functions have no form that carries a number.
     const uint16_t* next = op + 1 + opcode_info(op[0])->operands;
     if (next >= code.data() + code.size()) break;
     const bool needed =
@@ -174,42 +178,55 @@ void Decoder::own_parameter(uint16_t number) {
 }
 
 void Decoder::emit_prologue() {
-  for (uint16_t k = 0; k < frame_.initial.size() && k < frame_.variable_slot.size(); ++k) {
-    const OBDATA& node = frame_.initial[k];
-    const uint16_t slot = frame_.variable_slot[k];
-    if (k < routine_.parameters) {
-      if (node.flags & mode_mask) {
-        if (std::ranges::count(frame_.only_held, slot) || std::ranges::count(frame_.release, slot))
-          emit(ins_HOLD, off(slot), off(slot));
-        continue;
-      }
-      own_parameter(k);
-      if (slot != k + 1 || known_[slot] == unknown_type) emit(ins_HOLD, off(k + 1), off(slot));
-      // An argument brings the places or the length of where it came from, which mustn't rule what is stored here.
-      const bool decimal = node.type == type_decimal,
-                 shaped = decimal || node.type == type_blob || node.type == type_any;
-      if (node.is_array() ? decimal : (shaped && changed_[slot]) || (decimal && node.places() != any_places))
-        emit(ins_INIT, off(slot), 0, k);
-    } else if (node.is_object() && node.flags & flag_autoinstantiate) {
-      emit(ins_CREATE, off(first_temp_), 0, int32_t(link_number({Link::object_class, routine_.group, node.type})));
-      emit(ins_ASSIGN_OBJECT, off(slot), off(first_temp_));
-    } else if (node.is_array() || (node.type == type_blob && node.style() == style_long)) {
-      emit(ins_INIT, off(slot), 0, k);
-    }
+  for (uint16_t k = 0; k < frame_.variable_slot.size(); ++k) {
+    if (k < routine_.parameters) begin_parameter(k);
+    else begin_variable(k);
+  }
+}
+
+void Decoder::begin_parameter(uint16_t number) {
+  const OBDATA& node = frame_.initial[number];
+  const uint16_t slot = frame_.variable_slot[number];
+  if (node.flags & mode_mask) {  // it stays the caller's
+    const bool may_hold = std::ranges::count(frame_.only_held, slot) || std::ranges::count(frame_.release, slot);
+    if (may_hold) emit(ins_HOLD, off(slot), off(slot));
+    return;
+  }
+  own_parameter(number);
+  if (slot != number + 1 || known_[slot] == unknown_type) emit(ins_HOLD, off(number + 1u), off(slot));
+  // An argument brings the places or the length of where it came from, which mustn't rule what is stored here.
+  const bool decimal = node.type == type_decimal;
+  const bool shaped = decimal || node.type == type_blob || node.type == type_any;
+  bool gets_shape = decimal;
+  if (!node.is_array()) gets_shape = (shaped && changed_[slot]) || (decimal && node.places() != any_places);
+  if (gets_shape) emit(ins_INIT, off(slot), 0, number);
+}
+
+// Structures, arrays and blobs of a fixed length are there from the beginning.
+void Decoder::begin_variable(uint16_t number) {
+  const OBDATA& node = frame_.initial[number];
+  const uint16_t slot = frame_.variable_slot[number];
+  if (node.is_object() && node.flags & flag_autoinstantiate) {
+    emit(ins_CREATE, off(first_temp_), 0, int32_t(link_number({Link::object_class, routine_.group, node.type})));
+    emit(ins_ASSIGN_OBJECT, off(slot), off(first_temp_));
+  } else if (node.is_array() || (node.type == type_blob && node.style() == style_long)) {
+    emit(ins_INIT, off(slot), 0, number);
   }
 }
 
 // ---- Instructions
 
+// Where paths meet, nothing is known of the values on the stack but their kinds, and each lies in its own slot.
 void Decoder::begin_instruction() {
-  auto label = verified_.labels.find(pc_);
-  const bool target = verified_.targets[pc_];
+  const auto label = verified_.labels.find(pc_);
+  const bool is_label = label != verified_.labels.end();
   // The debugger may go on at the first instruction of any line.
-  if (target || (hooked_ && label != verified_.labels.end() && label->second.slots.empty())) {
-    if (!stack_.empty()) flush();
+  const bool may_resume = hooked_ && is_label && label->second.slots.empty();
+  if (verified_.targets[pc_] || may_resume) {
+    flush();
     movable_ = -1;
     stack_.clear();
-    if (label != verified_.labels.end())
+    if (is_label)
       for (char kind : label->second.slots) {
         Operand o;
         o.kind = kind;
@@ -250,6 +267,11 @@ uint32_t Decoder::emit(InsCode code, uint32_t a, uint32_t b, int32_t c) {
 uint32_t Decoder::emit(InsCode code, uint32_t a, uint32_t b, uint32_t c0, uint32_t c1) {
   if (c0 > 0xFFFF || c1 > 0xFFFF) throw BadCode("an operand is too large");
   return emit(code, a, b, int32_t(c0 | c1 << 16));
+}
+
+void Decoder::take_back(size_t words) {
+  code_.code.resize(code_.code.size() - words);
+  code_.at.resize(code_.at.size() - words);
 }
 
 // The word behind an instruction that needs an address.
@@ -334,7 +356,10 @@ void Decoder::join_pairs() {
     if (pair->first == ins_GET_ARGUMENT && second.b != first.a) continue;
     if (pair->first == ins_COMPUTE && second.a != first.a) continue;
     if (pair->first >= ins_ADD_DOUBLE) {
-      if (second.c == first.a && pair->second != ins_SUB_DOUBLE) second.c = std::exchange(second.b, first.a);
+      if (second.c == first.a && pair->second != ins_SUB_DOUBLE) {  // a sum or product is the same the other way round
+        second.c = second.b;
+        second.b = first.a;
+      }
       if (second.b != first.a || second.c == first.a) continue;
     }
     first.label = ins_labels[pair->both];
@@ -367,7 +392,10 @@ NumberFunction Decoder::last_calculation() const {
 
 void Decoder::move_to(size_t i, uint16_t to) {
   const Operand& o = stack_[i];
-  if (o.narrow) return void(emit(ins_INT_TO_LONG, off(to), off(o.slot)));
+  if (o.narrow) {
+    emit(ins_INT_TO_LONG, off(to), off(o.slot));
+    return;
+  }
   switch (o.where) {
     case Operand::temporary:
       if (o.slot != to) emit(ins_MOVE_OUT, off(to), off(o.slot));
@@ -392,6 +420,7 @@ void Decoder::move_to(size_t i, uint16_t to) {
   }
 }
 
+// The value goes into the operand's own slot, and a list that was put off is made now.
 void Decoder::to_temporary(size_t i) {
   const uint16_t own = own_slot(i);
   const uint16_t* const list = std::exchange(stack_[i].list, nullptr);
@@ -417,14 +446,17 @@ void Decoder::flush(size_t from) {
 void Decoder::settle_operand(size_t i) {
   Operand& o = stack_[i];
   if (o.where == Operand::variable || o.where == Operand::released) return;
-  if (const uint16_t* const list = std::exchange(o.list, nullptr)) {  // only its number has to be safe
+  if (o.list) {  // only its number has to be safe
+    const uint16_t* const list = o.list;
+    o.list = nullptr;
     to_temporary(i);
-    stack_[i].list = list;
+    o.list = list;
     return;
   }
   if (o.where != Operand::field) return to_temporary(i);
   const uint16_t own = own_slot(i);
-  if (!std::exchange(o.checked, true)) emit(ins_CHECK_OBJECT, off(o.slot));
+  if (!o.checked) emit(ins_CHECK_OBJECT, off(o.slot));
+  o.checked = true;
   if (o.slot != own) emit(o.lasting ? ins_MOVE : ins_MOVE_ANY, off(own), off(o.slot));  // a variable holds its object
   o.slot = own;
 }
@@ -436,15 +468,15 @@ void Decoder::settle(size_t except) {
 
 void Decoder::before_change(uint16_t slot) {
   for (size_t i = 0; i < stack_.size(); ++i) {
-    Operand& o = stack_[i];
-    if ((o.where == Operand::frame || o.where == Operand::to_decimal) && o.slot == slot) {
-      to_temporary(i);
-    } else if ((o.where == Operand::item || o.where == Operand::field) && (o.slot == slot || o.index == slot)) {
-      to_temporary(i);
-    }
+    const Operand& o = stack_[i];
+    const bool shows_value = o.where == Operand::frame || o.where == Operand::to_decimal;
+    const bool is_place = o.where == Operand::item || o.where == Operand::field;
+    if (shows_value && o.slot == slot) to_temporary(i);
+    else if (is_place && (o.slot == slot || o.index == slot)) to_temporary(i);
   }
 }
 
+// A constant that lies in the frame anyway is read there.
 uint16_t Decoder::slot_of(size_t i) {
   Operand& o = stack_[i];
   if (o.where == Operand::number || o.where == Operand::constant) {

@@ -82,6 +82,8 @@ class Decoder {
   void lay_out_constants();
   void lay_out_variable(uint16_t number);
   void emit_prologue();
+  void begin_parameter(uint16_t number);
+  void begin_variable(uint16_t number);
   void own_parameter(uint16_t number);
   void begin_instruction();
   void finish();
@@ -98,6 +100,7 @@ class Decoder {
   void emit_pointer(const void*);
   void emit_constant(uint16_t slot, const OBDATA&);
   void emit_word(int32_t number);
+  void take_back(size_t words = 1);  // the last ones of the code
   void jump(uint32_t ins, uint32_t target, Fix::Field field) { fixes_.push_back({ins, target, field}); }
 
   Operand& push(Operand);
@@ -137,15 +140,29 @@ class Decoder {
   void general(const uint16_t* op);
   void push_variable(const uint16_t* op);
   void push_variable_place(const uint16_t* op);
-  void push_link(const Link&, char kind);
+  void push_this();
+  void push_argument(const uint16_t* op);
+  void push_link(const uint16_t* op, Link::Kind variable, char kind);
   void push_constant(const OBDATA& value);
+  void push_enumerated(const uint16_t* op);
+  void push_null(const uint16_t* op);
+  void push_date(const uint16_t* op);
+  void push_reference(const uint16_t* op, Operand::Where, char kind);
   void push_pooled(const uint16_t* op, uint16_t type);
+  // `sign`: 1 for a sum and -1 for a difference of whole numbers, which can carry one of them in the instruction.
   void arithmetic(InsCode, uint16_t type, int sign = 0);
   void unary(InsCode, uint16_t type);
+  void divide(const uint16_t* op);
+  void square_root();
+  void compute(const uint16_t* op);
   void emit_computation(const Computation&, size_t first);
+  void calculate(const uint16_t* op);
   void calculate(const Calculation&, size_t first, size_t operands, int number = 0);
   void compute_any(const uint16_t* op);
   void ask(const uint16_t* op, InsCode, uint16_t type);
+  void upper_bound(const uint16_t* op);
+  void test_null(const uint16_t* op);
+  void show_items(const uint16_t* op);
   void compare(const uint16_t* op, InsCode first, uint16_t type);
   bool counting_loop(const uint16_t* op, InsCode relation, uint16_t type);
   bool stepping_loop(const uint16_t* op, InsCode relation);
@@ -157,12 +174,19 @@ class Decoder {
   void jump_on_top(bool when, uint32_t target);
   std::optional<uint32_t> way_out(const uint16_t* jump);
   void jump_to(uint32_t target);
+  void repeat_test(uint32_t head, uint32_t last);
   std::optional<uint32_t> test_of_loop(uint32_t head) const;
   void concatenate(const uint16_t* op);
   void append(const uint16_t* assignment);
   void add_any(const uint16_t* op);
   void copy_value(const uint16_t* op);
+  void push_try(const uint16_t* op);
+  void pop_try();
+  void gosub(const uint16_t* op);
+  void return_sub();
+  void drop_top(const uint16_t* op);
   void return_value(const uint16_t* op);
+  InsCode return_ins(uint16_t type) const;
   uint16_t whose_result(const Operand&) const;
   // 0: the slow way, 1: there is nothing to release, 2: perhaps not.
   uint16_t how_it_ends() const {
@@ -200,9 +224,9 @@ class Decoder {
   uint16_t stored_type(uint16_t assigned) const;
   bool adds_to_field();
   void assign_field(const uint16_t* op);
-  void change(const uint16_t* op);
+  void change(const uint16_t* op, InsCode = ins_EXIT);
   bool change_item(const uint16_t* op, InsCode, bool has_value);
-  void change_variable(const uint16_t* op, bool has_value);
+  void change_variable(const uint16_t* op, InsCode, bool has_value);
   void let_go(const Operand& target);
   uint16_t field_index(const Operand& offset) const;
   bool make_read_as(uint16_t type);
@@ -211,6 +235,8 @@ class Decoder {
 
   // translate_calls.cpp
   void call_object(const uint16_t* op);
+  void call_event(const uint16_t* op);
+  void build_list(const uint16_t* op);
   std::optional<uint32_t> call_quickly(const CallRef&, std::u16string_view function, size_t object);
   bool defer_list(const uint16_t* op);
   void call_named(size_t object);
@@ -241,6 +267,7 @@ class Decoder {
   bool only_reads(const uint16_t* push, bool structures) const;
   bool is_computation(const uint16_t* call) const;
   bool leaves_all_alone() const;
+  bool leaves_alone(const uint16_t* op) const;
   void skip_to(const uint16_t* op) { next_ = uint32_t(op - block_.code.data()); }
 
   ObThis* session_;

@@ -19,6 +19,19 @@ inline bool fits_parameter(const OBDATA& declared, OBDATA& argument) {
   argument.flags = uint16_t(any ? argument.flags | flag_any : argument.flags & ~flag_any);
   return any || known_type(declared) == known_type(argument);
 }
+// Numbers that one assignment instruction may store into each other's places have the same width. 0: no number.
+inline int width_of(uint16_t type) {
+  // clang-format off
+  switch (type) {
+    case type_integer: case type_uint: case type_boolean: case type_character: case known_enumerated: return 16;
+    case type_long: case type_ulong: case type_objhandle: return 32;
+    case type_real: return 33;
+    case type_longlong: return 64;
+    case type_double: return 65;
+    default: return 0;
+  }
+  // clang-format on
+}
 // Held in the value word; nothing to release.
 inline bool is_word(uint16_t type) {
   return type < type_code_count ? !held_by_pointer(type) && type != type_any && type != type_void

@@ -93,7 +93,8 @@ uint16_t type_made_by(uint16_t op) {
 // lost.
 void Decoder::expect_number(Operand& o, const uint16_t* op) {
   if (o.type != unknown_type && o.type != type_decimal && !is_word(o.type)) refuse(op, "finds no number");
-  if (!std::exchange(o.owns, false)) return;
+  if (!o.owns) return;
+  o.owns = false;
   if (o.call >= 0) code_.at[size_t(o.call)].wants_number = true;
   else emit(ins_CHECK_NUMBER, off(o.slot));
 }
@@ -102,7 +103,8 @@ void Decoder::check_operands(const uint16_t* op) {
   if (converts_number(op)) expect_number(top(op[1] - 1), op);
   for (size_t i = numbers_taken(op); i--;) expect_number(top(i), op);
   if (is_statement(op[0])) {
-    std::string takes, leaves;
+    std::string takes;
+    std::string leaves;
     expand_stack_use(op, takes, leaves);
     const auto is_safe = [](const Operand& o) { return o.kind == 'v' && (o.plain || is_word(o.type)); };
     if (!std::all_of(stack_.begin(), stack_.end() - takes.size(), is_safe)) refuse(op, "stands within an expression");
@@ -116,13 +118,13 @@ void Decoder::check_operands(const uint16_t* op) {
 void Decoder::describe_result(const uint16_t* op) {
   // clang-format off
   switch (op[0]) {
-    // These show a decimal where it lies, and there it changes in place.
+    // What is pushed is a decimal where its variable or field has it, and there it can change in place.
     case SM_DOT_DEC: case SM_PUSH_SHARED_VAR_DEC: case SM_PUSH_LOCAL_GLOBREF_DEC: case SM_PUSH_SHARED_GLOBREF_DEC:
       return show_decimal();
     case SM_DOT_ANY: case SM_PUSH_SHARED_VAR_ANY: case SM_PUSH_LOCAL_GLOBREF_ANY: case SM_PUSH_SHARED_GLOBREF_ANY:
       emit(ins_MOVE_ANY, off(top().slot), off(top().slot));
       return;
-    // These show what belongs to somebody else.
+    // What stands behind a reference belongs to whoever passed it.
     case SM_PUSH_LOCAL_ARGREF: case SM_PUSH_LOCAL_ARGREF_ANY: case SM_PUSH_LOCAL_ARGREF_DOUBLE: case SM_PUSH_LOCAL_ARGREF_DEC:
     case SM_PUSH_LOCAL_ARGREF_LONGLONG: case SM_PUSH_LOCAL_ARGREF_RP: top().owns = false; top().foreign = true; return;
     default: break;

@@ -13,63 +13,6 @@
 namespace kx {
 namespace {
 
-// Opcodes that have an instruction of their own for numbers.
-struct NumberForm {
-  enum Kind : uint8_t { none, binary, unary, relation, conversion } kind = none;
-  InsCode ins = ins_EXIT;
-  uint16_t type = 0;
-  int8_t sign = 0;  // of a whole number as right operand, which the next instruction code adds
-};
-
-constexpr std::array<NumberForm, opcode_count> make_number_forms() {
-  std::array<NumberForm, opcode_count> f{};
-#define TYPED(T, code)                                          \
-  f[SM_ADD_##T] = {NumberForm::binary, ins_ADD_##T, code};      \
-  f[SM_SUB_##T] = {NumberForm::binary, ins_SUB_##T, code};      \
-  f[SM_MULT_##T] = {NumberForm::binary, ins_MULT_##T, code};    \
-  f[SM_NEGATE_##T] = {NumberForm::unary, ins_NEGATE_##T, code}; \
-  f[SM_EQ_##T] = {NumberForm::relation, ins_EQ_##T, code};      \
-  f[SM_NE_##T] = {NumberForm::relation, ins_NE_##T, code};      \
-  f[SM_GT_##T] = {NumberForm::relation, ins_GT_##T, code};      \
-  f[SM_LT_##T] = {NumberForm::relation, ins_LT_##T, code};      \
-  f[SM_GE_##T] = {NumberForm::relation, ins_GE_##T, code};      \
-  f[SM_LE_##T] = {NumberForm::relation, ins_LE_##T, code};
-  TYPED(INT, type_integer)
-  TYPED(UINT, type_uint)
-  TYPED(LONG, type_long)
-  TYPED(ULONG, type_ulong)
-  TYPED(LONGLONG, type_longlong)
-  TYPED(FLOAT, type_real)
-  TYPED(DOUBLE, type_double)
-#undef TYPED
-  for (uint16_t op : {SM_ADD_INT, SM_ADD_UINT, SM_ADD_LONG, SM_ADD_ULONG, SM_ADD_LONGLONG}) f[op].sign = 1;
-  for (uint16_t op : {SM_SUB_INT, SM_SUB_UINT, SM_SUB_LONG, SM_SUB_ULONG, SM_SUB_LONGLONG}) f[op].sign = -1;
-  f[SM_DIV_FLOAT] = {NumberForm::binary, ins_DIV_FLOAT, type_real};
-  f[SM_DIV_DOUBLE] = {NumberForm::binary, ins_DIV_DOUBLE, type_double};
-  f[SM_MOD_LONG] = {NumberForm::binary, ins_MOD_LONG, type_long};
-  f[SM_MIN_LONG] = {NumberForm::binary, ins_MIN_LONG, type_long};
-  f[SM_MAX_LONG] = {NumberForm::binary, ins_MAX_LONG, type_long};
-  f[SM_INT] = {NumberForm::unary, ins_FLOOR, type_integer};
-  for (uint16_t op : {SM_EQ_BOOL, SM_EQ_CHAR, SM_EQ_ENUM}) f[op] = f[SM_EQ_INT];
-  for (uint16_t op : {SM_NE_BOOL, SM_NE_CHAR, SM_NE_ENUM}) f[op] = f[SM_NE_INT];
-#define FROM(F, T, code) f[SM_CNV_##F##_TO_##T] = {NumberForm::conversion, ins_##F##_TO_##T, code};
-#define TO(T, code, A, B, C, D, E, F) \
-  FROM(A, T, code) FROM(B, T, code) FROM(C, T, code) FROM(D, T, code) FROM(E, T, code) FROM(F, T, code)
-  // clang-format off
-  TO(INT,      type_integer,       UINT, LONG, ULONG, LONGLONG, FLOAT, DOUBLE)
-  TO(UINT,     type_uint,     INT,       LONG, ULONG, LONGLONG, FLOAT, DOUBLE)
-  TO(LONG,     type_long,     INT, UINT,       ULONG, LONGLONG, FLOAT, DOUBLE)
-  TO(ULONG,    type_ulong,    INT, UINT, LONG,        LONGLONG, FLOAT, DOUBLE)
-  TO(LONGLONG, type_longlong, INT, UINT, LONG, ULONG,           FLOAT, DOUBLE)
-  TO(FLOAT,    type_real,     INT, UINT, LONG, ULONG, LONGLONG,        DOUBLE)
-  TO(DOUBLE,   type_double,   INT, UINT, LONG, ULONG, LONGLONG, FLOAT)
-  // clang-format on
-#undef TO
-#undef FROM
-  return f;
-}
-constexpr auto number_forms = make_number_forms();
-
 // What the instructions that compare two numbers are to each other; see KX_RELATION.
 constexpr int jump_not = 1, jump_back = 2, with_number = 2;
 
@@ -82,13 +25,15 @@ bool is_sum(InsCode code) {
   return (code >= ins_ADD_FLOAT && code < ins_EQ_INT) || code >= ins_INT_TO_INT;
 }
 
-bool is_plain_assignment(uint16_t op) {
-  return (op >= SM_ASSIGN_ARRAY && op <= SM_ASSIGN_ENUM) || op == SM_ASSIGN_ANY || op == SM_ASSIGN_LONGLONG;
-}
-
 // Assignments with an instruction of their own can copy a structure straight into its place.
 bool can_copy_into(const Operand& target) {
   return target.where == Operand::variable || target.where == Operand::field || target.where == Operand::item;
+}
+
+// Whether a function without an object is called, and not posted. Before it lies the instruction that names its class.
+bool calls_function_now(const uint16_t* op) {
+  const bool is_call = opcode_info(op[0])->name.starts_with("SM_CLASS_CALL");
+  return is_call && !(op[3] & call_posted) && op[-3] == SM_PUSH_FUNC_CLASS;
 }
 
 // Instructions that may run scripts: constructors, destructors, calls.
@@ -114,8 +59,10 @@ const uint16_t* Decoder::next_op(const uint16_t* op) const {
   return next < block_.code.size() && !verified_.targets[next] ? &block_.code[next] : nullptr;
 }
 
+// `depth` values lie on the stack behind `op`, and the one at `index` is asked about.
 const uint16_t* Decoder::taker_of(const uint16_t* op, size_t depth, size_t index) const {
-  std::string takes, leaves;
+  std::string takes;
+  std::string leaves;
   for (op = next_op(op); op; op = next_op(op)) {
     takes.clear();
     leaves.clear();
@@ -126,19 +73,19 @@ const uint16_t* Decoder::taker_of(const uint16_t* op, size_t depth, size_t index
   return nullptr;
 }
 
-// Whether a script is called that gets the value in that place of the stack as an argument.
+// Whether a script is called that gets the value in that place of the stack as an argument. It then needs no copy.
 bool Decoder::lends(const uint16_t* copy, size_t index) const {
   const Operand& o = stack_[index];
   if (o.where == Operand::frame && o.foreign) return false;
   const uint16_t* taker = taker_of(copy, stack_.size(), index);
-  for (const uint16_t* op = next_op(copy); o.foreign && taker && op != taker; op = next_op(op))
-    if (can_call_out(op) && op[0] != SM_COPY_STRUCTURE_INSTANCE && opcode_info(op[0])->family != OpFamily::array)
-      return false;  // it may change before the call
-  if (!taker || opcode_info(taker[0])->family != OpFamily::call || taker[0] == SM_EVENTCALL) return false;
+  if (!taker) return false;
+  for (const uint16_t* op = next_op(copy); o.foreign && op != taker; op = next_op(op)) {
+    const bool harmless = op[0] == SM_COPY_STRUCTURE_INSTANCE || opcode_info(op[0])->family == OpFamily::array;
+    if (can_call_out(op) && !harmless) return false;  // the value may change before the call
+  }
   const std::string_view name = opcode_info(taker[0])->name;
   if (name.starts_with("SM_DOTFUNCCALL")) return !(taker[4] & (call_posted | call_by_name));
-  return name.starts_with("SM_CLASS_CALL") && !(taker[3] & call_posted) && taker[-3] == SM_PUSH_FUNC_CLASS &&
-         taker[-1] != ids::type::systemfunctions;
+  return calls_function_now(taker) && taker[-1] != ids::type::systemfunctions;
 }
 
 // Whether the array with bounds can be shown to a script as one without, instead of a copy of the items. Those with a
@@ -154,7 +101,8 @@ bool Decoder::lends_items(const uint16_t* op) const {
 
 // Whether nothing is stored in the structure or array that is pushed here, and nobody else gets hold of it.
 bool Decoder::only_reads(const uint16_t* push, bool structures) const {
-  const uint16_t *next = next_op(push), *taker = taker_of(push, 1, 0);
+  const uint16_t* next = next_op(push);
+  const uint16_t* taker = taker_of(push, 1, 0);
   if (!next || !taker) return false;
   if (opcode_info(next[0])->family == OpFamily::copy && next[1] == 1) return true;
   // clang-format off
@@ -174,190 +122,59 @@ bool Decoder::only_reads(const uint16_t* push, bool structures) const {
 
 // Whether a built-in function is called that only computes.
 bool Decoder::is_computation(const uint16_t* call) const {
-  if (opcode_info(call[0])->name.starts_with("SM_CLASS_CALL") && !(call[3] & call_posted) &&
-      call[-3] == SM_PUSH_FUNC_CLASS && call[-1] == ids::type::systemfunctions)
-    return computation_of(find_built_in(session_, call[-1], call[1]).name, call[2], unknown_type).function;
-  return false;
+  if (!calls_function_now(call) || call[-1] != ids::type::systemfunctions) return false;
+  const BuiltIn function = find_built_in(session_, call[-1], call[1]);
+  return computation_of(function.name, call[2], unknown_type).function;
 }
 
 // Whether the routine runs no other and stores only into its own variables, so that nothing else changes meanwhile.
 bool Decoder::leaves_all_alone() const {
   const std::vector<uint16_t>& code = block_.code;
   for (size_t at = 0; at < code.size(); at += 1 + opcode_info(code[at])->operands) {
-    const uint16_t* op = &code[at];
-    const OpcodeInfo& info = *opcode_info(op[0]);
-    bool alone = false;
-    switch (info.family) {
-      case OpFamily::assign: alone = true; break;
-      case OpFamily::array: alone = op[0] != SM_INDEX_LV && op[0] != SM_INDEX_RP; break;
-      case OpFamily::call: alone = is_computation(op); break;
-      case OpFamily::object:
-        alone = op[0] == SM_DOT || op[0] == SM_DOT_DOUBLE || op[0] == SM_DOT_LONGLONG || op[0] == SM_DOT_DEC ||
-                op[0] == SM_CAT_STRING;
-        break;
-      case OpFamily::push:
-        // An object that only a parameter holds would end, and its destructor runs.
-        if (op[0] == SM_PUSH_LOCAL_VAR_LV)
-          alone = op[1] >= routine_.parameters || known_type(frame_.initial[op[1]]) < first_class_type;
-        else alone = info.leaves != "p" && info.leaves != "r";
-        break;
-      default: alone = !can_call_out(op) && op[0] != SM_COPY_ARRAY_INSTANCE; break;
-    }
-    if (!alone) return false;
+    if (!leaves_alone(&code[at])) return false;
   }
   return true;
 }
 
+bool Decoder::leaves_alone(const uint16_t* op) const {
+  const OpcodeInfo& info = *opcode_info(op[0]);
+  switch (info.family) {
+    case OpFamily::assign: return true;  // to a variable of its own: the place of any other is refused
+    case OpFamily::array: return op[0] != SM_INDEX_LV && op[0] != SM_INDEX_RP;
+    case OpFamily::call: return is_computation(op);
+    case OpFamily::object:
+      return op[0] == SM_DOT || op[0] == SM_DOT_DOUBLE || op[0] == SM_DOT_LONGLONG || op[0] == SM_DOT_DEC ||
+             op[0] == SM_CAT_STRING;
+    case OpFamily::push:
+      if (op[0] != SM_PUSH_LOCAL_VAR_LV) return info.leaves != "p" && info.leaves != "r";
+      // An object that only a parameter holds would end by an assignment, and its destructor run.
+      return op[1] >= routine_.parameters || known_type(frame_.initial[op[1]]) < first_class_type;
+    default: return !can_call_out(op) && op[0] != SM_COPY_ARRAY_INSTANCE;
+  }
+}
+
+// As the instruction's row says it.
 void Decoder::translate(const uint16_t* op) {
-  const NumberForm& form = number_forms[op[0]];
-  switch (form.kind) {
-    case NumberForm::binary:
-      if (op[0] == SM_DIV_DOUBLE && divide_whole(op)) return;
-      return arithmetic(form.ins, form.type, form.sign);
-    case NumberForm::unary: return unary(form.ins, form.type);
-    case NumberForm::relation: return compare(op, form.ins, form.type);
-    case NumberForm::conversion: return convert(op, form.ins, form.type);
-    case NumberForm::none: break;
-  }
-  // clang-format off
   switch (op[0]) {
-    case SM_PUSH_LOCAL_VAR: case SM_PUSH_LOCAL_VAR_DOUBLE: case SM_PUSH_LOCAL_VAR_LONGLONG: case SM_PUSH_LOCAL_VAR_DEC:
-    case SM_PUSH_LOCAL_VAR_ANY: return push_variable(op);
-    case SM_PUSH_LOCAL_VAR_LV: return push_variable_place(op);
-    case SM_PUSH_LOCAL_VAR_RP: return push_place(op);
-    case SM_PUSH_SHARED_VAR: case SM_PUSH_SHARED_VAR_DOUBLE: case SM_PUSH_SHARED_VAR_LONGLONG:
-    case SM_PUSH_SHARED_VAR_DEC: case SM_PUSH_SHARED_VAR_ANY:
-      return push_link({Link::shared_variable, group(), op[1]}, 'v');
-    case SM_PUSH_SHARED_VAR_LV: return push_link({Link::shared_variable, group(), op[1]}, 'p');
-    case SM_PUSH_LOCAL_GLOBREF: case SM_PUSH_LOCAL_GLOBREF_DOUBLE: case SM_PUSH_LOCAL_GLOBREF_LONGLONG:
-    case SM_PUSH_LOCAL_GLOBREF_DEC: case SM_PUSH_LOCAL_GLOBREF_ANY: case SM_PUSH_SHARED_GLOBREF:
-    case SM_PUSH_SHARED_GLOBREF_DOUBLE: case SM_PUSH_SHARED_GLOBREF_LONGLONG: case SM_PUSH_SHARED_GLOBREF_DEC:
-    case SM_PUSH_SHARED_GLOBREF_ANY: return push_link({Link::global_variable, group(), op[1]}, 'v');
-    case SM_PUSH_LOCAL_GLOBREF_LV: case SM_PUSH_SHARED_GLOBREF_LV:
-      return push_link({Link::global_variable, group(), op[1]}, 'p');
-    case SM_PUSH_LOCAL_ARGREF: case SM_PUSH_LOCAL_ARGREF_DOUBLE: case SM_PUSH_LOCAL_ARGREF_LONGLONG:
-      if (op[1] >= frame_.variable_slot.size()) throw BadCode("a variable that doesn't exist");
-      emit(ins_GET_ARGUMENT, off(next_slot()), off(frame_.variable_slot[op[1]]), int32_t(pc_));
-      push_result(unknown_type, false);
-      top().read = int32_t(code_.code.size()) - 1;
-      top().items = known_items(behind_package(frame_.initial[op[1]]));
-      return;
-    case SM_SQRT:
-      emit(ins_SQRT, off(own_slot(stack_.size() - 1)), off(slot_of(stack_.size() - 1)), int32_t(pc_));
-      pop();
-      return push_result(type_double, false);
-    case SM_PUSH_THIS: {
-      Operand o;
-      o.where = Operand::frame;
-      o.type = known_object;
-      o.of_variable = o.lasting = true;
-      push(o);
-      return;
-    }
-    case SM_PUSH_CONST_INT: return push_constant(node_integer(int16_t(op[1])));
-    case SM_PUSH_CONST_UINT: return push_constant(node_uint(op[1]));
-    case SM_PUSH_CONST_BOOL: return push_constant(make_node(op[1], flags_word, type_boolean));
-    case SM_PUSH_CONST_LONG: return push_constant(node_long(int32_t(operand32(op))));
-    case SM_PUSH_CONST_ULONG: return push_constant(node_ulong(operand32(op)));
-    case SM_PUSH_CONST_FLOAT: return push_constant(node_real(std::bit_cast<float>(operand32(op))));
-    case SM_PUSH_CONST_DOUBLE: case SM_PUSH_CONST_LONGLONG: return push_constant(pooled_number(op));
-    case SM_PUSH_CONST_ENUM: {
-      const bool own = class_kind(op[2]) == ClassKind::group;
-      return push_constant(node_enumerated(op[1], op[2], own ? group()->id : session_->typedef_group_id));
-    }
-    case SM_PUSH_NULL: return push_constant(node_null(op[1], op[1] >= first_class_type ? group()->id : no_group));
-    case SM_PUSH_CONST_STRING: return push_pooled(op, type_string);
-    case SM_PUSH_CONST_DEC: return push_pooled(op, type_decimal);
-    case SM_PUSH_CONST_DATE: {                                  // only its copy tells that a constant is a datetime
-      const uint16_t* next = next_op(op);
-      return push_pooled(op, next && next[0] == SM_COPY_CONST_DATETIME ? type_datetime : type_date);
-    }
-    case SM_PUSH_CONST_TIME: return push_pooled(op, type_time);
-    case SM_PUSH_CONST_REF: case SM_PUSH_FUNC_CLASS: {
-      Operand o;
-      o.where = op[0] == SM_PUSH_CONST_REF ? Operand::offset : Operand::function;
-      o.kind = op[0] == SM_PUSH_CONST_REF ? 'd' : 'c';
-      o.value = int32_t(operand32(op));
-      push(o);
-      return;
-    }
-    case SM_AND: return arithmetic(ins_AND, type_boolean);
-    case SM_OR: return arithmetic(ins_OR, type_boolean);
-    case SM_NOT: return unary(ins_NOT, type_boolean);
-    case SM_JUMP: return jump_to(op[1] / 2);
-    case SM_JUMPTRUE: case SM_JUMPFALSE: return jump_if(op);
-    case SM_ISVALID: return ask(op, ins_IS_VALID, type_boolean);
-    case SM_UPPERBOUND: return op[1] == 1 ? ask(op, ins_UPPER_BOUND, type_long) : general(op);
-    case SM_RETURN: return return_value(op);
-    case SM_CAT_STRING: case SM_CAT_BINARY: return concatenate(op);
-    case SM_ADD_ANY: return add_any(op);
-    case SM_PUSH_RESULT: return take_result(0);
-    case SM_POP_POP: case SM_POP_FREE: case SM_FREE_POP: case SM_FREE_FREE: return take_result(2);
-    case SM_POP_N_TIMES: return take_result(op[1]);
-    case SM_FREE_NODE_N: case SM_FREE_REF_PAK_N: return free_argument(op);
-    case SM_DIV_INT: case SM_DIV_UINT: case SM_DIV_LONG: case SM_DIV_ULONG: case SM_DIV_LONGLONG: case SM_BREAKPOINT:
-    case SM_EXIT_EMBEDDED:
-      return;
-    case SM_POP: case SM_FREE: case SM_LVALUE_EXPR: {
-      Operand& o = top();
-      if (o.where == Operand::temporary && !is_word(o.type)) {
-        const uint16_t slot = o.slot;
-        settle();
-        emit(o.kind == 'r' ? ins_FREE_REF : ins_DROP, off(slot), op[0] == SM_LVALUE_EXPR);
-      }
-      return pop();
-    }
-    case SM_DOT: case SM_DOT_DOUBLE: case SM_DOT_LONGLONG: case SM_DOT_DEC: case SM_DOT_ANY: return read_field(op);
-    case SM_DOT_LV: return field_place(op);
-    case SM_CALC_UNBOUNDED_ARRAY_BOUND: case SM_CALC_SIMPLE_ARRAY_BOUND: return subscript(op);
-    case SM_CALC_COMPLEX_ARRAY_BOUND: return subscript_of_several(op);
-    case SM_DUP_STACKED_LVALUE: return duplicate_target(op);
-    case SM_BUILD_UNBOUNDED_ARRAYLIST: return defer_list(op) ? void() : general(op);
-    case SM_CREATE_EXT_OBJ: return create(op);
-    case SM_DOTFUNCCALL: case SM_DOTFUNCCALL_DOUBLE: case SM_DOTFUNCCALL_LONGLONG: case SM_DOTFUNCCALL_DEC:
-    case SM_DOTFUNCCALL_ANY: return call_object(op);
-    case SM_CLASS_CALL: case SM_CLASS_CALL_DOUBLE: case SM_CLASS_CALL_LONGLONG: case SM_CLASS_CALL_DEC:
-    case SM_CLASS_CALL_ANY: return call_function(op);
-    case SM_EVENTCALL: general(op); return after_general_call(stack_.size() - op[2]);
-    case SM_FREE_INV_METH_ARGS: return free_argument(op);
-    case SM_PUSH_TRY: {
-      flush();
-      const uint32_t at = emit(ins_PUSH_TRY);
-      jump(at, op[1] / 2, Fix::a);
-      return jump(at, op[2] / 2, Fix::b);
-    }
-    case SM_POP_TRY: flush(); emit(ins_POP_TRY); return;
-    case SM_GOSUB: flush(); return jump(emit(ins_GOSUB), op[1] / 2, Fix::c);
-    case SM_RETURN_SUB: flush(); emit(ins_RETURN_SUB); return;
+#define OP(number, name, operands, takes, leaves, family, how, ...) \
+  case name:                                                        \
+    return how;
+#define DECODE(step) step
+#define CALCULATE(...) calculate(op)
+#define COMPUTE(...) compute(op)
+#define ANY(...) compute_any(op)
+#define HANDLER general(op)
+#define NOTHING void()
+#define RETIRED void(emit(ins_RAISE, 0, 0, err_damaged_code))
+#include "runtime/engine/opcodes.inc"
     default: break;
-  }
-  // clang-format on
-  if (const Calculation known = calculation_of(op[0]); known.function) {
-    if (opcode_info(op[0])->family == OpFamily::convert) return convert_by(known, op);
-    const size_t operands = opcode_info(op[0])->takes.size();
-    return calculate(known, stack_.size() - operands, operands);
-  }
-  const bool general_form = (op[0] == SM_ISNULL && top().owns) ||  // that may end an object
-                            (op[0] == SM_TRANSFORM_BOUNDED_TO_UNBOUNDED && !lends_items(op));
-  if (const Computation known = computation_of(op[0]); known.function && !general_form) {
-    const size_t operands = opcode_info(op[0])->takes.size();
-    emit_computation(known, stack_.size() - operands);
-    pop(operands);
-    push_result(known.result, false);
-    top().owns = known.result == known_array;
-    return;
-  }
-  switch (opcode_info(op[0])->family) {
-    case OpFamily::retired: emit(ins_RAISE, 0, 0, err_damaged_code); return;
-    case OpFamily::copy: return copy_value(op);
-    case OpFamily::assign: return is_plain_assignment(op[0]) ? assign(op) : change(op);
-    default: return any_function_of(op[0]) ? compute_any(op) : general(op);
   }
 }
 
 // Everything without a form of its own: the operands go into their slots, and an ordinary function does the rest.
 void Decoder::general(const uint16_t* op) {
-  std::string takes, leaves;
+  std::string takes;
+  std::string leaves;
   expand_stack_use(op, takes, leaves);
   size_t first = stack_.size() - takes.size();
   const std::string_view pattern = opcode_info(op[0])->takes;
@@ -385,6 +202,14 @@ void Decoder::general(const uint16_t* op) {
 
 // ---- Pushes
 
+void Decoder::push_this() {
+  Operand o;
+  o.where = Operand::frame;
+  o.type = known_object;
+  o.of_variable = o.lasting = true;
+  push(o);
+}
+
 void Decoder::push_variable(const uint16_t* op) {
   if (op[1] >= frame_.variable_slot.size()) throw BadCode("a variable that doesn't exist");
   Operand o;
@@ -405,14 +230,21 @@ void Decoder::push_variable_place(const uint16_t* op) {
   top().kind = 'p';
 }
 
-void Decoder::push_link(const Link& link, char kind) {
-  if (link.kind == Link::shared_variable && link.number >= link.group->shared.entries.size())
-    throw BadCode("a shared variable that doesn't exist");
-  if (link.kind == Link::global_variable && link.number >= link.group->globals.size())
-    throw BadCode("a global variable that doesn't exist");
-  const int32_t number = int32_t(link_number(link));
-  const uint16_t type =
-      link.kind == Link::shared_variable ? known_type(link.group->shared.entries[link.number].node) : unknown_type;
+void Decoder::push_argument(const uint16_t* op) {
+  if (op[1] >= frame_.variable_slot.size()) throw BadCode("a variable that doesn't exist");
+  emit(ins_GET_ARGUMENT, off(next_slot()), off(frame_.variable_slot[op[1]]), int32_t(pc_));
+  push_result(unknown_type, false);
+  top().read = int32_t(code_.code.size()) - 1;
+  top().items = known_items(behind_package(frame_.initial[op[1]]));
+}
+
+// A shared or global variable, or its place.
+void Decoder::push_link(const uint16_t* op, Link::Kind variable, char kind) {
+  const bool shared = variable == Link::shared_variable;
+  const size_t variables = shared ? group()->shared.entries.size() : group()->globals.size();
+  if (op[1] >= variables) throw BadCode("a shared or global variable that doesn't exist");
+  const int32_t number = int32_t(link_number({variable, group(), op[1]}));
+  const uint16_t type = shared ? known_type(group()->shared.entries[op[1]].node) : unknown_type;
   if (kind == 'v') {
     emit(ins_GET_VARIABLE, off(next_slot()), 0, number);
     push_result(type);
@@ -444,6 +276,31 @@ void Decoder::push_constant(const OBDATA& value) {
   push(o);
 }
 
+void Decoder::push_enumerated(const uint16_t* op) {
+  const bool own = class_kind(op[2]) == ClassKind::group;
+  push_constant(node_enumerated(op[1], op[2], own ? group()->id : session_->typedef_group_id));
+}
+
+void Decoder::push_null(const uint16_t* op) {
+  push_constant(node_null(op[1], op[1] >= first_class_type ? group()->id : no_group));
+}
+
+// Only the copy that is made of a constant tells that it is a datetime.
+void Decoder::push_date(const uint16_t* op) {
+  const uint16_t* next = next_op(op);
+  const bool has_time = next && next[0] == SM_COPY_CONST_DATETIME;
+  push_pooled(op, has_time ? type_datetime : type_date);
+}
+
+// What only the instruction that follows can use: where a constant lies, or a function and its class.
+void Decoder::push_reference(const uint16_t* op, Operand::Where where, char kind) {
+  Operand o;
+  o.where = where;
+  o.kind = kind;
+  o.value = int32_t(operand32(op));
+  push(o);
+}
+
 void Decoder::push_pooled(const uint16_t* op, uint16_t type) {
   const uint32_t reference = operand32(op);
   void* payload = payload_constant(pool(reference), reference, type);
@@ -453,13 +310,18 @@ void Decoder::push_pooled(const uint16_t* op, uint16_t type) {
 
 // ---- Arithmetic and comparison
 
+// Two numbers become one. A constant among them stands in the instruction where there is a form for that. What becomes
+// an integer at once is computed from the lower bits of longs, which makes the same.
 void Decoder::arithmetic(InsCode ins, uint16_t type, int sign) {
-  const size_t right = stack_.size() - 1, left = right - 1;
+  const size_t right = stack_.size() - 1;
+  const size_t left = right - 1;
   const uint16_t* next = next_op(&block_.code[pc_]);
-  const bool cut = next && next[0] == SM_CNV_LONG_TO_INT && next[1] == 1 && ins >= ins_ADD_LONG && ins <= ins_MULT_LONG;
+  const bool becomes_integer = next && next[0] == SM_CNV_LONG_TO_INT && next[1] == 1;
+  const bool cut = becomes_integer && ins >= ins_ADD_LONG && ins <= ins_MULT_LONG;
   const auto slot = [&](size_t i) { return cut ? low_bits_of(i) : slot_of(i); };
   const uint16_t result = own_slot(left);
-  const Operand &r = stack_[right], &l = stack_[left];
+  const Operand& r = stack_[right];
+  const Operand& l = stack_[left];
   if (sign > 0 && l.where == Operand::number && r.where != Operand::number) {
     emit(InsCode(ins + 1), off(result), off(slot(right)), l.value);
   } else if (sign && r.where == Operand::number && r.value != INT32_MIN) {
@@ -468,7 +330,8 @@ void Decoder::arithmetic(InsCode ins, uint16_t type, int sign) {
   } else if (ins == ins_MOD_LONG && r.where == Operand::number && r.value > 0) {
     emit(ins_MODI_LONG, off(result), off(slot_of(left)), r.value);
   } else {
-    const uint16_t a = slot(left), b = slot(right);
+    const uint16_t a = slot(left);
+    const uint16_t b = slot(right);
     emit(ins, off(result), off(a), int32_t(off(b)));
   }
   pop(2);
@@ -486,12 +349,12 @@ bool Decoder::divide_whole(const uint16_t* op) {
   if (by.where == Operand::constant) divisor = by.node;
   else if (by.where == Operand::frame) divisor = frame_.initial[by.slot - 1];
   const bool constant = by.where == Operand::constant || is_hidden(by);
+  if (!constant || divisor.type != type_double) return false;
+  const bool fits = divisor.d >= 1 && divisor.d <= INT32_MAX;
+  if (!fits || divisor.d != int32_t(divisor.d)) return false;
   const Ins widened = code_.code.back();
-  if (!constant || divisor.type != type_double || !(divisor.d >= 1 && divisor.d <= INT32_MAX)) return false;
-  if (divisor.d != int32_t(divisor.d)) return false;
   if (widened.label != ins_labels[ins_LONG_TO_DOUBLE]) return false;
-  code_.code.pop_back();
-  code_.at.pop_back();
+  take_back();
   pop(2);
   emit(ins_DIVI_LONG, off(next_slot()), widened.b, int32_t(divisor.d));
   push_result(type_long);
@@ -507,10 +370,31 @@ void Decoder::unary(InsCode ins, uint16_t type) {
   push_result(type);
 }
 
+void Decoder::divide(const uint16_t* op) {
+  if (!divide_whole(op)) arithmetic(ins_DIV_DOUBLE, type_double);
+}
+
+void Decoder::square_root() {
+  const size_t i = stack_.size() - 1;
+  emit(ins_SQRT, off(own_slot(i)), off(slot_of(i)), int32_t(pc_));
+  pop();
+  push_result(type_double, false);
+}
+
+void Decoder::compute(const uint16_t* op) {
+  const Computation known = computation_of(op[0]);
+  const size_t operands = opcode_info(op[0])->takes.size();
+  emit_computation(known, stack_.size() - operands);
+  pop(operands);
+  push_result(known.result, false);
+  top().owns = known.result == known_array;
+}
+
 // The operands are read where they lie.
 void Decoder::emit_computation(const Computation& known, size_t first) {
   const uint16_t result = own_slot(first);
-  uint16_t slots[most_computed] = {}, staying = uint16_t(nothing_to_release << (stack_.size() - first));
+  uint16_t slots[most_computed] = {};
+  uint16_t staying = uint16_t(nothing_to_release << (stack_.size() - first));
   for (size_t i = 0; first + i < stack_.size(); ++i) {
     if (stays(stack_[first + i])) staying |= uint16_t(1 << i);
     slots[i] = slot_of(first + i);
@@ -524,11 +408,13 @@ void Decoder::emit_computation(const Computation& known, size_t first) {
 void Decoder::compute_any(const uint16_t* op) {
   const bool converts = opcode_info(op[0])->family == OpFamily::convert;
   const AnyFunction function = any_function_of(op[0]);
-  const size_t left = stack_.size() - (converts ? 1 : 2), right = stack_.size() - 1;
+  const size_t left = stack_.size() - (converts ? 1 : 2);
+  const size_t right = stack_.size() - 1;
   const uint16_t result = own_slot(left);
   const bool in_place = stack_[left].where != Operand::temporary || stack_[left].slot == result;
   if (!function || !in_place || (converts && op[1] != 1)) return general(op);
-  const uint16_t a = slot_of(left), b = slot_of(right);
+  const uint16_t a = slot_of(left);
+  const uint16_t b = slot_of(right);
   const uint32_t at = emit(ins_COMPUTE_ANY, off(result), off(a), off(b), 0);
   emit_pointer(reinterpret_cast<const void*>(function));
   general(op);
@@ -538,13 +424,32 @@ void Decoder::compute_any(const uint16_t* op) {
 // A question about a value that nobody has to release.
 void Decoder::ask(const uint16_t* op, InsCode ins, uint16_t type) {
   const size_t i = stack_.size() - 1;
-  if (op[0] == SM_UPPERBOUND) uses_part(stack_[i]);
   if (stack_[i].owns) return general(op);
   emit(ins, off(own_slot(i)), off(slot_of(i)), int32_t(pc_));
   pop();
   push_result(type, false);
 }
 
+void Decoder::upper_bound(const uint16_t* op) {
+  if (op[1] != 1) return general(op);  // of another dimension than the first
+  uses_part(top());
+  ask(op, ins_UPPER_BOUND, type_long);
+}
+
+// A value that nobody else has may be an object, which ends then.
+void Decoder::test_null(const uint16_t* op) {
+  if (top().owns) general(op);
+  else compute(op);
+}
+
+// An array with bounds for a parameter without: a view of its items where that will do, else a copy.
+void Decoder::show_items(const uint16_t* op) {
+  if (lends_items(op)) compute(op);
+  else general(op);
+}
+
+// From one type of number to another. Most integers are only read as longs, and those that read the lower bits
+// (low_bits_of) take them as they are: so that conversion is put off.
 void Decoder::convert(const uint16_t* op, InsCode ins, uint16_t type) {
   if (!op[1] || op[1] > stack_.size()) throw BadCode("a conversion reaches below the stack");
   const size_t i = stack_.size() - op[1];
@@ -599,6 +504,13 @@ void Decoder::convert_by(const Calculation& known, const uint16_t* op) {
   }
 }
 
+void Decoder::calculate(const uint16_t* op) {
+  const Calculation known = calculation_of(op[0]);
+  const OpcodeInfo& info = *opcode_info(op[0]);
+  if (info.family == OpFamily::convert) return convert_by(known, op);
+  calculate(known, stack_.size() - info.takes.size(), info.takes.size());
+}
+
 // The last operands become a result. What has just been calculated and what is made of it now can be one step.
 void Decoder::calculate(const Calculation& known, size_t first, size_t operands, int number) {
   const uint16_t result = own_slot(first);
@@ -609,7 +521,8 @@ void Decoder::calculate(const Calculation& known, size_t first, size_t operands,
     ins.c1 |= uint16_t(number);
     code_.code.back().label = reinterpret_cast<const void*>(both);
   } else {
-    const uint16_t x = number_slot(first), y = operands == 2 ? number_slot(first + 1) : x;
+    const uint16_t x = number_slot(first);
+    const uint16_t y = operands == 2 ? number_slot(first + 1) : x;
     emit(ins_CALCULATE, off(result), off(x), off(y), uint32_t(number));
     emit_pointer(reinterpret_cast<const void*>(known.function));
   }
@@ -619,9 +532,11 @@ void Decoder::calculate(const Calculation& known, size_t first, size_t operands,
   top().plain = known.result == type_decimal;
 }
 
+// A comparison and the jump that it decides on are one instruction; see KX_RELATION for their order.
 void Decoder::compare(const uint16_t* op, InsCode relation, uint16_t type) {
   if (!hooked_ && (counting_loop(op, relation, type) || stepping_loop(op, relation))) return;
-  const size_t right = stack_.size() - 1, left = right - 1;
+  const size_t right = stack_.size() - 1;
+  const size_t left = right - 1;
   const uint16_t* next = next_op(op);
   while (next && settled_.contains(uint32_t(next - block_.code.data()))) next = next_op(next);
   const Early early = hooked_ || left ? Early() : settles_condition();
@@ -664,10 +579,10 @@ bool Decoder::counting_loop(const uint16_t* op, InsCode relation, uint16_t type)
   if (!step || step[0] != increments[which] || step[1]) return false;
   const uint16_t* again = next_op(step);
   if (!again || again[0] != SM_JUMPTRUE || again[1] / 2 > pc_) return false;
-  const Operand &variable = stack_[0], &limit = stack_[1];
-  if (variable.where != Operand::frame || variable.slot != frame_.variable_slot[place[1]] ||
-      known_[variable.slot] != type)
-    return false;
+  const Operand& variable = stack_[0];
+  const Operand& limit = stack_[1];
+  const bool same = variable.where == Operand::frame && variable.slot == frame_.variable_slot[place[1]];
+  if (!same || known_[variable.slot] != type) return false;
   const uint16_t a = variable.slot;
   const bool number = limit.where == Operand::number;
   const int32_t c = number ? limit.value : int32_t(off(slot_of(1)));
@@ -678,25 +593,28 @@ bool Decoder::counting_loop(const uint16_t* op, InsCode relation, uint16_t type)
   return true;
 }
 
-// The same for a long that is stepped by another number. Its limit is already one step nearer.
+// The end of a for loop that steps a long by another number than one. The compiler has made its limit one step nearer.
 bool Decoder::stepping_loop(const uint16_t* op, InsCode relation) {
   const bool down = relation == ins_GE_LONG || relation == ins_GE_LONGLONG;
   if (!down && relation != ins_LE_LONG && relation != ins_LE_LONGLONG) return false;
+  if (stack_.size() != 2) return false;
   const uint16_t* place = next_op(op);
-  if (stack_.size() != 2 || !place || place[0] != SM_PUSH_LOCAL_VAR_LV || place[1] >= frame_.variable_slot.size())
-    return false;
-  const uint16_t *by = next_op(place), *add = by ? next_op(by) : nullptr, *again = add ? next_op(add) : nullptr;
+  if (!place || place[0] != SM_PUSH_LOCAL_VAR_LV || place[1] >= frame_.variable_slot.size()) return false;
+  const uint16_t* by = next_op(place);
+  const uint16_t* add = by ? next_op(by) : nullptr;
+  const uint16_t* again = add ? next_op(add) : nullptr;
   if (!again || by[0] != SM_PUSH_CONST_LONG || add[0] != SM_ADDASSIGN_LONG || add[1]) return false;
   if (again[0] != SM_JUMPTRUE || again[1] / 2 > pc_) return false;
   const int32_t step = int32_t(operand32(by));
   const uint16_t a = frame_.variable_slot[place[1]];
-  if (step != int16_t(step) || !step || (step < 0) != down || known_[a] != type_long) return false;
-  const bool wide = relation == ins_GE_LONGLONG || relation == ins_LE_LONGLONG, number = top().where == Operand::number;
+  const bool leads_to_limit = down ? step < 0 : step > 0;
+  if (!leads_to_limit || step != int16_t(step) || known_[a] != type_long) return false;
+  const bool wide = relation == ins_GE_LONGLONG || relation == ins_LE_LONGLONG;
+  const bool number = top().where == Operand::number;
   if (wide) {
     const Ins widened = code_.code.back();
     if (!just_made(stack_[0]) || widened.label != ins_labels[ins_LONG_TO_LONGLONG] || widened.b != off(a)) return false;
-    code_.code.pop_back();
-    code_.at.pop_back();
+    take_back();
   } else if (!number || stack_[0].where != Operand::frame || stack_[0].slot != a) {
     return false;
   }
@@ -724,16 +642,17 @@ void Decoder::jump_if(const uint16_t* op) {
 
 // A jump when the condition on top is true, or when it isn't.
 void Decoder::jump_on_top(bool when, uint32_t target) {
-  if (const Operand condition = top(); condition.where == Operand::number) {  // `while true`
+  if (top().where == Operand::number) {  // `while true`
+    const bool value = uint16_t(top().value);
     pop();
     flush();
-    if (when == bool(uint16_t(condition.value))) jump(emit(target > pc_ ? ins_JUMP : ins_JUMP_BACK), target, Fix::c);
+    if (value == when) jump(emit(target > pc_ ? ins_JUMP : ins_JUMP_BACK), target, Fix::c);
     return;
   }
-  if (const NumberFunction last = just_made(top()) ? last_calculation() : nullptr; last && orders_of(last)) {
-    const Ins compare = code_.code[size_t(movable_)];  // the jump compares by itself
-    code_.code.resize(size_t(movable_));
-    code_.at.resize(size_t(movable_));
+  const NumberFunction last = just_made(top()) ? last_calculation() : nullptr;
+  if (last && orders_of(last)) {  // decimals were compared: the jump does that itself
+    const Ins compare = code_.code[size_t(movable_)];
+    take_back(code_.code.size() - size_t(movable_));
     pop();
     flush();
     const uint32_t orders = when ? orders_of(last) ^ all_orders : orders_of(last);
@@ -743,8 +662,7 @@ void Decoder::jump_on_top(bool when, uint32_t target) {
   const bool negated = just_made(top()) && code_.code.back().label == ins_labels[ins_NOT];
   if (negated) {
     condition = code_.code.back().b;
-    code_.code.pop_back();
-    code_.at.pop_back();
+    take_back();
   }
   pop();
   flush();
@@ -769,9 +687,8 @@ std::optional<uint32_t> Decoder::test_of_loop(uint32_t head) const {
   for (uint32_t at = head; at < std::min(head + 6, uint32_t(code_.code.size()));) {
     const InsCode code = ins_code(code_.code[at].label);
     const int form = relation_form(code);
-    if (form == jump_not || form == jump_not + with_number || code == ins_JUMP_FALSE || code == ins_JUMP_NOT ||
-        code == ins_JN_DECIMALS)
-      return at;
+    const bool compares = form == jump_not || form == jump_not + with_number || code == ins_JN_DECIMALS;
+    if (compares || code == ins_JUMP_FALSE || code == ins_JUMP_NOT) return at;
     constexpr InsCode reads[] = {
         ins_MOVE,     ins_GET_FIELD,        ins_GET_FIELD_AS, ins_GET_VARIABLE, ins_GET_ARGUMENT,
         ins_GET_ITEM, ins_GET_ITEM_AS,      ins_GET_OBJECT,   ins_UPPER_BOUND,  ins_COMPUTE,
@@ -782,34 +699,72 @@ std::optional<uint32_t> Decoder::test_of_loop(uint32_t head) const {
   return {};
 }
 
-// A jump back to a test that leads out of the loop repeats the test here, the other way round.
 void Decoder::jump_to(uint32_t target) {
   flush();
   if (target > pc_) return jump(emit(ins_JUMP), target, Fix::c);
   const uint32_t head = uint32_t(where_[target]);
-  if (const std::optional<uint32_t> last = hooked_ ? std::nullopt : test_of_loop(head)) {
-    for (uint32_t at = head; at < *last; ++at) {
-      code_.code.push_back(Ins(code_.code[at]));
-      code_.at.push_back(At(code_.at[at]));
-    }
-    const Ins test = code_.code[*last];
-    const auto leads = std::find_if(fixes_.begin(), fixes_.end(), [&](const Fix& f) { return f.at == *last; });
-    const uint32_t out = leads->target;
-    const bool decimals = test.label == ins_labels[ins_JN_DECIMALS];
-    const bool compares = decimals || relation_form(ins_code(test.label)) >= 0;
-    const uint32_t at = decimals ? emit(ins_JN_DECIMALS, test.a, 0, test.c0, test.c1 ^ all_orders)
-                                 : emit(InsCode(ins_code(test.label) + jump_back - jump_not), test.a, 0, test.c);
-    const int32_t distance = int32_t(*last) + 1 - int32_t(at);
-    if (compares && distance != int16_t(distance)) throw BadCode("a loop is too long");
-    if (compares) code_.code[at].b = uint16_t(distance);
-    else code_.code[at].c = distance;
-    // An `if` at the head of an endless loop leads back, too.
-    if (out != next_) jump(emit(out > pc_ ? ins_JUMP : ins_JUMP_BACK), out, Fix::c);
-    return;
-  }
-  jump(emit(ins_JUMP_BACK), target, Fix::c);
+  const std::optional<uint32_t> test = hooked_ ? std::nullopt : test_of_loop(head);
+  if (test) repeat_test(head, *test);
+  else jump(emit(ins_JUMP_BACK), target, Fix::c);
 }
 
+// Instead of a jump back to the test that leads out of a loop: the test once more, the other way round. So each round
+// has one jump less.
+void Decoder::repeat_test(uint32_t head, uint32_t last) {
+  for (uint32_t at = head; at < last; ++at) {
+    code_.code.push_back(Ins(code_.code[at]));
+    code_.at.push_back(At(code_.at[at]));
+  }
+  const Ins test = code_.code[last];
+  const auto leads = std::find_if(fixes_.begin(), fixes_.end(), [&](const Fix& f) { return f.at == last; });
+  const uint32_t out = leads->target;
+  const bool decimals = test.label == ins_labels[ins_JN_DECIMALS];
+  const bool compares = decimals || relation_form(ins_code(test.label)) >= 0;
+  const uint32_t at = decimals ? emit(ins_JN_DECIMALS, test.a, 0, test.c0, test.c1 ^ all_orders)
+                               : emit(InsCode(ins_code(test.label) + jump_back - jump_not), test.a, 0, test.c);
+  const int32_t distance = int32_t(last) + 1 - int32_t(at);
+  if (compares && distance != int16_t(distance)) throw BadCode("a loop is too long");
+  if (compares) code_.code[at].b = uint16_t(distance);
+  else code_.code[at].c = distance;
+  // An `if` at the head of an endless loop leads back, too.
+  if (out != next_) jump(emit(out > pc_ ? ins_JUMP : ins_JUMP_BACK), out, Fix::c);
+}
+
+void Decoder::push_try(const uint16_t* op) {
+  flush();
+  const uint32_t at = emit(ins_PUSH_TRY);
+  jump(at, op[1] / 2, Fix::a);
+  jump(at, op[2] / 2, Fix::b);
+}
+
+void Decoder::pop_try() {
+  flush();
+  emit(ins_POP_TRY);
+}
+
+void Decoder::gosub(const uint16_t* op) {
+  flush();
+  jump(emit(ins_GOSUB), op[1] / 2, Fix::c);
+}
+
+void Decoder::return_sub() {
+  flush();
+  emit(ins_RETURN_SUB);
+}
+
+// A value that nobody uses.
+void Decoder::drop_top(const uint16_t* op) {
+  const Operand& o = top();
+  if (o.where == Operand::temporary && !is_word(o.type)) {
+    const uint16_t slot = o.slot;
+    const InsCode release = o.kind == 'r' ? ins_FREE_REF : ins_DROP;
+    settle();
+    emit(release, off(slot), op[0] == SM_LVALUE_EXPR);
+  }
+  pop();
+}
+
+// Ends the routine. `op` says whether it has a value, and whether it would have needed one.
 void Decoder::return_value(const uint16_t* op) {
   if (op[2]) {
     emit(ins_RAISE, 0, 0, err_no_result);
@@ -825,14 +780,17 @@ void Decoder::return_value(const uint16_t* op) {
     emit(ins_RETURN_DECIMAL, off(slot), how_it_ends(), 1);
     return pop();
   }
-  const bool real = routine_.return_type == type_real || routine_.return_type == type_double;
-  const bool number = how_it_ends() && (is_word(o.type) || o.type == unknown_type);
-  InsCode code = ins_RETURN_NUMBER;
-  if (!number) code = how_it_ends() && o.type == known_object ? ins_RETURN_OBJECT : ins_RETURN_ANY;
-  else if (how_it_ends() == 2) code = ins_RETURN_RELEASING;
-  else if (real || !is_word(o.type)) code = ins_RETURN_CHECKED;
-  emit(code, off(slot), whose_result(o), how_it_ends() != 0);
+  emit(return_ins(o.type), off(slot), whose_result(o), how_it_ends() != 0);
   pop();
+}
+
+InsCode Decoder::return_ins(uint16_t type) const {
+  if (!how_it_ends()) return ins_RETURN_ANY;
+  if (type == known_object) return ins_RETURN_OBJECT;
+  if (!is_word(type) && type != unknown_type) return ins_RETURN_ANY;
+  if (how_it_ends() == 2) return ins_RETURN_RELEASING;
+  const bool may_overflow = routine_.return_type == type_real || routine_.return_type == type_double;
+  return may_overflow || !is_word(type) ? ins_RETURN_CHECKED : ins_RETURN_NUMBER;
 }
 
 uint16_t Decoder::whose_result(const Operand& o) const {
@@ -843,16 +801,20 @@ uint16_t Decoder::whose_result(const Operand& o) const {
 
 // ---- Strings and copies
 
+// Joins two texts or blobs. `x = x + y` grows in place, wherever x is kept.
 void Decoder::concatenate(const uint16_t* op) {
   const uint16_t* next = next_op(op);
   if (!next || next[0] < SM_POP_POP || next[0] > SM_FREE_FREE) throw BadCode("a concatenation whose result is left");
-  const size_t right = stack_.size() - 1, left = right - 1;
+  const size_t right = stack_.size() - 1;
+  const size_t left = right - 1;
   const bool blobs = op[0] == SM_CAT_BINARY;
   const uint16_t* assignment = next_op(next);
   const bool stored = assignment && assignment[0] == (blobs ? SM_ASSIGN_BLOB : SM_ASSIGN_STRING) && left == 1;
   if (stored && stack_[0].where != Operand::variable && !stack_[0].notify && stack_[left].foreign)
     return append(assignment);
-  const uint16_t result = own_slot(left), b = slot_of(right), a = slot_of(left);
+  const uint16_t result = own_slot(left);
+  const uint16_t b = slot_of(right);
+  const uint16_t a = slot_of(left);
   const uint32_t how = (stack_[left].of_variable ? join_left_stays : 0) |
                        (stack_[right].of_variable ? join_right_stays : 0) | (blobs ? join_blobs : 0);
   if (stored && stack_[0].where == Operand::variable) {
@@ -882,6 +844,7 @@ void Decoder::append(const uint16_t* assignment) {
   skip_to(assignment + 2);
 }
 
+// `x = x + y` of any values: if x holds a text or blob, that grows in place before the sum is made.
 void Decoder::add_any(const uint16_t* op) {
   const uint16_t* next = next_op(op);
   if (next && next[0] == SM_ASSIGN_ANY && stack_.size() == 3 && !is_word(top().type)) {

@@ -58,7 +58,7 @@ void Decoder::release_operands() {
   for (uint16_t slot : held_) emit(ins_RELEASE, off(slot));
 }
 
-// Most events need no more than a function that is called by name. The usual call follows, for all others.
+// triggerevent: most events run like a function that is called by name. The usual call follows, for all others.
 void Decoder::trigger_event(uint16_t first, uint16_t object) {
   emit(ins_CALL_NAMED, off(first), off(object), int32_t(pc_));
   emit(ins_DROP, off(first), 1);  // the event's own result
@@ -100,8 +100,19 @@ bool Decoder::defer_list(const uint16_t* op) {
   return true;
 }
 
+void Decoder::build_list(const uint16_t* op) {
+  if (!defer_list(op)) general(op);
+}
+
+void Decoder::call_event(const uint16_t* op) {
+  general(op);
+  after_general_call(stack_.size() - op[2]);
+}
+
+// A function or event of an object. Where a native may have a quick form, that is tried first.
 void Decoder::call_object(const uint16_t* op) {
-  const size_t arguments = op[3], object = stack_.size() - 1 - arguments;
+  const size_t arguments = op[3];
+  const size_t object = stack_.size() - 1 - arguments;
   if (op[4] & call_posted) {
     general(op);
     return after_general_call(object);
@@ -113,7 +124,9 @@ void Decoder::call_object(const uint16_t* op) {
   const std::optional<uint32_t> quick = call_quickly(call, name, object);
   settle(object);
   flush(object + 1);  // fields passed by reference
-  const uint16_t sig = signature(arguments), target = object_slot(object), first = own_slot(object);
+  const uint16_t sig = signature(arguments);
+  const uint16_t target = object_slot(object);
+  const uint16_t first = own_slot(object);
   keep_operands(object);
   if (kind_ == Decoding::lean && call.type == no_class && arguments == 1 &&
       call.slot == ids::fluxobject::function::triggerevent)
@@ -133,7 +146,8 @@ void Decoder::call_object(const uint16_t* op) {
   after_call(first, unknown_type);
 }
 
-// Such a call gets places of variables and fields, since it can't be known before whether it changes them.
+// Whether the place that is pushed here goes to a call by name. Only when that runs is it known whether the routine
+// changes the variable, so it gets the place instead of a package.
 bool Decoder::is_for_named_call(const uint16_t* push) const {
   const uint16_t* taker = taker_of(push, stack_.size() + 1, stack_.size());
   return taker && std::string_view(opcode_info(taker[0])->name).starts_with("SM_DOTFUNCCALL") &&
@@ -206,20 +220,21 @@ void Decoder::take_result(size_t drop) {
 
 void Decoder::free_argument(const uint16_t* op) {
   Operand& o = top(op[1] - 1);
-  if (o.where == Operand::released || (o.where == Operand::temporary && is_word(o.type) && o.kind == 'v')) return;
+  if (o.where == Operand::released) return;
+  const bool is_number = o.kind == 'v' && is_word(o.type);
+  if (o.where == Operand::temporary && is_number) return;
   if (o.where == Operand::temporary) emit(o.kind == 'r' ? ins_FREE_REF : ins_DROP, off(o.slot));
   o.where = Operand::released;
 }
 
 void Decoder::call_function(const uint16_t* op) {
   const Operand function = top();
-  if (op[3] & 1) {
+  if (function.where != Operand::function) throw BadCode("a call without its function's class");
+  if (op[3] & call_posted) {
     const size_t first = stack_.size() - 1 - op[2];
-    if (function.where != Operand::function) throw BadCode("a call without its function's class");
     general(op);
     return after_general_call(first);
   }
-  if (function.where != Operand::function) throw BadCode("a call without its function's class");
   pop();
   if (uint32_t(function.value) >> 16 == ids::type::systemfunctions) call_native(op);
   else call_global(op, uint32_t(function.value));
@@ -227,7 +242,8 @@ void Decoder::call_function(const uint16_t* op) {
 
 // Built-in functions read their arguments where they lie; the call releases them.
 void Decoder::call_native(const uint16_t* op) {
-  const size_t arguments = op[2], begin = stack_.size() - arguments;
+  const size_t arguments = op[2];
+  const size_t begin = stack_.size() - arguments;
   const BuiltIn function = find_built_in(session_, ids::type::systemfunctions, op[1]);
   if (arguments == 2 && top().where == Operand::number && kind_ == Decoding::lean)
     if (const Calculation rounding = rounding_of(function.name, top().value); rounding.function) {
@@ -267,9 +283,11 @@ void Decoder::call_native(const uint16_t* op) {
 
 // The arguments lie one slot higher than usual, so that the routine has its slot 0.
 void Decoder::call_global(const uint16_t* op, uint32_t function) {
-  const size_t arguments = op[2], begin = stack_.size() - arguments;
+  const size_t arguments = op[2];
+  const size_t begin = stack_.size() - arguments;
   for (size_t i = 0; i < begin; ++i) settle_operand(i);
-  const uint16_t sig = signature(arguments), first = own_slot(begin);
+  const uint16_t sig = signature(arguments);
+  const uint16_t first = own_slot(begin);
   for (size_t i = stack_.size(); i-- > begin;) {
     Operand& o = stack_[i];
     const uint16_t to = uint16_t(own_slot(i) + 1);

@@ -8,65 +8,11 @@
 namespace kx {
 namespace {
 
-// Numbers that one assignment instruction may store into each other's places.
-int width_of(uint16_t type) {
-  // clang-format off
-  switch (type) {
-    case type_integer: case type_uint: case type_boolean: case type_character: case known_enumerated: return 16;
-    case type_long: case type_ulong: case type_objhandle: return 32;
-    case type_real: return 33;
-    case type_longlong: return 64;
-    case type_double: return 65;
-    default: return 0;
-  }
-  // clang-format on
-}
-
-// The type that an opcode works on, if it is a number held in the value word.
+// The type that an instruction stores, if it is a number held in the value word.
 uint16_t number_type(uint16_t op) {
-  // clang-format off
-  switch (op) {
-    case SM_ASSIGN_INT: case SM_INCR_INT: case SM_DECR_INT: case SM_ADDASSIGN_INT: case SM_SUBASSIGN_INT:
-    case SM_MULTASSIGN_INT: return type_integer;
-    case SM_ASSIGN_UINT: case SM_INCR_UINT: case SM_DECR_UINT: case SM_ADDASSIGN_UINT: case SM_SUBASSIGN_UINT:
-    case SM_MULTASSIGN_UINT: return type_uint;
-    case SM_ASSIGN_LONG: case SM_INCR_LONG: case SM_DECR_LONG: case SM_ADDASSIGN_LONG: case SM_SUBASSIGN_LONG:
-    case SM_MULTASSIGN_LONG: return type_long;
-    case SM_ASSIGN_ULONG: case SM_INCR_ULONG: case SM_DECR_ULONG: case SM_ADDASSIGN_ULONG: case SM_SUBASSIGN_ULONG:
-    case SM_MULTASSIGN_ULONG: return type_ulong;
-    case SM_ASSIGN_LONGLONG: case SM_INCR_LONGLONG: case SM_DECR_LONGLONG: case SM_ADDASSIGN_LONGLONG:
-    case SM_SUBASSIGN_LONGLONG: case SM_MULTASSIGN_LONGLONG: return type_longlong;
-    case SM_ASSIGN_FLOAT: case SM_ADDASSIGN_FLOAT: case SM_SUBASSIGN_FLOAT: case SM_MULTASSIGN_FLOAT: return type_real;
-    case SM_ASSIGN_DOUBLE: case SM_ADDASSIGN_DOUBLE: case SM_SUBASSIGN_DOUBLE: case SM_MULTASSIGN_DOUBLE:
-      return type_double;
-    case SM_ASSIGN_ENUM: return known_enumerated;
-    default: return unknown_type;
-  }
-  // clang-format on
+  const uint16_t type = opcode_info(op)->stored;
+  return width_of(type) ? type : unknown_type;
 }
-
-// The instruction that computes the new value, for types whose steps and compound assignments are plain arithmetic.
-// clang-format off
-InsCode change_ins(uint16_t op) {
-  switch (op) {
-#define WHOLE(T)                                                        \
-  case SM_INCR_##T: case SM_DECR_##T: return ins_ADDI_##T;              \
-  case SM_ADDASSIGN_##T: return ins_ADD_##T;                            \
-  case SM_SUBASSIGN_##T: return ins_SUB_##T;                            \
-  case SM_MULTASSIGN_##T: return ins_MULT_##T;
-#define REAL(T)                                                         \
-  case SM_ADDASSIGN_##T: return ins_ADD_##T;                            \
-  case SM_SUBASSIGN_##T: return ins_SUB_##T;                            \
-  case SM_MULTASSIGN_##T: return ins_MULT_##T;
-    WHOLE(INT) WHOLE(UINT) WHOLE(LONG) WHOLE(ULONG) WHOLE(LONGLONG) REAL(FLOAT) REAL(DOUBLE)
-#undef WHOLE
-#undef REAL
-    default: return ins_EXIT;
-  }
-}
-// clang-format on
-
-bool is_decrement(uint16_t op) { return (op >= SM_DECR_INT && op <= SM_DECR_DOUBLE) || op == SM_DECR_LONGLONG; }
 
 }  // namespace
 
@@ -98,7 +44,7 @@ bool Decoder::make_read_as(uint16_t type) {
   return true;
 }
 
-// The same for a value that counts as an object, if it was read just now.
+// Whether the last instruction reads that value, and now makes sure that it is an object.
 bool Decoder::reads_object(const Operand& o) {
   if (o.where != Operand::temporary || o.read != int32_t(code_.code.size()) - 1) return false;
   Ins& read = code_.code.back();
@@ -114,11 +60,14 @@ void Decoder::read_field(const uint16_t* op) {
   field_ = uint32_t(top().value);
   uint16_t type = field_type(stack_[i], index);
   const bool last = stack_[i].owns;
-  const uint16_t result = own_slot(i), object = object_slot(i);
+  const uint16_t result = own_slot(i);
+  const uint16_t object = object_slot(i);
   if (last) emit(ins_LAST_READ, 0, off(object));
   emit(ins_GET_FIELD, off(result), off(object), index, 0);
-  if (type == unknown_type && (op[0] == SM_DOT_DOUBLE || op[0] == SM_DOT_LONGLONG))
-    make_read_as(type = op[0] == SM_DOT_DOUBLE ? type_double : type_longlong);
+  if (type == unknown_type && (op[0] == SM_DOT_DOUBLE || op[0] == SM_DOT_LONGLONG)) {
+    type = op[0] == SM_DOT_DOUBLE ? type_double : type_longlong;
+    make_read_as(type);
+  }
   const int32_t read = int32_t(code_.code.size()) - 1;
   pop(2);
   push_result(type);
@@ -181,15 +130,18 @@ void Decoder::subscript(const uint16_t* op) {
 // One of several subscripts, with the bounds of its dimension. The last one gives the item's place, counted from 1.
 void Decoder::subscript_of_several(const uint16_t* op) {
   const bool earlier = op[3];
-  const size_t subscript = stack_.size() - 3, result = subscript - earlier;
+  const size_t subscript = stack_.size() - 3;
+  const size_t result = subscript - earlier;
   if (hooked_ || has_finally_ || top().where != Operand::number || top(1).where != Operand::number || !result)
     return general(op);
   const uint16_t* next = next_op(op);
   const bool reads = reads_item(next);
   const bool last = (reads || (next && next[0] == SM_INDEX_LV)) && !stack_[result - 1].owns;
-  const uint32_t lower = uint32_t(top(1).value), stride = operand32(op);
+  const uint32_t lower = uint32_t(top(1).value);
+  const uint32_t stride = operand32(op);
   const int32_t upper = top().value;
-  const uint16_t to = own_slot(result), before = earlier ? slot_of(result) : 0;
+  const uint16_t to = own_slot(result);
+  const uint16_t before = earlier ? slot_of(result) : 0;
   const bool low_bits_tell = int32_t(lower) >= 0 && upper <= INT16_MAX;  // a negative subscript is too large then
   const uint16_t from = low_bits_tell ? low_bits_of(subscript) : slot_of(subscript);
   if (last && !earlier) {  // of a single one, the item itself is looked for
@@ -207,14 +159,15 @@ void Decoder::subscript_of_several(const uint16_t* op) {
 // The second of two subscripts, when the first was the last instruction: one does for both.
 bool Decoder::joins_subscripts(uint16_t to, uint16_t from, int32_t lower, int32_t upper, uint32_t stride) {
   if (code_.code.size() < 2) return false;
-  const Ins first = code_.code.end()[-2], shape = code_.code.back();
+  const Ins first = code_.code.end()[-2];
+  const Ins shape = code_.code.back();
   const uint64_t dimension = reinterpret_cast<uintptr_t>(shape.label);
   const int32_t first_lower = int32_t(dimension);
-  const int64_t last = int64_t(shape.c) - first_lower, second_last = int64_t(upper) - lower;
+  const int64_t last = int64_t(shape.c) - first_lower;
+  const int64_t second_last = int64_t(upper) - lower;
   if (first.label != ins_labels[ins_SUBSCRIPT] || first.a != off(to) || first.c || dimension >> 32 != 1) return false;
   if (last != uint16_t(last) || second_last != uint16_t(second_last)) return false;
-  code_.code.resize(code_.code.size() - 2);
-  code_.at.resize(code_.at.size() - 2);
+  take_back(2);
   emit(ins_SUBSCRIPTS, off(to), first.b, off(from), 0);
   emit_pointer(nullptr);
   const TwoDimensions both{{first_lower, lower}, {uint16_t(last), uint16_t(second_last)}, stride};
@@ -233,7 +186,8 @@ bool Decoder::refer_to_item(const uint16_t* next) {
   if (!of_field && next[0] != SM_INDEX_RP) return false;
   const size_t owner = stack_.size() - 2 - of_field;
   const Operand& o = stack_[owner];
-  uint16_t from = o.slot, field = 0;
+  uint16_t from = o.slot;
+  uint16_t field = 0;
   if (of_field) {
     field = field_index(top(1));
     field_ = uint32_t(top(1).value);
@@ -245,7 +199,8 @@ bool Decoder::refer_to_item(const uint16_t* next) {
              frame_.initial[o.slot - 1u].flags & mode_mask) {
     return false;
   }
-  const uint16_t result = own_slot(owner), index = slot_of(stack_.size() - 1);
+  const uint16_t result = own_slot(owner);
+  const uint16_t index = slot_of(stack_.size() - 1);
   emit(ins_ITEM_REF, off(result), off(from), field, off(index));
   pop(2 + of_field);
   push_result(unknown_type, false);
@@ -260,7 +215,8 @@ void Decoder::use_item(const uint16_t* next, bool reads) {
   const size_t array = stack_.size() - 2;
   const uint16_t item = stack_[array].items;
   uses_part(stack_[array]);
-  const uint16_t result = own_slot(array), from = slot_of(array);
+  const uint16_t result = own_slot(array);
+  const uint16_t from = slot_of(array);
   if (reads) {
     const uint16_t index = slot_of(array + 1);
     emit(item == known_object ? ins_GET_OBJECT : ins_GET_ITEM, off(result), off(from), off(index), 0);
@@ -287,8 +243,10 @@ void Decoder::use_item(const uint16_t* next, bool reads) {
 
 // ---- Assignments
 
+// What a value is assigned to lies below it on the stack, and decides about the instruction.
 void Decoder::assign(const uint16_t* op) {
-  opcode_ = op[0] | (std::exchange(copies_, false) ? assign_copy : 0);
+  opcode_ = op[0] | (copies_ ? assign_copy : 0);
+  copies_ = false;
   const Operand& target = top(1);
   const uint16_t type = number_type(op[0]);
   if (target.where == Operand::variable) return assign_variable(op);
@@ -319,7 +277,8 @@ void Decoder::assign(const uint16_t* op) {
 
 // What the place of an assignment holds, as far as that is known: booleans and characters are assigned as integers.
 uint16_t Decoder::stored_type(uint16_t assigned) const {
-  const uint16_t target = stack_.end()[-2].type, value = stack_.back().type;
+  const uint16_t target = stack_.end()[-2].type;
+  const uint16_t value = stack_.back().type;
   if (is_word(target)) return target;
   return assigned == type_integer && (value == type_boolean || value == type_character) ? value : assigned;
 }
@@ -334,16 +293,17 @@ uint16_t Decoder::value_slot(const uint16_t* op) {
 bool Decoder::calculates_into(uint16_t variable) {
   const OBDATA& declared = frame_.initial[variable - 1u];
   const bool takes_all = known_[variable] == type_decimal && (declared.flags & places_mask) == places_mask;
-  if (!takes_all || variable <= routine_.parameters || has_try_ || top().type != type_decimal || !just_made(top()) ||
-      stack_.size() != 2)
-    return false;
+  if (!takes_all || variable <= routine_.parameters) return false;
+  if (has_try_ || stack_.size() != 2) return false;
+  if (top().type != type_decimal || !just_made(top())) return false;
   send_last_to(variable);
   movable_ = -1;
   return true;
 }
 
 void Decoder::assign_variable(const uint16_t* op) {
-  const uint16_t variable = top(1).slot, type = number_type(op[0]);
+  const uint16_t variable = top(1).slot;
+  const uint16_t type = number_type(op[0]);
   if (type != unknown_type) {
     if (width_of(known_[variable]) != width_of(type)) throw BadCode("an assignment of another type");
     return assign_word(op, variable);
@@ -401,15 +361,15 @@ bool Decoder::adds_to_field() {
   const Ins sum = code_.code.back();
   Ins& read = code_.code.end()[-2];
   const bool number = sum.label == ins_labels[ins_ADDI_LONG] && sum.c == int16_t(sum.c);
-  if (!number && (sum.label != ins_labels[ins_ADD_LONG] || sum.c == sum.a)) return false;
-  if (sum.b != sum.a || read.label != ins_labels[ins_GET_FIELD] || read.a != sum.a || read.b != off(field.slot) ||
-      read.c0 != field.value)
-    return false;
+  const bool value = sum.label == ins_labels[ins_ADD_LONG] && sum.c != sum.a;
+  if (!(number || value) || sum.b != sum.a) return false;
+  const bool reads_field =
+      read.label == ins_labels[ins_GET_FIELD] && read.b == off(field.slot) && read.c0 == field.value;
+  if (!reads_field || read.a != sum.a) return false;
   read.label = ins_labels[number ? ins_STEP_FIELD_LONG : ins_ADD_FIELD_LONG];
   read.a = uint16_t(sum.c);
   read.c1 = type_long;
-  code_.code.pop_back();
-  code_.at.pop_back();
+  take_back();
   movable_ = -1;
   return true;
 }
@@ -418,7 +378,8 @@ void Decoder::assign_field(const uint16_t* op) {
   const uint16_t type = number_type(op[0]);
   const uint16_t value = value_slot(op);
   const Operand& field = top(1);
-  const uint32_t reference = field_ = field.reference;
+  const uint32_t reference = field.reference;
+  field_ = reference;
   if (type == type_long && !field.notify && adds_to_field()) return pop(2);
   if (type != unknown_type && !field.notify) {
     emit(ins_SET_FIELD, off(value), off(field.slot), uint32_t(field.value), stored_type(type));
@@ -444,7 +405,7 @@ void Decoder::assign_field(const uint16_t* op) {
 
 namespace {
 
-int32_t step_of(uint16_t op) { return is_decrement(op) ? -1 : 1; }
+int32_t step_of(uint16_t op) { return opcode_info(op)->change == Change::decrement ? -1 : 1; }
 
 // What does to a field as `ins` does to a variable; EXIT when nothing does.
 InsCode change_of_field(InsCode ins) {
@@ -463,12 +424,11 @@ InsCode change_of_field(InsCode ins) {
 
 }  // namespace
 
-// Increments and compound assignments.
-void Decoder::change(const uint16_t* op) {
+// Increments and compound assignments. `ins` computes the new value; EXIT when that isn't plain arithmetic.
+void Decoder::change(const uint16_t* op, InsCode ins) {
   const bool has_value = opcode_info(op[0])->takes == "tv";
   const Operand target = top(has_value);
-  const InsCode ins = change_ins(op[0]);
-  if (target.where == Operand::variable) return change_variable(op, has_value);
+  if (target.where == Operand::variable) return change_variable(op, ins, has_value);
   if (is_decimal_change(op[0]) && (target.where == Operand::item || (target.where == Operand::field && !target.notify)))
     return assign(op);
   if (target.where == Operand::item && change_item(op, ins, has_value)) return;
@@ -477,7 +437,8 @@ void Decoder::change(const uint16_t* op) {
   if (ins == ins_EXIT || !(field || target.where == Operand::link)) return general(op);
   const uint16_t value = has_value ? slot_of(stack_.size() - 1) : 0;
   field_ = target.reference;
-  const uint16_t result = uint16_t(own_slot(stack_.size()) + 1), type = number_type(op[0]);
+  const uint16_t result = uint16_t(own_slot(stack_.size()) + 1);
+  const uint16_t type = number_type(op[0]);
   const int32_t by = has_value ? int32_t(off(value)) : step_of(op[0]);
   if (const InsCode grow = change_of_field(ins); field && grow != ins_EXIT) {
     emit(grow, uint16_t(by), off(target.slot), uint32_t(target.value), type);
@@ -493,15 +454,17 @@ void Decoder::change(const uint16_t* op) {
   pop(1 + has_value);
 }
 
+// An item of the usual types grows by a number, which is made negative for a difference. False: by other changes.
 bool Decoder::change_item(const uint16_t* op, InsCode ins, bool has_value) {
   const Operand& target = top(has_value);
   const uint16_t type = number_type(op[0]);
-  const bool whole = ins == ins_ADDI_LONG || ins == ins_ADD_LONG || ins == ins_SUB_LONG || ins == ins_ADDI_INT ||
-                     ins == ins_ADD_INT || ins == ins_SUB_INT;
-  if (!whole && ins != ins_ADD_DOUBLE && ins != ins_SUB_DOUBLE) return false;
-  const uint16_t by = uint16_t(own_slot(stack_.size()) + 1), value = has_value ? slot_of(stack_.size() - 1) : by;
+  const Change change = opcode_info(op[0])->change;
+  const bool whole = type == type_integer || type == type_long;
+  if (ins == ins_EXIT || change == Change::multiply || !(whole || type == type_double)) return false;
+  const uint16_t by = uint16_t(own_slot(stack_.size()) + 1);
+  const uint16_t value = has_value ? slot_of(stack_.size() - 1) : by;
   if (!has_value) emit(ins_LOAD, off(by), type, step_of(op[0]));
-  const bool less = ins == ins_SUB_INT || ins == ins_SUB_LONG || ins == ins_SUB_DOUBLE;
+  const bool less = change == Change::subtract;
   if (less) emit(whole ? ins_NEGATE_LONG : ins_NEGATE_DOUBLE, off(by), off(value));
   const InsCode add_whole = type == type_integer ? ins_ADD_ITEM_INT : ins_ADD_ITEM_LONG;
   emit(whole ? add_whole : ins_ADD_ITEM_DOUBLE, off(less ? by : value), off(target.slot), off(target.index), type);
@@ -509,14 +472,13 @@ bool Decoder::change_item(const uint16_t* op, InsCode ins, bool has_value) {
   return true;
 }
 
-void Decoder::change_variable(const uint16_t* op, bool has_value) {
-  const uint16_t variable = top(has_value).slot, type = number_type(op[0]);
-  const InsCode ins = change_ins(op[0]);
+void Decoder::change_variable(const uint16_t* op, InsCode ins, bool has_value) {
+  const uint16_t variable = top(has_value).slot;
+  const uint16_t type = number_type(op[0]);
   if (ins != ins_EXIT && known_[variable] != type) throw BadCode("a compound assignment of another type");
   const Operand operand = top();
-  const bool number = has_value && operand.where == Operand::number && ins < ins_ADD_FLOAT &&
-                      operand.value != INT32_MIN &&
-                      (op[0] < SM_MULTASSIGN_INT || op[0] == SM_ADDASSIGN_LONGLONG || op[0] == SM_SUBASSIGN_LONGLONG);
+  const bool whole_sum = ins != ins_EXIT && ins < ins_ADD_FLOAT && opcode_info(op[0])->change != Change::multiply;
+  const bool number = has_value && whole_sum && operand.where == Operand::number && operand.value != INT32_MIN;
   const uint16_t value = has_value && !number ? value_slot(op) : 0;
   const bool of_variable = has_value && top().of_variable;
   pop(1 + has_value);
@@ -524,7 +486,7 @@ void Decoder::change_variable(const uint16_t* op, bool has_value) {
   if (ins == ins_EXIT) {
     emit(is_decimal_change(op[0]) ? ins_SET_DECIMAL : ins_CHANGE, off(variable), off(value), op[0], of_variable);
   } else if (number) {
-    const bool add = (op[0] >= SM_ADDASSIGN_INT && op[0] < SM_SUBASSIGN_INT) || op[0] == SM_ADDASSIGN_LONGLONG;
+    const bool add = opcode_info(op[0])->change == Change::add;
     emit(InsCode(add ? ins + 1 : ins - 1), off(variable), off(variable), add ? operand.value : -operand.value);
   } else {
     emit(ins, off(variable), off(variable), has_value ? int32_t(off(value)) : step_of(op[0]));
@@ -535,7 +497,8 @@ void Decoder::change_variable(const uint16_t* op, bool has_value) {
 void Decoder::duplicate_target(const uint16_t* op) {
   const size_t i = stack_.size() - 2;
   const Operand target = stack_[i];
-  if (target.where != Operand::variable && !(target.where == Operand::field && !target.notify)) return general(op);
+  const bool quiet_field = target.where == Operand::field && !target.notify;
+  if (target.where != Operand::variable && !quiet_field) return general(op);
   if (top().where == Operand::to_decimal) to_temporary(stack_.size() - 1);
   Operand value = top();
   pop();

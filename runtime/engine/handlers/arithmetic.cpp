@@ -59,7 +59,8 @@ int32_t power_whole(ObThis*, Slot* top, const uint16_t*) {
 }
 
 int32_t power_real(ObThis* s, Slot* top, const uint16_t*) {
-  const double base = top[-2].node.real(), exponent = top[-1].node.real();
+  const double base = top[-2].node.real();
+  const double exponent = top[-1].node.real();
   const bool null = nulls(top);
   top[-2].node = node_real(0);
   if (null) top[-2].node.flags |= flag_null;
@@ -72,7 +73,8 @@ int32_t power_real(ObThis* s, Slot* top, const uint16_t*) {
 }
 
 int32_t power_double(ObThis* s, Slot* top, const uint16_t*) {
-  const double base = top[-2].node.d, exponent = top[-1].node.d;
+  const double base = top[-2].node.d;
+  const double exponent = top[-1].node.d;
   const bool null = nulls(top);
   top[-2].node = node_double(0);
   if (null) top[-2].node.flags |= flag_null;
@@ -82,35 +84,12 @@ int32_t power_double(ObThis* s, Slot* top, const uint16_t*) {
   return top[-2].node.d != DBL_MAX || rt_error(s, err_overflow);
 }
 
-// ---- Any
-
-template <int32_t (*operation)(ObThis*, Slot&, OBDATA, OBDATA)>
-int32_t compute_any(ObThis* s, Slot* top, const uint16_t*) {
-  const OBDATA b = take(top[-1]);
-  return operation(s, top[-2], top[-2].node, b);
-}
-
-int32_t negate_any(ObThis* s, Slot* top, const uint16_t*) { return ot_neg_any(s, top[-1], top[-1].node); }
-
-constexpr HandlerEntry arithmetic_entries[] = {
-    {SM_POWER_DEC, power_decimal},
-    {SM_POWER_INT, power_whole<int16_t, type_integer>},
-    {SM_POWER_UINT, power_whole<uint16_t, type_uint>},
-    {SM_POWER_LONG, power_whole<int32_t, type_long>},
-    {SM_POWER_ULONG, power_whole<uint32_t, type_ulong>},
-    {SM_POWER_LONGLONG, power_whole<int64_t, type_longlong>},
-    {SM_POWER_FLOAT, power_real},
-    {SM_POWER_DOUBLE, power_double},
-    {SM_ADD_ANY, compute_any<ot_add_any>},
-    {SM_SUB_ANY, compute_any<ot_sub_any>},
-    {SM_MULT_ANY, compute_any<ot_mul_any>},
-    {SM_DIV_ANY, compute_any<ot_div_any>},
-    {SM_POWER_ANY, compute_any<ot_pow_any>},
-    {SM_NEGATE_ANY, negate_any},
-};
-
 }  // namespace
 
-std::span<const HandlerEntry> arithmetic_handlers() { return arithmetic_entries; }
+void add_arithmetic_handlers(Handler* by_opcode) {
+#define OP KX_ADD_HANDLER
+#define IN_ARITHMETIC(...) __VA_ARGS__
+#include "runtime/engine/opcodes.inc"
+}
 
 }  // namespace kx

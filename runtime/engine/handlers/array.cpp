@@ -109,8 +109,8 @@ int32_t item_to_store(ObThis* s, Slot* top, const uint16_t*) {
   return 1;
 }
 
-// For an item of the variable that has this array: one of the running routine, one that it got by reference, or one of
-// a group. Null when none has it.
+// A package for an item of the variable that has this array: one of the running routine, one that it got by reference,
+// or one of a group. Null when none has it.
 RefPackage* package_with(ObThis* s, const ScriptArray* array, uint32_t item) {
   const auto has_it = [array](const OBDATA* v) {
     return v && v->is_array() && !v->is_reference() && v->array == array;
@@ -221,10 +221,16 @@ int32_t bound(ObThis* s, Slot* top, const uint16_t* op) {
   int32_t result = -1;
   if (slot.node.is_array()) {
     const ScriptArray* array = slot.node.array;
-    if (!array) result = upper ? 0 : 1;
-    else if (array->unbounded) result = d == 1 ? (upper ? int32_t(array->count) : 1) : -1;
-    else if (d >= 1 && d <= array->dimensions)
-      result = upper ? array->bounds()[d - 1].upper : array->bounds()[d - 1].lower;
+    ArrayBound bounds{1, 0};
+    bool exists = true;
+    if (array && array->unbounded) {
+      bounds.upper = int32_t(array->count);
+      exists = d == 1;
+    } else if (array) {
+      exists = d >= 1 && d <= array->dimensions;
+      if (exists) bounds = array->bounds()[d - 1];
+    }
+    if (exists) result = upper ? bounds.upper : bounds.lower;
   }
   drop_temporary(s, slot, false);
   slot.node = node_long(result);
@@ -232,37 +238,12 @@ int32_t bound(ObThis* s, Slot* top, const uint16_t* op) {
   return 1;
 }
 
-constexpr HandlerEntry array_entries[] = {
-    {SM_CALC_UNBOUNDED_ARRAY_BOUND, unbounded_subscript},
-    {SM_CALC_SIMPLE_ARRAY_BOUND, simple_subscript},
-    {SM_CALC_COMPLEX_ARRAY_BOUND, complex_subscript},
-    {SM_INDEX, item},
-    {SM_INDEX_DOUBLE, item},
-    {SM_INDEX_LONGLONG, item},
-    {SM_INDEX_DEC, item},
-    {SM_INDEX_ANY, item},
-    {SM_INDEX_ERR_CHK, checked_item},
-    {SM_INDEX_ERR_CHK_DBL, checked_item},
-    {SM_INDEX_ERR_CHK_LONGLONG, checked_item},
-    {SM_INDEX_ERR_CHK_DEC, checked_item},
-    {SM_INDEX_ERR_CHK_ANY, checked_item},
-    {SM_INDEX_LV, item_to_store},
-    {SM_INDEX_RP, item_package},
-    {SM_BUILD_UNBOUNDED_ARRAYLIST, unbounded_list},
-    {SM_BUILD_BOUNDED_ARRAYLIST, bounded_list},
-    {SM_TRANSFORM_BOUNDED_TO_UNBOUNDED, to_unbounded},
-    {SM_TRANSFORM_UNBOUNDED_TO_UNBOUNDED, to_unbounded},
-    {SM_TRANSFORM_ANY_TO_UNBOUNDED, to_unbounded},
-    {SM_TRANSFORM_BOUNDED_TO_BOUNDED, to_bounded},
-    {SM_TRANSFORM_UNBOUNDED_TO_BOUNDED, to_bounded},
-    {SM_TRANSFORM_ANY_TO_BOUNDED, to_bounded},
-    {SM_ARRAY_BOUND_INFO, push_bounds},
-    {SM_LOWERBOUND, bound<false>},
-    {SM_UPPERBOUND, bound<true>},
-};
-
 }  // namespace
 
-std::span<const HandlerEntry> array_handlers() { return array_entries; }
+void add_array_handlers(Handler* by_opcode) {
+#define OP KX_ADD_HANDLER
+#define IN_ARRAY(...) __VA_ARGS__
+#include "runtime/engine/opcodes.inc"
+}
 
 }  // namespace kx

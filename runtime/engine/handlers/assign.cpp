@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "runtime/engine/calculate.h"
+#include "runtime/engine/decode/known_type.h"
 #include "runtime/engine/handlers/handlers.h"
 #include "runtime/engine/slow.h"
 #include "runtime/h/error.h"
@@ -12,57 +13,21 @@
 namespace kx {
 namespace {
 
-// ---- What opcodes do, by number
-
-enum class Change : uint8_t { assign, increment, decrement, add, subtract, multiply };
-
+// From the rows of assignments, what opcode_info says of them, too: decimals are assigned so often that its call
+// counts.
 struct Action {
   Change change = Change::assign;
-  uint16_t type = type_void;
+  uint16_t stored = unknown_type;
 };
-
-constexpr std::array<Action, opcode_count> make_actions() {
-  std::array<Action, opcode_count> a{};
-#define CHANGES(T, type)                                                                     \
-  a[SM_INCR_##T] = {Change::increment, type}, a[SM_DECR_##T] = {Change::decrement, type};    \
-  a[SM_ADDASSIGN_##T] = {Change::add, type}, a[SM_SUBASSIGN_##T] = {Change::subtract, type}; \
-  a[SM_MULTASSIGN_##T] = {Change::multiply, type};                                           \
-  a[SM_ASSIGN_##T] = {Change::assign, type};
-  CHANGES(INT, type_integer)
-  CHANGES(UINT, type_uint)
-  CHANGES(LONG, type_long)
-  CHANGES(ULONG, type_ulong)
-  CHANGES(LONGLONG, type_longlong)
-  CHANGES(FLOAT, type_real)
-  CHANGES(DOUBLE, type_double)
-  CHANGES(DEC, type_decimal)
-#undef CHANGES
-      a[SM_ASSIGN_ENUM] = {Change::assign, type_integer};
-  a[SM_INCR_ANY] = {Change::increment, type_any};
-  a[SM_DECR_ANY] = {Change::decrement, type_any};
-  return a;
-}
-constexpr auto actions = make_actions();
-
-int width(uint16_t type) {
-  switch (type) {
-    case type_integer:
-    case type_uint:
-    case type_boolean:
-    case type_character: return 16;
-    case type_long:
-    case type_ulong:
-    case type_objhandle: return 32;
-    case type_real: return 33;
-    case type_longlong: return 64;
-    case type_double: return 65;
-    default: return 0;
-  }
-}
+constexpr Action actions[] = {
+#define OP(number, name, operands, takes, leaves, family, how, ...) {how __VA_ARGS__},
+#define STORE(change, type) Change::change, type
+#include "runtime/engine/opcodes.inc"
+};
 
 bool takes_number(const OBDATA& target, uint16_t type) {
   if (target.is_array() || target.is_reference()) return false;
-  return target.is_enumerated() ? width(type) == 16 : width(target.type) == width(type);
+  return width_of(target.is_enumerated() ? known_enumerated : target.type) == width_of(type);
 }
 
 void set_word(OBDATA& target, const OBDATA& value) {
@@ -105,7 +70,7 @@ T combine(Change change, T current, T value) {
 }
 
 uint64_t cut(uint64_t word, uint16_t type) {
-  const int bits = width(type);
+  const int bits = width_of(type);
   return bits == 64 ? word : word & ((uint64_t(1) << bits) - 1);
 }
 
@@ -129,12 +94,14 @@ int32_t change_decimal(ObThis* s, OBDATA& target, const OBDATA& value, Change ch
 }
 
 int32_t change_real(ObThis* s, OBDATA& target, const OBDATA& value, const Action& action) {
-  const bool real = action.type == type_real;
+  const bool real = action.stored == type_real;
   const double result = real ? combine(action.change, double(target.real()), double(value.real()))
                              : combine(action.change, target.d, value.d);
   target.u = real ? std::bit_cast<uint32_t>(float(result)) : std::bit_cast<uint64_t>(result);
   const bool step = action.change == Change::increment || action.change == Change::decrement;
-  return step || !(std::fabs(result) > (real ? FLT_MAX : DBL_MAX)) || rt_error(s, err_overflow);
+  const double largest = real ? FLT_MAX : DBL_MAX;
+  const bool too_large = !step && std::fabs(result) > largest;
+  return !too_large || rt_error(s, err_overflow);
 }
 
 // ---- Targets on the stack: the place of a variable, an item of an array, or a package
@@ -148,7 +115,8 @@ void release_target(ObThis* s, Slot& target, uint16_t form) {
 int32_t after(const ObThis* s, bool done) { return done || s->engine.pending_exception; }
 
 int32_t assign(ObThis* s, Slot* top, const uint16_t* op) {
-  Slot &target = top[-2], &value = top[-1];
+  Slot& target = top[-2];
+  Slot& value = top[-1];
   RefPackage* package = target.node.is_reference() ? target.node.ref : nullptr;
   int32_t go_on = 1;
   if (package && package->notify && op[0] != SM_ASSIGN_ARRAY) {
@@ -231,12 +199,12 @@ static bool assign_structure(ObThis* s, OBDATA& target, OB_OBJECT_BASE& source, 
     return true;
   }
   const Action& action = actions[opcode];
-  if (width(action.type)) {
+  if (width_of(action.stored)) {
     if (target.type == type_any && !target.is_array()) {
       ot_assign_lvalue_any(s, target, taken(value, of_variable));
       return true;
     }
-    if (!takes_number(target, action.type)) return rt_error(s, err_damaged_code);
+    if (!takes_number(target, action.stored)) return rt_error(s, err_damaged_code);
     set_word(target, v);
     return true;
   }
@@ -293,7 +261,7 @@ static bool assign_text(ObThis* s, OBDATA& target, Slot& value, bool of_variable
   return true;
 }
 
-// One that takes the place of another needs no memory of its own.
+// The date goes where the old one was, which needs no memory.
 static bool assign_date(OBDATA& target, Slot& value, bool of_variable) {
   const DateTime* date = value.node.date;
   *target.date = *date;
@@ -303,21 +271,21 @@ static bool assign_date(OBDATA& target, Slot& value, bool of_variable) {
 
 [[gnu::noinline]] static bool change_by_type(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode) {
   const Action& action = actions[opcode];
-  if (action.type == type_any)
+  if (action.stored == type_any)
     return action.change == Change::increment ? ot_incr_any(s, target) : ot_decr_any(s, target);
   const bool step = action.change == Change::increment || action.change == Change::decrement;
   const bool null = target.is_null() || (!step && value.node.is_null());
-  if (action.type == type_decimal) {
+  if (action.stored == type_decimal) {
     if (!is_single(target, type_decimal) || !(step || takes_part(value.node))) return rt_error(s, err_damaged_code);
-    if (null) return step || (ot_assign_lvalue_dec(s, target, {}, true), true);
+    if (null && !step) ot_assign_lvalue_dec(s, target, {}, true);
+    if (null) return true;
     return change_decimal(s, target, value.node, action.change);
   }
-  if (!takes_number(target, action.type)) return rt_error(s, err_damaged_code);
+  if (!takes_number(target, action.stored)) return rt_error(s, err_damaged_code);
   if (null && !step) target.flags |= flag_null;
-  if (action.type == type_real || action.type == type_double) {
-    return null || change_real(s, target, value.node, action);
-  }
-  target.u = cut(combine<uint64_t>(action.change, target.u, value.node.u), action.type);
+  const bool real = action.stored == type_real || action.stored == type_double;
+  if (real) return null || change_real(s, target, value.node, action);
+  target.u = cut(combine<uint64_t>(action.change, target.u, value.node.u), action.stored);
   return true;
 }
 
@@ -339,15 +307,10 @@ bool change_value(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode, bool)
   return change_by_type(s, target, value, opcode);
 }
 
-std::span<const HandlerEntry> assignment_handlers() {
-  static const std::vector<HandlerEntry> entries = [] {
-    std::vector<HandlerEntry> all;
-    for (uint16_t op = 0; op < opcode_count; ++op)
-      if (opcode_info(op)->family == OpFamily::assign)
-        all.push_back({op, opcode_info(op)->name.starts_with("SM_ASSIGN") ? assign : change});
-    return all;
-  }();
-  return entries;
+void add_assign_handlers(Handler* by_opcode) {
+#define OP KX_ADD_HANDLER
+#define STORE(how, type) Change::how == Change::assign ? assign : change
+#include "runtime/engine/opcodes.inc"
 }
 
 }  // namespace kx

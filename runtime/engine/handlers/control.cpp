@@ -28,19 +28,6 @@ int32_t halt(ObThis* s, Slot*, const uint16_t* op) {
   return 0;
 }
 
-template <int32_t (*operation)(ObThis*, Slot&, OBDATA, OBDATA)>
-int32_t binary(ObThis* s, Slot* top, const uint16_t*) {
-  const OBDATA b = take(top[-1]);
-  return operation(s, top[-2], top[-2].node, b);
-}
-
-int32_t not_any(ObThis* s, Slot* top, const uint16_t*) { return ot_not_any(s, top[-1], top[-1].node); }
-
-constexpr HandlerEntry control_entries[] = {
-    {SM_DESTROY, destroy},          {SM_HALT, halt},       {SM_AND_ANY, binary<ot_and_any>},
-    {SM_OR_ANY, binary<ot_or_any>}, {SM_NOT_ANY, not_any},
-};
-
 // ---- Exceptions
 
 // Gives the exception to the clause's variable if its class is the variable's or one below.
@@ -50,7 +37,11 @@ int32_t catch_exception(ObThis* s, Slot* top, const uint16_t*) {
   RefPackage* variable = slot.node.is_reference() ? slot.node.ref : nullptr;
   const bool fits =
       variable && e.last_exception && object_is_a(s, e.last_exception, class_handle(variable->group, variable->type));
-  const int32_t go_on = !fits || ot_assign_ref_obinst(s, variable, std::exchange(e.last_exception, nullptr));
+  int32_t go_on = 1;
+  if (fits) {
+    OB_OBJECT_BASE* const exception = std::exchange(e.last_exception, nullptr);
+    go_on = ot_assign_ref_obinst(s, variable, exception);
+  }
   free_reference(s, slot);
   slot.node = node_boolean(fits);
   return go_on;
@@ -78,14 +69,12 @@ int32_t throw_exception(ObThis* s, Slot* top, const uint16_t*) {
   return 1;
 }
 
-constexpr HandlerEntry exception_entries[] = {
-    {SM_CATCH_EXCEPTION, catch_exception},
-    {SM_THROW_EXCEPTION, throw_exception},
-};
-
 }  // namespace
 
-std::span<const HandlerEntry> control_handlers() { return control_entries; }
-std::span<const HandlerEntry> exception_handlers() { return exception_entries; }
+void add_control_handlers(Handler* by_opcode) {
+#define OP KX_ADD_HANDLER
+#define IN_CONTROL(...) __VA_ARGS__
+#include "runtime/engine/opcodes.inc"
+}
 
 }  // namespace kx

@@ -89,41 +89,12 @@ int32_t to_descendant(ObThis* s, Slot* top, const uint16_t* op) {
   return ot_check_obinst_assign(s, value.object, named_class(s, op[2])) && from_any_to_class(s, top, op);
 }
 
-constexpr HandlerEntry convert_entries[] = {
-    {SM_CNV_DEC_TO_UINT, number<type_uint>},
-    {SM_CNV_DEC_TO_ULONG, number<type_ulong>},
-    {SM_CNV_DEC_TO_FLOAT, number<type_real>},
-    {SM_CONV_DBL_RVALUE_TO_PTR, nothing},
-    {SM_CONV_DEC_RVALUE_TO_PTR, nothing},
-    {SM_CONV_LONGLONG_RVALUE_TO_PTR, nothing},
-    {SM_CNV_STRING_TO_CHAR, string_to_char},
-    {SM_CNV_CHAR_TO_STRING, char_to_string},
-    {SM_CNV_STRING_TO_CHARARRAY, string_to_array},
-    {SM_CNV_STRING_TO_BOUNDED_CHARARRAY, string_to_bounded_array},
-    {SM_CNV_CHARARRAY_TO_STRING, array_to_string},
-    {SM_CNV_ANY_TO_INT, from_any<type_integer>},
-    {SM_CNV_ANY_TO_UINT, from_any<type_uint>},
-    {SM_CNV_ANY_TO_LONG, from_any<type_long>},
-    {SM_CNV_ANY_TO_ULONG, from_any<type_ulong>},
-    {SM_CNV_ANY_TO_LONGLONG, from_any<type_longlong>},
-    {SM_CNV_ANY_TO_DEC, from_any<type_decimal>},
-    {SM_CNV_ANY_TO_FLOAT, from_any<type_real>},
-    {SM_CNV_ANY_TO_DOUBLE, from_any<type_double>},
-    {SM_CNV_ANY_TO_STRING, from_any<type_string>},
-    {SM_CNV_ANY_TO_BOOL, from_any<type_boolean>},
-    {SM_CNV_ANY_TO_BINARY, from_any<type_blob>},
-    {SM_CNV_ANY_TO_DATE, from_any<type_date>},
-    {SM_CNV_ANY_TO_TIME, from_any<type_time>},
-    {SM_CNV_ANY_TO_DATETIME, from_any<type_datetime>},
-    {SM_CNV_ANY_TO_CHAR, from_any<type_character>},
-    {SM_CNV_ANY_TO_HANDLE, from_any<type_objhandle>},
-    {SM_CNV_ANY_TO_ENUM, from_any_to_class},
-    {SM_CNV_ANY_TO_OBJECT, from_any_to_class},
-    {SM_CNV_OBJECT_TO_DESCENDANT, to_descendant},
-};
-
 }  // namespace
 
-std::span<const HandlerEntry> conversion_handlers() { return convert_entries; }
+void add_convert_handlers(Handler* by_opcode) {
+#define OP KX_ADD_HANDLER
+#define IN_CONVERT(...) __VA_ARGS__
+#include "runtime/engine/opcodes.inc"
+}
 
 }  // namespace kx

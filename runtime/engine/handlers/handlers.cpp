@@ -1,4 +1,4 @@
-// The table of handlers, put together from the families.
+// The table of handlers, put together from all files.
 #include "runtime/engine/handlers/handlers.h"
 
 #include "runtime/h/error.h"
@@ -15,10 +15,16 @@ struct Table {
   Handler by_opcode[opcode_count];
   Table() {
     std::fill(std::begin(by_opcode), std::end(by_opcode), missing);
-    for (auto family : {push_handlers(), control_handlers(), exception_handlers(), object_handlers(), call_handlers(),
-                        copy_handlers(), arithmetic_handlers(), compare_handlers(), conversion_handlers(),
-                        assignment_handlers(), array_handlers(), inline_function_handlers(), sql_handlers()})
-      for (const HandlerEntry& entry : family) by_opcode[entry.opcode] = entry.handler;
+    add_arithmetic_handlers(by_opcode);
+    add_array_handlers(by_opcode);
+    add_assign_handlers(by_opcode);
+    add_compare_handlers(by_opcode);
+    add_control_handlers(by_opcode);
+    add_convert_handlers(by_opcode);
+    add_inline_handlers(by_opcode);
+    add_object_handlers(by_opcode);
+    add_push_handlers(by_opcode);
+    add_sql_handlers(by_opcode);
   }
 };
 const Table table;

@@ -1,7 +1,7 @@
-// Instructions without a form of their own in the loop. Each family of the instruction table has a file of handlers.
+// Ordinary functions for instructions that have no form of their own in the loop, or that need one in rare cases. The
+// instruction's row in opcodes.def names its handler.
 #pragma once
 #include <cstring>
-#include <span>
 #include <utility>
 
 #include "runtime/engine/code.h"
@@ -15,27 +15,23 @@ namespace kx {
 // A value is taken out of its slot with take(), so that nothing is released twice when an exception empties the stack.
 using Handler = int32_t (*)(ObThis*, Slot* top, const uint16_t* op);
 
-struct HandlerEntry {
-  uint16_t opcode;
-  Handler handler;
-};
-
-std::span<const HandlerEntry> object_handlers();
-std::span<const HandlerEntry> call_handlers();
-std::span<const HandlerEntry> copy_handlers();
-std::span<const HandlerEntry> push_handlers();
-std::span<const HandlerEntry> control_handlers();
-std::span<const HandlerEntry> exception_handlers();
-std::span<const HandlerEntry> arithmetic_handlers();
-std::span<const HandlerEntry> compare_handlers();
-std::span<const HandlerEntry> conversion_handlers();
-std::span<const HandlerEntry> assignment_handlers();
-std::span<const HandlerEntry> array_handlers();
-std::span<const HandlerEntry> inline_function_handlers();
-std::span<const HandlerEntry> sql_handlers();
-
-// By opcode; retired and missing ones raise an internal error.
+// By opcode; those without one raise an internal error.
 extern const Handler* const handlers;
+
+// Each file enters its own handlers there.
+void add_arithmetic_handlers(Handler* by_opcode);
+void add_array_handlers(Handler* by_opcode);
+void add_assign_handlers(Handler* by_opcode);
+void add_compare_handlers(Handler* by_opcode);
+void add_control_handlers(Handler* by_opcode);
+void add_convert_handlers(Handler* by_opcode);
+void add_inline_handlers(Handler* by_opcode);
+void add_object_handlers(Handler* by_opcode);
+void add_push_handlers(Handler* by_opcode);
+void add_sql_handlers(Handler* by_opcode);
+// With this as OP, a file that says what IN_FILE stands for does so for all its rows.
+#define KX_ADD_HANDLER(number, name, operands, takes, leaves, family, how, ...) \
+  if (constexpr Handler handler{how __VA_ARGS__}; handler) by_opcode[number] = handler;
 
 // Code from damaged libraries puts anything anywhere: whoever follows a pointer asks for the type first.
 inline bool is_single(const OBDATA& n, uint16_t type) { return n.type == type && !n.is_array() && !n.is_reference(); }
@@ -56,6 +52,17 @@ inline OBDATA take(Slot& slot) {
   OBDATA value = slot.node;
   slot.node = OBDATA{};
   return value;
+}
+
+// Operators on values of type any: on the top one, or on the top two.
+template <int32_t (*operation)(ObThis*, Slot&, OBDATA)>
+int32_t of_one(ObThis* s, Slot* top, const uint16_t*) {
+  return operation(s, top[-1], top[-1].node);
+}
+template <int32_t (*operation)(ObThis*, Slot&, OBDATA, OBDATA)>
+int32_t of_two(ObThis* s, Slot* top, const uint16_t*) {
+  const OBDATA right = take(top[-1]);
+  return operation(s, top[-2], top[-2].node, right);
 }
 
 }  // namespace kx

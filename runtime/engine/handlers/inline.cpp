@@ -80,7 +80,8 @@ enum class Pick { remainder, least, greatest };
 template <class T, Pick pick, uint16_t type>
 int32_t whole_pair(ObThis* s, Slot* top, const uint16_t*) {
   OBDATA& a = top[-2].node;
-  const T x = T(a.u), y = T(top[-1].node.u);
+  const T x = T(a.u);
+  const T y = T(top[-1].node.u);
   replace(a, make_node(std::make_unsigned_t<T>(x), flags_of_type(type), type));
   if (a.is_null() || top[-1].node.is_null()) {
     a.flags |= flag_null;
@@ -91,16 +92,6 @@ int32_t whole_pair(ObThis* s, Slot* top, const uint16_t*) {
   if constexpr (pick == Pick::remainder) result = std::is_signed_v<T> && y == T(-1) ? T(0) : T(x % y);
   a.u = std::make_unsigned_t<T>(result);
   return 1;
-}
-
-template <int32_t (*operation)(ObThis*, Slot&, OBDATA, OBDATA)>
-int32_t any_pair(ObThis* s, Slot* top, const uint16_t*) {
-  const OBDATA b = take(top[-1]);
-  return operation(s, top[-2], top[-2].node, b);
-}
-template <int32_t (*operation)(ObThis*, Slot&, OBDATA)>
-int32_t any_one(ObThis* s, Slot* top, const uint16_t*) {
-  return operation(s, top[-1], top[-1].node);
 }
 
 // ---- Text. The argument is released; a null one gives a null result.
@@ -163,51 +154,20 @@ int32_t is_null(ObThis* s, Slot* top, const uint16_t*) {
 
 int32_t is_valid(ObThis* s, Slot* top, const uint16_t*) {
   OBDATA& n = top[-1].node;
-  const bool null = n.is_null(), valid = n.is_object() && n.object;
+  const bool null = n.is_null();
+  const bool valid = n.is_object() && n.object;
   drop_temporary(s, top[-1], true);
   n = node_boolean(!null && valid);
   if (null) n.flags |= flag_null;
   return 1;
 }
 
-#define PAIRS(T, C, type)                                                                               \
-  {SM_MOD_##T, whole_pair<C, Pick::remainder, type>}, {SM_MIN_##T, whole_pair<C, Pick::least, type>}, { \
-    SM_MAX_##T, whole_pair<C, Pick::greatest, type>                                                     \
-  }
-
-constexpr HandlerEntry inline_entries[] = {
-    {SM_ABS_LONGLONG, abs_whole<int64_t, type_longlong>},
-    {SM_ABS_ANY, any_one<ot_abs_any>},
-    {SM_CEILING_ANY, any_one<ot_ceiling_any>},
-    {SM_COS, real<std::cos>},
-    {SM_SIN, real<std::sin>},
-    {SM_TAN, real<std::tan>},
-    {SM_EXP, real<std::exp>},
-    {SM_LOG, partial<std::log>},
-    {SM_LOGTEN, partial<std::log10>},
-    {SM_SQRT, partial<std::sqrt>},
-    {SM_PI, real<times_pi>},
-    {SM_FACT, factorial},
-    {SM_INTHIGH, half<16>},
-    {SM_INTLOW, half<0>},
-    {SM_RAND_LONG, random_long},
-    {SM_RAND_DOUBLE, not_generated},
-    {SM_RAND_LONGLONG, not_generated},
-    PAIRS(ULONG, uint32_t, type_ulong),
-    PAIRS(LONGLONG, int64_t, type_longlong),
-    {SM_MOD_ANY, any_pair<ot_mod_any>},
-    {SM_MIN_ANY, any_pair<ot_min_any>},
-    {SM_MAX_ANY, any_pair<ot_max_any>},
-    {SM_LEN_BINARY, blob_length},
-    {SM_ISDATE, is_date_text<DateKind::date>},
-    {SM_ISTIME, is_date_text<DateKind::time>},
-    {SM_BLOB, blob},
-    {SM_ISNULL, is_null},
-    {SM_ISVALID, is_valid},
-};
-
 }  // namespace
 
-std::span<const HandlerEntry> inline_function_handlers() { return inline_entries; }
+void add_inline_handlers(Handler* by_opcode) {
+#define OP KX_ADD_HANDLER
+#define IN_INLINE(...) __VA_ARGS__
+#include "runtime/engine/opcodes.inc"
+}
 
 }  // namespace kx

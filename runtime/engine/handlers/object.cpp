@@ -58,7 +58,8 @@ int32_t create_using(ObThis* s, Slot* top, const uint16_t*) {
 
 // Object, field, item: a place that tells a live control.
 int32_t field_item_package(ObThis* s, Slot* top, const uint16_t*) {
-  const OBDATA object = top[-3].node, index = top[-1].node;
+  const OBDATA object = top[-3].node;
+  const OBDATA index = top[-1].node;
   const uint32_t reference = uint32_t(top[-2].node.u);
   drop_temporary(s, top[-3], false);
   if (object.is_null() || !object.is_object() || !object.object) {
@@ -96,14 +97,10 @@ int32_t duplicate_target(ObThis* s, Slot* top, const uint16_t*) {
 int32_t enter_embedded(ObThis* s, Slot*, const uint16_t* op) {
   const DecodedRoutine& routine = *s->engine.frame->routine;
   const OB_GROUP_DATA* group = routine.group_at(uint32_t(op + 2 - routine.words));
-  return ob_group_data_srch(s, group->id) == group || (rt_error(s, err_bad_routine), 0);
+  if (ob_group_data_srch(s, group->id) == group) return 1;
+  rt_error(s, err_bad_routine);
+  return 0;
 }
-
-constexpr HandlerEntry object_entries[] = {
-    {SM_ENTER_EMBEDDED, enter_embedded},       {SM_CREATE, create_by_name},
-    {SM_CREATE_USING, create_using},           {SM_DOT_FLD_UPDATE_INDEX_RP, field_item_package},
-    {SM_DUP_STACKED_LVALUE, duplicate_target},
-};
 
 // ---- Private copies
 
@@ -121,13 +118,6 @@ int32_t copy_structure(ObThis* s, Slot* top, const uint16_t* op) {
   if (value.object) value.object->stacked = true;
   return after(s, value.object);
 }
-
-constexpr HandlerEntry copy_entries[] = {
-    {SM_COPY_ARRAY_INSTANCE, copy_value},
-    {SM_COPY_LVALUE_BINARY, copy_value},
-    {SM_COPY_LVALUE_ANY, copy_value},
-    {SM_COPY_STRUCTURE_INSTANCE, copy_structure},
-};
 
 // ---- Calls. The result takes the place of the object or, without one, of the first argument.
 
@@ -175,14 +165,17 @@ int32_t ot_process_dotfunccall(ObThis* s, Slot* top, const uint16_t* op) {
   OB_RUNTIME_CLASS* type = nullptr;
   if (call.type != no_class) type = ob_get_runtime_class(s, ob_running_group(s), call.type);
   const bool event = op[4] & call_event;
+  const bool posted = op[4] & call_posted;
+  const bool by_name = op[4] & call_by_name;
   const auto name = [&] { return constants.text(call.name); };  // long names take a while, and most calls need none
   OBDATA result = make_node(0, flag_in_use, type_void);
+  const CallTarget* known = posted && by_name ? known_post(s, op, *object, &target + 1) : nullptr;
   int32_t status;
-  if (!(op[4] & call_posted)) {
+  if (!posted) {
     status = object->invokeDynamic(type, event, name(), op[3], arguments.data(), result);
-  } else if (const CallTarget* known = op[4] & call_by_name ? known_post(s, op, *object, &target + 1) : nullptr) {
+  } else if (known) {
     status = object->invokeStaticAsync(nullptr, uint16_t(known - object->type->targets), op[3], arguments.data());
-  } else if (op[4] & call_by_name) {
+  } else if (by_name) {
     status = object->invokeDynamicAsync(type, event, name(), op[3], arguments.data());
   } else if (const std::optional<uint16_t> slot = referenced_slot(s, op, object, &target + 1)) {
     status = object->invokeStaticAsync(type, *slot, op[3], arguments.data());
@@ -192,7 +185,7 @@ int32_t ot_process_dotfunccall(ObThis* s, Slot* top, const uint16_t* op) {
   return finish_call(s, &target, top, status, result);
 }
 
-// Only posted ones come here.
+// A global function that is posted. When one is called at once, the loop does that itself.
 int32_t ot_process_classcall(ObThis* s, Slot* top, const uint16_t* op) {
   const uint32_t function = uint32_t(top[-1].node.u);
   Slot* first = top - 1 - op[2];
@@ -217,24 +210,12 @@ int32_t ot_process_eventcall(ObThis* s, Slot* top, const uint16_t* op) {
   return finish_call(s, top - op[2], top, status, result);
 }
 
-constexpr HandlerEntry call_entries[] = {
-    {SM_DOTFUNCCALL, ot_process_dotfunccall},
-    {SM_DOTFUNCCALL_DOUBLE, ot_process_dotfunccall},
-    {SM_DOTFUNCCALL_LONGLONG, ot_process_dotfunccall},
-    {SM_DOTFUNCCALL_DEC, ot_process_dotfunccall},
-    {SM_DOTFUNCCALL_ANY, ot_process_dotfunccall},
-    {SM_CLASS_CALL, ot_process_classcall},
-    {SM_CLASS_CALL_DOUBLE, ot_process_classcall},
-    {SM_CLASS_CALL_LONGLONG, ot_process_classcall},
-    {SM_CLASS_CALL_DEC, ot_process_classcall},
-    {SM_CLASS_CALL_ANY, ot_process_classcall},
-    {SM_EVENTCALL, ot_process_eventcall},
-};
-
 }  // namespace
 
-std::span<const HandlerEntry> object_handlers() { return object_entries; }
-std::span<const HandlerEntry> copy_handlers() { return copy_entries; }
-std::span<const HandlerEntry> call_handlers() { return call_entries; }
+void add_object_handlers(Handler* by_opcode) {
+#define OP KX_ADD_HANDLER
+#define IN_OBJECT(...) __VA_ARGS__
+#include "runtime/engine/opcodes.inc"
+}
 
 }  // namespace kx

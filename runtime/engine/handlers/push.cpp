@@ -96,7 +96,9 @@ int32_t push_object(Slot* top, OB_OBJECT_BASE* object) {
 int32_t push_nth_parent(ObThis* s, Slot* top, const uint16_t* op) {
   OB_OBJECT_BASE* object = running_object(s);
   for (uint16_t i = 0; object && i < op[1]; ++i) object = object->getParent();
-  return object ? push_object(top, object) : (rt_error(s, err_null_object), without_result(s, top));
+  if (object) return push_object(top, object);
+  rt_error(s, err_null_object);
+  return without_result(s, top);
 }
 
 int32_t push_parent(ObThis* s, Slot* top, const uint16_t*) {
@@ -120,25 +122,12 @@ int32_t push_primary(ObThis* s, Slot* top, const uint16_t*) {
   return push_object(top, object);
 }
 
-constexpr HandlerEntry push_entries[] = {
-    {SM_PUSH_LOCAL_ARGREF, push_argument},
-    {SM_PUSH_LOCAL_ARGREF_DOUBLE, push_argument},
-    {SM_PUSH_LOCAL_ARGREF_LONGLONG, push_argument},
-    {SM_PUSH_LOCAL_ARGREF_DEC, push_argument},
-    {SM_PUSH_LOCAL_ARGREF_ANY, push_argument},
-    {SM_PUSH_LOCAL_ARGREF_LV, push_argument_package},
-    {SM_PUSH_LOCAL_ARGREF_RP, push_argument_package},
-    {SM_PUSH_LOCAL_VAR_RP, push_variable_package},
-    {SM_PUSH_SHARED_VAR_RP, push_linked_package<Link::shared_variable>},
-    {SM_PUSH_LOCAL_GLOBREF_RP, push_linked_package<Link::global_variable>},
-    {SM_PUSH_SHARED_GLOBREF_RP, push_linked_package<Link::global_variable>},
-    {SM_PUSH_PARENT, push_parent},
-    {SM_PUSH_NTH_PARENT, push_nth_parent},
-    {SM_PUSH_PRIMARY, push_primary},
-};
-
 }  // namespace
 
-std::span<const HandlerEntry> push_handlers() { return push_entries; }
+void add_push_handlers(Handler* by_opcode) {
+#define OP KX_ADD_HANDLER
+#define IN_PUSH(...) __VA_ARGS__
+#include "runtime/engine/opcodes.inc"
+}
 
 }  // namespace kx

@@ -1,6 +1,4 @@
 // Embedded SQL: takes the operands and hands them to the database runtime.
-#include <array>
-
 #include "runtime/engine/handlers/handlers.h"
 #include "runtime/engine/slow.h"
 #include "runtime/sql/sql.h"
@@ -15,7 +13,8 @@ OB_OBJECT_BASE* object_in(const Slot& slot) {
   return slot.node.is_object() && !slot.node.is_null() ? slot.node.object : nullptr;
 }
 
-// Its arrays are written to without a look.
+// The object that a statement describes its columns or parameters in. The database runtime writes to its arrays without
+// a look, so any other object counts as none.
 OB_OBJECT_BASE* description_in(ObThis* s, const Slot& slot) {
   OB_OBJECT_BASE* const object = object_in(slot);
   return object && object_is_a(s, object, class_handle(s->typedef_group_id, ids::type::dynamicdescriptionarea))
@@ -39,7 +38,8 @@ int32_t on_transaction(ObThis* s, Slot* top, const uint16_t*) {
 // out, in, transaction
 template <int32_t (*statement)(ObThis*, uint32_t, HostVariables, HostVariables, OB_OBJECT_BASE*)>
 int32_t select(ObThis* s, Slot* top, const uint16_t* op) {
-  Slot *in = top - 1 - op[3], *out = in - op[4];
+  Slot* in = top - 1 - op[3];
+  Slot* out = in - op[4];
   return finish(s, out, top, statement(s, statement_of(op), {in, op[3]}, {out, op[4]}, object_in(top[-1])));
 }
 
@@ -118,49 +118,19 @@ int32_t fetch_described(ObThis* s, Slot* top, const uint16_t* op) {
                 rtdb_fetchwithdesc(s, statement_of(op), object_in(top[-1]), description_in(s, top[-3]), top[-2].node));
 }
 
-constexpr HandlerEntry sql_entries[] = {
-    {SM_DBSTART, on_transaction<rtdb_start>},
-    {SM_DBSTOP, on_transaction<rtdb_stop>},
-    {SM_DBCOMMIT, on_transaction<rtdb_commit>},
-    {SM_DBROLLBACK, on_transaction<rtdb_rollback>},
-    {SM_DBSELECT, select<rtdb_select>},
-    {SM_DBSELECTBLOB, select<rtdb_selectblob>},
-    {SM_DBINSERT, change},
-    {SM_DBUPDATE, change},
-    {SM_DBDELETE, change},
-    {SM_DBUPDATEBLOB, update_blob},
-    {SM_DBUPDATEWITHCURS, change_at},
-    {SM_DBDELETEWITHCURS, change_at},
-    {SM_DBOPEN, open<rtdb_open>},
-    {SM_DBEXECUTE, open<rtdb_execute>},
-    {SM_DBFETCH, fetch},
-    {SM_DBCLOSE, close},
-    {SM_DBEXECUTEIMMED, execute_immediate},
-    {SM_DBPREPARE, prepare},
-    {SM_DBDESCRIBE, describe},
-    {SM_DBEXECUTEDYN, execute_staged},
-    {SM_DBOPENDYN, open_staged<rtdb_opendyn>},
-    {SM_DBEXECDYNPROC, open_staged<rtdb_execdynproc>},
-    {SM_DBOPENDYNWITHDESC, open_described<rtdb_opendynwithdesc>},
-    {SM_DBEXECDYNWITHDESC, open_described<rtdb_execdynwithdesc>},
-    {SM_DBFETCHWITHDESC, fetch_described},
-};
-
-// A trace knows statements by their opcodes.
-template <size_t row>
+// The trace knows a statement by its opcode.
+template <Handler statement>
 int32_t traced(ObThis* s, Slot* top, const uint16_t* op) {
-  const TraceSpan span(s, Activity::esql, sql_entries[row].opcode);
-  return sql_entries[row].handler(s, top, op);
+  const TraceSpan span(s, Activity::esql, op[0]);
+  return statement(s, top, op);
 }
-
-template <size_t... rows>
-constexpr auto with_trace(std::index_sequence<rows...>) {
-  return std::array{HandlerEntry{sql_entries[rows].opcode, traced<rows>}...};
-}
-constexpr auto traced_entries = with_trace(std::make_index_sequence<std::size(sql_entries)>());
 
 }  // namespace
 
-std::span<const HandlerEntry> sql_handlers() { return traced_entries; }
+void add_sql_handlers(Handler* by_opcode) {
+#define OP KX_ADD_HANDLER
+#define IN_SQL(...) traced<__VA_ARGS__>
+#include "runtime/engine/opcodes.inc"
+}
 
 }  // namespace kx

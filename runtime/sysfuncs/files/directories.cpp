@@ -14,7 +14,7 @@ namespace {
 int32_t answer_folder(ObThis* s, int (*work)(const char* path)) {
   Arguments arguments(s);
   const std::optional<std::string> path = full_path(arguments.text());
-  return arguments.answer(node_integer(path && work(path->c_str()) == 0 ? 1 : -1));
+  return arguments.answer_done(path && work(path->c_str()) == 0);
 }
 
 }  // namespace

@@ -47,13 +47,15 @@ std::vector<std::pair<std::u16string, std::u16string>> filters_in(std::u16string
 
 std::u16string text_at(ObThis* s, RefPackage* ref) {
   const OBDATA* place = ref ? ot_ref_place(s, *ref) : nullptr;
-  return place && place->type == type_string && !place->is_array() ? std::u16string(text_of(*place)) : std::u16string();
+  if (!place || place->type != type_string || place->is_array()) return {};
+  return std::u16string(text_of(*place));
 }
 
 // One file goes to the variables as its path and name; of several the first variable gets the folder.
 bool store_answer(ObThis* s, RefPackage* path, RefPackage* file, bool multiple,
                   const std::vector<std::u16string>& chosen) {
-  if (!ot_assign_ref_string(s, path, chosen.size() > 1 ? folder_name(chosen[0]) : chosen[0])) return false;
+  const std::u16string first = chosen.size() > 1 ? folder_name(chosen[0]) : chosen[0];
+  if (!ot_assign_ref_string(s, path, first)) return false;
   if (!multiple) return ot_assign_ref_string(s, file, file_name(chosen[0]));
   std::vector<std::u16string> names;
   for (const std::u16string& one : chosen) names.push_back(file_name(one));
@@ -75,8 +77,8 @@ int32_t answer_chosen(ObThis* s, uint32_t count, FileQuestion::Kind kind) {
   if (arguments.more()) question.filters = filters_in(arguments.text());
   if (arguments.more()) question.start_folder = arguments.text();
   else if (question.name.empty()) question.start_folder = current_folder();
-  question.flags = arguments.more() ? dialog_flags(uint32_t(arguments.longlong()))
-                                    : file_must_exist | other_extension | use_hook | hide_read_only | explorer_style;
+  question.flags = file_must_exist | other_extension | use_hook | hide_read_only | explorer_style;
+  if (arguments.more()) question.flags = dialog_flags(uint32_t(arguments.longlong()));
   if (question.multiple) question.flags |= several_files;
   const FileAnswer chosen = arguments.null ? FileAnswer() : FN_AskForFiles(s, question);
   const bool done = chosen && !chosen->empty() && store_answer(s, path, file, question.multiple, *chosen);

@@ -24,7 +24,8 @@ constexpr size_t most_at_once = 32765;  // of FileRead and FileWrite, whose resu
 
 ScriptFile* find_open(ObThis* s, int32_t number) {
   const auto& slots = state_of<OpenFiles>(s).fileSlots;
-  return number < 1 || size_t(number) > slots.size() ? nullptr : slots[size_t(number) - 1].get();
+  if (number < 1 || size_t(number) > slots.size()) return nullptr;
+  return slots[size_t(number) - 1].get();
 }
 
 // Its number: the smallest one that is free.
@@ -58,21 +59,20 @@ int32_t fnFileOpen(ObThis* s, uint32_t count) {
   for (uint16_t* choice : {&how.mode, &how.write, &how.lock, &how.replace})
     if (arguments.more()) *choice = arguments.choice();
   if (arguments.more()) how.encoding = Encoding(arguments.choice());
-  const bool valid =
-      how.mode <= ScriptFile::text_mode && how.write <= 1 && how.lock <= ScriptFile::shared && how.replace <= 1;
-  if (arguments.null || !valid || !path) return arguments.answer(node_integer(-1));
+  if (arguments.null || !path || !how.exist()) return arguments.answer_done(false);
   return arguments.answer(node_integer(int16_t(attempt([&] {
     auto file = std::make_unique<ScriptFile>();
-    return file->open(*path, how) ? add_open(s, std::move(file)) : -1;
+    if (!file->open(*path, how)) return int16_t(-1);
+    return add_open(s, std::move(file));
   }))));
 }
 
 int32_t fnFileClose(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const int16_t number = arguments.integer();
-  if (arguments.null || !find_open(s, number)) return arguments.answer(node_integer(-1));
+  if (arguments.null || !find_open(s, number)) return arguments.answer_done(false);
   const std::unique_ptr<ScriptFile> file = std::move(state_of<OpenFiles>(s).fileSlots[size_t(number) - 1]);
-  return arguments.answer(node_integer(file->flush() ? 1 : -1));
+  return arguments.answer_done(file->flush());
 }
 
 namespace {
@@ -81,9 +81,11 @@ int32_t answer_sought(ObThis* s, uint32_t count, bool wide) {
   Arguments arguments(s, count);
   ScriptFile* f = find_open(s, arguments.integer());
   const int64_t distance = arguments.longlong();
-  const uint16_t origin = arguments.more() ? arguments.choice() : uint16_t(ScriptFile::from_beginning);
-  const int64_t position = arguments.null || !f ? -1 : attempt([&] { return f->seek(distance, origin); });
-  return arguments.answer(wide ? node_longlong(position) : node_long(int32_t(std::min<int64_t>(position, INT32_MAX))));
+  const uint16_t origin = arguments.choice_or(ScriptFile::from_beginning);
+  int64_t position = -1;
+  if (!arguments.null && f) position = attempt([&] { return f->seek(distance, origin); });
+  if (wide) return arguments.answer(node_longlong(position));
+  return arguments.answer(node_long(int32_t(std::min<int64_t>(position, INT32_MAX))));
 }
 
 }  // namespace
@@ -98,7 +100,8 @@ namespace {
 struct Target {
   ObThis* s;
   RefPackage* ref;
-  bool text = false, blob = false;
+  bool text = false;
+  bool blob = false;
   bool strict = false;  // bytes that are no UTF-8 are an error in a file that says it is
 };
 Target next_target(ObThis* s, Arguments& arguments, bool strict) {
@@ -193,7 +196,8 @@ bool suits(const ScriptFile& f, bool text, bool blob) {
 }
 // The older ones take texts in lines, and both in streams.
 bool suits_older(const ScriptFile& f, bool text, bool blob) {
-  return f.mode == ScriptFile::stream_mode ? text || blob : f.mode == ScriptFile::line_mode && text;
+  if (f.mode == ScriptFile::stream_mode) return text || blob;
+  return f.mode == ScriptFile::line_mode && text;
 }
 
 }  // namespace
@@ -202,10 +206,11 @@ int32_t fnFileRead(ObThis* s, uint32_t) {
   Arguments arguments(s);
   ScriptFile* f = find_open(s, arguments.integer());
   const Target target = next_target(s, arguments, false);
-  if (arguments.null || !f || f->writes || !suits_older(*f, target.text, target.blob))
-    return arguments.answer(node_integer(-1));
+  const bool reads = !arguments.null && f && !f->writes;
+  if (!reads || !suits_older(*f, target.text, target.blob)) return arguments.answer_done(false);
   return arguments.answer(node_integer(int16_t(attempt([&] {
-    return f->mode == ScriptFile::line_mode ? read_short_line(*f, target) : read_piece(*f, target, most_at_once);
+    if (f->mode == ScriptFile::line_mode) return read_short_line(*f, target);
+    return read_piece(*f, target, most_at_once);
   }))));
 }
 
@@ -214,11 +219,12 @@ int32_t fnFileReadEx(ObThis* s, uint32_t count) {
   ScriptFile* f = find_open(s, arguments.integer());
   const Target target = next_target(s, arguments, true);
   const int32_t most = arguments.more() && !target.text ? arguments.whole() : INT32_MAX;
-  if (arguments.null || !f || f->writes || !suits(*f, target.text, target.blob) || most < 0)
-    return arguments.answer(node_long(-1));
+  const bool reads = !arguments.null && f && !f->writes;
+  if (!reads || !suits(*f, target.text, target.blob) || most < 0) return arguments.answer(node_long(-1));
   try {
     return arguments.answer(node_long(int32_t(attempt([&] {
-      return f->mode == ScriptFile::line_mode ? read_line(*f, target) : read_piece(*f, target, size_t(most));
+      if (f->mode == ScriptFile::line_mode) return read_line(*f, target);
+      return read_piece(*f, target, size_t(most));
     }))));
   } catch (const std::bad_alloc&) {
     rt_error(s, err_system_function, u"Memory is not enough!");
@@ -244,7 +250,8 @@ int64_t write_value(ScriptFile& f, const OBDATA& value, size_t most) {
     const int64_t count = int64_t(bytes->size());
     f.write_text(std::move(*bytes));
     // Applications know an empty text in this encoding to answer as a failure does, although its line is there.
-    return count || f.encoding != Encoding::utf16be ? count : -1;
+    if (count == 0 && f.encoding == Encoding::utf16be) return -1;
+    return count;
   });
 }
 
@@ -254,9 +261,10 @@ int32_t fnFileWrite(ObThis* s, uint32_t) {
   Arguments arguments(s);
   ScriptFile* f = find_open(s, arguments.integer());
   const OBDATA value = arguments.any();
-  const bool possible =
-      !arguments.null && f && f->writes && suits_older(*f, value.type == type_string, value.type == type_blob);
-  return arguments.answer(node_integer(int16_t(possible ? write_value(*f, value, most_at_once) : -1)));
+  const bool writes = !arguments.null && f && f->writes;
+  if (!writes || !suits_older(*f, value.type == type_string, value.type == type_blob))
+    return arguments.answer_done(false);
+  return arguments.answer(node_integer(int16_t(write_value(*f, value, most_at_once))));
 }
 
 int32_t fnFileWriteEx(ObThis* s, uint32_t count) {
@@ -265,8 +273,9 @@ int32_t fnFileWriteEx(ObThis* s, uint32_t count) {
   const OBDATA value = arguments.any();
   const bool text = value.type == type_string;
   const int32_t most = arguments.more() && !text ? arguments.whole() : INT32_MAX;
-  const bool possible = !arguments.null && f && f->writes && suits(*f, text, value.type == type_blob) && most >= 0;
-  return arguments.answer(node_long(int32_t(possible ? write_value(*f, value, size_t(most)) : -1)));
+  const bool writes = !arguments.null && f && f->writes;
+  if (!writes || !suits(*f, text, value.type == type_blob) || most < 0) return arguments.answer(node_long(-1));
+  return arguments.answer(node_long(int32_t(write_value(*f, value, size_t(most)))));
 }
 
 // ---- Files by name
@@ -278,8 +287,10 @@ template <class Look>
 int64_t look_into(std::u16string_view name, Look&& look) {
   return attempt([&]() -> int64_t {
     const std::optional<std::string> path = find_file(name);
-    const FileDescriptor file = path ? open_shared(*path, {}) : FileDescriptor();
-    return file ? int64_t(look(file)) : -1;
+    if (!path) return -1;
+    const FileDescriptor file = open_shared(*path, {});
+    if (!file) return -1;
+    return int64_t(look(file));
   });
 }
 uint64_t length_of(const FileDescriptor& file) { return file_size(file.get()); }
@@ -292,8 +303,9 @@ int32_t answer_moved(ObThis* s, uint32_t count, bool copy) {
   if (!copy && to && to == from)  // the same name in other letters
     to = to->substr(0, to->rfind('/') + 1) + to_utf8(target.substr(target.find_last_of(u"/\\:") + 1));
   const bool replace = arguments.more() && arguments.any().u;
-  if (arguments.null || !from || ::access(from->c_str(), F_OK) != 0) return arguments.answer(node_integer(-1));
-  const bool done = to && (copy ? copy_file(*from, *to, replace) : move_file(*from, *to));
+  if (arguments.null || !from || ::access(from->c_str(), F_OK) != 0) return arguments.answer_done(false);
+  bool done = false;
+  if (to) done = copy ? copy_file(*from, *to, replace) : move_file(*from, *to);
   return arguments.answer(node_integer(done ? 1 : -2));
 }
 

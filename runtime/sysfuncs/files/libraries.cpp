@@ -5,6 +5,7 @@
 #include "platform/file/paths.h"
 #include "platform/format/format.h"
 #include "platform/library/library.h"
+#include "platform/text/characters.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/sysfuncs/arguments.h"
 
@@ -24,7 +25,8 @@ constexpr char16_t export_letters[] = u"adfmpjqsuw";  // by libexporttype
 
 std::u16string_view extension_of(std::u16string_view name) {
   const size_t dot = name.rfind(u'.');
-  return dot == name.npos ? std::u16string_view() : name.substr(dot + 1);
+  if (dot == name.npos) return {};
+  return name.substr(dot + 1);
 }
 // Without sources: programs, which have an entry of this name, and `.kxd`.
 bool is_compiled(std::u16string_view path, const Library& library) {
@@ -53,14 +55,15 @@ std::u16string FN_LibraryEntryList(const LibraryEntry& entry, std::u16string_vie
 
 std::u16string FN_LibraryDirectoryList(std::u16string_view library, uint16_t type, bool kinds_too) {
   const Library file(native_path(library));
-  const bool compiled = is_compiled(library, file), all = type == 0 || type > 10;
+  const bool compiled = is_compiled(library, file);
+  const bool all = type == 0 || type > 10;
   std::u16string lines;
   for (const LibraryEntry& entry : file.entries()) {
     const std::u16string_view extension = entry.name.substr(entry.name.find(u'.') + 1);
     for (const EntryKind& kind : kinds) {
       const bool usual = same_name(extension, compiled ? kind.compiled : kind.source);
-      if (all ? usual || same_name(extension, kind.source) : usual && type == kind.listed_as)
-        lines += FN_LibraryEntryList(entry, kinds_too ? kind.name : u"");
+      const bool wanted = all ? usual || same_name(extension, kind.source) : usual && type == kind.listed_as;
+      if (wanted) lines += FN_LibraryEntryList(entry, kinds_too ? kind.name : u"");
     }
   }
   return lines;
@@ -90,9 +93,7 @@ std::vector<std::u16string> names_in(std::u16string_view list, bool keep_empty) 
   std::vector<std::u16string> names;
   while (!list.empty()) {
     const size_t comma = std::min(list.find(u','), list.size());
-    std::u16string_view name = list.substr(0, comma);
-    name.remove_prefix(std::min(name.find_first_not_of(u' '), name.size()));
-    name = name.substr(0, name.find_last_not_of(u' ') + 1);
+    const std::u16string_view name = trimmed(list.substr(0, comma));
     if (!name.empty() || (keep_empty && comma < list.size())) names.emplace_back(name);
     list.remove_prefix(std::min(comma + 1, list.size()));
   }
@@ -103,29 +104,31 @@ std::vector<std::u16string> names_in(std::u16string_view list, bool keep_empty) 
 
 int32_t fnLibraryCreate(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
-  const std::u16string_view library = arguments.text(), comment = arguments.more() ? arguments.text() : u"";
-  const int16_t done = arguments.null ? -1 : attempt<int16_t>(-1, [&] {
+  const std::u16string_view library = arguments.text();
+  const std::u16string_view comment = arguments.more() ? arguments.text() : u"";
+  if (arguments.null) return arguments.answer_done(false);
+  return arguments.answer_done(attempt(false, [&] {
     Library::create(native_path(library), comment);
-    return 1;
-  });
-  return arguments.answer(node_integer(done));
+    return true;
+  }));
 }
 
 // (library) deletes the file, (library, entry, kind) a Ravelin object with its source.
 int32_t fnLibraryDelete(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   const std::string library = native_path(arguments.text());
-  if (count < 2) return arguments.answer(node_integer(!arguments.null && delete_library(library) ? 1 : -1));
+  if (count < 2) return arguments.answer_done(!arguments.null && delete_library(library));
   const std::u16string entry(arguments.text());
   if (arguments.more()) arguments.choice();
-  const int16_t done = arguments.null ? -1 : attempt<int16_t>(-1, [&] {
+  if (arguments.null) return arguments.answer_done(false);
+  const bool done = attempt(false, [&] {
     Library file(library, Library::read_write);
-    if (!file.remove(entry + u".zqo") || !file.remove(entry + u".srd")) return -1;
+    if (!file.remove(entry + u".zqo") || !file.remove(entry + u".srd")) return false;
     file.commit();
-    return 1;
+    return true;
   });
-  if (done == 1) ob_liblist_free_cached_lists(s);
-  return arguments.answer(node_integer(done));
+  if (done) ob_liblist_free_cached_lists(s);
+  return arguments.answer_done(done);
 }
 
 int32_t fnLibraryDirectory(ObThis* s, uint32_t) { return answer_directory(s, false); }
@@ -134,7 +137,8 @@ int32_t fnLibraryDirectoryEx(ObThis* s, uint32_t) { return answer_directory(s, t
 // Scripts declare these two themselves. Libraries with ANSI texts would be of kind 1; all that can be opened here are
 // of kind 0, and are listed alike.
 int32_t fnListAnsiLibraryEntries(ObThis* s, uint32_t count) {
-  return count == 2 ? answer_directory(s, false) : rt_error(s, err_argument_count);
+  if (count != 2) return rt_error(s, err_argument_count);
+  return answer_directory(s, false);
 }
 
 int32_t fnGetKXLBinaryType(ObThis* s, uint32_t count) {
@@ -176,16 +180,16 @@ int32_t fnGetLibraryList(ObThis* s, uint32_t) {
 int32_t fnSetLibraryList(ObThis* s, uint32_t) {
   Arguments arguments(s);
   std::vector<std::u16string> names = names_in(arguments.text(), true);
-  if (arguments.null || s->mode != SessionMode::deployed) return arguments.answer(node_integer(-1));
+  if (arguments.null || s->mode != SessionMode::deployed) return arguments.answer_done(false);
   if (!s->module_path.empty()) names.insert(names.begin(), s->module_path);
   if (!ob_validate_liblist(s, names)) return arguments.answer(node_integer(-2));
-  return arguments.answer(node_integer(ob_set_liblist(s, names) ? 1 : -1));
+  return arguments.answer_done(ob_set_liblist(s, names));
 }
 
 int32_t fnAddToLibraryList(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const std::vector<std::u16string> names = names_in(arguments.text(), false);
-  if (arguments.null || s->mode != SessionMode::deployed) return arguments.answer(node_integer(-1));
+  if (arguments.null || s->mode != SessionMode::deployed) return arguments.answer_done(false);
   return arguments.answer(node_integer(!names.empty() && ob_add_liblist(s, names) ? 1 : -2));
 }
 

@@ -79,7 +79,8 @@ std::string_view whole_characters(std::string_view bytes, Encoding encoding) {
   size_t start = bytes.size();  // of the last character
   if (!is_utf8(encoding)) {
     from_ansi(bytes, &start);
-    return start && bytes.size() - start < 4 ? bytes.substr(0, start) : bytes;
+    const bool is_cut = start > 0 && bytes.size() - start < 4;
+    return is_cut ? bytes.substr(0, start) : bytes;
   }
   while (start && bytes.size() - start < 4 && (uint8_t(bytes[--start]) & 0xC0) == 0x80) {}
   if (!start) return bytes;
@@ -145,10 +146,11 @@ bool ScriptFile::open(const std::string& path, const Choices& how) {
 // Where others write, too, such as into a common log, the end is another one by the time of the next write; and any log
 // may be cut short by those who put old ones away. The system finds it then, also for those who write at the same time.
 void ScriptFile::follow_end(bool on) {
+  if (!writes || follows_ == on) return;
   struct stat status;
-  if (!writes || follows_ == on || ::fstat(file_.get(), &status) != 0 || !S_ISREG(status.st_mode)) return;
-  const int flags = ::fcntl(file_.get(), F_GETFL);
-  if (::fcntl(file_.get(), F_SETFL, on ? flags | O_APPEND : flags & ~O_APPEND) == 0) follows_ = on;
+  if (::fstat(file_.get(), &status) != 0 || !S_ISREG(status.st_mode)) return;
+  const int others = ::fcntl(file_.get(), F_GETFL) & ~O_APPEND;
+  if (::fcntl(file_.get(), F_SETFL, on ? others | O_APPEND : others) == 0) follows_ = on;
 }
 
 // Disks of other machines tell what went wrong only when a descriptor is closed.
@@ -166,10 +168,12 @@ int ScriptFile::descriptor() const {
 
 int64_t ScriptFile::seek(int64_t distance, uint16_t origin) {
   const int64_t mark = mode == stream_mode ? 0 : int64_t(mark_of(encoding).size());
-  int64_t start = origin == from_beginning ? mark : position;
+  int64_t start = position;
+  if (origin == from_beginning) start = mark;
   if (origin == from_end) start = size();
   int64_t target = 0;
-  if (origin > from_end || __builtin_add_overflow(start, distance, &target) || target < 0) return -1;
+  if (origin > from_end) return -1;
+  if (__builtin_add_overflow(start, distance, &target) || target < 0) return -1;
   position = target;
   if (distance || origin != from_current) follow_end(origin == from_end && distance == 0);  // else it only asks
   return target - mark;
@@ -250,7 +254,8 @@ std::optional<std::string_view> ScriptFile::next_line(size_t enough) {
     if (bytes.size() >= unit && unit_at(bytes, 0, encoding) == u'\n') position += int64_t(unit);
     return line_;
   }
-  return line_.empty() ? std::nullopt : std::optional<std::string_view>(line_);
+  if (line_.empty()) return {};
+  return line_;
 }
 
 // ---- Writing
@@ -277,7 +282,7 @@ void ScriptFile::write(std::string_view bytes) {
 
 void ScriptFile::write_text(std::string text) {
   if (begins_file()) text.insert(0, mark_of(encoding));
-  if (mode == line_mode) text += is_wide(encoding) ? *encode(u"\r\n", encoding) : "\r\n";
+  if (mode == line_mode) text += *encode(u"\r\n", encoding);
   write(text);
 }
 

@@ -34,8 +34,14 @@ class ScriptFile {
   enum Lock : uint16_t { lock_read_write, lock_read, lock_write, shared };
   enum Origin : uint16_t { from_beginning, from_current, from_end };
   struct Choices {
-    uint16_t mode = line_mode, write = 0, lock = lock_read_write, replace = 0;
+    uint16_t mode = line_mode;
+    uint16_t write = 0;
+    uint16_t lock = lock_read_write;
+    uint16_t replace = 0;
     std::optional<Encoding> encoding;  // of a file that exists it must be the one that its mark tells
+
+    // Whether each number that a script has given stands for something.
+    bool exist() const { return mode <= text_mode && write <= 1 && lock <= shared && replace <= 1; }
   };
 
   bool open(const std::string& path, const Choices&);
@@ -67,11 +73,12 @@ class ScriptFile {
   void write(std::string_view bytes);
 
   FileDescriptor file_;
-  bool alone_ = false;    // nobody else changes it
-  bool follows_ = false;  // what is written goes behind all that others have written
-  int64_t written_ = 0;   // its length, as far as this writer knows
-  std::string buffer_;    // what was read ahead, for reading lines
-  int64_t buffer_at_ = 0, buffer_end_ = 0;
+  bool alone_ = false;     // nobody else changes it
+  bool follows_ = false;   // what is written goes behind all that others have written
+  int64_t written_ = 0;    // its length, as far as this writer knows
+  std::string buffer_;     // what was read ahead, for reading lines
+  int64_t buffer_at_ = 0;  // where that stands in the file
+  int64_t buffer_end_ = 0;
   std::string line_;  // one that is longer than that
 };
 

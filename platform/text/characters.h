@@ -1,0 +1,25 @@
+// Digits and blanks in what machines read as well: numbers, formats, settings, SQL. No language changes them.
+#pragma once
+
+#include <string_view>
+
+namespace kx {
+
+constexpr bool is_digit(char32_t c) { return c >= U'0' && c <= U'9'; }
+
+// What separates words and lines.
+constexpr bool is_blank(char32_t c) { return c == U' ' || (c >= U'\t' && c <= U'\r'); }
+
+// The text without these characters at its ends.
+constexpr std::u16string_view trimmed(std::u16string_view text, std::u16string_view blanks = u" \t\n\v\f\r") {
+  const size_t first = text.find_first_not_of(blanks);
+  if (first == text.npos) return {};
+  return text.substr(first, text.find_last_not_of(blanks) + 1 - first);
+}
+constexpr std::string_view trimmed(std::string_view text, std::string_view blanks = " \t\n\v\f\r") {
+  const size_t first = text.find_first_not_of(blanks);
+  if (first == text.npos) return {};
+  return text.substr(first, text.find_last_not_of(blanks) + 1 - first);
+}
+
+}  // namespace kx
