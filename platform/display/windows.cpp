@@ -295,11 +295,13 @@ void redirect_key(GdkEvent* event) {
   if (w) g_set_object(&event->any.window, gtk_widget_get_window(w->top));
 }
 
-// Those that have closed go when they have had the keyboard and lost it: a slow desktop may be about to give it to one.
+// Those that have closed go when they have had the keyboard and lost it: a slow desktop may be about to give it to one,
+// after it has heard who is to follow. Then it is asked again.
 // Not at once, since GTK is still telling it.
 void keyboard_moved(Window& w, bool has_it) {
   w.had_keyboard |= has_it;
-  post([] {
+  post([heir = has_it ? w.heir.value_or(0) : 0] {
+    if (Window* const next = find_window(heir)) activate_window(*next);
     std::vector<std::unique_ptr<Window>> all = std::exchange(leaving, {});
     for (auto& one : all) {
       if (one->had_keyboard && !gtk_window_is_active(GTK_WINDOW(one->top))) forget_picture(one->id);
