@@ -82,6 +82,11 @@ class NumberMask : public EditMask {
       if (!before) return std::nullopt;
       return type(before->shown, before->caret, before->caret, keys.substr(keys.size() - 1));
     }
+    if (replaces_all && typed == u"-" && !is_zero(parse(shown, 0, 0))) return turned(shown, keys);
+    if (typed.size() > 1 && typed[0] == u'-') {  // it begins another number after all
+      const Text minus = written({.entered = true, .negative = true});
+      return type(minus.shown, minus.caret, minus.caret, keys.substr(1));
+    }
     Number number;
     if (!replaces_all) number = parse(shown, start, end);
     number.entered = true;
@@ -111,8 +116,7 @@ class NumberMask : public EditMask {
   // Erasing in a zero leaves no value.
   Text erase(View shown, size_t caret, int direction) const override {
     Number number = parse(shown, caret, caret);
-    const bool zero = (number.whole + number.fraction).find_first_not_of(u'0') == View::npos;
-    if (zero && !number.in_fraction) return {};
+    if (is_zero(number) && !number.in_fraction) return {};
     std::u16string& digits = number.in_fraction ? number.fraction : number.whole;
     const bool backward = direction < 0;
     const bool has_digit = backward ? number.at > 0 : number.at < digits.size();
@@ -316,6 +320,20 @@ class NumberMask : public EditMask {
     Decimal value;
     if (!plain || !dec_from_string(value, *plain)) return std::nullopt;
     return value;
+  }
+
+  static bool is_zero(const Number& number) {
+    return (number.whole + number.fraction).find_first_not_of(u'0') == View::npos;
+  }
+
+  // The whole number with its other sign, until another key follows.
+  Text turned(View shown, View minus) const {
+    Number number = parse(shown, 0, 0);
+    number.at = number.whole.size();
+    number.negative = !number.negative;
+    Text text = written(number);
+    text.open = {std::u16string(minus), std::u16string(shown), 0, shown.size()};
+    return text;
   }
 
   // What the mask has around and between its digits may be typed, and changes nothing but the sign.

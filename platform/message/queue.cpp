@@ -284,7 +284,14 @@ std::optional<std::chrono::milliseconds> MessageQueue::until_next_timer() const 
   return std::chrono::milliseconds((rest + nanoseconds - 1) / nanoseconds);
 }
 
+static thread_local bool in_timer = false;
+TimerWork::TimerWork(bool is_timer) : outer_(std::exchange(in_timer, is_timer)) {}
+TimerWork::~TimerWork() { in_timer = outer_; }
+bool TimerWork::goes_on() { return in_timer; }
+
 int32_t dispatch_message(const Message& message) {
+  const TimerWork work(message.window && message.message == WM_TIMER &&
+                       !(message.wparam & MessageQueue::private_timer));
   if (message.window) return Endpoint::deliver(message);
   if (const Call* const call = message.attached<Call>()) call->run();
   return 0;
