@@ -114,8 +114,8 @@ class ObInprocChannel final : public OB_MARSHALING {
         if (whole == part || !values[whole]) continue;
         const OBDATA* const place = ot_ref_place(s, *arguments[part].ref);
         OBDATA* const around = ot_ref_place(s, *arguments[whole].ref);
-        OBDATA* const inside =
-            place && around && place != around ? counterpart(*around, *values[whole], place) : nullptr;
+        if (!place || !around || place == around) continue;
+        OBDATA* const inside = counterpart(*around, *values[whole], place);
         if (!inside) continue;
         Arrivals::store(s, *inside, *values[part]);
         values[part].reset();
@@ -126,8 +126,8 @@ class ObInprocChannel final : public OB_MARSHALING {
   }
 
   static std::u16string_view reason_for_abort(ObThis* s) {
-    return s->request_queue->isClosed() ? u"this session is ending (80040C70)"
-                                        : u"sessions wait for each other (80040C70)";
+    if (s->request_queue->isClosed()) return u"this session is ending (80040C70)";
+    return u"sessions wait for each other (80040C70)";
   }
 
   const std::shared_ptr<ObSession> caller_;

@@ -43,8 +43,9 @@ void FN_RtBroadcast(ObThis* s, uint16_t system_class, uint32_t message, uint32_t
 }
 
 bool is_key_or_mouse(const Message& m) {
-  return m.window && ((m.message >= WM_KEYDOWN && m.message <= WM_SYSCHAR) ||
-                      (m.message >= WM_MOUSEMOVE && m.message <= WM_MOUSEHWHEEL));
+  const bool is_key = m.message >= WM_KEYDOWN && m.message <= WM_SYSCHAR;
+  const bool is_mouse = m.message >= WM_MOUSEMOVE && m.message <= WM_MOUSEHWHEEL;
+  return m.window && (is_key || is_mouse);
 }
 
 bool FN_PreTranslateMessage(ObThis* s, const Message& m) {

@@ -178,7 +178,9 @@ OBDATA text_at(ObThis* s, std::string_view bytes, size_t at, size_t longest) {
 std::optional<int32_t> raise_event(ObThis* s, OB_OBJECT_BASE* object, uint32_t code, std::string_view data) {
   const Report* report = std::ranges::find(reports, code, &Report::code);
   if (report == std::end(reports)) return {};
-  const size_t numbers = report->data == Data::two_numbers ? 2 : report->data == Data::number;
+  size_t numbers = 0;
+  if (report->data == Data::number) numbers = 1;
+  if (report->data == Data::two_numbers) numbers = 2;
   if (data.size() < 4 * numbers) return {};
   CallArguments arguments(s);
   for (size_t i = 0; i < numbers; i++) arguments.add(node_long(word_at(data, i)));
@@ -189,7 +191,8 @@ std::optional<int32_t> raise_event(ObThis* s, OB_OBJECT_BASE* object, uint32_t c
   }
   if (object && rtRoutineSearch(s, {object}, report->event, arguments, true) != no_entry)
     rtRoutineExecByName(s, {object}, report->event, arguments, {.is_event = true});
-  return code == end_of_sync ? std::optional(word_at(data, 0)) : std::nullopt;
+  if (code != end_of_sync) return {};
+  return word_at(data, 0);
 }
 
 bool is_ending(const ObThis* s) { return s->engine.pending_exception || s->engine.halt_flag(); }

@@ -81,10 +81,12 @@ Decimal* decimal_room(ObThis* s, OBDATA& place) {
   if (has_own && (place.mark == mark_owned || place.dec == behind)) return place.dec;
   if (on_value_stack(s, &place)) {
     place.mark = mark_borrowed;
-    return place.dec = behind;
+    place.dec = behind;
+    return behind;
   }
   place.mark = mark_owned;
-  return place.dec = static_cast<Decimal*>(s->lvalue_subpool->alloc(sizeof(Decimal)));
+  place.dec = static_cast<Decimal*>(s->lvalue_subpool->alloc(sizeof(Decimal)));
+  return place.dec;
 }
 
 // `value` stays in registers: a copy of 16 bytes would wait for both halves.
@@ -262,18 +264,22 @@ void ot_assign_lvalue_any(ObThis* s, OBDATA& target, OBDATA value) {
   }
 }
 
+static void take_reference(ObThis* s, OBDATA& target, const OBDATA& value) {
+  ot_free_out_node(s, target);
+  target.ref = value.ref;
+  target.mark = mark_borrowed;
+  if (target.type == type_any) {
+    target.type = value.type;
+    target.flags = value.flags;
+    target.group = value.group;
+  }
+  constexpr uint16_t taken = mode_mask | style_mask;
+  target.flags = uint16_t((target.flags & ~(taken | flag_null)) | (value.flags & taken));
+}
+
 int32_t ot_set_lvalue(ObThis* s, OBDATA& target, OBDATA value, bool check_class) {
   if (value.is_reference()) {
-    ot_free_out_node(s, target);
-    target.ref = value.ref;
-    target.mark = mark_borrowed;
-    if (target.type == type_any) {
-      target.type = value.type;
-      target.flags = value.flags;
-      target.group = value.group;
-    }
-    constexpr uint16_t taken = mode_mask | style_mask;
-    target.flags = uint16_t((target.flags & ~(taken | flag_null)) | (value.flags & taken));
+    take_reference(s, target, value);
     return 1;
   }
   if (target.type == type_any || target.flags & flag_any) {

@@ -48,7 +48,8 @@ void hold_object(ObThis*, OBDATA& place, OB_OBJECT_BASE* object) {
 }
 
 void free_value(ObThis* s, OBDATA value) {
-  if (!value.u || !ot_type_loc(value) || value.mark != mark_owned || value.flags & mode_mask) return;
+  if (!value.u || !ot_type_loc(value)) return;
+  if (value.mark != mark_owned || value.flags & mode_mask) return;
   if (value.is_array()) ob_array_free(s, value.array);
   else if (!value.is_class()) ot_free_val_ptr(value);
   else if (!value.object->holder_count) ob_clear_instance_ref(s, &value);
@@ -61,8 +62,8 @@ OBDATA ot_own_value(ObThis* s, OBDATA value) {
     return own;
   }
   const bool callers = value.flags & mode_mask;  // a readonly argument
-  const bool shared =
-      value.is_array() && value.mark == mark_owned && !callers && value.array && value.array->further_owners;
+  const bool is_own_array = value.is_array() && value.mark == mark_owned && !callers;
+  const bool shared = is_own_array && value.array && value.array->further_owners;
   if (value.mark != mark_borrowed && !callers && !shared) return value;
   if (value.is_reference() || value.style() == style_constant) return value;
   value.mark = mark_owned;
@@ -79,8 +80,8 @@ void ot_free_out_node_slow(ObThis* s, OBDATA& n) {
   if (n.is_object() && !n.is_reference()) return ob_clear_instance_ref(s, &n);
   const OBDATA old = std::exchange(n, make_node(0, n.flags, n.type, n.group));
   if (owns_payload(old)) return pool_free(old.p);
-  if (!old.is_array() || old.mark != mark_owned || old.flags & mode_mask || old.style() == style_constant) return;
-  ob_array_free(s, old.array);
+  const bool is_own_array = old.is_array() && old.mark == mark_owned && !(old.flags & mode_mask);
+  if (is_own_array && old.style() != style_constant) ob_array_free(s, old.array);
 }
 
 void ot_copy_data_node(ObThis* s, OBDATA& n) {
