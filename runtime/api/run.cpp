@@ -73,7 +73,7 @@ int destroy(FNRuntime* runtime) {
 int32_t tell_host(ObThis* s, const ErrorStruct* e, int32_t& show, int32_t& action) {
   Answer texts;
   const FNError error{e->number,
-                      texts.text(e->details.empty() ? e->text : e->text + u"\n" + e->details),
+                      texts.text(with_details(*e)),
                       texts.text(e->group_name),
                       texts.text(e->class_name),
                       texts.text(e->routine_name),

@@ -207,6 +207,7 @@ std::u16string subscripts(const ScriptArray& array, uint64_t index) {
   return text + u"]";
 }
 
+// The items from `first` on, each as a variable of its own.
 const OBVariable* items(ObThis* s, const OBPlace& place, ScriptArray& array, size_t first, size_t most, size_t* count) {
   std::vector<uint32_t> indexes;
   for (size_t i = first; i < array.count && indexes.size() < most; ++i) indexes.push_back(uint32_t(i));

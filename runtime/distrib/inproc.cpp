@@ -169,7 +169,8 @@ OB_OBJECT_REMOTE* ob_create_proxy(ObThis* s, const std::shared_ptr<ObExport>& ob
   if (!type) return nullptr;
   auto link = std::make_shared<ObInprocLink>(object);
   OB_OBJECT_REMOTE* const known = OB_OBJECT_REMOTE::find(s, *link, object->stamp, *type);
-  return known ? known : OB_OBJECT_REMOTE::create(s, std::move(link), object->stamp, *type);
+  if (known) return known;
+  return OB_OBJECT_REMOTE::create(s, std::move(link), object->stamp, *type);
 }
 
 }  // namespace kx

@@ -108,6 +108,7 @@ int32_t run_call(ObThis* s, OB_OBJECT_BASE& object, const RemoteCall& call, Call
   return object.invokeDynamic(nullptr, call.event, call.name, count, arguments.begin(), result);
 }
 
+// Does to the object what its proxy was asked to.
 int32_t carry_out(ObThis* s, OB_MARSHALING& channel, OBDATA& result) {
   const RemoteCall& call = channel.call;
   CallArguments* const arguments = channel.getArguments(s);
@@ -140,6 +141,7 @@ ObInprocRequest::ObInprocRequest(std::shared_ptr<OB_MARSHALING> given) : channel
   channel->sequence = sequence;
 }
 
+// Whatever happens, a caller who waits gets one answer: the result, the exception or an error.
 int32_t ObInprocRequest::execute(ObThis* s) {
   if (!channel->beginServing()) return queue_done;
   const RtLevelGuard level(s);

@@ -111,7 +111,8 @@ void forget_links(ObThis* s, const OB_GROUP_DATA*) {
 // ---- Natives
 
 static std::u16string_view native_name(const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototype) {
-  return prototype.alias == no_offset ? prototype_name(group, prototype) : group.types.names.text(prototype.alias);
+  if (prototype.alias == no_offset) return prototype_name(group, prototype);
+  return group.types.names.text(prototype.alias);
 }
 
 NativeFunction native_address(const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototype) {
@@ -189,7 +190,8 @@ BuiltIn find_built_in(ObThis* s, uint16_t class_id, uint16_t slot) {
 
 int32_t built_in_missing(ObThis* s, uint16_t class_id, uint16_t slot) {
   const OB_PROTOTYPE* prototype = built_in_prototype(s, class_id, slot);
-  return prototype ? native_missing(s, *s->typedef_group, *prototype) : function_missing(s, slot);
+  if (prototype) return native_missing(s, *s->typedef_group, *prototype);
+  return function_missing(s, slot);
 }
 
 }  // namespace kx

@@ -159,7 +159,8 @@ uint16_t line_of(const ObThis* s, const Frame* frame) {
   const uint32_t pc = pc_of(s, frame) * 2u;
   auto after =
       std::upper_bound(lines.begin(), lines.end(), pc, [](uint32_t at, const auto& line) { return at < line.pc; });
-  return after == lines.begin() ? 0 : std::prev(after)->line;
+  if (after == lines.begin()) return 0;
+  return std::prev(after)->line;
 }
 
 }  // namespace

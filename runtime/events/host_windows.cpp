@@ -19,13 +19,15 @@ namespace {
 using Shown = WindowLayer::Shown;
 
 std::vector<Shown> shown(ObThis* s) {
-  return any_window_open(s) ? s->app_info->windows->shown() : std::vector<Shown>();
+  if (any_window_open(s)) return s->app_info->windows->shown();
+  return {};
 }
 
 OB_OBJECT_BASE* window_object(const Shown& one) { return one.system_class == ids::type::window ? one.object : nullptr; }
 
 OB_OBJECT_BASE* menu_object(const Shown& one) {
-  return window_object(one) ? ob_get_inst_field(one.object, ids::window::menuid) : nullptr;
+  if (!window_object(one)) return nullptr;
+  return ob_get_inst_field(one.object, ids::window::menuid);
 }
 
 }  // namespace

@@ -25,7 +25,8 @@ SqlSource staged_transaction(ObThis* s, OB_OBJECT_BASE* staging) {
 namespace {
 
 SqlSource source_of(ObThis* s, OB_OBJECT_BASE* source, const Compiled& cursor) {
-  return cursor.dynamic() ? staged_transaction(s, source) : transaction_of(s, source);
+  if (cursor.dynamic()) return staged_transaction(s, source);
+  return transaction_of(s, source);
 }
 
 OpenStatement* search(Transaction& t, const Compiled& cursor) {

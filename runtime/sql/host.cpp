@@ -36,7 +36,8 @@ db::Value database_value(const OBDATA& n, std::forward_list<std::u16string>& tex
     case type_blob: {
       static constexpr uint8_t none = 0;
       const db::Bytes bytes = bytes_of(n);
-      return bytes.data() ? bytes : db::Bytes(&none, 0);
+      if (bytes.data()) return bytes;
+      return db::Bytes(&none, 0);
     }
     case type_character: return made(ot_get_string_value(n));
     case type_string: return n.text ? text_of(n) : std::u16string_view(u"");
@@ -91,7 +92,8 @@ OBDATA script_value(ObThis* s, const db::Value& value, uint16_t type) {
     }
   }
   if (const auto* number = std::get_if<double>(&value)) {
-    return type == type_real ? node_real(float(*number)) : node_double(*number);
+    if (type == type_real) return node_real(float(*number));
+    return node_double(*number);
   }
   if (const auto* number = std::get_if<Decimal>(&value)) return node_decimal(s, *number);
   if (const auto* moment = std::get_if<DateTime>(&value)) return node_date(s, datetime_normal(*moment), type);

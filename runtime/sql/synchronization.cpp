@@ -56,6 +56,7 @@ class Client {
   int socket_ = -1;
 };
 
+// The client sends its reports through a socket, which it inherits.
 bool Client::start(const std::string& program, std::vector<std::string> words, std::u16string_view name) {
   int ends[2];
   if (::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) return false;
@@ -82,7 +83,8 @@ std::optional<int32_t> Client::exit_code() {
   if (ended == 0) return {};
   clients().names.erase(std::exchange(process_, 0));
   if (ended < 0) return sync_failed;
-  return WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);  // as shells have it
+  if (WIFEXITED(status)) return WEXITSTATUS(status);
+  return 128 + WTERMSIG(status);  // as shells have it
 }
 
 bool Client::receive(std::string& bytes, int milliseconds) {
@@ -250,9 +252,11 @@ NativeFunction find_synchronization_native(std::string_view name) {
 }  // namespace kx
 
 extern "C" int32_t kx_cancel_mirrand(const char16_t* name) {
+  if (!name || !*name) return -1;
   const std::lock_guard lock(kx::clients().mutex);
   for (const auto& [process, known] : kx::clients().names) {
-    if (name && *name && kx::same_name(known, name)) return ::kill(process, SIGTERM) == 0 ? 0 : -1;
+    if (!kx::same_name(known, name)) continue;
+    return ::kill(process, SIGTERM) == 0 ? 0 : -1;
   }
   return -1;
 }

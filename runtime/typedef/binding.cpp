@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "platform/library/modules.h"
+#include "platform/text/characters.h"
 #include "runtime/classes/class_ids.h"
 #include "runtime/classes/classes.h"
 #include "runtime/engine/machine/machine.h"
@@ -32,7 +33,8 @@ bool is_program(const ObThis* s, std::u16string_view library) { return same_name
 
 // What load_module knows it by.
 std::u16string_view module_name(const ObThis* s, std::u16string_view library) {
-  return is_program(s, library) ? std::u16string_view(s->machine_code->program_module) : library;
+  if (is_program(s, library)) return std::u16string_view(s->machine_code->program_module);
+  return library;
 }
 
 bool is_module(const ObThis* s, std::u16string_view library) {
@@ -228,7 +230,7 @@ std::u16string ob_sanitize_kx_name(std::u16string_view name, size_t longest) {
     const auto sign = std::ranges::find(signs, c, &std::pair<char16_t, char16_t>::first);
     const char16_t lower = c >= u'A' && c <= u'Z' ? char16_t(c + 32) : c;
     if (sign != std::end(signs)) result += sign->second;
-    else if ((lower >= u'a' && lower <= u'z') || (c >= u'0' && c <= u'9')) result += lower;
+    else if ((lower >= u'a' && lower <= u'z') || is_digit(c)) result += lower;
     else if (longest - result.size() < 4) result += u'X';
     else result.append({u'X', u"0123456789ABCDEF"[c >> 4 & 15], u"0123456789ABCDEF"[c & 15]});
   }

@@ -97,7 +97,8 @@ bool fill_structures(ObThis* s, ScriptArray& target, const ScriptArray& source) 
 ScriptArray* ot_convert_array(ObThis* s, OBDATA value, OB_CLASS_HNDL item, std::span<const ArrayBound> bounds) {
   OwnedOperand source(s, value);
   const OBDATA empty = empty_item(s, item);
-  if (!value.is_array() && value.type == type_string && empty.type == type_character && !value.is_null()) {
+  const bool is_string = value.type == type_string && !value.is_array() && !value.is_null();
+  if (is_string && empty.type == type_character) {
     if (bounds.size() == 1) return ot_create_bounded_chararray_from_string(s, text_of(value), bounds[0]).array;
     return ot_create_chararray_from_string(s, text_of(value)).array;
   }
@@ -112,7 +113,8 @@ ScriptArray* ot_convert_array(ObThis* s, OBDATA value, OB_CLASS_HNDL item, std::
 
   ScriptArray& old = *value.array;
   const bool same_items = old.item_type() == empty.type && old.empty.group == empty.group;
-  if (same_items && old.unbounded && bounds.empty() && value.mark == mark_owned) return source.take().array;
+  const bool fits_already = same_items && old.unbounded && bounds.empty();
+  if (fits_already && value.mark == mark_owned) return source.take().array;
 
   const KeptValue kept_source(s, value);
   const uint32_t count = bounds.empty() ? old.count : count_items(bounds);

@@ -35,9 +35,11 @@ ScriptArray* new_array(SubPool& pool, const OBDATA& empty, std::span<const Array
 
 // Items that an unbounded array has memory for: its first chunk, and then always a doubling.
 uint32_t room(const ScriptArray& array) {
-  return array.items ? std::max(array.first_size, std::bit_ceil(array.count)) : 0;
+  if (!array.items) return 0;
+  return std::max(array.first_size, std::bit_ceil(array.count));
 }
 
+// Memory comes in chunks that never move, so that places of items stay valid.
 void make_room(SubPool& pool, ScriptArray& array, uint32_t count) {
   if (!array.items) {
     const uint32_t size = std::max(smallest_chunk, std::bit_ceil(count));

@@ -30,7 +30,7 @@ void set_null(ObThis* s, OBDATA& target) {
   if (target.type == type_decimal || has_fixed_length(target) || vacate(s, target)) target.flags |= flag_null;
 }
 
-// The same while the new value waits, whose object may be destroyed meanwhile. Without a place the value is released.
+// Vacates the place for a value that waits. Its object may be destroyed meanwhile; without a place it is released.
 bool vacate_for(ObThis* s, OBDATA& target, OBDATA& value) {
   if (!target.u || !(target.is_object() || target.is_array())) {
     ot_free_out_node(s, target);
@@ -146,7 +146,7 @@ int32_t store_class_value(ObThis* s, OBDATA& target, const OBDATA& value, bool c
   return 1;
 }
 
-// Neither is an array, the value is not null.
+// For a target and a value that are no arrays. The value is not null.
 int32_t set_single_value(ObThis* s, OBDATA& target, OBDATA value, bool check_class) {
   if (target.is_class()) return store_class_value(s, target, value, check_class);
   if (is_numeric(target.type) && is_numeric(value.type)) {

@@ -215,13 +215,15 @@ OBDATA* ot_get_field_item_lv(ObThis* s, OB_OBJECT_BASE* object, uint32_t field, 
   if (!object) return ot_get_field_lv(s, object, field);
   if (OB_OBJECT_REMOTE* far = ob_sends_items(object, field)) return far->getItemRef(field, item, true);
   ScriptArray* array = ob_get_array_field(object, field);
-  return array ? ot_array_index(s, *array, item) : nullptr;
+  if (!array) return nullptr;
+  return ot_array_index(s, *array, item);
 }
 
 std::u16string_view ob_get_string_field(OB_OBJECT_BASE* object, uint32_t field) {
   const OBDATA value = ob_get_field(object, field);
   const bool is_text = value.type == type_string && !value.is_array() && !value.is_null();
-  return is_text ? text_of(value) : std::u16string_view();
+  if (!is_text) return {};
+  return text_of(value);
 }
 
 OB_OBJECT_BASE* ob_get_inst_field(OB_OBJECT_BASE* object, uint32_t field) {

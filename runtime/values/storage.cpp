@@ -30,10 +30,12 @@ uint8_t* ob_dup_blob(ObThis* s, std::span<const uint8_t> bytes) {
 }
 
 OBDATA node_string(ObThis* s, std::u16string_view text) {
-  return text.empty() ? node_empty(type_string) : node_string(ob_dup_string(s, text));
+  if (text.empty()) return node_empty(type_string);
+  return node_string(ob_dup_string(s, text));
 }
 OBDATA node_blob(ObThis* s, std::span<const uint8_t> bytes) {
-  return bytes.empty() ? node_empty(type_blob) : node_blob(ob_dup_blob(s, bytes));
+  if (bytes.empty()) return node_empty(type_blob);
+  return node_blob(ob_dup_blob(s, bytes));
 }
 OBDATA node_decimal(ObThis* s, const Decimal& value) {
   return node_decimal(static_cast<Decimal*>(s->lvalue_subpool->dup(&value, sizeof value)));
@@ -148,6 +150,7 @@ ScriptArray* live_array(ObThis* s, const ConstPool& pool, const OBDATA& stored, 
   return array;
 }
 
+// Makes a value that variables can hold of one as libraries store it.
 OBDATA live_value(ObThis* s, const ConstPool& pool, const OBDATA& stored, int depth) {
   const bool cursor = stored.type == type_cursor || stored.type == type_dbproc;
   if (stored.style() != style_constant || cursor) return stored;

@@ -22,7 +22,8 @@ CallTarget* find_target(OB_RUNTIME_CLASS& type, uint16_t slot) {
 OBDATA take_result(ObThis* s, Slot& slot) {
   const OBDATA value = std::exchange(slot.node, {});
   const bool lies_in_slot = value.type == type_decimal && !value.is_array() && !value.is_null();
-  return lies_in_slot ? node_decimal(s, decimal_of(value)) : value;
+  if (lies_in_slot) return node_decimal(s, decimal_of(value));
+  return value;
 }
 
 // ---- Arguments
@@ -45,7 +46,8 @@ OBDATA argument_value(ObThis* s, OBDATA& argument) {
   if (argument.mark == mark_place) return copy_of_variable(s, *argument.place);
   if (argument.is_reference()) {
     const OBDATA* place = argument.ref ? ot_ref_place(s, *argument.ref) : nullptr;
-    return place ? copy_of_variable(s, *place) : node_null(type_any);
+    if (place) return copy_of_variable(s, *place);
+    return node_null(type_any);
   }
   if ((argument.flags & mode_mask) != mode_readonly) return std::exchange(argument, node_null(argument.type));
   OBDATA value = node_borrowed(argument);
@@ -80,6 +82,7 @@ bool fit_array(ObThis* s, OBDATA& value, const Parameter& parameter, const OB_GR
   return converted;
 }
 
+// Makes the value one that the parameter takes. False when it can't become that.
 bool fit_value(ObThis* s, OBDATA& value, const Parameter& parameter, const OB_GROUP_DATA& group) {
   if (value.is_null() || (parameter.type == type_any && !parameter.is_array())) return true;
   if (parameter.is_array()) {
@@ -242,7 +245,8 @@ CallResult rtRoutineFindProto(ObThis* s, const OB_RUNTIME_CLASS& runtime, bool e
     found = ob_type_proto_ref(s, type, name, event, relation, described, match);
   }
   if (found) return call_done;
-  return event ? event_form(failure_of(match)) : failure_of(match);
+  if (event) return event_form(failure_of(match));
+  return failure_of(match);
 }
 
 CallResult OB_RUNTIME_CLASS::invokeDynamic(ObThis* s, OB_OBJECT_BASE* object, bool event, std::u16string_view name,
@@ -359,7 +363,8 @@ CallResult OB_RUNTIME_CLASS::invokeDynamicAsync(ObThis* s, OB_OBJECT_BASE* objec
                                                 std::span<OBDATA> arguments) {
   PrototypePlace found;
   const CallResult status = rtRoutineFindProto(s, *this, event, name, arguments, found);
-  return found ? invokeStaticAsync(s, object, found.slot, arguments) : status;
+  if (found) return invokeStaticAsync(s, object, found.slot, arguments);
+  return status;
 }
 
 bool ot_post_call(ObThis* s, OB_RUNTIME_CLASS* type, uint16_t slot, std::span<const OBDATA> arguments) {
@@ -371,8 +376,8 @@ bool ot_post_call(ObThis* s, OB_RUNTIME_CLASS* type, uint16_t slot, std::span<co
 // ---- What callers in scripts hear of a failure
 
 CallResult rt_report_call(ObThis* s, CallResult status, uint32_t other) {
-  if (status >= 0 || s->engine.pending_exception || status == call_stopped || status == call_was_stopping)
-    return status;
+  const bool stopped = status == call_stopped || status == call_was_stopping;
+  if (status >= 0 || s->engine.pending_exception || stopped) return status;
   switch (status) {
     case call_wrong_count: rt_error(s, err_argument_count); break;
     case call_not_accessible: rt_error(s, err_not_accessible); break;

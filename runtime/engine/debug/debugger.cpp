@@ -93,7 +93,8 @@ void release(ObThis* s, RT_WATCHPOINT& w) {
 OBDATA* watched_node(const RT_WATCHPOINT& w) {
   if (!w.item) return w.node;
   if (!w.node->is_array() || !w.node->array) return nullptr;
-  return *w.item < w.node->array->count ? w.node->array->at(*w.item) : nullptr;
+  if (*w.item >= w.node->array->count) return nullptr;
+  return w.node->array->at(*w.item);
 }
 
 // The script stands still until the debugger has answered. The record is its own, whatever it does to the lists.
