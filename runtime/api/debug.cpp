@@ -267,7 +267,8 @@ int ob_end_trace(FNRuntime* runtime) { return tracing(runtime, kx::ob_end_trace)
 
 int ob_trace_event(FNRuntime* runtime, int32_t number, const char* text) {
   return tracing(runtime, [&](ObThis* s) {
-    if (!is_traced(s, Activity::user)) return s->trace ? TraceResult::not_started : TraceResult::not_open;
+    if (!s->trace) return TraceResult::not_open;
+    if (!is_traced(s, Activity::user)) return TraceResult::not_started;
     return kx::ob_trace_event(s, Activity::user, TraceCategory::atomic, {uint32_t(number)}, wide(text));
   });
 }

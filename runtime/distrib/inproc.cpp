@@ -165,7 +165,8 @@ class ObInprocLink final : public ObInterfaceBase {
 
 OB_OBJECT_REMOTE* ob_create_proxy(ObThis* s, const std::shared_ptr<ObExport>& object) {
   const ClassPlace place = object->type.find(s);
-  OB_RUNTIME_CLASS* const type = place.is_object() ? ob_get_runtime_class(s, place.group, place.id()) : nullptr;
+  if (!place.is_object()) return nullptr;
+  OB_RUNTIME_CLASS* const type = ob_get_runtime_class(s, place.group, place.id());
   if (!type) return nullptr;
   auto link = std::make_shared<ObInprocLink>(object);
   OB_OBJECT_REMOTE* const known = OB_OBJECT_REMOTE::find(s, *link, object->stamp, *type);

@@ -90,9 +90,11 @@ int32_t use_item(ObThis* s, OB_OBJECT_BASE& object, const RemoteCall& call, OBDA
     return call_done;
   }
   const OBDATA value = std::exchange(*given, {});
-  if (array->item_type() != type_any) return ot_set_lvalue(s, *item, value) ? call_done : call_failed;
-  ot_assign_lvalue_any(s, *item, value);
-  return call_done;
+  if (array->item_type() == type_any) {
+    ot_assign_lvalue_any(s, *item, value);
+    return call_done;
+  }
+  return ot_set_lvalue(s, *item, value) ? call_done : call_failed;
 }
 
 int32_t run_call(ObThis* s, OB_OBJECT_BASE& object, const RemoteCall& call, CallArguments& arguments, OBDATA& result) {
@@ -114,8 +116,11 @@ int32_t carry_out(ObThis* s, OB_MARSHALING& channel, OBDATA& result) {
   CallArguments* const arguments = channel.getArguments(s);
   OB_OBJECT_BASE* const object = channel.getTarget(s);
   if (!arguments) return call_failed;
-  if (!object && call.kind == RemoteCall::call && call.reply_wanted) rt_error(s, err_null_object);
-  if (!object) return call.kind == RemoteCall::destroy ? call_done : call_failed;
+  if (!object) {
+    if (call.kind == RemoteCall::destroy) return call_done;
+    if (call.kind == RemoteCall::call && call.reply_wanted) rt_error(s, err_null_object);
+    return call_failed;
+  }
   const uint32_t count = uint32_t(arguments->size());
   const bool is_complete = call.kind == RemoteCall::get_field || count == 1;
   if (call.item != RemoteCall::whole_field && is_complete)

@@ -42,7 +42,8 @@ void tell(ObThis* s, uint32_t error, const char16_t* what, std::u16string_view n
 // Older code has the short form of a record, and says no more than the name.
 template <class Long>
 std::optional<Long> long_record(const ConstPool& pool, uint32_t reference, const OB_GROUP_DATA& user) {
-  const uint8_t* const data = user.face ? pool.at(reference, sizeof(Long)) : nullptr;
+  if (!user.face) return {};
+  const uint8_t* const data = pool.at(reference, sizeof(Long));
   if (!data) return {};
   Long record;
   std::memcpy(&record, data, sizeof record);

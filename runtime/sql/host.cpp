@@ -14,7 +14,8 @@ db::Value database_value(const OBDATA& n, std::forward_list<std::u16string>& tex
   if (n.is_null()) return db::Null(database_type(n.type));
   auto made = [&](std::u16string text) { return std::u16string_view(texts.emplace_front(std::move(text))); };
   if (n.is_array()) return made(ot_get_string_value(n));  // of characters
-  if (n.is_class()) return n.is_enumerated() ? db::Value(int64_t(uint16_t(n.u))) : db::Value();
+  if (n.is_enumerated()) return int64_t(uint16_t(n.u));
+  if (n.is_class()) return {};
   switch (n.type) {
     case type_integer:
     case type_long:

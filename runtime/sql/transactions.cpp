@@ -157,7 +157,8 @@ db::Connection* rtdb_connection(ObThis* s, OB_OBJECT_BASE* object) {
 }
 
 db::Connection* rtdb_lend_connection(ObThis* s, OB_OBJECT_BASE* object, std::weak_ptr<ConnectionUser> user) {
-  Transaction* t = object ? rtdb_transaction_resolve(s, object) : nullptr;
+  if (!object) return nullptr;
+  Transaction* t = rtdb_transaction_resolve(s, object);
   if (!t) return nullptr;
   std::erase_if(t->users, [&](const auto& other) { return other.expired() || other.lock() == user.lock(); });
   t->users.push_back(std::move(user));

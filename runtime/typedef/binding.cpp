@@ -84,8 +84,10 @@ std::u16string entry_name(std::u16string_view library, std::u16string_view group
 
 // Nothing after error 14: the module can't be had.
 std::optional<GroupEntry> find_entry(ObThis* s, std::u16string_view library, std::u16string_view group) {
-  if (same_name(library, builtin_library))
-    return same_name(group, object_name(builtin_group)) ? getVtableInfo__typedef : builtin_object_entry(group);
+  if (same_name(library, builtin_library)) {
+    if (same_name(group, object_name(builtin_group))) return getVtableInfo__typedef;
+    return builtin_object_entry(group);
+  }
   void* lookup = nullptr;
   if (is_program(s, library) && s->machine_code->program_module.empty()) {
     lookup = ::dlsym(RTLD_DEFAULT, "kx_module_lookup");

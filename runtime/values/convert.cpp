@@ -216,7 +216,10 @@ T to(const OBDATA& value, Get&& get, Parse&& parse) {
   const char16_t c = value.type == type_character ? char16_t(value.u) : u'\0';
   if (value.is_array() || value.is_reference()) return T{};
   if (value.type == type_character) return parse(std::u16string_view(&c, c != 0));
-  if (value.type == type_string) return text_of(value).size() <= longest_number ? parse(text_of(value)) : T{};
+  if (value.type == type_string) {
+    if (text_of(value).size() > longest_number) return {};
+    return parse(text_of(value));
+  }
   if (value.type == type_blob) return from_bytes<T>(value);
   if (is_numeric(value.type)) return T(get(value));
   return {};

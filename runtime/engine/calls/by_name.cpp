@@ -231,7 +231,8 @@ static const Ins* enter_event(ObThis* s, const Ins* call) {
   OB_OBJECT_BASE* const object = slot_at(caller.base, call->b).node.object;
   const bool has_slot = object && !object->isNonLocal() && trigger < object->type->slots;
   const bool is_native = has_slot && object->type->targets[trigger].native == fnTriggerEvent;
-  const KnownEvent* event = is_native && !s->engine.attention ? event_to_call(s, *object, slot0[1].node) : nullptr;
+  if (!is_native || s->engine.attention) return call + usual_call;
+  const KnownEvent* event = event_to_call(s, *object, slot0[1].node);
   if (!event) return call + usual_call;
   const uint32_t count = event->count;
   drop_temporary(s, slot0[1], false);
@@ -250,7 +251,8 @@ const Ins* enter_named_call(ObThis* s, const Ins* call) {
   s->engine.expr_stack_top = arguments.data() + arguments.size();
   OB_OBJECT_BASE* const object = slot0->node.is_object() && !slot0->node.is_null() ? slot0->node.object : nullptr;
   const bool plain = object && !object->isNonLocal() && !s->engine.attention;
-  if (const KnownRoutine* found = plain ? find_named_routine(s, op, *object, arguments) : nullptr) {
+  const KnownRoutine* const found = plain ? find_named_routine(s, op, *object, arguments) : nullptr;
+  if (found) {
     KnownRoutine known = *found;  // another one may take its place in the table
     known.fits &= take_values(s, arguments);
     const bool lives = slot0->node.object == object || rt_error(s, err_null_object);

@@ -108,7 +108,8 @@ bool fit_value(ObThis* s, OBDATA& value, const Parameter& parameter, const OB_GR
 bool match_one(ObThis* s, const OB_GROUP_DATA& group, const Parameter& parameter, OBDATA& argument, OBDATA& result) {
   if (parameter.mode() == Parameter::by_reference) {
     if (!argument.is_reference()) return false;
-    const OBDATA* place = argument.ref ? ot_ref_place(s, *argument.ref) : nullptr;
+    if (!argument.ref) return false;
+    const OBDATA* place = ot_ref_place(s, *argument.ref);
     if (!place) return false;
     result = node_borrowed(argument);
     const RefPackage& variable = *argument.ref;
@@ -162,7 +163,8 @@ CallArgument ob_get_arg_type_info(ObThis* s, const OBDATA& argument) {
   const OBDATA* value = &argument;
   if (argument.is_reference()) {
     a.assignable = true;
-    value = argument.ref ? ot_ref_place(s, *argument.ref) : nullptr;
+    if (!argument.ref) return a;
+    value = ot_ref_place(s, *argument.ref);
     if (!value) return a;
   }
   a.type = value->type;
@@ -233,7 +235,8 @@ CallResult rtRoutineFindProto(ObThis* s, const OB_RUNTIME_CLASS& runtime, bool e
   if (!found && failure_of(match) == call_bad_reference) {  // for `ref` a variable counts as declared, whatever it has
     for (size_t i = 0; i < arguments.size(); ++i) {
       const RefPackage* ref = arguments[i].is_reference() ? arguments[i].ref : nullptr;
-      const OBDATA* place = ref ? ot_ref_place(s, *arguments[i].ref) : nullptr;
+      if (!ref) continue;
+      const OBDATA* place = ot_ref_place(s, *arguments[i].ref);
       if (!place) continue;
       described[i].type = ref->type;
       described[i].group = ref->group;

@@ -83,8 +83,9 @@ CallOutcome rtRoutineExec(ObThis* s, const CallReceiver& receiver, uint16_t slot
     if (status > 0) status = call_done;
   } else if (bound.empty) {
     if (!prototype.is_event()) status = call_failed;
-  } else if (CallTarget* const target = has_code ? find_target(*type, slot) : nullptr) {
-    status = run_from_outside(s, {target, object}, arguments, result);
+  } else if (has_code) {
+    CallTarget* const target = find_target(*type, slot);
+    if (target) status = run_from_outside(s, {target, object}, arguments, result);
   }
   return {s, status, result};
 }

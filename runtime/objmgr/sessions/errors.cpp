@@ -272,7 +272,8 @@ bool run_systemerror(ObThis* s) {
 }
 
 void fill_global_error(ObThis* s, const ErrorStruct& e) {
-  OB_OBJECT_BASE* error = has_application(s) ? ob_get_global_object(s, u"error") : nullptr;
+  if (!has_application(s)) return;
+  OB_OBJECT_BASE* error = ob_get_global_object(s, u"error");
   if (!error) return;
   ob_set_int_field(error, ids::error::number, int16_t(e.number));
   ob_set_string_field(error, ids::error::text, e.text);

@@ -93,7 +93,8 @@ class FN_EventRequest final : public ObRequest {
 
  private:
   void fnSetMessageArgs() {
-    OB_OBJECT_BASE* message = session_->app_info ? session_->app_info->messageObject.object : nullptr;
+    if (!session_->app_info) return;
+    OB_OBJECT_BASE* message = session_->app_info->messageObject.object;
     if (!message) return;
     ob_set_long_field(message, ids::message::wordparm, word_argument);
     ob_set_long_field(message, ids::message::longparm, long_argument);
