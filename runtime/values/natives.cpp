@@ -55,9 +55,7 @@ OBDATA ot_take_arg(ObThis* s) {
 int16_t ot_get_intarg(ObThis* s, bool& null) { return number_argument(s, null, ot_get_int_value); }
 uint16_t ot_get_uintarg(ObThis* s, bool& null) { return number_argument(s, null, ot_get_uint_value); }
 int32_t ot_get_longarg(ObThis* s, bool& null) { return number_argument(s, null, ot_get_long_value); }
-uint32_t ot_get_ulongarg(ObThis* s, bool& null) { return number_argument(s, null, ot_get_ulong_value); }
 int64_t ot_get_longlongarg(ObThis* s, bool& null) { return number_argument(s, null, ot_get_longlong_value); }
-float ot_get_floatarg(ObThis* s, bool& null) { return number_argument(s, null, ot_get_float_value); }
 double ot_get_doublearg(ObThis* s, bool& null) { return number_argument(s, null, ot_get_double_value); }
 Decimal ot_get_decarg(ObThis* s, bool& null) { return number_argument(s, null, ot_get_dec_value); }
 

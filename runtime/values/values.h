@@ -151,17 +151,10 @@ int32_t ot_assign_ref_any(ObThis*, RefPackage*, OBDATA value);
 inline int32_t ot_assign_ref_int(ObThis* s, RefPackage* r, int16_t v) {
   return ot_assign_ref_any(s, r, node_integer(v));
 }
-inline int32_t ot_assign_ref_uint(ObThis* s, RefPackage* r, uint16_t v) {
-  return ot_assign_ref_any(s, r, node_uint(v));
-}
 inline int32_t ot_assign_ref_long(ObThis* s, RefPackage* r, int32_t v) { return ot_assign_ref_any(s, r, node_long(v)); }
 inline int32_t ot_assign_ref_ulong(ObThis* s, RefPackage* r, uint32_t v) {
   return ot_assign_ref_any(s, r, node_ulong(v));
 }
-inline int32_t ot_assign_ref_longlong(ObThis* s, RefPackage* r, int64_t v) {
-  return ot_assign_ref_any(s, r, node_longlong(v));
-}
-inline int32_t ot_assign_ref_float(ObThis* s, RefPackage* r, float v) { return ot_assign_ref_any(s, r, node_real(v)); }
 inline int32_t ot_assign_ref_double(ObThis* s, RefPackage* r, double v) {
   return ot_assign_ref_any(s, r, node_double(v));
 }
