@@ -132,8 +132,10 @@ int32_t store_one(ObThis* s, const OutputVariable& out, OBDATA value) {
   if (is_character_array(*out.variable)) {
     go_on = store_characters(s, out.variable, value);
     ot_free_out_node(s, value);
+  } else if (null) {
+    go_on = ot_assign_ref_null(s, out.variable);
   } else {
-    go_on = null ? ot_assign_ref_null(s, out.variable) : ot_assign_ref_any(s, out.variable, value);
+    go_on = ot_assign_ref_any(s, out.variable, value);
   }
   if (!go_on || !out.indicator) return go_on;
   constexpr int16_t is_null = -1;

@@ -246,7 +246,8 @@ int32_t kx_cancel_mirrand_ex(ObThis* s, uint32_t count) {
 
 NativeFunction find_synchronization_native(std::string_view name) {
   if (name == "kx_run_mirrand") return kx_run_mirrand;
-  return name == "kx_cancel_mirrand_ex" ? kx_cancel_mirrand_ex : nullptr;
+  if (name == "kx_cancel_mirrand_ex") return kx_cancel_mirrand_ex;
+  return nullptr;
 }
 
 }  // namespace kx
