@@ -24,7 +24,7 @@ thread_local LastError last_error;
 
 void note(const ErrorStruct& e) {
   LastError& l = last_error;
-  l.text = to_utf8(e.details.empty() ? e.text : e.text + u"\n" + e.details);
+  l.text = to_utf8(with_details(e));
   l.group = to_utf8(e.group_name);
   l.class_name = to_utf8(e.class_name);
   l.routine = to_utf8(e.routine_name);

@@ -75,7 +75,8 @@ struct Host : FeatureState {
   std::unique_ptr<Plugin> plugin;
 
   RTDebugger debugger = {};
-  uint64_t stop = 0, stops = 0;  // the number of the one at which the script stands, or 0; all so far
+  uint64_t stop = 0;   // the number of the one at which the script stands, or 0
+  uint64_t stops = 0;  // all so far
   std::map<int32_t, BreakRequest> breakpoints;
 
   std::map<OBClass, uint16_t> last_edited;

@@ -71,9 +71,8 @@ const OBPrototype* answer_prototypes(ObThis* s, const ClassPlace& type, const st
 
 const char* const* ob_get_objnames_of_class(FNRuntime* runtime, int kind, const char* library, size_t* count) {
   return with(runtime, [&](ObThis* s) {
-    return answer_texts(library && *library ? ob_get_objnames_of_class_in_lib(s, kind_of(kind), wide(library))
-                                            : kx::ob_get_objnames_of_class(s, kind_of(kind)),
-                        count);
+    if (!library || !*library) return answer_texts(kx::ob_get_objnames_of_class(s, kind_of(kind)), count);
+    return answer_texts(ob_get_objnames_of_class_in_lib(s, kind_of(kind), wide(library)), count);
   });
 }
 
@@ -109,15 +108,25 @@ OBClass ob_global_reference_in_lib(FNRuntime* runtime, const char* library, cons
 const OBClassInfo* rtGetClassDescrip(FNRuntime* runtime, OBClass handle) {
   return with(runtime, [&](ObThis* s) {
     const ClassPlace type = class_of(s, handle);
-    const ClassPlace object = type.is_object() ? type : ClassPlace();
     const bool built_in = type.is_system();
     Answer answer;
-    return answer.finish(OBClassInfo{
-        answer.text(type.name()), built_in ? "" : answer.text(ob_get_group_lib(s, type.group->id)),
-        built_in ? "" : answer.text(ob_src_entry_name(type.group->entry_name)),
-        object ? handle_of(ob_get_parent_class(s, type)) : 0, object ? handle_of(ob_get_within_class(s, type)) : 0,
-        object ? handle_of(ob_get_ancestor_system_class(s, type)) : 0, type.is_enum(), built_in,
-        type.entry->descriptor.autoinstantiate(), uint16_t(type.entry->vtable.size())});
+    const char* library = "";
+    const char* source = "";
+    if (!built_in) {
+      library = answer.text(ob_get_group_lib(s, type.group->id));
+      source = answer.text(ob_src_entry_name(type.group->entry_name));
+    }
+    OBClass parent = 0;
+    OBClass within = 0;
+    OBClass system_class = 0;
+    if (type.is_object()) {
+      parent = handle_of(ob_get_parent_class(s, type));
+      within = handle_of(ob_get_within_class(s, type));
+      system_class = handle_of(ob_get_ancestor_system_class(s, type));
+    }
+    return answer.finish(OBClassInfo{answer.text(type.name()), library, source, parent, within, system_class,
+                                     type.is_enum(), built_in, type.entry->descriptor.autoinstantiate(),
+                                     uint16_t(type.entry->vtable.size())});
   });
 }
 

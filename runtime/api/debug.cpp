@@ -33,7 +33,11 @@ RTStop record(Answer& texts, const RT_BREAK& at) {
   } else if (host(at.session).breakpoints.contains(at.id)) {
     stop.reason = RT_AT_BREAKPOINT;
     stop.id = at.id;
-  } else stop.reason = at.id == step_break_id ? RT_AFTER_STEP : RT_ASKED;
+  } else if (at.id == step_break_id) {
+    stop.reason = RT_AFTER_STEP;
+  } else {
+    stop.reason = RT_ASKED;
+  }
   return stop;
 }
 
@@ -54,7 +58,9 @@ DebugAnswer on_break(const RT_BREAK& at, void* data) {
   const RTStop stop = record(texts, at);
   const Stopped stopped(state);
   const int answer = state.debugger.on_break(handle_of(state.session), &stop, state.debugger.context);
-  return answer >= RT_GO_ON && answer <= RT_RUN_TO_LINE ? DebugAnswer(answer) : DebugAnswer::go_on;
+  const bool is_known = answer >= RT_GO_ON && answer <= RT_RUN_TO_LINE;
+  if (!is_known) return DebugAnswer::go_on;
+  return DebugAnswer(answer);
 }
 
 void on_watch_end(const RT_WATCHPOINT& watchpoint, void* data) {
@@ -261,7 +267,8 @@ int ob_end_trace(FNRuntime* runtime) { return tracing(runtime, kx::ob_end_trace)
 
 int ob_trace_event(FNRuntime* runtime, int32_t number, const char* text) {
   return tracing(runtime, [&](ObThis* s) {
-    if (!is_traced(s, Activity::user)) return s->trace ? TraceResult::not_started : TraceResult::not_open;
+    if (!s->trace) return TraceResult::not_open;
+    if (!is_traced(s, Activity::user)) return TraceResult::not_started;
     return kx::ob_trace_event(s, Activity::user, TraceCategory::atomic, {uint32_t(number)}, wide(text));
   });
 }

@@ -73,7 +73,7 @@ int destroy(FNRuntime* runtime) {
 int32_t tell_host(ObThis* s, const ErrorStruct* e, int32_t& show, int32_t& action) {
   Answer texts;
   const FNError error{e->number,
-                      texts.text(e->details.empty() ? e->text : e->text + u"\n" + e->details),
+                      texts.text(with_details(*e)),
                       texts.text(e->group_name),
                       texts.text(e->class_name),
                       texts.text(e->routine_name),
@@ -324,14 +324,14 @@ FNRuntime* FN_PluginStart(const FNPluginOptions* given_options, OBValue** object
                                                    *plugin);
     ObThis* const s = plugin->runtime;
     if (!s) options.fail_to_start();
-    if (object && status == plugin_started && !s->ended_by_error && plugin->object.object)
-      *object = new_value(s, plugin->object);
+    const bool started = status == plugin_started && !s->ended_by_error;
+    if (started && object && plugin->object.object) *object = new_value(s, plugin->object);
     host(s).plugin = std::move(plugin);
     FNRuntime* const runtime = handle_of(s);
-    if (status == plugin_started && !s->ended_by_error) return runtime;
+    if (started) return runtime;
     const char* const what = status == plugin_no_window ? " can't be opened" : " can't be created";
-    const ErrorStruct why =
-        s->ended_by_error ? rt_ending_error(s) : ErrorStruct{.text = to_utf16(quoted(o.object_class) + what)};
+    ErrorStruct why{.text = to_utf16(quoted(o.object_class) + what)};
+    if (s->ended_by_error) why = rt_ending_error(s);
     destroy(runtime);
     throw why;
   });

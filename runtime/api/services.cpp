@@ -75,7 +75,8 @@ class ServicesOfHost final : public HostContext,
  private:
   template <class Question>
   OBValue* ask(ObThis* s, OBValue* (*function)(FNRuntime*, Question, void*), Question question) const {
-    return function ? function(handle_of(s), question, host_.context) : nullptr;
+    if (!function) return nullptr;
+    return function(handle_of(s), question, host_.context);
   }
   int32_t fetch(ObThis* s, const FNFetch& what, OB_OBJECT_BASE* result) const {
     if (!host_.fetch) return service_absent;

@@ -267,7 +267,8 @@ int32_t ob_get_curr_routine(FNRuntime* runtime, OBClass handle) {
     const ClassPlace type = object_class_of(s, handle);
     const auto own = host(s).last_edited.find(type.handle());
     if (own != host(s).last_edited.end()) return own->second;
-    return type.entry->header.current_routine ? type.entry->header.current_routine : -1;
+    if (!type.entry->header.current_routine) return -1;
+    return type.entry->header.current_routine;
   };
   return with(runtime, work, -1);
 }
@@ -275,7 +276,8 @@ int32_t ob_get_curr_routine(FNRuntime* runtime, OBClass handle) {
 int32_t ob_get_curr_function(FNRuntime* runtime, OBClass handle) {
   const auto work = [&](ObThis* s) -> int32_t {
     const OB_CLASS_ENTRY& type = *object_class_of(s, handle).entry;
-    return type.header.last_function < type.prototypes.size() ? type.prototypes[type.header.last_function].slot : -1;
+    if (type.header.last_function >= type.prototypes.size()) return -1;
+    return type.prototypes[type.header.last_function].slot;
   };
   return with(runtime, work, -1);
 }

@@ -48,6 +48,7 @@ std::optional<OBDATA> parse_date(ObThis* s, std::u16string_view text, uint16_t t
   return node_date(s, value, type);
 }
 
+// Reads what value_text writes. Nothing when the text is no value of that type.
 std::optional<OBDATA> parse(ObThis* s, OB_CLASS_HNDL handle, const char* text) {
   const std::u16string t = wide(text);
   const uint16_t type = handle_class(handle);
@@ -117,7 +118,8 @@ ClassPlace owner_of_function(ObThis* s, std::u16string_view name, std::span<cons
   for (const OBDATA& argument : arguments) types.push_back(ob_get_arg_type_info(s, argument));
   CallMatch match;
   const PrototypePlace found = ob_func_search(s, name, types, match);
-  return found ? found.owner : kx::ob_get_global_func_index(s, name).owner;
+  if (found) return found.owner;
+  return kx::ob_get_global_func_index(s, name).owner;
 }
 
 int32_t invoke(ObThis* s, const OBValue* receiver, std::u16string_view name, std::span<OBDATA> arguments, int flags,
@@ -195,7 +197,7 @@ OB_OBJECT_BASE& object_of(ObThis* s, const OBValue* value) {
   return *n.object;
 }
 
-// The same in every country, and exact, so that it can be read back.
+// The text is the same in every country, and exact, so that it can be read back.
 std::u16string value_text(ObThis* s, const OBDATA& n) {
   if (n.is_array()) return n.array ? format_text(u"%d items", int(n.array->count)) : u"";
   if (n.is_object()) return n.object ? std::u16string(n.object->getClassName()) : u"";
@@ -351,7 +353,8 @@ void rtDataFree(FNRuntime* runtime, OBValue* value) {
 int rt_value_is_null(FNRuntime* runtime, const OBValue* value) {
   return with(runtime, [&](ObThis* s) {
     const OBDATA& n = node_of(s, value);
-    return n.is_object() ? !n.object : n.is_null();
+    if (n.is_object()) return !n.object;
+    return n.is_null();
   });
 }
 
@@ -363,7 +366,8 @@ const char* rt_value_text(FNRuntime* runtime, const OBValue* value) {
   return with(runtime, [&](ObThis* s) {
     const OBDATA& n = node_of(s, value);
     const bool is_string = n.type == type_string && !n.is_array() && !n.is_null();
-    return is_string ? answer_text(text_of(n)) : answer_text(value_text(s, n));
+    if (is_string) return answer_text(text_of(n));
+    return answer_text(value_text(s, n));
   });
 }
 
@@ -371,7 +375,8 @@ int64_t rt_value_number(FNRuntime* runtime, const OBValue* value) {
   return with(runtime, [&](ObThis* s) -> int64_t {
     const OBDATA& n = number_of(s, value);
     if (n.is_null()) return 0;
-    return is_numeric(n.type) ? ot_get_longlong_value(n) : int16_t(n.u);
+    if (is_numeric(n.type)) return ot_get_longlong_value(n);
+    return int16_t(n.u);
   });
 }
 
@@ -379,7 +384,8 @@ double rt_value_double(FNRuntime* runtime, const OBValue* value) {
   return with(runtime, [&](ObThis* s) -> double {
     const OBDATA& n = number_of(s, value);
     if (n.is_null()) return 0;
-    return is_numeric(n.type) ? ot_get_double_value(n) : int16_t(n.u);
+    if (is_numeric(n.type)) return ot_get_double_value(n);
+    return int16_t(n.u);
   });
 }
 

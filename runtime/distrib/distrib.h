@@ -98,9 +98,8 @@ class ObInterfaceBase {
   virtual int32_t addRequest(const RequestPtr&) = 0;
   virtual pthread_t thread() { return 0; }           // that answers, if it is one of this process
   virtual bool sendsItems() const { return false; }  // of array fields, one by one
-  virtual std::shared_ptr<ObExport> exported() {
-    return nullptr;
-  }  // the object as its session in this process shares it
+  // The object as its session in this process shares it.
+  virtual std::shared_ptr<ObExport> exported() { return nullptr; }
   // Two proxies with the same place stand for one object.
   using Place = std::pair<const void*, uint32_t>;
   virtual Place placeOf(uint32_t handle) const { return {this, handle}; }

@@ -114,8 +114,8 @@ class ObInprocChannel final : public OB_MARSHALING {
         if (whole == part || !values[whole]) continue;
         const OBDATA* const place = ot_ref_place(s, *arguments[part].ref);
         OBDATA* const around = ot_ref_place(s, *arguments[whole].ref);
-        OBDATA* const inside =
-            place && around && place != around ? counterpart(*around, *values[whole], place) : nullptr;
+        if (!place || !around || place == around) continue;
+        OBDATA* const inside = counterpart(*around, *values[whole], place);
         if (!inside) continue;
         Arrivals::store(s, *inside, *values[part]);
         values[part].reset();
@@ -126,8 +126,8 @@ class ObInprocChannel final : public OB_MARSHALING {
   }
 
   static std::u16string_view reason_for_abort(ObThis* s) {
-    return s->request_queue->isClosed() ? u"this session is ending (80040C70)"
-                                        : u"sessions wait for each other (80040C70)";
+    if (s->request_queue->isClosed()) return u"this session is ending (80040C70)";
+    return u"sessions wait for each other (80040C70)";
   }
 
   const std::shared_ptr<ObSession> caller_;
@@ -165,11 +165,13 @@ class ObInprocLink final : public ObInterfaceBase {
 
 OB_OBJECT_REMOTE* ob_create_proxy(ObThis* s, const std::shared_ptr<ObExport>& object) {
   const ClassPlace place = object->type.find(s);
-  OB_RUNTIME_CLASS* const type = place.is_object() ? ob_get_runtime_class(s, place.group, place.id()) : nullptr;
+  if (!place.is_object()) return nullptr;
+  OB_RUNTIME_CLASS* const type = ob_get_runtime_class(s, place.group, place.id());
   if (!type) return nullptr;
   auto link = std::make_shared<ObInprocLink>(object);
   OB_OBJECT_REMOTE* const known = OB_OBJECT_REMOTE::find(s, *link, object->stamp, *type);
-  return known ? known : OB_OBJECT_REMOTE::create(s, std::move(link), object->stamp, *type);
+  if (known) return known;
+  return OB_OBJECT_REMOTE::create(s, std::move(link), object->stamp, *type);
 }
 
 }  // namespace kx

@@ -27,7 +27,8 @@ bool takes_any(const OBDATA& place) { return place.flags & flag_any || (place.ty
 bool can_take(const OBDATA& place, const OBDATA& value) {
   if (takes_any(place)) return true;
   if (value.is_array() != place.is_array() || value.is_object() != place.is_object()) return false;
-  return value.is_class() ? place.is_class() : value.type == place.type;
+  if (value.is_class()) return place.is_class();
+  return value.type == place.type;
 }
 bool is_statement(const OBDATA& n) { return n.type == type_cursor || n.type == type_dbproc; }  // which stay behind
 
@@ -127,7 +128,8 @@ class Packer {
 
 bool Parcel::pack(ObThis* s, const OBDATA& value) {
   Packer packer(s, *this);
-  return value.is_reference() ? packer.variable(*value.ref) : packer.value(value, 0);
+  if (value.is_reference()) return packer.variable(*value.ref);
+  return packer.value(value, 0);
 }
 
 namespace {

@@ -52,7 +52,8 @@ void drop_value(ObThis*, OBDATA&);
 
 // The message for a request that couldn't be carried out, and the name in it.
 inline uint32_t remote_failure(RemoteCall::Kind kind) {
-  return kind == RemoteCall::set_field || kind == RemoteCall::get_field ? err_ole_property : err_ole_function;
+  if (kind == RemoteCall::set_field || kind == RemoteCall::get_field) return err_ole_property;
+  return err_ole_function;
 }
 constexpr std::u16string_view unknown_target = u"<unknown>";
 

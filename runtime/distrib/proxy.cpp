@@ -297,6 +297,8 @@ static bool item_is_there(ObThis* s, uint32_t item, const OBDATA& answer) {
   return false;
 }
 
+// The copy of the field, or of one item, that scripts work with. It takes the place of the one before, which lives on
+// while an expression looks at it. Null after an error.
 OBDATA* OB_OBJECT_REMOTE::fetch(uint32_t field, bool to_change, uint32_t item) {
   if (field >= getNumFields()) return nullptr;
   ObThis* const s = session;
@@ -348,9 +350,11 @@ int32_t OB_OBJECT_REMOTE::store(uint32_t field, uint32_t item, OBDATA value) {
     const OBDATA& declared = class_->image()[field];
     const bool word = declared.type == type_boolean || declared.type == type_character || declared.is_enumerated();
     const bool array = declared.is_array() && item == RemoteCall::whole_field;
-    if (word && !array && (value.type == type_integer || value.type == type_uint))
-      value = make_node(value.u, uint16_t((declared.flags & ~(flag_null | flag_array)) | value.is_null()),
-                        declared.type, declared.group);
+    const bool is_integer = value.type == type_integer || value.type == type_uint;
+    if (word && !array && is_integer) {
+      const auto flags = uint16_t((declared.flags & ~(flag_null | flag_array)) | value.is_null());
+      value = make_node(value.u, flags, declared.type, declared.group);
+    }
     const Waiting waiting(this);
     status = send({.kind = RemoteCall::set_field, .number = uint16_t(field), .item = item}, {&value, 1}, answer);
     if (status >= 0 && !item_is_there(s, item, answer)) status = call_failed;
@@ -383,7 +387,8 @@ OBDATA OB_OBJECT_REMOTE::getUpperBound(uint32_t field) {
   const Waiting waiting(this);
   const int32_t status =
       send({.kind = RemoteCall::get_field, .number = uint16_t(field), .item = RemoteCall::upper_bound}, {}, bound);
-  return reported(session, RemoteCall::get_field, status) >= 0 ? bound : node_null(type_long);
+  if (reported(session, RemoteCall::get_field, status) >= 0) return bound;
+  return node_null(type_long);
 }
 
 void ob_send_changed_values(ObThis* s) {

@@ -44,18 +44,20 @@ namespace {
 // A routine doesn't take over what it only reads. False after an error: the caller may not reach the routine.
 bool lend_readonly(ObThis* s, OB_OBJECT_BASE& object, const RemoteCall& call, std::span<OBDATA> arguments) {
   const OB_RUNTIME_CLASS& type = *object.getClassInfo();
-  const uint16_t slot =
-      call.name.empty() ? call.number : rtRoutineSearch(s, {&object, {}}, call.name, arguments, call.event);
+  uint16_t slot = call.number;
+  if (!call.name.empty()) slot = rtRoutineSearch(s, {&object, {}}, call.name, arguments, call.event);
   const PrototypePlace found = ob_type_vtable_module_srch(s, {type.group, type.entry}, slot);
-  const bool inherited = found && found.owner.group != type.group;
-  if (found && !ob_is_class_member_accessable(found.prototype->access(), call.caller, inherited)) {
+  if (!found) return true;
+  const bool inherited = found.owner.group != type.group;
+  if (!ob_is_class_member_accessable(found.prototype->access(), call.caller, inherited)) {
     rt_error(s, err_not_accessible);
     return false;
   }
-  for (int i = 0; found && i < std::min<int>(found.prototype->parameter_count(), int(arguments.size())); ++i)
-    if (get_parameter(*found.owner.group, *found.prototype, i).mode() == Parameter::readonly &&
-        !arguments[i].is_reference())
-      arguments[i].flags |= mode_readonly;
+  const int count = std::min<int>(found.prototype->parameter_count(), int(arguments.size()));
+  for (int i = 0; i < count; ++i) {
+    const Parameter p = get_parameter(*found.owner.group, *found.prototype, i);
+    if (p.mode() == Parameter::readonly && !arguments[i].is_reference()) arguments[i].flags |= mode_readonly;
+  }
   return true;
 }
 
@@ -88,31 +90,43 @@ int32_t use_item(ObThis* s, OB_OBJECT_BASE& object, const RemoteCall& call, OBDA
     return call_done;
   }
   const OBDATA value = std::exchange(*given, {});
-  if (array->item_type() != type_any) return ot_set_lvalue(s, *item, value) ? call_done : call_failed;
-  ot_assign_lvalue_any(s, *item, value);
-  return call_done;
+  if (array->item_type() == type_any) {
+    ot_assign_lvalue_any(s, *item, value);
+    return call_done;
+  }
+  return ot_set_lvalue(s, *item, value) ? call_done : call_failed;
 }
 
+int32_t run_call(ObThis* s, OB_OBJECT_BASE& object, const RemoteCall& call, CallArguments& arguments, OBDATA& result) {
+  const uint32_t count = uint32_t(arguments.size());
+  // A post that is only passed on stays one: waiting for its end would hold up those behind it.
+  auto* const proxy = call.reply_wanted ? nullptr : dynamic_cast<OB_OBJECT_REMOTE*>(&object);
+  if (proxy) {
+    if (call.name.empty()) return proxy->invokeStaticAsync(nullptr, call.number, count, arguments.begin());
+    return proxy->invokeDynamicAsync(nullptr, call.event, call.name, count, arguments.begin());
+  }
+  if (!lend_readonly(s, object, call, arguments)) return call_failed;
+  if (call.name.empty()) return object.invokeStatic(nullptr, call.number, count, arguments.begin(), result);
+  return object.invokeDynamic(nullptr, call.event, call.name, count, arguments.begin(), result);
+}
+
+// Does to the object what its proxy was asked to.
 int32_t carry_out(ObThis* s, OB_MARSHALING& channel, OBDATA& result) {
   const RemoteCall& call = channel.call;
   CallArguments* const arguments = channel.getArguments(s);
   OB_OBJECT_BASE* const object = channel.getTarget(s);
   if (!arguments) return call_failed;
-  if (!object && call.kind == RemoteCall::call && call.reply_wanted) rt_error(s, err_null_object);
-  if (!object) return call.kind == RemoteCall::destroy ? call_done : call_failed;
+  if (!object) {
+    if (call.kind == RemoteCall::destroy) return call_done;
+    if (call.kind == RemoteCall::call && call.reply_wanted) rt_error(s, err_null_object);
+    return call_failed;
+  }
   const uint32_t count = uint32_t(arguments->size());
-  if (call.item != RemoteCall::whole_field && (call.kind == RemoteCall::get_field || count == 1))
+  const bool is_complete = call.kind == RemoteCall::get_field || count == 1;
+  if (call.item != RemoteCall::whole_field && is_complete)
     return use_item(s, *object, call, count ? arguments->begin() : nullptr, result);
   switch (call.kind) {
-    case RemoteCall::call:
-      // A post that is only passed on stays one: waiting for its end would hold up those behind it.
-      if (auto* const proxy = call.reply_wanted ? nullptr : dynamic_cast<OB_OBJECT_REMOTE*>(object))
-        return call.name.empty() ? proxy->invokeStaticAsync(nullptr, call.number, count, arguments->begin())
-                                 : proxy->invokeDynamicAsync(nullptr, call.event, call.name, count, arguments->begin());
-      if (!lend_readonly(s, *object, call, *arguments)) return call_failed;
-      return call.name.empty()
-                 ? object->invokeStatic(nullptr, call.number, count, arguments->begin(), result)
-                 : object->invokeDynamic(nullptr, call.event, call.name, count, arguments->begin(), result);
+    case RemoteCall::call: return run_call(s, *object, call, *arguments, result);
     case RemoteCall::set_field:
       if (count != 1 || call.number >= object->getNumFields()) return call_failed;
       return object->setField(call.number, std::exchange((*arguments)[0], {}));
@@ -132,12 +146,13 @@ ObInprocRequest::ObInprocRequest(std::shared_ptr<OB_MARSHALING> given) : channel
   channel->sequence = sequence;
 }
 
+// Whatever happens, a caller who waits gets one answer: the result, the exception or an error.
 int32_t ObInprocRequest::execute(ObThis* s) {
   if (!channel->beginServing()) return queue_done;
   const RtLevelGuard level(s);
   OBDATA result = node_null(type_any);
-  bool done = carry_out(s, *channel, result) >= 0 && !s->engine.pending_exception &&
-              (!isSync() || channel->setResult(s, result));
+  bool done = carry_out(s, *channel, result) >= 0 && !s->engine.pending_exception;
+  if (done && isSync()) done = channel->setResult(s, result);
   drop_value(s, result);
   ob_send_changed_values(s);
   done = done && !s->engine.pending_exception;

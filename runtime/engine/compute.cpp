@@ -28,7 +28,8 @@ struct Operands {
   const OBDATA* operator[](size_t i) const {  // null for one that isn't there
     if (!i) return &slot_at(base, ip->b).node;
     const uint16_t at = i == 1 ? ip->c0 : ip->c1;
-    return at ? &slot_at(base, at).node : nullptr;
+    if (!at) return nullptr;
+    return &slot_at(base, at).node;
   }
   Decimal* room() const { return &slot_at(base, ip->a).payload; }  // for a decimal; an operand may lie there
 };
@@ -55,7 +56,8 @@ void step(ObThis* s, const Ins* ip, Slot* base) {
 
 [[gnu::always_inline]] inline int32_t number(const OBDATA& n) {
   if (n.type == type_long) return int32_t(n.u);
-  return n.type == type_integer ? int16_t(n.u) : ot_get_long_value(n);
+  if (n.type == type_integer) return int16_t(n.u);
+  return ot_get_long_value(n);
 }
 bool is_missing(const OBDATA* n) { return n && n->is_null(); }
 
@@ -187,7 +189,8 @@ OBDATA lend_items(ObThis* s, const Operands& o) {
   static constexpr DateTime none;
   if (n.is_array() || n.is_reference()) return none;
   const bool is_moment = n.type >= type_date && n.type <= type_datetime;
-  return is_moment && n.date ? *n.date : none;
+  if (is_moment && n.date) return *n.date;
+  return none;
 }
 
 template <int (*part)(const DateTime&)>
@@ -260,7 +263,8 @@ OBDATA modulo(ObThis* s, const Operands& o) {
 
 Decimal decimal(const OBDATA& n) {
   if (n.is_array() || n.is_reference() || n.is_null()) return {};
-  return n.type == type_decimal ? decimal_of(n) : ot_get_dec_value(n);
+  if (n.type == type_decimal) return decimal_of(n);
+  return ot_get_dec_value(n);
 }
 
 // To a number of places that is only known when it runs.
@@ -401,7 +405,8 @@ namespace {
 
 struct Named {
   std::u16string_view function;
-  uint32_t fewest, most;  // arguments
+  uint32_t fewest;  // arguments
+  uint32_t most;
   Computation computation;
 };
 const Named functions[] = {

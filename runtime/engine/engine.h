@@ -59,7 +59,7 @@ CallOutcome rtRoutineExec(ObThis*, const CallReceiver&, uint16_t slot, CallArgum
                           const CallOptions& = {});
 CallOutcome rtRoutineExecByName(ObThis*, const CallReceiver&, std::u16string_view name, CallArguments& arguments,
                                 const CallOptions& = {});
-// The same with a list that nobody looks at afterwards.
+// Runs the routine with a list of arguments that nobody looks at afterwards.
 inline CallOutcome rtRoutineExec(ObThis* s, const CallReceiver& receiver, uint16_t slot, CallArguments&& arguments,
                                  const CallOptions& options = {}) {
   return rtRoutineExec(s, receiver, slot, arguments, options);
@@ -105,7 +105,8 @@ struct RT_ROUTINE_INFO {
   std::u16string library;
   std::u16string system_event;
   uint16_t return_type = 0;
-  bool is_event = false, open_list = false;  // an open list takes any number of further arguments
+  bool is_event = false;
+  bool open_list = false;  // it takes any number of further arguments
   int access = 0;
   std::vector<OBDATA> arguments;  // type, passing mode and array bit of each fixed one
   std::vector<std::u16string> argument_names;

@@ -9,8 +9,10 @@
 namespace kx::first_numbers {
 
 struct Class {
-  uint16_t id, fields, slots;  // so many, with those of its ancestors
-  uint32_t face;               // ob_face_of_class
+  uint16_t id;
+  uint16_t fields;  // how many, with those of its ancestors
+  uint16_t slots;   // the same
+  uint32_t face;    // ob_face_of_class
 };
 
 using namespace ids::type;

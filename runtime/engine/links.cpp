@@ -61,8 +61,10 @@ CallTarget* global_function(ObThis* s, OB_GROUP_DATA* group, Key link) {
   uint16_t symbol = link.number;
   if (!type || !ob_func_indirect(s, group, type, symbol)) return nullptr;
   SessionClass* found = ob_session_class(s, group, type->descriptor.id);
-  const auto slot = found ? function_slot(s, caller, link.number, *found->shared, link.slot) : std::nullopt;
-  return slot && *slot < found->shared->targets.size() ? &found->targets[*slot] : nullptr;
+  if (!found) return nullptr;
+  const auto slot = function_slot(s, caller, link.number, *found->shared, link.slot);
+  if (!slot || *slot >= found->shared->targets.size()) return nullptr;
+  return &found->targets[*slot];
 }
 
 void* find_linked(ObThis* s, Key link) {
@@ -92,7 +94,8 @@ uint32_t link_number(const Link& link) {
 void* resolve_link(ObThis* s, uint32_t number) {
   void* const found = find_linked(s, key_of(number));
   if (!found && !s->engine.pending_exception) rt_error(s, err_bad_routine);
-  return s->engine.links[number] = found;
+  s->engine.links[number] = found;
+  return found;
 }
 
 void forget_links(ObThis* s, const OB_GROUP_DATA*) {
@@ -108,7 +111,8 @@ void forget_links(ObThis* s, const OB_GROUP_DATA*) {
 // ---- Natives
 
 static std::u16string_view native_name(const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototype) {
-  return prototype.alias == no_offset ? prototype_name(group, prototype) : group.types.names.text(prototype.alias);
+  if (prototype.alias == no_offset) return prototype_name(group, prototype);
+  return group.types.names.text(prototype.alias);
 }
 
 NativeFunction native_address(const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototype) {
@@ -127,9 +131,12 @@ static bool is_of_type(ObThis* s, const OBDATA& value, OB_CLASS_HNDL handle, boo
   const DeclaredType type(handle_class(handle), handle_group(handle), array);
   if (value.is_null() || type.type == type_any) return true;
   // An array variable takes the items that it is given.
-  if (value.is_array() && value.array && held_by_pointer(value.type) && value.array->item_type() != value.type)
-    return false;
-  if (!value.is_object()) return is_single(value, type.type) ? !array : !ot_check_types(s, type, DeclaredType(value));
+  const bool has_pointers = value.is_array() && value.array && held_by_pointer(value.type);
+  if (has_pointers && value.array->item_type() != value.type) return false;
+  if (!value.is_object()) {
+    if (is_single(value, type.type)) return !array;
+    return !ot_check_types(s, type, DeclaredType(value));
+  }
   if (type.type < first_class_type || array) return false;
   return !value.object || value.object->isNonLocal() || object_is_a(s, value.object, handle);
 }
@@ -176,14 +183,15 @@ BuiltIn find_built_in(ObThis* s, uint16_t class_id, uint16_t slot) {
   const OB_PROTOTYPE* prototype = built_in_prototype(s, class_id, slot);
   if (!prototype) return {};
   const uint16_t result = prototype->return_type;
-  return {native_address(*s->typedef_group, *prototype), result,
-          result && result < type_code_count && result != type_any ? result : unknown_type,
+  const bool tells_type = result && result < type_code_count && result != type_any;
+  return {native_address(*s->typedef_group, *prototype), result, tells_type ? result : unknown_type,
           fixed_parameters(*s->typedef_group, *prototype), prototype_name(*s->typedef_group, *prototype)};
 }
 
 int32_t built_in_missing(ObThis* s, uint16_t class_id, uint16_t slot) {
   const OB_PROTOTYPE* prototype = built_in_prototype(s, class_id, slot);
-  return prototype ? native_missing(s, *s->typedef_group, *prototype) : function_missing(s, slot);
+  if (prototype) return native_missing(s, *s->typedef_group, *prototype);
+  return function_missing(s, slot);
 }
 
 }  // namespace kx

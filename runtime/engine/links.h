@@ -19,12 +19,12 @@ struct Link {
   uint16_t type = no_class;
 };
 
-// The same for the same thing in a group of the same number, however often it is loaded. Throws BadCode when there are
-// too many.
+// A thing keeps its number however often its group is loaded, as long as that has the same number. Throws BadCode when
+// there are too many.
 uint32_t link_number(const Link&);
 size_t most_links();                           // as many as a session's table holds
 void* resolve_link(ObThis*, uint32_t number);  // also enters it in the session's table; null after an error
-// The same, for links that the session has mostly resolved before.
+// Does so quickly when the session has resolved the link before.
 inline void* follow_link(ObThis* s, uint32_t number) {
   void* const known = s->engine.links[number];
   return known ? known : resolve_link(s, number);

@@ -24,7 +24,8 @@ struct OpcodeInfo {
   std::string_view name;  // with its prefix: SM_RETURN
   uint8_t operands;       // words behind the opcode
   OpFamily family;
-  std::string_view takes, leaves;  // see opcodes.def
+  std::string_view takes;  // see opcodes.def, also for the next one
+  std::string_view leaves;
   Change change = Change::assign;
   uint16_t stored = 0xFFFF;  // the type of number that it stores; or unknown_type
 };

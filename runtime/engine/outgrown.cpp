@@ -20,6 +20,7 @@ namespace {
 
 enum class Member : uint8_t { none, field, routine, function };  // function: one without an object
 
+// The kind of member that an instruction names, if any.
 Member member_of(const uint16_t* op) {
   switch (op[0]) {
     case SM_PUSH_CONST_REF: return Member::field;
@@ -111,7 +112,7 @@ class ThisMachine : public Machine {
   ObThis* const s_;
 };
 
-// Applications of its time have no notes.
+// The machine as it was first delivered. Applications of that time have no notes.
 class FirstMachine : public Machine {
  public:
   static bool differs_from(const Machine& other) {
@@ -222,7 +223,8 @@ class Renumbering {
   }
   const BuiltInUse::Class* find(uint16_t type) const {
     const auto found = std::ranges::lower_bound(then_.classes, type, {}, &BuiltInUse::Class::id);
-    return found != then_.classes.end() && found->id == type ? &*found : nullptr;
+    if (found == then_.classes.end() || found->id != type) return nullptr;
+    return &*found;
   }
   ClassPlace system_class(const BuiltInUse::Class& type) const {
     return ob_find_class(s_, s_->typedef_group, type.system_class);
@@ -276,8 +278,8 @@ class Renumbering {
       return renumbered(type, slot, &BuiltInUse::Class::slots, &BuiltInClass::slots,
                         [](const ClassPlace&) { return std::optional<uint16_t>(); });
     const auto found = std::ranges::find(then_.functions, slot, &BuiltInUse::Function::slot);
-    return found == then_.functions.end() ? slot
-                                          : group_.built_in.functions[size_t(found - then_.functions.begin())].slot;
+    if (found == then_.functions.end()) return slot;
+    return group_.built_in.functions[size_t(found - then_.functions.begin())].slot;
   }
 
   void renumber_built_in_functions() {

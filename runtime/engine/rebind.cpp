@@ -42,7 +42,8 @@ void tell(ObThis* s, uint32_t error, const char16_t* what, std::u16string_view n
 // Older code has the short form of a record, and says no more than the name.
 template <class Long>
 std::optional<Long> long_record(const ConstPool& pool, uint32_t reference, const OB_GROUP_DATA& user) {
-  const uint8_t* const data = user.face ? pool.at(reference, sizeof(Long)) : nullptr;
+  if (!user.face) return {};
+  const uint8_t* const data = pool.at(reference, sizeof(Long));
   if (!data) return {};
   Long record;
   std::memcpy(&record, data, sizeof record);
@@ -71,7 +72,8 @@ std::u16string signature_for(ObThis* s, const PrototypePlace& function, std::spa
   std::vector<Parameter> parameters;
   for (size_t i = 0; i < size_t(function.prototype->parameter_count()); ++i) {
     Parameter& p = parameters.emplace_back(get_parameter(*function.owner.group, *function.prototype, int(i)));
-    if (i >= arguments.size() || p.is_array() || p.mode() == Parameter::by_reference || !is_numeric(p.type)) continue;
+    const bool takes_number = is_numeric(p.type) && !p.is_array() && p.mode() != Parameter::by_reference;
+    if (!takes_number || i >= arguments.size()) continue;
     const uint16_t given = arguments[i].node.type;
     if (is_numeric(given) && ot_math_type_convert(given, p.type) == p.type) p.type = given;
   }

@@ -9,7 +9,10 @@
 
 namespace kx {
 
-constexpr uint16_t call_posted = 1, call_by_name = 2, call_event = 4;  // how a call is made
+// How a call is made.
+constexpr uint16_t call_posted = 1;
+constexpr uint16_t call_by_name = 2;
+constexpr uint16_t call_event = 4;
 
 // ---- Classes that are other versions than the code that uses them has seen
 
@@ -33,7 +36,7 @@ uint32_t field_of(ObThis*, const Ins*, const OB_OBJECT_BASE*);
 // The slot that a call instruction of the running routine means for this object. None after an error, and for an event
 // that is gone.
 std::optional<uint16_t> referenced_slot(ObThis*, const uint16_t* op, const OB_OBJECT_BASE*, const Slot* arguments);
-// The same for a global function, or an external one of the application, and the symbol by which a class calls it.
+// The slot of a global function, or of an external one of the application, for the symbol by which a class calls it.
 std::optional<uint16_t> function_slot(ObThis*, const ClassPlace& caller, uint16_t symbol, const OB_RUNTIME_CLASS&,
                                       uint16_t slot);
 // The error for a global function that the machine doesn't have any more, at least not for such arguments.

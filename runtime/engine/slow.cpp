@@ -40,7 +40,8 @@ OBDATA nothing_of(OBDATA like) {
 
 // The field itself; null when its object lives elsewhere and has to be told of a new value.
 OBDATA* own_field(OB_OBJECT_BASE* object, uint32_t field) {
-  return object->isNonLocal() ? nullptr : object->getFieldRef(field);
+  if (object->isNonLocal()) return nullptr;
+  return object->getFieldRef(field);
 }
 
 // An object in another session may have raised an error of its own.
@@ -174,7 +175,8 @@ static bool put_read(ObThis* s, const Ins* ip, Slot* base, const OBDATA& value) 
 
 OB_OBJECT_REMOTE* far_array(const Slot& slot) {
   const bool object = slot.node.is_object() && slot.node.mark != mark_place;
-  return object ? ob_sends_items(slot.node.object, uint32_t(slot.payload.head)) : nullptr;
+  if (!object) return nullptr;
+  return ob_sends_items(slot.node.object, uint32_t(slot.payload.head));
 }
 
 OBDATA* far_item(const Slot& array, uint32_t index, bool to_change) {
@@ -667,16 +669,16 @@ bool concatenate(ObThis* s, const Ins* ip, Slot* base) {
 bool append(ObThis* s, const Ins* ip, Slot* base) {
   OBDATA& variable = slot_at(base, ip->a).node;
   Slot result;
-  return join(s, &variable, slot_at(base, ip->b), slot_at(base, ip->c0), ip->c1, result) ||
-         assign_value(s, variable, result, ip->c1 & join_blobs ? SM_ASSIGN_BLOB : SM_ASSIGN_STRING, false);
+  if (join(s, &variable, slot_at(base, ip->b), slot_at(base, ip->c0), ip->c1, result)) return true;
+  return assign_value(s, variable, result, ip->c1 & join_blobs ? SM_ASSIGN_BLOB : SM_ASSIGN_STRING, false);
 }
 
 bool append_field(ObThis* s, const Ins* ip, Slot* base) {
   OB_OBJECT_BASE* object = slot_at(base, ip->b).node.object;
   Slot* left = &slot_at(base, ip->a);
   OBDATA* field = object ? own_field(object, field_of(s, ip, object)) : nullptr;
-  return join(s, field, left[0], left[1], ip->c1 == SM_ASSIGN_BLOB ? join_blobs : 0, *left) ||
-         assign_field(s, ip, base);
+  if (join(s, field, left[0], left[1], ip->c1 == SM_ASSIGN_BLOB ? join_blobs : 0, *left)) return true;
+  return assign_field(s, ip, base);
 }
 
 bool append_any(ObThis* s, const Ins* ip, Slot* base) {

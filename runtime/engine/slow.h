@@ -123,7 +123,9 @@ bool free_texts(const FrameLayout&, Slot* base);  // and what else variables own
 // Lets go of what the variables of a routine that ends hold, if nothing but texts is to be freed by that; else nothing
 // has changed.
 [[gnu::always_inline]] inline bool release_simply(const FrameLayout& layout, Slot* base) {
-  const uint16_t *const first = layout.release.data(), *const end = first + layout.release.size(), *slot = first;
+  const uint16_t* const first = layout.release.data();
+  const uint16_t* const end = first + layout.release.size();
+  const uint16_t* slot = first;
   bool texts = false;
   for (; slot != end; ++slot) {
     const OBDATA& n = base[*slot].node;

@@ -62,7 +62,8 @@ void ot_free_expr_stack(ObThis* s) {
 OT_EXPR_STACK_SLOT* stack_top(const EngineState& e) {
   if (e.expr_stack_top) return e.expr_stack_top;
   const Frame& frame = *e.frame;
-  return frame.routine ? frame.base + frame.routine->code_of(frame.ip).where(frame.ip).live : frame.base;
+  if (!frame.routine) return frame.base;
+  return frame.base + frame.routine->code_of(frame.ip).where(frame.ip).live;
 }
 
 // ---- Objects on the stack
@@ -90,16 +91,18 @@ void visit_stack(ObThis* s, const std::function<void(OBDATA&)>& visit) {
   });
 }
 
-// One that its call is done with may lie beyond the slots in use. No other owned package does.
+// A package that its call is done with may lie beyond the slots in use. No other owned one does.
 void visit_field_packages(ObThis* s, const std::function<void(RefPackage&)>& visit) {
   const EngineState& e = s->engine;
   for (const Frame* f = e.frames; f <= e.frame; ++f) {
     if (!f->routine) continue;
     Slot* const own_end = f->base + f->routine->frame.bytes / sizeof(Slot);
     const Slot* const end = f == e.frame ? own_end : std::min(own_end, f[1].base);
-    for (Slot* slot = f->base; slot < end; ++slot)
-      if (const OBDATA& n = slot->node; n.is_reference() && n.mark == mark_owned && n.ref && n.ref->in_slot)
-        visit(*n.ref);
+    for (Slot* slot = f->base; slot < end; ++slot) {
+      const OBDATA& n = slot->node;
+      const bool owns_package = n.is_reference() && n.mark == mark_owned && n.ref;
+      if (owns_package && n.ref->in_slot) visit(*n.ref);
+    }
   }
 }
 
@@ -110,8 +113,9 @@ bool stack_holds(ObThis* s, const OB_OBJECT_BASE* object) {
   const EngineState& e = s->engine;
   const auto is_it = [object](const OBDATA& value) { return value.object == object && value.is_object(); };
   const auto has_it = [&](std::span<Slot> frame) { return any_slot(frame.data(), frame.data() + frame.size(), is_it); };
-  return any_slot(e.frame->base, stack_top(e), is_it) || std::ranges::any_of(e.calls->interrupted, has_it) ||
-         std::ranges::any_of(e.gosubs, [object](const Gosub& sub) { return sub.exception == object; });
+  if (any_slot(e.frame->base, stack_top(e), is_it)) return true;
+  if (std::ranges::any_of(e.calls->interrupted, has_it)) return true;
+  return std::ranges::any_of(e.gosubs, [object](const Gosub& sub) { return sub.exception == object; });
 }
 
 bool native_code_waits(const ObThis* s) {
@@ -155,14 +159,15 @@ uint16_t line_of(const ObThis* s, const Frame* frame) {
   const uint32_t pc = pc_of(s, frame) * 2u;
   auto after =
       std::upper_bound(lines.begin(), lines.end(), pc, [](uint32_t at, const auto& line) { return at < line.pc; });
-  return after == lines.begin() ? 0 : std::prev(after)->line;
+  if (after == lines.begin()) return 0;
+  return std::prev(after)->line;
 }
 
 }  // namespace
 
 std::u16string_view CodePlace::routine_name() const {
-  return type && prototype < type->prototypes.size() ? prototype_name(*group, type->prototypes[prototype])
-                                                     : std::u16string_view();
+  if (!type || prototype >= type->prototypes.size()) return {};
+  return prototype_name(*group, type->prototypes[prototype]);
 }
 
 std::u16string_view CodePlace::class_name() const { return type ? type_name(*group, *type) : std::u16string_view(); }
@@ -185,10 +190,12 @@ uint16_t rt_get_current_line(ObThis* s) {
 }
 
 OB_OBJECT_BASE* ob_current_instance(ObThis* s) {
-  if (s->call.curr_rtinst && s->call.frame == s->engine.frame && !(s->debugger && calls_taken_off(s)))
-    return s->call.curr_rtinst;
+  const bool in_native = s->call.curr_rtinst && s->call.frame == s->engine.frame;
+  const bool looks_at_caller = s->debugger && calls_taken_off(s);
+  if (in_native && !looks_at_caller) return s->call.curr_rtinst;
   const Frame* frame = script_frame(s, 0);
-  return frame && frame->base->node.is_object() ? frame->base->node.object : nullptr;
+  if (!frame || !frame->base->node.is_object()) return nullptr;
+  return frame->base->node.object;
 }
 
 OB_GROUP_DATA* ob_running_group(ObThis* s) {

@@ -35,7 +35,8 @@ uint32_t window_of(OB_OBJECT_BASE* object) {
 }
 
 uint32_t main_window(ObThis* s) {
-  return s->app_info && Endpoint::exists(s->app_info->mainWindow) ? s->app_info->mainWindow.load() : 0;
+  if (!s->app_info || !Endpoint::exists(s->app_info->mainWindow)) return 0;
+  return s->app_info->mainWindow.load();
 }
 
 }  // namespace kx

@@ -41,7 +41,8 @@ DesktopServices* desktop_services(ObThis* s) {
 
 DesktopServices* desktop_in_use(ObThis* s) {
   const bool has_windows = s && s->app_info && s->app_info->windows;
-  return has_windows || is_set("DISPLAY") || is_set("WAYLAND_DISPLAY") ? load_services() : nullptr;
+  if (!has_windows && !is_set("DISPLAY") && !is_set("WAYLAND_DISPLAY")) return nullptr;
+  return load_services();
 }
 
 std::vector<std::string> clipboard_types(ObThis* s) {
@@ -55,7 +56,8 @@ std::optional<std::string> clipboard_bytes(ObThis* s, const std::string& type) {
   if (DesktopServices* desktop = desktop_in_use(s)) return desktop->clipboard(type);
   Clips clips = process_clipboard();
   const auto found = clips.find(type);
-  return found == clips.end() ? std::nullopt : std::optional(std::move(found->second));
+  if (found == clips.end()) return {};
+  return std::optional(std::move(found->second));
 }
 
 void set_clipboard(ObThis* s, const Clips& clips) {

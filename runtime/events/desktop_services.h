@@ -13,7 +13,9 @@
 namespace kx {
 
 struct ScreenSize {
-  int32_t width = 1280, height = 800;  // in pixels; this when there is no display
+  // In pixels. These are the values when there is no display.
+  int32_t width = 1280;
+  int32_t height = 800;
 };
 
 struct WindowPixels {

@@ -49,8 +49,9 @@ MessageBoxButton default_of_box(uint32_t style) {
 
 MessageBoxButton FN_MessageBox(ObThis* s, std::u16string_view title, std::u16string_view text, uint32_t style) {
   const DialogResponder answer = current(dialog_responder);
-  if (const MessageBoxButton button = answer ? answer(s, title, text, style) : ask_person; button != ask_person)
-    return button == default_button ? default_of_box(style) : button;
+  const MessageBoxButton button = answer ? answer(s, title, text, style) : ask_person;
+  if (button == default_button) return default_of_box(style);
+  if (button != ask_person) return button;
   if (DesktopServices* desktop = desktop_in_use(s))
     if (const std::optional<MessageBoxButton> button = desktop->message_box(title, text, style)) return *button;
   std::u16string line(text);

@@ -20,7 +20,8 @@ thread_local EventEpilogue epilogue;
 
 bool events_may_run(const ObThis* s) {
   if (s->mode == SessionMode::idle || s->mode == SessionMode::no_scripts) return false;
-  return !(s->app_info && s->app_info->suspended) && !s->engine.halt_flag() && !s->engine.pending_exception;
+  const bool suspended = s->app_info && s->app_info->suspended;
+  return !suspended && !s->engine.halt_flag() && !s->engine.pending_exception;
 }
 
 OB_OBJECT_BASE* message_object(const ObThis* s) { return s->app_info ? s->app_info->messageObject.object : nullptr; }
@@ -72,7 +73,8 @@ class FN_PostedMessageRequest final : public ObRequest {
 
 uint16_t event_slot(const OB_OBJECT_BASE* object, SystemEvent event) {
   const OB_RUNTIME_CLASS* const type = object ? object->getClassInfo() : nullptr;
-  return type && event != kxm_none ? ob_get_event_id_from_token(*type->entry, event) : no_slot;
+  if (!type || event == kxm_none) return no_slot;
+  return ob_get_event_id_from_token(*type->entry, event);
 }
 
 std::optional<int32_t> FN_TriggerTokenEvent(ObThis* s, OB_OBJECT_BASE* object, SystemEvent event, const Message& m) {
@@ -114,8 +116,12 @@ bool FN_TriggerVtableEvent(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot, Cal
 std::optional<int32_t> FN_RunMessageEvent(ObThis* s, OB_OBJECT_BASE* object, const Message& m, SystemEvent event,
                                           bool* failed) {
   uint16_t slot = event_slot(object, event);
-  if (slot == no_slot) slot = event_slot(object, event = kxm_other);
-  OB_OBJECT_BASE* message = slot != no_slot && events_may_run(s) ? message_object(s) : nullptr;
+  if (slot == no_slot) {
+    event = kxm_other;
+    slot = event_slot(object, event);
+  }
+  if (slot == no_slot || !events_may_run(s)) return {};
+  OB_OBJECT_BASE* message = message_object(s);
   if (!message) return {};
   ob_set_long_field(message, f::handle, int32_t(m.window));
   ob_set_uint_field(message, f::number, uint16_t(m.message));
@@ -125,7 +131,8 @@ std::optional<int32_t> FN_RunMessageEvent(ObThis* s, OB_OBJECT_BASE* object, con
   if (failed) *failed = !result;
   if (result != 0) return result;
   message = message_object(s);
-  return message && ob_get_int_field(message, f::processed) ? result : std::nullopt;
+  const bool is_processed = message && ob_get_int_field(message, f::processed);
+  return is_processed ? result : std::nullopt;
 }
 
 void set_event_epilogue(EventEpilogue function) { epilogue = std::move(function); }

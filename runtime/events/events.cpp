@@ -95,7 +95,8 @@ uint16_t FN_SysEvtSrch(std::u16string_view name) {
   const std::u16string wanted = to_lower(name);
   const auto at =
       std::ranges::lower_bound(by_name, std::u16string_view(wanted), {}, [](uint16_t i) { return events[i].name; });
-  return at != by_name.end() && events[*at].name == wanted ? *at : no_system_event;
+  if (at == by_name.end() || events[*at].name != wanted) return no_system_event;
+  return *at;
 }
 
 std::u16string_view FN_SysEvtName(uint16_t event) {

@@ -19,13 +19,15 @@ namespace {
 using Shown = WindowLayer::Shown;
 
 std::vector<Shown> shown(ObThis* s) {
-  return any_window_open(s) ? s->app_info->windows->shown() : std::vector<Shown>();
+  if (any_window_open(s)) return s->app_info->windows->shown();
+  return {};
 }
 
 OB_OBJECT_BASE* window_object(const Shown& one) { return one.system_class == ids::type::window ? one.object : nullptr; }
 
 OB_OBJECT_BASE* menu_object(const Shown& one) {
-  return window_object(one) ? ob_get_inst_field(one.object, ids::window::menuid) : nullptr;
+  if (!window_object(one)) return nullptr;
+  return ob_get_inst_field(one.object, ids::window::menuid);
 }
 
 }  // namespace
@@ -43,8 +45,9 @@ void FN_RtBroadcast(ObThis* s, uint16_t system_class, uint32_t message, uint32_t
 }
 
 bool is_key_or_mouse(const Message& m) {
-  return m.window && ((m.message >= WM_KEYDOWN && m.message <= WM_SYSCHAR) ||
-                      (m.message >= WM_MOUSEMOVE && m.message <= WM_MOUSEHWHEEL));
+  const bool is_key = m.message >= WM_KEYDOWN && m.message <= WM_SYSCHAR;
+  const bool is_mouse = m.message >= WM_MOUSEMOVE && m.message <= WM_MOUSEHWHEEL;
+  return m.window && (is_key || is_mouse);
 }
 
 bool FN_PreTranslateMessage(ObThis* s, const Message& m) {

@@ -75,6 +75,7 @@ constexpr Recipe recipes[] = {
 
 constexpr uint8_t kind_limited_text = 24;  // wparam is its room, with the terminator
 
+// Takes out of the message what the recipe says.
 OBDATA make_argument(ObThis* s, const Argument& a, uint32_t wparam, uint32_t lparam, size_t longest) {
   uint32_t word = 0;
   switch (a.from) {
@@ -91,12 +92,14 @@ OBDATA make_argument(ObThis* s, const Argument& a, uint32_t wparam, uint32_t lpa
     case y: word = uint16_t(FN_ConvertUnits(int16_t(lparam >> 16), pixels_to_units_y)); break;
     case text: {
       const auto* value = handle_find<std::u16string>(HandleKind::text, lparam);
-      return value ? node_string(s, std::u16string_view(*value).substr(0, longest)) : node_null(type_string);
+      if (value) return node_string(s, std::u16string_view(*value).substr(0, longest));
+      return node_null(type_string);
     }
   }
   if (a.type == ids::type::keycode) return node_enumerated(uint16_t(word), a.type, s->typedef_group_id);
   if (a.type == ids::type::dragobject) return node_object(nullptr, a.type, s->typedef_group_id);
-  return a.type == type_boolean ? node_boolean(word) : make_node(word, flags_of_type(a.type), a.type);
+  if (a.type == type_boolean) return node_boolean(word);
+  return make_node(word, flags_of_type(a.type), a.type);
 }
 
 // Null when only a live control knows the arguments.
@@ -110,13 +113,15 @@ const Recipe* find_recipe(uint16_t system_event) {
 OBDATA empty_argument(ObThis* s, uint16_t type) {
   namespace t = ids::type;
   if (type == t::dragobject || type == t::zqobject) return node_object(nullptr, type, s->typedef_group_id);
-  return class_kind(type) == ClassKind::system ? node_enumerated(0, type, s->typedef_group_id) : node_empty(type);
+  if (class_kind(type) == ClassKind::system) return node_enumerated(0, type, s->typedef_group_id);
+  return node_empty(type);
 }
 
 std::optional<std::vector<OBDATA>> arguments_of_window(ObThis* s, OB_OBJECT_BASE* object, SystemEvent event,
                                                        const Message& m) {
   const uint8_t kind = FN_SysEvtArgKind(event);
-  if (kind < kind_window_position || kind > kind_tree_item || !s->app_info || !s->app_info->windows) return {};
+  if (kind < kind_window_position || kind > kind_tree_item) return {};
+  if (!s->app_info || !s->app_info->windows) return {};
   return s->app_info->windows->event_arguments(object, event, m);
 }
 

@@ -109,7 +109,8 @@ SystemEvent FN_SysEvtFromMsg(uint32_t message, MessageFamily family) {
   switch (family) {
     case MessageFamily::none: break;
     case MessageFamily::custom:
-      return index <= kxm_custom75 - kxm_custom01 ? SystemEvent(kxm_custom01 + index) : kxm_none;
+      if (index <= kxm_custom75 - kxm_custom01) return SystemEvent(kxm_custom01 + index);
+      return kxm_none;
     case MessageFamily::button: return at(of_buttons, index);
     case MessageFamily::combo_box: return at(of_combo_boxes, index);
     case MessageFamily::edit: return at(of_edits, index);

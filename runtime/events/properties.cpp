@@ -28,9 +28,9 @@ int32_t FN_FieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint32_t field, uint32
   AppInfo* const app = s->app_info.get();
   if (type == ids::type::application && field == ids::application::ddetimeout && app)
     app->ddeTimeout = uint32_t(ob_get_int_field(object, field)) * 1000;
+  const FieldListener listener = index < listeners.size() ? listeners[index].load() : nullptr;
   if (type == ids::type::transaction) FN_TransactionFieldUpdate(s, object, field);
-  else if (const FieldListener listener = index < listeners.size() ? listeners[index].load() : nullptr)
-    listener(s, object, field);
+  else if (listener) listener(s, object, field);
   else if (app && app->active && app->windows) app->windows->field_assigned(object, field);
   return 1;
 }

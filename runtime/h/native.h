@@ -68,8 +68,6 @@ OBDATA ot_take_arg(ObThis*);              // the value, for the native to keep
 int16_t ot_get_intarg(ObThis*, bool& null);
 uint16_t ot_get_uintarg(ObThis*, bool& null);
 int32_t ot_get_longarg(ObThis*, bool& null);
-uint32_t ot_get_ulongarg(ObThis*, bool& null);
-float ot_get_floatarg(ObThis*, bool& null);
 double ot_get_doublearg(ObThis*, bool& null);
 int64_t ot_get_longlongarg(ObThis*, bool& null);
 Decimal ot_get_decarg(ObThis*, bool& null);

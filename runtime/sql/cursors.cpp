@@ -18,13 +18,15 @@ SqlSource transaction_of(ObThis* s, OB_OBJECT_BASE* object) {
 SqlSource staged_transaction(ObThis* s, OB_OBJECT_BASE* staging) {
   if (!staging) return {.go_on = rt_error(s, err_null_object)};
   OB_OBJECT_BASE* object = ob_get_inst_field(staging, ids::dynamicstagingarea::currenttrans);
-  return object ? transaction_of(s, object) : SqlSource{.go_on = rt_error(s, err_not_prepared)};
+  if (!object) return {.go_on = rt_error(s, err_not_prepared)};
+  return transaction_of(s, object);
 }
 
 namespace {
 
 SqlSource source_of(ObThis* s, OB_OBJECT_BASE* source, const Compiled& cursor) {
-  return cursor.dynamic() ? staged_transaction(s, source) : transaction_of(s, source);
+  if (cursor.dynamic()) return staged_transaction(s, source);
+  return transaction_of(s, source);
 }
 
 OpenStatement* search(Transaction& t, const Compiled& cursor) {
@@ -176,7 +178,8 @@ int32_t rtdb_fetch(ObThis* s, uint32_t statement, HostVariables out, OB_OBJECT_B
   if (!source.transaction || !rtdb_fetch_supported(source, fetch.record)) return source.go_on;
   OpenStatement* open = rtdb_find_statement(source, cursor, true);
   if (!open) return script_goes_on;
-  return fetch.outputs(out, open->outputs) ? rtdb_fetch_row(s, source, *open, fetch.record) : damaged(s);
+  if (!fetch.outputs(out, open->outputs)) return damaged(s);
+  return rtdb_fetch_row(s, source, *open, fetch.record);
 }
 
 int32_t rtdb_close(ObThis* s, OB_OBJECT_BASE* object, const OBDATA& variable) {

@@ -275,15 +275,20 @@ int32_t fnGetDynamicNumber(ObThis* s, uint32_t) {
     return 1;
   }
   double number = 0;
-  if (value) number = value->type == type_boolean ? uint16_t(value->u) != 0 : ot_get_double_value(*value);
+  if (value && value->type == type_boolean) number = uint16_t(value->u) != 0;
+  else if (value) number = ot_get_double_value(*value);
   ot_set_return_val(s, node_double(number));
   return 1;
 }
 
 int32_t fnGetDynamicString(ObThis* s, uint32_t) {
   const auto [area, index] = asked(s);
-  const OBDATA* value = area ? item(area, area_fields::outstringparm, index) : nullptr;
-  if (!area || (value && value->is_null())) ot_set_null_return_val(s, type_string);
+  if (!area) {
+    ot_set_null_return_val(s, type_string);
+    return 1;
+  }
+  const OBDATA* value = item(area, area_fields::outstringparm, index);
+  if (value && value->is_null()) ot_set_null_return_val(s, type_string);
   else ot_set_return_string(s, value ? text_of(*value) : std::u16string_view());
   return 1;
 }

@@ -14,7 +14,8 @@ db::Value database_value(const OBDATA& n, std::forward_list<std::u16string>& tex
   if (n.is_null()) return db::Null(database_type(n.type));
   auto made = [&](std::u16string text) { return std::u16string_view(texts.emplace_front(std::move(text))); };
   if (n.is_array()) return made(ot_get_string_value(n));  // of characters
-  if (n.is_class()) return n.is_enumerated() ? db::Value(int64_t(uint16_t(n.u))) : db::Value();
+  if (n.is_enumerated()) return int64_t(uint16_t(n.u));
+  if (n.is_class()) return {};
   switch (n.type) {
     case type_integer:
     case type_long:
@@ -36,7 +37,8 @@ db::Value database_value(const OBDATA& n, std::forward_list<std::u16string>& tex
     case type_blob: {
       static constexpr uint8_t none = 0;
       const db::Bytes bytes = bytes_of(n);
-      return bytes.data() ? bytes : db::Bytes(&none, 0);
+      if (bytes.data()) return bytes;
+      return db::Bytes(&none, 0);
     }
     case type_character: return made(ot_get_string_value(n));
     case type_string: return n.text ? text_of(n) : std::u16string_view(u"");
@@ -91,7 +93,8 @@ OBDATA script_value(ObThis* s, const db::Value& value, uint16_t type) {
     }
   }
   if (const auto* number = std::get_if<double>(&value)) {
-    return type == type_real ? node_real(float(*number)) : node_double(*number);
+    if (type == type_real) return node_real(float(*number));
+    return node_double(*number);
   }
   if (const auto* number = std::get_if<Decimal>(&value)) return node_decimal(s, *number);
   if (const auto* moment = std::get_if<DateTime>(&value)) return node_date(s, datetime_normal(*moment), type);
@@ -129,8 +132,10 @@ int32_t store_one(ObThis* s, const OutputVariable& out, OBDATA value) {
   if (is_character_array(*out.variable)) {
     go_on = store_characters(s, out.variable, value);
     ot_free_out_node(s, value);
+  } else if (null) {
+    go_on = ot_assign_ref_null(s, out.variable);
   } else {
-    go_on = null ? ot_assign_ref_null(s, out.variable) : ot_assign_ref_any(s, out.variable, value);
+    go_on = ot_assign_ref_any(s, out.variable, value);
   }
   if (!go_on || !out.indicator) return go_on;
   constexpr int16_t is_null = -1;

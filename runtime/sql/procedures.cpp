@@ -10,7 +10,8 @@ namespace kx {
 namespace {
 
 bool can_pass(uint16_t type) {
-  return type < type_code_count && type != type_void && type != type_cursor && type != type_dbproc;
+  if (type == type_void || type == type_cursor || type == type_dbproc) return false;
+  return type < type_code_count;
 }
 
 // Arguments passed by reference are read and, afterwards, written where they belong.

@@ -53,14 +53,16 @@ std::optional<ResultColumn> StoredResultSet::GetColumnMetaData(uint32_t column) 
 }
 
 std::optional<ResultCell> StoredResultSet::GetItem(uint32_t row, uint32_t column) {
-  if (row < 1 || row > GetRowCount() || column < 1 || column > columns.size()) return {};
+  if (row < 1 || row > GetRowCount()) return {};
+  if (column < 1 || column > columns.size()) return {};
   return cells[(row - 1) * columns.size() + column - 1];
 }
 
 std::shared_ptr<IKX_NativeResultSet> result_set_of(ObThis* s, OB_OBJECT_BASE* object) {
   const auto& entries = state_of<ResultSets>(s).entries;
   const auto found = entries.find(object);
-  return found != entries.end() && found->second.object.object ? found->second.rows : nullptr;
+  if (found == entries.end() || !found->second.object.object) return nullptr;
+  return found->second.rows;
 }
 
 void attach_result_set(ObThis* s, OB_OBJECT_BASE* object, std::shared_ptr<IKX_NativeResultSet> rows) {

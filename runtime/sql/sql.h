@@ -60,7 +60,7 @@ int32_t rtdb_fetchwithdesc(ObThis*, uint32_t statement, OB_OBJECT_BASE* staging,
 // ---- For others who use a script's connection
 
 // The connection behind a transaction object; null, with the reason in its status fields, when it isn't connected.
-// It lasts until the object is disconnected.
+// The connection lasts until the object is disconnected.
 db::Connection* rtdb_connection(ObThis*, OB_OBJECT_BASE* transaction);
 // Whoever keeps a connection, or results on it, while scripts run. No script may run while it is told.
 class ConnectionUser {
@@ -70,7 +70,7 @@ class ConnectionUser {
  protected:
   ~ConnectionUser() = default;
 };
-// The same, and the user is told before it is closed or goes back to the pool.
+// Lends the connection to a user, who is told before it is closed or goes back to the pool.
 db::Connection* rtdb_lend_connection(ObThis*, OB_OBJECT_BASE* transaction, std::weak_ptr<ConnectionUser>);
 bool rtdb_autocommit(ObThis*, OB_OBJECT_BASE* transaction);  // false when it isn't connected
 db::Settings rtdb_settings(OB_OBJECT_BASE* transaction);     // what its fields say

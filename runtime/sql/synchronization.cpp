@@ -56,6 +56,7 @@ class Client {
   int socket_ = -1;
 };
 
+// The client sends its reports through a socket, which it inherits.
 bool Client::start(const std::string& program, std::vector<std::string> words, std::u16string_view name) {
   int ends[2];
   if (::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) return false;
@@ -82,7 +83,8 @@ std::optional<int32_t> Client::exit_code() {
   if (ended == 0) return {};
   clients().names.erase(std::exchange(process_, 0));
   if (ended < 0) return sync_failed;
-  return WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);  // as shells have it
+  if (WIFEXITED(status)) return WEXITSTATUS(status);
+  return 128 + WTERMSIG(status);  // as shells have it
 }
 
 bool Client::receive(std::string& bytes, int milliseconds) {
@@ -178,7 +180,9 @@ OBDATA text_at(ObThis* s, std::string_view bytes, size_t at, size_t longest) {
 std::optional<int32_t> raise_event(ObThis* s, OB_OBJECT_BASE* object, uint32_t code, std::string_view data) {
   const Report* report = std::ranges::find(reports, code, &Report::code);
   if (report == std::end(reports)) return {};
-  const size_t numbers = report->data == Data::two_numbers ? 2 : report->data == Data::number;
+  size_t numbers = 0;
+  if (report->data == Data::number) numbers = 1;
+  if (report->data == Data::two_numbers) numbers = 2;
   if (data.size() < 4 * numbers) return {};
   CallArguments arguments(s);
   for (size_t i = 0; i < numbers; i++) arguments.add(node_long(word_at(data, i)));
@@ -189,7 +193,8 @@ std::optional<int32_t> raise_event(ObThis* s, OB_OBJECT_BASE* object, uint32_t c
   }
   if (object && rtRoutineSearch(s, {object}, report->event, arguments, true) != no_entry)
     rtRoutineExecByName(s, {object}, report->event, arguments, {.is_event = true});
-  return code == end_of_sync ? std::optional(word_at(data, 0)) : std::nullopt;
+  if (code != end_of_sync) return {};
+  return word_at(data, 0);
 }
 
 bool is_ending(const ObThis* s) { return s->engine.pending_exception || s->engine.halt_flag(); }
@@ -241,15 +246,18 @@ int32_t kx_cancel_mirrand_ex(ObThis* s, uint32_t count) {
 
 NativeFunction find_synchronization_native(std::string_view name) {
   if (name == "kx_run_mirrand") return kx_run_mirrand;
-  return name == "kx_cancel_mirrand_ex" ? kx_cancel_mirrand_ex : nullptr;
+  if (name == "kx_cancel_mirrand_ex") return kx_cancel_mirrand_ex;
+  return nullptr;
 }
 
 }  // namespace kx
 
 extern "C" int32_t kx_cancel_mirrand(const char16_t* name) {
+  if (!name || !*name) return -1;
   const std::lock_guard lock(kx::clients().mutex);
   for (const auto& [process, known] : kx::clients().names) {
-    if (name && *name && kx::same_name(known, name)) return ::kill(process, SIGTERM) == 0 ? 0 : -1;
+    if (!kx::same_name(known, name)) continue;
+    return ::kill(process, SIGTERM) == 0 ? 0 : -1;
   }
   return -1;
 }

@@ -101,7 +101,8 @@ void remove(ObThis* s, Transaction* t) {
 // Ends open work; answers how that went.
 db::Outcome finish_work(Transaction& t) {
   t.statements.clear();
-  return t.connection->capabilities().commit_at_disconnect ? t.connection->commit() : t.connection->rollback();
+  if (t.connection->capabilities().commit_at_disconnect) return t.connection->commit();
+  return t.connection->rollback();
 }
 
 // Without its record, which goes away.
@@ -152,12 +153,14 @@ Transaction* rtdb_transaction_resolve(ObThis* s, OB_OBJECT_BASE* object) {
 }
 
 db::Connection* rtdb_connection(ObThis* s, OB_OBJECT_BASE* object) {
-  Transaction* t = object ? rtdb_transaction_resolve(s, object) : nullptr;
+  if (!object) return nullptr;
+  Transaction* t = rtdb_transaction_resolve(s, object);
   return t ? t->connection : nullptr;
 }
 
 db::Connection* rtdb_lend_connection(ObThis* s, OB_OBJECT_BASE* object, std::weak_ptr<ConnectionUser> user) {
-  Transaction* t = object ? rtdb_transaction_resolve(s, object) : nullptr;
+  if (!object) return nullptr;
+  Transaction* t = rtdb_transaction_resolve(s, object);
   if (!t) return nullptr;
   std::erase_if(t->users, [&](const auto& other) { return other.expired() || other.lock() == user.lock(); });
   t->users.push_back(std::move(user));
@@ -165,7 +168,8 @@ db::Connection* rtdb_lend_connection(ObThis* s, OB_OBJECT_BASE* object, std::wea
 }
 
 bool rtdb_autocommit(ObThis* s, OB_OBJECT_BASE* object) {
-  const Transaction* t = object ? find(s, object) : nullptr;
+  if (!object) return false;
+  const Transaction* t = find(s, object);
   return t && t->autocommit;
 }
 

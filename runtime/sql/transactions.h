@@ -34,9 +34,10 @@ struct Transaction {
 struct SqlState : FeatureState {
   void run_ends(ObThis* s) override { rtdb_disconnect_all(s); }
   std::list<Transaction> transactions;
-  std::shared_ptr<db::Pool> pool;       // of a root session
-  bool failed = false, missed = false;  // something has; a connection that wasn't there, or couldn't be made
-  bool committed = false;               // something has been, since rtdb_begin_work()
+  std::shared_ptr<db::Pool> pool;  // of a root session
+  bool failed = false;             // something has
+  bool missed = false;             // a connection wasn't there, or couldn't be made
+  bool committed = false;          // something has been, since rtdb_begin_work()
 };
 
 void rtdb_set_status(OB_OBJECT_BASE* transaction, int32_t code, int32_t server_code, int64_t rows,
@@ -46,7 +47,7 @@ void rtdb_set_status(OB_OBJECT_BASE* transaction, int32_t code, int message);
 int32_t rtdb_refuse(OB_OBJECT_BASE* transaction, int message);
 // The outcome of an operation; false when it failed, or found no row.
 bool rtdb_take_status(OB_OBJECT_BASE* transaction, const db::Outcome&, bool with_rows = true);
-// The same for a statement that ran, with what the server had to say beside it.
+// Takes the status of a statement that ran, with what the server had to say beside it.
 bool statement_done(OB_OBJECT_BASE* transaction, const db::Outcome&);
 
 // Null, with the reason in the status fields, when the object isn't connected.

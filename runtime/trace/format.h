@@ -41,7 +41,8 @@ struct TraceHeader {
   char16_t version[32] = u"INTEL 01 238";
   char16_t application[32] = {};  // a long name has no terminator
   uint32_t platform = 0;
-  uint32_t group_table = 0, library_list = 0;  // offsets; like the counts, 0 until the trace is closed
+  uint32_t group_table = 0;   // an offset; like the next ones, 0 until the trace is closed
+  uint32_t library_list = 0;  // an offset
   uint32_t libraries = 0;
   uint32_t groups = 0;
   uint32_t group_slots = 0;

@@ -26,7 +26,8 @@ int32_t activity_native(ObThis* s, uint32_t count, TraceResult (*change)(ObThis*
   if (count != 1) return answer_result(s, TraceResult::general_error);
   Arguments in(s);
   const uint16_t activity = in.choice();
-  return in.null ? answer_no_result(s) : answer_result(s, change_activity(s, activity, change));
+  if (in.null) return answer_no_result(s);
+  return answer_result(s, change_activity(s, activity, change));
 }
 
 int32_t message_native(ObThis* s, uint32_t count, Activity kind) {
@@ -46,7 +47,8 @@ int32_t FN_OpenTrace(ObThis* s, uint32_t count) {
   Arguments in(s);
   const std::u16string_view file = in.text();
   const uint16_t timer = in.choice();
-  return in.null ? answer_no_result(s) : answer_result(s, ob_open_trace(s, file, timer));
+  if (in.null) return answer_no_result(s);
+  return answer_result(s, ob_open_trace(s, file, timer));
 }
 
 int32_t FN_CloseTrace(ObThis* s, uint32_t count) {

@@ -107,6 +107,7 @@ void ob_trace_write_record(TraceState& trace, Activity kind, TraceCategory categ
   header.skew += ob_trace_read_timer(header) - time;
 }
 
+// The records only have numbers of groups. Here readers find their names, and the libraries.
 void ob_trace_write_trailer(ObThis* s, TraceState& trace) {
   TraceHeader& header = trace.header;
   TraceOutput& out = trace.output;

@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "platform/library/modules.h"
+#include "platform/text/characters.h"
 #include "runtime/classes/class_ids.h"
 #include "runtime/classes/classes.h"
 #include "runtime/engine/machine/machine.h"
@@ -32,7 +33,8 @@ bool is_program(const ObThis* s, std::u16string_view library) { return same_name
 
 // What load_module knows it by.
 std::u16string_view module_name(const ObThis* s, std::u16string_view library) {
-  return is_program(s, library) ? std::u16string_view(s->machine_code->program_module) : library;
+  if (is_program(s, library)) return std::u16string_view(s->machine_code->program_module);
+  return library;
 }
 
 bool is_module(const ObThis* s, std::u16string_view library) {
@@ -82,8 +84,10 @@ std::u16string entry_name(std::u16string_view library, std::u16string_view group
 
 // Nothing after error 14: the module can't be had.
 std::optional<GroupEntry> find_entry(ObThis* s, std::u16string_view library, std::u16string_view group) {
-  if (same_name(library, builtin_library))
-    return same_name(group, object_name(builtin_group)) ? getVtableInfo__typedef : builtin_object_entry(group);
+  if (same_name(library, builtin_library)) {
+    if (same_name(group, object_name(builtin_group))) return getVtableInfo__typedef;
+    return builtin_object_entry(group);
+  }
   void* lookup = nullptr;
   if (is_program(s, library) && s->machine_code->program_module.empty()) {
     lookup = ::dlsym(RTLD_DEFAULT, "kx_module_lookup");
@@ -228,7 +232,7 @@ std::u16string ob_sanitize_kx_name(std::u16string_view name, size_t longest) {
     const auto sign = std::ranges::find(signs, c, &std::pair<char16_t, char16_t>::first);
     const char16_t lower = c >= u'A' && c <= u'Z' ? char16_t(c + 32) : c;
     if (sign != std::end(signs)) result += sign->second;
-    else if ((lower >= u'a' && lower <= u'z') || (c >= u'0' && c <= u'9')) result += lower;
+    else if ((lower >= u'a' && lower <= u'z') || is_digit(c)) result += lower;
     else if (longest - result.size() < 4) result += u'X';
     else result.append({u'X', u"0123456789ABCDEF"[c >> 4 & 15], u"0123456789ABCDEF"[c & 15]});
   }

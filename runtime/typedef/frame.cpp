@@ -19,7 +19,8 @@ OB_GROUP_DATA* begin_in_group(ObThis* s, const GroupIndex& index) {
   if (!s->machine_code) return nullptr;
   const std::vector<uint16_t>& map = s->machine_code->MachineCodeGroupMap;
   const uint32_t word = index.word.load(std::memory_order_relaxed);
-  return word < map.size() ? ob_group_data_srch(s, map[word]) : nullptr;
+  if (word >= map.size()) return nullptr;
+  return ob_group_data_srch(s, map[word]);
 }
 
 Slot* take_slots(EngineState& e, size_t count) {
@@ -99,7 +100,8 @@ OBDATA* RoutineFrame::variable(uint32_t index) {
     return reinterpret_cast<OBDATA*>(reinterpret_cast<std::byte*>(arguments_.nodes) +
                                      size_t(index) * arguments_.stride);
   index -= arguments_.count;
-  return index < slot_count_ - first_local ? &slots_[first_local + index].node : nullptr;
+  if (index >= slot_count_ - first_local) return nullptr;
+  return &slots_[first_local + index].node;
 }
 
 OBDATA& RoutineFrame::result() { return slots_[last_result].node; }

@@ -10,7 +10,8 @@ namespace kx {
 enum class HostKind { plug_in, control };
 
 struct ContextKeyword {
-  std::u16string_view name, value;  // a name may come several times
+  std::u16string_view name;  // it may come several times
+  std::u16string_view value;
 };
 
 // New objects, held by nobody yet; null after an error.

@@ -32,7 +32,8 @@ struct NativeMethodRecord {
 // The class's own functions; it has the ancestor's in all other slots.
 struct NativeClassRecord {
   uint16_t class_id = 0;
-  uint32_t count = 0, first = 0;  // among the group's methods
+  uint32_t count = 0;
+  uint32_t first = 0;  // among the group's methods
 };
 
 struct TypedefGroupDescriptor {

@@ -89,7 +89,8 @@ constexpr FeatureNative elsewhere[] = {
 template <class Row>
 const Row* find_row(std::span<const Row> rows, std::string_view name) {
   const auto found = std::ranges::lower_bound(rows, name, {}, [](const Row& r) { return std::string_view(r.name); });
-  return found != rows.end() && found->name == name ? &*found : nullptr;
+  if (found == rows.end() || found->name != name) return nullptr;
+  return &*found;
 }
 
 // An export of that name, or else a row of the library's table. The library stays once one is found.
@@ -109,6 +110,7 @@ NativeForms find_in_library(std::u16string_view library, const std::string& name
 
 std::atomic<NativeFunction> behind_gate[std::size(elsewhere)];
 
+// The first call of a native. From then on its gate knows the function.
 [[gnu::noinline]] int32_t open_gate(ObThis* s, uint32_t count, size_t number) {
   const FeatureNative& wanted = elsewhere[number];
   const NativeFunction function = find_in_library(wanted.library, wanted.name).usual;
@@ -131,7 +133,8 @@ int32_t gate(ObThis* s, uint32_t count) {
   constexpr FeatureNative wanted = elsewhere[number];
   if (wanted.restrictions && refused_when_secured(s, wanted.refused_as, wanted.restrictions)) return 0;
   const NativeFunction function = behind_gate[number];
-  return function ? function(s, count) : open_gate(s, count, number);
+  if (function) return function(s, count);
+  return open_gate(s, count, number);
 }
 
 template <size_t... numbers>
@@ -142,7 +145,8 @@ constexpr auto gates = make_gates(std::make_index_sequence<std::size(elsewhere)>
 
 const FeatureNative* find_elsewhere(std::u16string_view library, std::string_view name) {
   const FeatureNative* const row = find_row<FeatureNative>(elsewhere, name);
-  return row && same_name(library, row->declared) ? row : nullptr;
+  if (!row || !same_name(library, row->declared)) return nullptr;
+  return row;
 }
 
 }  // namespace
@@ -162,7 +166,8 @@ NativeForms load_native(std::u16string_view library, std::u16string_view alias) 
     if (found.usual) return found;
   }
   const Native* const here = same_name(library, builtin_library) ? find_row<Native>(own, name) : nullptr;
-  return here ? NativeForms{here->function, here->quick} : NativeForms{find_native(library, alias)};
+  if (here) return NativeForms{here->function, here->quick};
+  return NativeForms{find_native(library, alias)};
 }
 
 NativeFunction find_native(std::u16string_view library, std::u16string_view alias) {

@@ -36,7 +36,8 @@ std::u16string_view name_of(Object object) {
 
 OBDATA* global(ObThis* s, const RoutineFrame& f, std::u16string_view name) {
   const OB_GROUP_DATA* group = ob_group_data_srch(s, f.group());
-  return group ? ot_get_shared_var(s, f.group(), ob_looksym_reference(group->shared, name)) : nullptr;
+  if (!group) return nullptr;
+  return ot_get_shared_var(s, f.group(), ob_looksym_reference(group->shared, name));
 }
 
 int32_t create_application(ObThis* s, uint32_t) {
@@ -75,7 +76,8 @@ int32_t answer_name(ObThis* s, Object object, std::u16string_view plain, std::u1
   RoutineFrame f(s, indexes[object]);
   if (!f.self()) return f.error_tail();
   const OBDATA mode = ob_get_field(f.self(), place_of(f.self(), issecuremode));
-  ot_set_local_var(s, 0, node_string(s, !mode.is_null() && mode.u == 1 ? secure : plain));
+  const bool is_secure = !mode.is_null() && mode.u == 1;
+  ot_set_local_var(s, 0, node_string(s, is_secure ? secure : plain));
   return f.finish(node_integer(1));
 }
 
@@ -91,9 +93,11 @@ int32_t control_short_name(ObThis* s, uint32_t) { return answer_name(s, control,
 // Nothing beyond the end.
 std::optional<OBDATA> item_of(OB_OBJECT_BASE* object, ContextField field, uint32_t index) {
   const ScriptArray* list = ob_get_array_field(object, place_of(object, field));
-  return list && index < list->count ? std::optional(node_borrowed(*list->at(index))) : std::nullopt;
+  if (!list || index >= list->count) return {};
+  return node_borrowed(*list->at(index));
 }
 
+// Keywords that the host has given come first, then those that the built-in ancestor knows.
 int32_t get_keywords(ObThis* s, uint32_t count) {
   enum Variable : uint32_t { name, values };
   RoutineFrame f(s, indexes[keywords]);
@@ -109,7 +113,8 @@ int32_t get_keywords(ObThis* s, uint32_t count) {
   OBDATA arguments[] = {node_borrowed(wanted), node_borrowed(*f.variable(values))};
   if (!f.invoke_as(ids::type::contextkeyword, f.self(), ids::contextkeyword::function::getcontextkeywords, arguments))
     return f.error_tail();
-  return f.finish(node_integer(!f.result().is_null() && ot_get_int_value(f.result()) != -1 ? 1 : -1));
+  const bool has_answer = !f.result().is_null() && ot_get_int_value(f.result()) != -1;
+  return f.finish(node_integer(has_answer ? 1 : -1));
 }
 
 // ---- Their tables. Each group has one class.

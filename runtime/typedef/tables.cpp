@@ -58,7 +58,8 @@ class Statements : public RoutineFrame {
 };
 
 struct Export {
-  uint32_t library, name;  // in export_names
+  uint32_t library;  // both are places in export_names
+  uint32_t name;
 };
 
 struct MethodRow {

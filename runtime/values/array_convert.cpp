@@ -21,16 +21,18 @@ bool fits_item(ObThis* s, const OBDATA& target, const OBDATA& value) {
 
 // A class above that of the place fits by its type; the object itself must be of the lower one.
 bool is_of_class(ObThis* s, const OBDATA& place, const OBDATA& value) {
-  return !place.is_object() || !value.is_object() || !value.object ||
-         ot_check_obinst_assign(s, value.object, class_handle(place.group, place.type));
+  if (!place.is_object() || !value.is_object() || !value.object) return true;
+  return ot_check_obinst_assign(s, value.object, class_handle(place.group, place.type));
 }
 
 bool items_fit(ObThis* s, const OBDATA& target, const ScriptArray& source) {
   if (target.type == type_any) return true;
   const bool mixed = source.item_type() == type_any;
   if (!mixed && !fits_item(s, target, source.empty)) return false;
-  for (uint32_t i = 0; (mixed || target.is_object()) && i < source.count; ++i) {
-    if ((mixed && !fits_item(s, target, *source.at(i))) || !is_of_class(s, target, *source.at(i))) return false;
+  if (!mixed && !target.is_object()) return true;
+  for (uint32_t i = 0; i < source.count; ++i) {
+    if (mixed && !fits_item(s, target, *source.at(i))) return false;
+    if (!is_of_class(s, target, *source.at(i))) return false;
   }
   return true;
 }
@@ -41,7 +43,10 @@ bool is_unset(const OBDATA& n) { return n.type == type_any && !n.is_array() && !
 void copy_item(ObThis* s, OBDATA& target, const OBDATA& value) {
   if (target.type == type_any) return ot_assign_lvalue_any(s, target, node_borrowed(value));
   if (is_unset(value)) return ot_init_var_node(s, target);
-  if (!value.is_object()) return void(ot_set_lvalue(s, target, node_borrowed(value)));
+  if (!value.is_object()) {
+    ot_set_lvalue(s, target, node_borrowed(value));
+    return;
+  }
   target.object = value.object;
   target.flags |= value.flags & flag_null;
   ot_copy_data_node(s, target);
@@ -54,7 +59,8 @@ bool fill_field(ObThis* s, OB_OBJECT_BASE* object, uint32_t field, OBDATA value)
   const bool dates = (value.type == type_date && declared.type == type_datetime) ||
                      (value.type == type_datetime && declared.type == type_date);
   if (dates && !value.is_array()) value.type = declared.type;
-  if (ot_check_types(s, DeclaredType(declared), type_of_value(value)) || !is_of_class(s, declared, value)) return false;
+  if (ot_check_types(s, DeclaredType(declared), type_of_value(value))) return false;
+  if (!is_of_class(s, declared, value)) return false;
   if (!declared.is_array() || value.is_null()) return object->setField(field, value_for_field(s, declared, value)) >= 0;
   const auto bounds = declared.array ? declared.array->bounds() : std::span<ArrayBound>();
   ScriptArray* const array = ot_convert_array(s, value, class_handle(declared.group, declared.type), bounds);
@@ -91,10 +97,10 @@ bool fill_structures(ObThis* s, ScriptArray& target, const ScriptArray& source) 
 ScriptArray* ot_convert_array(ObThis* s, OBDATA value, OB_CLASS_HNDL item, std::span<const ArrayBound> bounds) {
   OwnedOperand source(s, value);
   const OBDATA empty = empty_item(s, item);
-  if (!value.is_array() && value.type == type_string && empty.type == type_character && !value.is_null()) {
-    return (bounds.size() == 1 ? ot_create_bounded_chararray_from_string(s, text_of(value), bounds[0])
-                               : ot_create_chararray_from_string(s, text_of(value)))
-        .array;
+  const bool is_string = value.type == type_string && !value.is_array() && !value.is_null();
+  if (is_string && empty.type == type_character) {
+    if (bounds.size() == 1) return ot_create_bounded_chararray_from_string(s, text_of(value), bounds[0]).array;
+    return ot_create_chararray_from_string(s, text_of(value)).array;
   }
   if (!value.is_array()) {
     rt_error(s, err_any_no_array);
@@ -107,12 +113,14 @@ ScriptArray* ot_convert_array(ObThis* s, OBDATA value, OB_CLASS_HNDL item, std::
 
   ScriptArray& old = *value.array;
   const bool same_items = old.item_type() == empty.type && old.empty.group == empty.group;
-  if (same_items && old.unbounded && bounds.empty() && value.mark == mark_owned) return source.take().array;
+  const bool fits_already = same_items && old.unbounded && bounds.empty();
+  if (fits_already && value.mark == mark_owned) return source.take().array;
 
   const KeptValue kept_source(s, value);
   const uint32_t count = bounds.empty() ? old.count : count_items(bounds);
-  if (is_structure(empty) && old.item_type() == type_any && old.dimensions == 1 && bounds.size() <= 1 && old.count &&
-      old.at(0)->is_array()) {
+  const bool is_list_of_any = old.item_type() == type_any && old.dimensions == 1 && bounds.size() <= 1;
+  const bool holds_arrays = is_list_of_any && old.count && old.at(0)->is_array();
+  if (holds_arrays && is_structure(empty)) {
     ScriptArray* made = make_array(s, empty, bounds, count, 0);
     if (!made || fill_structures(s, *made, old)) return made;
     ob_array_free(s, made);

@@ -15,8 +15,8 @@ bool can_own(const ScriptArray& array) { return ot_type_loc(array.empty) || arra
 
 // Items that begin with something of their own: objects of structures, blobs of declared length.
 bool begins_with_value(const OBDATA& empty) {
-  return (empty.is_object() && empty.flags & flag_autoinstantiate) ||
-         (empty.type == type_blob && empty.style() == style_long);
+  if (empty.is_object()) return empty.flags & flag_autoinstantiate;
+  return empty.type == type_blob && empty.style() == style_long;
 }
 
 ScriptArray* new_array(SubPool& pool, const OBDATA& empty, std::span<const ArrayBound> bounds, uint32_t count) {
@@ -35,9 +35,11 @@ ScriptArray* new_array(SubPool& pool, const OBDATA& empty, std::span<const Array
 
 // Items that an unbounded array has memory for: its first chunk, and then always a doubling.
 uint32_t room(const ScriptArray& array) {
-  return array.items ? std::max(array.first_size, std::bit_ceil(array.count)) : 0;
+  if (!array.items) return 0;
+  return std::max(array.first_size, std::bit_ceil(array.count));
 }
 
+// Memory comes in chunks that never move, so that places of items stay valid.
 void make_room(SubPool& pool, ScriptArray& array, uint32_t count) {
   if (!array.items) {
     const uint32_t size = std::max(smallest_chunk, std::bit_ceil(count));
@@ -61,6 +63,21 @@ void free_memory(ScriptArray* array) {
     pool_free(array->chunks);
   }
   pool_free(array);
+}
+
+// Inner arrays come into the list, for the caller to free.
+void free_items(ObThis* s, ScriptArray& array, std::vector<ScriptArray*>& inner) {
+  for (uint32_t i = 0; i < array.count; ++i) {
+    OBDATA& item = *array.at(i);
+    WatchedPlace::ends(s, item);
+    if (item.is_reference()) {  // of a call's list
+      ot_free_refpak(s, item.mark == mark_owned ? item.ref : nullptr);
+      continue;
+    }
+    const bool is_own_array = item.is_array() && item.mark == mark_owned && item.array;
+    if (is_own_array && !item.array->further_owners) inner.push_back(item.array);
+    else ot_free_out_node(s, item);
+  }
 }
 
 // A copy that still shares the payloads of its items.
@@ -149,8 +166,8 @@ OBDATA array_node(ScriptArray* array) {
 }
 
 OBDATA ob_init_array(ObThis* s, const ArrayBounds& declared, OB_CLASS_HNDL item) {
-  return array_node(declared.unbounded ? ot_array_create_unbounded(s, item, declared.item_flags)
-                                       : ot_array_create_bounded(s, item, declared.item_flags, declared.bounds));
+  if (declared.unbounded) return array_node(ot_array_create_unbounded(s, item, declared.item_flags));
+  return array_node(ot_array_create_bounded(s, item, declared.item_flags, declared.bounds));
 }
 
 void ob_array_free(ObThis* s, ScriptArray* array) {
@@ -160,16 +177,7 @@ void ob_array_free(ObThis* s, ScriptArray* array) {
   }
   std::vector<ScriptArray*> inner;
   for (; array; inner.pop_back()) {
-    if (array->owns_items && can_own(*array)) {
-      for (uint32_t i = 0; i < array->count; ++i) {
-        OBDATA& item = *array->at(i);
-        WatchedPlace::ends(s, item);
-        if (item.is_reference()) ot_free_refpak(s, item.mark == mark_owned ? item.ref : nullptr);  // of a call's list
-        else if (item.is_array() && item.mark == mark_owned && item.array && !item.array->further_owners)
-          inner.push_back(item.array);
-        else ot_free_out_node(s, item);
-      }
-    }
+    if (array->owns_items && can_own(*array)) free_items(s, *array, inner);
     free_memory(array);
     if (inner.empty()) return;
     array = inner.back();

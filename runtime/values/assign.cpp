@@ -30,7 +30,7 @@ void set_null(ObThis* s, OBDATA& target) {
   if (target.type == type_decimal || has_fixed_length(target) || vacate(s, target)) target.flags |= flag_null;
 }
 
-// The same while the new value waits, whose object may be destroyed meanwhile. Without a place the value is released.
+// Vacates the place for a value that waits. Its object may be destroyed meanwhile; without a place it is released.
 bool vacate_for(ObThis* s, OBDATA& target, OBDATA& value) {
   if (!target.u || !(target.is_object() || target.is_array())) {
     ot_free_out_node(s, target);
@@ -81,10 +81,12 @@ Decimal* decimal_room(ObThis* s, OBDATA& place) {
   if (has_own && (place.mark == mark_owned || place.dec == behind)) return place.dec;
   if (on_value_stack(s, &place)) {
     place.mark = mark_borrowed;
-    return place.dec = behind;
+    place.dec = behind;
+    return behind;
   }
   place.mark = mark_owned;
-  return place.dec = static_cast<Decimal*>(s->lvalue_subpool->alloc(sizeof(Decimal)));
+  place.dec = static_cast<Decimal*>(s->lvalue_subpool->alloc(sizeof(Decimal)));
+  return place.dec;
 }
 
 // `value` stays in registers: a copy of 16 bytes would wait for both halves.
@@ -144,7 +146,7 @@ int32_t store_class_value(ObThis* s, OBDATA& target, const OBDATA& value, bool c
   return 1;
 }
 
-// Neither is an array, the value is not null.
+// For a target and a value that are no arrays. The value is not null.
 int32_t set_single_value(ObThis* s, OBDATA& target, OBDATA value, bool check_class) {
   if (target.is_class()) return store_class_value(s, target, value, check_class);
   if (is_numeric(target.type) && is_numeric(value.type)) {
@@ -262,18 +264,22 @@ void ot_assign_lvalue_any(ObThis* s, OBDATA& target, OBDATA value) {
   }
 }
 
+static void take_reference(ObThis* s, OBDATA& target, const OBDATA& value) {
+  ot_free_out_node(s, target);
+  target.ref = value.ref;
+  target.mark = mark_borrowed;
+  if (target.type == type_any) {
+    target.type = value.type;
+    target.flags = value.flags;
+    target.group = value.group;
+  }
+  constexpr uint16_t taken = mode_mask | style_mask;
+  target.flags = uint16_t((target.flags & ~(taken | flag_null)) | (value.flags & taken));
+}
+
 int32_t ot_set_lvalue(ObThis* s, OBDATA& target, OBDATA value, bool check_class) {
   if (value.is_reference()) {
-    ot_free_out_node(s, target);
-    target.ref = value.ref;
-    target.mark = mark_borrowed;
-    if (target.type == type_any) {
-      target.type = value.type;
-      target.flags = value.flags;
-      target.group = value.group;
-    }
-    constexpr uint16_t taken = mode_mask | style_mask;
-    target.flags = uint16_t((target.flags & ~(taken | flag_null)) | (value.flags & taken));
+    take_reference(s, target, value);
     return 1;
   }
   if (target.type == type_any || target.flags & flag_any) {

@@ -4,11 +4,6 @@
 namespace kx {
 namespace {
 
-template <class T>
-int sign_of(T x, T y) {
-  return x < y ? -1 : x > y;
-}
-
 // Where a comparison stands in two arrays or two structures.
 struct Level {
   const ScriptArray* arrays[2] = {};
@@ -17,7 +12,8 @@ struct Level {
   uint32_t count = 0;
 
   OBDATA item(int side, uint32_t i) const {
-    return objects[side] ? ob_get_field(objects[side], i) : node_borrowed(*arrays[side]->at(i));
+    if (objects[side]) return ob_get_field(objects[side], i);
+    return node_borrowed(*arrays[side]->at(i));
   }
 };
 
@@ -98,7 +94,8 @@ int ot_compare_values(const OBDATA& a, const OBDATA& b) {
     case type_time: return time_diff_seconds(date_of(a), date_of(b));
     case type_datetime: {
       const int days = compare_days(date_of(a), date_of(b));
-      return days ? days : time_diff_seconds(date_of(a), date_of(b));
+      if (days) return days;
+      return time_diff_seconds(date_of(a), date_of(b));
     }
     case type_integer:
     case type_long:

@@ -13,11 +13,13 @@ namespace {
 // Towards zero; what lies outside of 64 bits has no low bits worth keeping.
 int64_t whole_part(double value) {
   constexpr double limit = 9223372036854775808.0;
-  return value >= -limit && value < limit ? int64_t(value) : INT64_MIN;
+  if (value >= -limit && value < limit) return int64_t(value);
+  return INT64_MIN;
 }
 
 bool reads_as_zero(const OBDATA& n) {
-  return n.is_null() && (n.type == type_double || n.type == type_longlong || n.type == type_decimal);
+  if (!n.is_null()) return false;
+  return n.type == type_double || n.type == type_longlong || n.type == type_decimal;
 }
 
 }  // namespace
@@ -77,7 +79,8 @@ char16_t ot_get_char_value(const OBDATA& n) {
 std::u16string ot_get_string_value(const OBDATA& n) {
   if (n.type == type_character && n.is_array()) return n.array ? ot_get_string_from_chararray(*n.array) : u"";
   if (n.type == type_character) return std::u16string(n.u ? 1 : 0, char16_t(n.u));
-  return n.type == type_string ? std::u16string(text_of(n)) : u"";
+  if (n.type != type_string) return u"";
+  return std::u16string(text_of(n));
 }
 
 OBDATA convert_number(const OBDATA& n, uint16_t type, Decimal& room) {
@@ -128,7 +131,8 @@ bool ot_convert_value(ObThis* s, OT_EXPR_STACK_SLOT& slot, uint16_t type, bool a
   OBDATA& value = slot.node;
   if (value.type == type && value.is_array() == array) return true;
   if (type == type_string || type == type_character) return convert_text(s, value, type, array);
-  if (array || value.is_array() || !is_numeric(type) || !is_numeric(value.type)) return false;
+  if (array || value.is_array()) return false;
+  if (!is_numeric(type) || !is_numeric(value.type)) return false;
   OwnedOperand old(s, value);
   value = convert_number(*old, type, slot.payload);
   return true;
@@ -194,7 +198,8 @@ double number_or_zero(std::u16string_view text) {
     const size_t point = at++;
     if (const double all = take_digits(); at == text.size() && text[point] == u'.') return all / powers[at - point - 1];
   }
-  return is_number(text) ? parse_double(text) : 0;
+  if (!is_number(text)) return 0;
+  return parse_double(text);
 }
 
 template <class T>
@@ -211,9 +216,13 @@ T to(const OBDATA& value, Get&& get, Parse&& parse) {
   const char16_t c = value.type == type_character ? char16_t(value.u) : u'\0';
   if (value.is_array() || value.is_reference()) return T{};
   if (value.type == type_character) return parse(std::u16string_view(&c, c != 0));
-  if (value.type == type_string) return text_of(value).size() <= longest_number ? parse(text_of(value)) : T{};
+  if (value.type == type_string) {
+    if (text_of(value).size() > longest_number) return {};
+    return parse(text_of(value));
+  }
   if (value.type == type_blob) return from_bytes<T>(value);
-  return is_numeric(value.type) ? T(get(value)) : T{};
+  if (is_numeric(value.type)) return T(get(value));
+  return {};
 }
 
 int64_t whole(std::u16string_view text) { return int64_t(std::clamp(number_or_zero(text), -9.2e18, 9.2e18)); }

@@ -8,23 +8,27 @@ inline constexpr DateTime first_day{.day = 1};  // what a date becomes that does
 
 inline int year_of(const DateTime& value) {
   const int year = value.year + 1900;
-  return year < 1000 || year > 9999 ? -1 : year;
+  if (year < 1000 || year > 9999) return -1;
+  return year;
 }
 inline int month_of(const DateTime& value) { return value.month + 1; }
 inline int day_of(const DateTime& value) { return value.day ? value.day : first_day.day; }
 
 inline DateTime date_part(const DateTime& value) {
-  return value.day ? DateTime{.year = value.year, .month = value.month, .day = value.day} : first_day;
+  if (value.day) return DateTime{.year = value.year, .month = value.month, .day = value.day};
+  return first_day;
 }
 
 inline DateTime made_date(int16_t year, int16_t month, int16_t day) {
   DateTime date;
-  return month && day && datetime_set(date, year, month, day) ? date : first_day;
+  if (month && day && datetime_set(date, year, month, day)) return date;
+  return first_day;
 }
 
 // Midnight when there is no such time.
 inline DateTime made_time(uint8_t hour, uint8_t minute, uint8_t second, int32_t microseconds = 0) {
-  if (hour >= 24 || minute >= 60 || second >= 60 || microseconds < 0 || microseconds > 999999) return {};
+  if (hour >= 24 || minute >= 60 || second >= 60) return {};
+  if (microseconds < 0 || microseconds > 999999) return {};
   return {.microseconds = uint32_t(microseconds), .hour = hour, .minute = minute, .second = second};
 }
 

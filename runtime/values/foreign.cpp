@@ -118,7 +118,10 @@ class SpareStack {
 template <class Run>
 [[gnu::noinline]] GuardedEnd guarded(const ObThis* caller, const Run& run) {
   ThreadGuards* const volatile thread = &guards;  // finding it is the dearest part of a guard
-  if (!std::exchange(thread->prepared, true)) prepare_thread();
+  if (!thread->prepared) {
+    thread->prepared = true;
+    prepare_thread();
+  }
   Guard* const outer = thread->innermost;
   Guard here;
   here.caller = caller;

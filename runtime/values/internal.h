@@ -13,6 +13,13 @@ void hold_object(ObThis*, OBDATA& place, OB_OBJECT_BASE* object);
 // Lets go of a value that nobody wants. Unlike a place it holds no object, but the last one to see an object ends it.
 void free_value(ObThis*, OBDATA value);
 
+// -1, 0 or 1, as the first value is less than, equal to or greater than the second.
+template <class T>
+int sign_of(T x, T y) {
+  if (x < y) return -1;
+  return x > y;
+}
+
 // What the operand or source of an operation owned is freed when the operation is left.
 class OwnedOperand {
  public:

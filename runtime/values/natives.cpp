@@ -24,7 +24,8 @@ const OBDATA* next_value(ObThis* s, bool& null) {
 template <class T>
 T number_argument(ObThis* s, bool& null, T (*read)(const OBDATA&)) {
   const OBDATA* n = next_value(s, null);
-  return n && !n->is_array() ? read(*n) : T{};
+  if (n && !n->is_array()) return read(*n);
+  return {};
 }
 
 }  // namespace
@@ -34,7 +35,8 @@ OBDATA* ot_get_next_lvalue_arg(ObThis* s) { return next_argument(s); }
 
 OBDATA* ot_get_next_evaled_arg(ObThis* s) {
   OBDATA* n = next_argument(s);
-  if (!n || n->type != type_character || n->is_null() || n->is_reference()) return n;
+  if (!n || n->type != type_character) return n;
+  if (n->is_null() || n->is_reference()) return n;
   const OwnedOperand old(s, *n);
   *n = node_string(s, ot_get_string_value(*old));
   return n;
@@ -53,9 +55,7 @@ OBDATA ot_take_arg(ObThis* s) {
 int16_t ot_get_intarg(ObThis* s, bool& null) { return number_argument(s, null, ot_get_int_value); }
 uint16_t ot_get_uintarg(ObThis* s, bool& null) { return number_argument(s, null, ot_get_uint_value); }
 int32_t ot_get_longarg(ObThis* s, bool& null) { return number_argument(s, null, ot_get_long_value); }
-uint32_t ot_get_ulongarg(ObThis* s, bool& null) { return number_argument(s, null, ot_get_ulong_value); }
 int64_t ot_get_longlongarg(ObThis* s, bool& null) { return number_argument(s, null, ot_get_longlong_value); }
-float ot_get_floatarg(ObThis* s, bool& null) { return number_argument(s, null, ot_get_float_value); }
 double ot_get_doublearg(ObThis* s, bool& null) { return number_argument(s, null, ot_get_double_value); }
 Decimal ot_get_decarg(ObThis* s, bool& null) { return number_argument(s, null, ot_get_dec_value); }
 
@@ -66,25 +66,29 @@ bool ot_get_boolarg(ObThis* s, bool& null) {
 
 OB_OBJECT_BASE* ot_get_obinstarg(ObThis* s, bool& null) {
   const OBDATA* n = next_value(s, null);
-  return !null && n->is_object() ? n->object : nullptr;
+  if (null || !n->is_object()) return nullptr;
+  return n->object;
 }
 
 OB_OBJECT_BASE* ot_get_curr_obinst_expr(ObThis* s) { return s->call.curr_rtinst; }
 
 std::u16string_view ot_get_stringarg(ObThis* s, bool& null) {
   const OBDATA* n = next_value(s, null);
-  return !null && n->type == type_string && !n->is_array() ? text_of(*n) : std::u16string_view();
+  if (null || n->type != type_string || n->is_array()) return {};
+  return text_of(*n);
 }
 
 std::span<const uint8_t> ot_get_blobarg(ObThis* s, bool& null) {
   const OBDATA* n = next_value(s, null);
-  return !null && n->type == type_blob && !n->is_array() ? bytes_of(*n) : std::span<const uint8_t>();
+  if (!null && n->type == type_blob && !n->is_array()) return bytes_of(*n);
+  return {};
 }
 
 DateTime ot_get_datearg(ObThis* s, bool& null) {
   const OBDATA* n = next_value(s, null);
-  const bool date = !null && !n->is_array() && n->type >= type_date && n->type <= type_datetime;
-  return date ? date_of(*n) : DateTime{};
+  if (null || n->is_array()) return {};
+  const bool is_moment = n->type >= type_date && n->type <= type_datetime;
+  return is_moment ? date_of(*n) : DateTime{};
 }
 
 // ---- Results

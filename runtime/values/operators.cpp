@@ -268,11 +268,6 @@ int32_t ot_decr_any(ObThis* s, OBDATA& place) { return step(s, place, -1); }
 
 namespace {
 
-template <class T>
-int sign_of(T x, T y) {
-  return x < y ? -1 : x > y;
-}
-
 Answer numbers(OT_EXPR_STACK_SLOT& result, Relation r, const OBDATA& a, const OBDATA& b) {
   const uint16_t type = ot_math_type_convert(a.type, b.type);
   if (type == type_real || type == type_double) {  // what is no number differs from everything

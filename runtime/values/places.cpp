@@ -18,7 +18,8 @@ namespace {
 inline OBDATA declared_field(OB_OBJECT_BASE* object, uint32_t field) {
   if (field < object->type->fields) return object->type->shared->image()[field];
   const OB_RUNTIME_CLASS* type = object->getClassInfo();
-  return type && field < type->field_count() ? type->image()[field] : ob_get_field(object, field);
+  if (!type || field >= type->field_count()) return ob_get_field(object, field);
+  return type->image()[field];
 }
 
 // A package that has somebody to tell is stored through setField, as objects that live elsewhere need it.
@@ -104,7 +105,9 @@ RefPackage* ot_build_item_refpak(ObThis* s, RefPackage& array, uint32_t item) {
 }
 
 void ot_take_out_refpak(RefPackage& r) {
-  if (!std::exchange(r.in_slot, false) || !r.target.object) return;
+  if (!r.in_slot) return;
+  r.in_slot = false;
+  if (!r.target.object) return;
   --r.target.object->holder_count;
   r.target.object->addHolder(&r.target, true, false);
 }
@@ -212,12 +215,15 @@ OBDATA* ot_get_field_item_lv(ObThis* s, OB_OBJECT_BASE* object, uint32_t field, 
   if (!object) return ot_get_field_lv(s, object, field);
   if (OB_OBJECT_REMOTE* far = ob_sends_items(object, field)) return far->getItemRef(field, item, true);
   ScriptArray* array = ob_get_array_field(object, field);
-  return array ? ot_array_index(s, *array, item) : nullptr;
+  if (!array) return nullptr;
+  return ot_array_index(s, *array, item);
 }
 
 std::u16string_view ob_get_string_field(OB_OBJECT_BASE* object, uint32_t field) {
   const OBDATA value = ob_get_field(object, field);
-  return value.type == type_string && !value.is_array() && !value.is_null() ? text_of(value) : std::u16string_view();
+  const bool is_text = value.type == type_string && !value.is_array() && !value.is_null();
+  if (!is_text) return {};
+  return text_of(value);
 }
 
 OB_OBJECT_BASE* ob_get_inst_field(OB_OBJECT_BASE* object, uint32_t field) {

@@ -30,10 +30,12 @@ uint8_t* ob_dup_blob(ObThis* s, std::span<const uint8_t> bytes) {
 }
 
 OBDATA node_string(ObThis* s, std::u16string_view text) {
-  return text.empty() ? node_empty(type_string) : node_string(ob_dup_string(s, text));
+  if (text.empty()) return node_empty(type_string);
+  return node_string(ob_dup_string(s, text));
 }
 OBDATA node_blob(ObThis* s, std::span<const uint8_t> bytes) {
-  return bytes.empty() ? node_empty(type_blob) : node_blob(ob_dup_blob(s, bytes));
+  if (bytes.empty()) return node_empty(type_blob);
+  return node_blob(ob_dup_blob(s, bytes));
 }
 OBDATA node_decimal(ObThis* s, const Decimal& value) {
   return node_decimal(static_cast<Decimal*>(s->lvalue_subpool->dup(&value, sizeof value)));
@@ -48,7 +50,8 @@ void hold_object(ObThis*, OBDATA& place, OB_OBJECT_BASE* object) {
 }
 
 void free_value(ObThis* s, OBDATA value) {
-  if (!value.u || !ot_type_loc(value) || value.mark != mark_owned || value.flags & mode_mask) return;
+  if (!value.u || !ot_type_loc(value)) return;
+  if (value.mark != mark_owned || value.flags & mode_mask) return;
   if (value.is_array()) ob_array_free(s, value.array);
   else if (!value.is_class()) ot_free_val_ptr(value);
   else if (!value.object->holder_count) ob_clear_instance_ref(s, &value);
@@ -61,8 +64,8 @@ OBDATA ot_own_value(ObThis* s, OBDATA value) {
     return own;
   }
   const bool callers = value.flags & mode_mask;  // a readonly argument
-  const bool shared =
-      value.is_array() && value.mark == mark_owned && !callers && value.array && value.array->further_owners;
+  const bool is_own_array = value.is_array() && value.mark == mark_owned && !callers;
+  const bool shared = is_own_array && value.array && value.array->further_owners;
   if (value.mark != mark_borrowed && !callers && !shared) return value;
   if (value.is_reference() || value.style() == style_constant) return value;
   value.mark = mark_owned;
@@ -79,8 +82,8 @@ void ot_free_out_node_slow(ObThis* s, OBDATA& n) {
   if (n.is_object() && !n.is_reference()) return ob_clear_instance_ref(s, &n);
   const OBDATA old = std::exchange(n, make_node(0, n.flags, n.type, n.group));
   if (owns_payload(old)) return pool_free(old.p);
-  if (!old.is_array() || old.mark != mark_owned || old.flags & mode_mask || old.style() == style_constant) return;
-  ob_array_free(s, old.array);
+  const bool is_own_array = old.is_array() && old.mark == mark_owned && !(old.flags & mode_mask);
+  if (is_own_array && old.style() != style_constant) ob_array_free(s, old.array);
 }
 
 void ot_copy_data_node(ObThis* s, OBDATA& n) {
@@ -147,6 +150,7 @@ ScriptArray* live_array(ObThis* s, const ConstPool& pool, const OBDATA& stored, 
   return array;
 }
 
+// Makes a value that variables can hold of one as libraries store it.
 OBDATA live_value(ObThis* s, const ConstPool& pool, const OBDATA& stored, int depth) {
   const bool cursor = stored.type == type_cursor || stored.type == type_dbproc;
   if (stored.style() != style_constant || cursor) return stored;

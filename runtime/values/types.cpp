@@ -90,7 +90,8 @@ OBDATA ot_class_name_text(ObThis* s, const OBDATA& n) {
   if (n.is_null()) return node_null(type_string);
   if (n.is_object() && !n.object) rt_error(s, err_null_object);
   const bool has_name = !n.is_class() || (n.is_object() && n.object);
-  return has_name ? node_string(s, ot_get_class_name(s, n)) : node_empty(type_string);
+  if (has_name) return node_string(s, ot_get_class_name(s, n));
+  return node_empty(type_string);
 }
 
 uint16_t ot_type_node_flags(ObThis* s, OB_CLASS_HNDL type) {

@@ -104,7 +104,7 @@ bool ot_convert_value(ObThis*, OT_EXPR_STACK_SLOT& value, uint16_t type, bool ar
 // ---- Text and blobs
 
 OBDATA ot_get_string_from_char(ObThis*, char16_t c);  // character 0 gives the empty string
-// Both are taken over, and an owned `a` grows in place. Null if one is null.
+// Both operands are taken over, and an owned `a` grows in place. Null if one is null.
 OBDATA ot_string_cat(ObThis*, OBDATA a, OBDATA b);
 OBDATA ot_binary_cat(ObThis*, OBDATA a, OBDATA b);
 // place = first + second, two strings or two blobs, when `first` is what the place holds and that can grow where it is.
@@ -128,7 +128,7 @@ void ot_assign_lvalue_any(ObThis*, OBDATA& target, OBDATA value);
 void ot_take_shape(ObThis*, OBDATA& argument, const OBDATA& parameter);  // its places; a blob loses its fixed length
 // Holds the object in place of the old one, which may die of it.
 void ot_assign_lvalue_obinst(ObThis*, OBDATA& target, OB_OBJECT_BASE* object);
-// The same after checking its class (error 23); a structure is copied.
+// Assigns the object after checking its class (error 23); a structure is copied.
 int32_t ot_assign_obinst_checked(ObThis*, OBDATA& target, OB_OBJECT_BASE* object);
 
 // ---- Places passed by reference
@@ -140,7 +140,7 @@ RefPackage* ot_build_field_item_refpak(ObThis*, OB_OBJECT_BASE* object, uint32_t
                                        bool in_slot = false);
 void ot_take_out_refpak(RefPackage&);  // of its slot, to a place that isn't on the value stack
 RefPackage* ot_build_item_refpak(ObThis*, OBDATA& array_place, uint32_t item);
-// The same of an array that has come by reference itself; null when there is none.
+// A package for an item of an array that has come by reference itself; null when there is no such item.
 RefPackage* ot_build_item_refpak(ObThis*, RefPackage& array, uint32_t item);
 void ot_free_refpak(ObThis*, RefPackage*);
 // The node to read or to store into; null after an error: the object is gone, the item out of bounds.
@@ -151,17 +151,10 @@ int32_t ot_assign_ref_any(ObThis*, RefPackage*, OBDATA value);
 inline int32_t ot_assign_ref_int(ObThis* s, RefPackage* r, int16_t v) {
   return ot_assign_ref_any(s, r, node_integer(v));
 }
-inline int32_t ot_assign_ref_uint(ObThis* s, RefPackage* r, uint16_t v) {
-  return ot_assign_ref_any(s, r, node_uint(v));
-}
 inline int32_t ot_assign_ref_long(ObThis* s, RefPackage* r, int32_t v) { return ot_assign_ref_any(s, r, node_long(v)); }
 inline int32_t ot_assign_ref_ulong(ObThis* s, RefPackage* r, uint32_t v) {
   return ot_assign_ref_any(s, r, node_ulong(v));
 }
-inline int32_t ot_assign_ref_longlong(ObThis* s, RefPackage* r, int64_t v) {
-  return ot_assign_ref_any(s, r, node_longlong(v));
-}
-inline int32_t ot_assign_ref_float(ObThis* s, RefPackage* r, float v) { return ot_assign_ref_any(s, r, node_real(v)); }
 inline int32_t ot_assign_ref_double(ObThis* s, RefPackage* r, double v) {
   return ot_assign_ref_any(s, r, node_double(v));
 }

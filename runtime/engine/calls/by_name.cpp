@@ -37,7 +37,8 @@ const OBDATA* value_of(const OBDATA& argument) {
   if (ref && ref->kind == RefPackage::a_node) return ref->target.place;
   if (!ref || ref->kind != RefPackage::a_field || !ref->target.object) return nullptr;
   OB_OBJECT_BASE& object = *ref->target.object;
-  return object.isNonLocal() ? nullptr : object.getFieldRef(ref->field);
+  if (object.isNonLocal()) return nullptr;
+  return object.getFieldRef(ref->field);
 }
 
 // All that the choice of a routine and its checks depend on.
@@ -84,6 +85,7 @@ void check_fit(KnownRoutine& routine, uint32_t count, Argument&& argument) {
   routine.fits = true;
 }
 
+// The routine of this call, if it is a script whose parameters take the arguments as they are; else null.
 CallTarget* find(ObThis* s, const uint16_t* op, OB_OBJECT_BASE& object, std::span<const Slot> arguments) {
   CallBinding binding;
   const uint32_t reference = op[1] | uint32_t(op[2]) << 16;
@@ -227,9 +229,10 @@ static const Ins* enter_event(ObThis* s, const Ins* call) {
   const Frame& caller = *s->engine.frame;
   Slot* const slot0 = &slot_at(caller.base, call->a);
   OB_OBJECT_BASE* const object = slot_at(caller.base, call->b).node.object;
-  const bool is_native = object && !object->isNonLocal() && trigger < object->type->slots &&
-                         object->type->targets[trigger].native == fnTriggerEvent;
-  const KnownEvent* event = is_native && !s->engine.attention ? event_to_call(s, *object, slot0[1].node) : nullptr;
+  const bool has_slot = object && !object->isNonLocal() && trigger < object->type->slots;
+  const bool is_native = has_slot && object->type->targets[trigger].native == fnTriggerEvent;
+  if (!is_native || s->engine.attention) return call + usual_call;
+  const KnownEvent* event = event_to_call(s, *object, slot0[1].node);
   if (!event) return call + usual_call;
   const uint32_t count = event->count;
   drop_temporary(s, slot0[1], false);
@@ -248,7 +251,8 @@ const Ins* enter_named_call(ObThis* s, const Ins* call) {
   s->engine.expr_stack_top = arguments.data() + arguments.size();
   OB_OBJECT_BASE* const object = slot0->node.is_object() && !slot0->node.is_null() ? slot0->node.object : nullptr;
   const bool plain = object && !object->isNonLocal() && !s->engine.attention;
-  if (const KnownRoutine* found = plain ? find_named_routine(s, op, *object, arguments) : nullptr) {
+  const KnownRoutine* const found = plain ? find_named_routine(s, op, *object, arguments) : nullptr;
+  if (found) {
     KnownRoutine known = *found;  // another one may take its place in the table
     known.fits &= take_values(s, arguments);
     const bool lives = slot0->node.object == object || rt_error(s, err_null_object);

@@ -133,7 +133,8 @@ char ansi_byte(char16_t c) { return c ? ansi_bytes({&c, 1})[0] : '\0'; }
 char16_t from_ansi_byte(char c, char16_t old = 0) {
   if (c == ansi_byte(old)) return old;
   const std::u16string text = c ? from_foreign_ansi({&c, 1}) : std::u16string();
-  return text.empty() ? u'\0' : text[0];
+  if (text.empty()) return u'\0';
+  return text[0];
 }
 
 // What a function has left in a packed buffer, read in order.
@@ -231,6 +232,7 @@ bool ForeignCall::add(const OBDATA& argument, const Parameter* declared) {
   return add_value(argument, declared ? declared->type : argument.type);
 }
 
+// A single value in the form that C has for the declared type.
 bool ForeignCall::add_value(const OBDATA& n, uint16_t type) {
   const auto is_text = [](uint16_t t) { return t == type_string || t == type_character; };
   const bool converts = (is_numeric(n.type) && is_numeric(type)) || (is_text(n.type) && is_text(type));
@@ -270,6 +272,7 @@ bool ForeignCall::add_packed(const OBDATA& n, void** memory) {
   return true;
 }
 
+// The function gets the address of a copy. What it leaves there is stored in the variable afterwards.
 bool ForeignCall::add_reference(RefPackage& ref) {
   const OBDATA* const n = ot_ref_place(s_, ref);
   if (!n) return false;
@@ -386,6 +389,7 @@ std::optional<OBDATA> take_number(PackedReader& in, uint16_t type) {
   }
 }
 
+// The opposite of pack: each part gets what the function has left for it.
 bool ForeignCall::unpack(OBDATA& place, PackedReader& in, bool item) {
   if (place.is_array() || place.is_object())
     return each_part(place, [&](OBDATA& part, bool of_array) { return unpack(part, in, of_array); });
@@ -420,6 +424,7 @@ bool ForeignCall::unpack(OBDATA& place, PackedReader& in, bool item) {
 
 // ---- Afterwards
 
+// The function may have returned any address, so memory that isn't ours is read with care.
 bool ForeignCall::read_text(const void* address, OBDATA& value) {
   value = node_null(type_string);
   if (!address) return true;
@@ -474,6 +479,7 @@ bool ForeignCall::store(const Back& back) {
   }
 }
 
+// Null for a type that no C function can return.
 ffi_type* result_form(uint16_t type) {
   switch (type) {
     case type_void: return &ffi_type_void;

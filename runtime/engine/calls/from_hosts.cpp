@@ -22,7 +22,8 @@ CallTarget* find_target(OB_RUNTIME_CLASS& type, uint16_t slot) {
 OBDATA take_result(ObThis* s, Slot& slot) {
   const OBDATA value = std::exchange(slot.node, {});
   const bool lies_in_slot = value.type == type_decimal && !value.is_array() && !value.is_null();
-  return lies_in_slot ? node_decimal(s, decimal_of(value)) : value;
+  if (lies_in_slot) return node_decimal(s, decimal_of(value));
+  return value;
 }
 
 // ---- Arguments
@@ -45,7 +46,8 @@ OBDATA argument_value(ObThis* s, OBDATA& argument) {
   if (argument.mark == mark_place) return copy_of_variable(s, *argument.place);
   if (argument.is_reference()) {
     const OBDATA* place = argument.ref ? ot_ref_place(s, *argument.ref) : nullptr;
-    return place ? copy_of_variable(s, *place) : node_null(type_any);
+    if (place) return copy_of_variable(s, *place);
+    return node_null(type_any);
   }
   if ((argument.flags & mode_mask) != mode_readonly) return std::exchange(argument, node_null(argument.type));
   OBDATA value = node_borrowed(argument);
@@ -80,6 +82,7 @@ bool fit_array(ObThis* s, OBDATA& value, const Parameter& parameter, const OB_GR
   return converted;
 }
 
+// Makes the value one that the parameter takes. False when it can't become that.
 bool fit_value(ObThis* s, OBDATA& value, const Parameter& parameter, const OB_GROUP_DATA& group) {
   if (value.is_null() || (parameter.type == type_any && !parameter.is_array())) return true;
   if (parameter.is_array()) {
@@ -105,7 +108,8 @@ bool fit_value(ObThis* s, OBDATA& value, const Parameter& parameter, const OB_GR
 bool match_one(ObThis* s, const OB_GROUP_DATA& group, const Parameter& parameter, OBDATA& argument, OBDATA& result) {
   if (parameter.mode() == Parameter::by_reference) {
     if (!argument.is_reference()) return false;
-    const OBDATA* place = argument.ref ? ot_ref_place(s, *argument.ref) : nullptr;
+    if (!argument.ref) return false;
+    const OBDATA* place = ot_ref_place(s, *argument.ref);
     if (!place) return false;
     result = node_borrowed(argument);
     const RefPackage& variable = *argument.ref;
@@ -159,7 +163,8 @@ CallArgument ob_get_arg_type_info(ObThis* s, const OBDATA& argument) {
   const OBDATA* value = &argument;
   if (argument.is_reference()) {
     a.assignable = true;
-    value = argument.ref ? ot_ref_place(s, *argument.ref) : nullptr;
+    if (!argument.ref) return a;
+    value = ot_ref_place(s, *argument.ref);
     if (!value) return a;
   }
   a.type = value->type;
@@ -230,7 +235,8 @@ CallResult rtRoutineFindProto(ObThis* s, const OB_RUNTIME_CLASS& runtime, bool e
   if (!found && failure_of(match) == call_bad_reference) {  // for `ref` a variable counts as declared, whatever it has
     for (size_t i = 0; i < arguments.size(); ++i) {
       const RefPackage* ref = arguments[i].is_reference() ? arguments[i].ref : nullptr;
-      const OBDATA* place = ref ? ot_ref_place(s, *arguments[i].ref) : nullptr;
+      if (!ref) continue;
+      const OBDATA* place = ot_ref_place(s, *arguments[i].ref);
       if (!place) continue;
       described[i].type = ref->type;
       described[i].group = ref->group;
@@ -242,7 +248,8 @@ CallResult rtRoutineFindProto(ObThis* s, const OB_RUNTIME_CLASS& runtime, bool e
     found = ob_type_proto_ref(s, type, name, event, relation, described, match);
   }
   if (found) return call_done;
-  return event ? event_form(failure_of(match)) : failure_of(match);
+  if (event) return event_form(failure_of(match));
+  return failure_of(match);
 }
 
 CallResult OB_RUNTIME_CLASS::invokeDynamic(ObThis* s, OB_OBJECT_BASE* object, bool event, std::u16string_view name,
@@ -359,7 +366,8 @@ CallResult OB_RUNTIME_CLASS::invokeDynamicAsync(ObThis* s, OB_OBJECT_BASE* objec
                                                 std::span<OBDATA> arguments) {
   PrototypePlace found;
   const CallResult status = rtRoutineFindProto(s, *this, event, name, arguments, found);
-  return found ? invokeStaticAsync(s, object, found.slot, arguments) : status;
+  if (found) return invokeStaticAsync(s, object, found.slot, arguments);
+  return status;
 }
 
 bool ot_post_call(ObThis* s, OB_RUNTIME_CLASS* type, uint16_t slot, std::span<const OBDATA> arguments) {
@@ -371,8 +379,8 @@ bool ot_post_call(ObThis* s, OB_RUNTIME_CLASS* type, uint16_t slot, std::span<co
 // ---- What callers in scripts hear of a failure
 
 CallResult rt_report_call(ObThis* s, CallResult status, uint32_t other) {
-  if (status >= 0 || s->engine.pending_exception || status == call_stopped || status == call_was_stopping)
-    return status;
+  const bool stopped = status == call_stopped || status == call_was_stopping;
+  if (status >= 0 || s->engine.pending_exception || stopped) return status;
   switch (status) {
     case call_wrong_count: rt_error(s, err_argument_count); break;
     case call_not_accessible: rt_error(s, err_not_accessible); break;

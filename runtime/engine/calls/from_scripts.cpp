@@ -135,7 +135,8 @@ uint32_t match_argument(ObThis* s, const OBDATA& declared, Slot& argument) {
   }
   if (declared.is_array() || value.is_array()) return err_bad_routine;
   if (!is_numeric(declared.type) || !is_numeric(value.type)) return err_bad_routine;
-  return ot_convert_value(s, argument, declared.type) ? 0 : uint32_t(err_bad_routine);
+  if (ot_convert_value(s, argument, declared.type)) return 0;
+  return uint32_t(err_bad_routine);
 }
 
 bool match_arguments(ObThis* s, const DecodedRoutine& routine, Slot* slot0, uint32_t count) {

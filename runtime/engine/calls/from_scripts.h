@@ -77,7 +77,8 @@ const Ins* ob_pop_gosub(ObThis*, const Ins* at);
 CallResult rt_execute_pcode(ObThis*);
 // For whoever was told to go on nowhere. An exception that no script has caught is still pending.
 inline CallResult how_run_ended(EngineState& e) {
-  return std::exchange(e.run_stopped, false) ? call_stopped : call_done;
+  const bool stopped = std::exchange(e.run_stopped, false);
+  return stopped ? call_stopped : call_done;
 }
 
 }  // namespace kx

@@ -18,7 +18,8 @@ namespace {
 OB_RUNTIME_CLASS* runtime_class(ObThis* s, const CallReceiver& receiver) {
   if (!receiver.type) return receiver.instance ? receiver.instance->getClassInfo() : nullptr;
   const ClassPlace type = ob_find_class(s, *receiver.type);
-  return type ? ob_get_runtime_class(s, type.group, type.id()) : nullptr;
+  if (!type) return nullptr;
+  return ob_get_runtime_class(s, type.group, type.id());
 }
 
 class OutsideCall {
@@ -82,8 +83,9 @@ CallOutcome rtRoutineExec(ObThis* s, const CallReceiver& receiver, uint16_t slot
     if (status > 0) status = call_done;
   } else if (bound.empty) {
     if (!prototype.is_event()) status = call_failed;
-  } else if (CallTarget* const target = has_code ? find_target(*type, slot) : nullptr) {
-    status = run_from_outside(s, {target, object}, arguments, result);
+  } else if (has_code) {
+    CallTarget* const target = find_target(*type, slot);
+    if (target) status = run_from_outside(s, {target, object}, arguments, result);
   }
   return {s, status, result};
 }
@@ -115,7 +117,8 @@ void rt_create_kxx_runtime_error(ObThis* s, std::u16string_view text, std::u16st
 
 OB_OBJECT_BASE* rt_create_obinst(ObThis* s, std::u16string_view class_name) {
   const ClassPlace type = ob_find_class(s, class_name);
-  return type.is_object() ? ob_create_object(s, type.handle()) : nullptr;
+  if (!type.is_object()) return nullptr;
+  return ob_create_object(s, type.handle());
 }
 
 // ---- Signatures

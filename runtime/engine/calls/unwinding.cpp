@@ -97,14 +97,15 @@ const Ins* rt_dispatch_exception(ObThis* s, const Ins* next) {
 const Ins* unwind(ObThis* s, const Ins* next) {
   const MemoryEmergency emergency;  // clearing up may need some before it frees any
   EngineState& e = s->engine;
-  for (bool stop = std::exchange(e.run_stopped, false);;) {
+  bool stop = std::exchange(e.run_stopped, false);
+  for (;;) {
     stop |= e.halt_flag() || !e.pending_exception;
     if (!e.frame->routine) {
       e.run_stopped = stop;
       return nullptr;
     }
-    if (!stop)
-      if (const Ins* handler = rt_dispatch_exception(s, next)) return handler;
+    const Ins* const handler = stop ? nullptr : rt_dispatch_exception(s, next);
+    if (handler) return handler;
     {
       const ExceptionAside aside(s);
       cut_stack(s, uint32_t(e.frame->routine->frame.initial.size() + 1));

@@ -93,7 +93,8 @@ void release(ObThis* s, RT_WATCHPOINT& w) {
 OBDATA* watched_node(const RT_WATCHPOINT& w) {
   if (!w.item) return w.node;
   if (!w.node->is_array() || !w.node->array) return nullptr;
-  return *w.item < w.node->array->count ? w.node->array->at(*w.item) : nullptr;
+  if (*w.item >= w.node->array->count) return nullptr;
+  return w.node->array->at(*w.item);
 }
 
 // The script stands still until the debugger has answered. The record is its own, whatever it does to the lists.
@@ -238,7 +239,8 @@ RT_WATCHPOINT* rt_create_watchpoint(ObThis* s, const WatchTarget& target, int32_
   OBDATA* node = target.variable;
   if (target.frame) node = rt_frame_variable(s, *target.frame, uint16_t(target.index));
   else if (target.object) node = target.object->getFieldRef(target.index);
-  const OBDATA* value = node ? watched_node({node, target.item}) : nullptr;
+  if (!node) return nullptr;
+  const OBDATA* value = watched_node({node, target.item});
   if (!value) return nullptr;
   RT_WATCHPOINT& w = *s->debugger->watchpoints.emplace_back(std::make_unique<RT_WATCHPOINT>());
   w.node = node;

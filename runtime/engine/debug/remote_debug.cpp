@@ -13,7 +13,7 @@ namespace {
 
 using namespace remote_debug;
 
-// One for the process.
+// The library, loaded once for the process.
 struct Peer {
   std::mutex mutex;
   std::shared_ptr<Module> module;
@@ -100,7 +100,8 @@ int32_t rt_setselectedcomponents(ObThis* s, uint32_t) {
   if (!entry) return 0;
   const OBDATA* list = ot_get_next_evaled_arg_no_convert(s);
   const OBDATA* target = ot_get_next_lvalue_arg(s);
-  const uint32_t count = list && list->is_array() && list->array ? list->array->count : 0;
+  const bool has_names = list && list->is_array() && list->array;
+  const uint32_t count = has_names ? list->array->count : 0;
   std::vector<std::vector<std::u16string>> names;
   std::vector<Text> first;
   std::vector<Text> second;

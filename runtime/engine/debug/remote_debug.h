@@ -34,7 +34,8 @@ NativeFunction find_remote_debug_native(std::string_view name);
 
 // A place by the names that mean the same on the other side.
 struct NamedBreak {
-  std::u16string class_name, group_name;  // the group's library entry: "w_main.win"
+  std::u16string class_name;
+  std::u16string group_name;  // its library entry: "w_main.win"
   uint16_t routine = 0;
   uint32_t line = 0;
   int32_t id = 0;

@@ -11,7 +11,8 @@ namespace kx {
 struct MachineStep {
   uint32_t at;  // in the decoded code
   InsCode code;
-  uint16_t a, b;  // operands, like c
+  uint16_t a;  // an operand, like b and c
+  uint16_t b;
   uint16_t live;  // how many slots of the frame are in use when it runs
   int32_t c;
   std::optional<int32_t> jump;  // how far it may jump
@@ -27,7 +28,8 @@ struct RoutineParts {
     uint64_t meta;
   };
   struct Released {
-    uint16_t slot, type;  // as known_type says
+    uint16_t slot;
+    uint16_t type;  // as known_type says
   };
   std::vector<MachineStep> steps;
   uint16_t parameters;

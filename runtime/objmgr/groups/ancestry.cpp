@@ -14,7 +14,9 @@
 namespace kx {
 namespace {
 
-constexpr uint32_t missing_ancestor = 8, conflicting_ancestor = 9;  // values of last_error
+// Values of last_error.
+constexpr uint32_t missing_ancestor = 8;
+constexpr uint32_t conflicting_ancestor = 9;
 constexpr int deepest_line = 1000;
 
 class AncestryCheck {
@@ -22,8 +24,10 @@ class AncestryCheck {
   explicit AncestryCheck(ObThis* s) : s_(s) {}
   void check(const ClassPlace& type, int depth = 0);
   struct Fault {
-    bool conflict = false;              // an ancestor's group declares the class's name, too
-    std::u16string type, group, other;  // `other`: where the line ends, or the conflicting group
+    bool conflict = false;  // an ancestor's group declares the class's name, too
+    std::u16string type;
+    std::u16string group;
+    std::u16string other;  // where the line ends, or the conflicting group
   };
   std::vector<Fault> faults;
 
@@ -91,16 +95,18 @@ namespace {
 // A script that replaced an inherited one when it was compiled, and now stands beside it, where nobody would call it.
 const OB_PROTOTYPE* parted_script(ObThis* s, const ClassPlace& type) {
   const ClassPlace ancestor = ob_get_parent_class(s, type);
+  if (!ancestor) return nullptr;
   for (const OB_PROTOTYPE& p : type.entry->prototypes) {
-    if (p.state & (state_local | state_beside_built_in) || !ancestor || p.slot < ancestor.entry->vtable.size())
-      continue;
+    if (p.state & (state_local | state_beside_built_in)) continue;
+    if (p.slot < ancestor.entry->vtable.size()) continue;
     std::vector<Parameter> parameters;
     for (int i = 0; i < p.parameter_count(); ++i) parameters.push_back(get_parameter(*type.group, p, i));
     const RoutineFilter filter = p.is_event() ? RoutineFilter::events : RoutineFilter::functions;
-    for (const PrototypePlace& above : ob_lookup_routine_by_name(s, ancestor, prototype_name(*type.group, p), filter))
-      if (p.is_event() ||
-          compare_parameters(s, *above.owner.group, *above.prototype, *type.group, parameters) != Likeness::different)
-        return &p;
+    for (const PrototypePlace& above : ob_lookup_routine_by_name(s, ancestor, prototype_name(*type.group, p), filter)) {
+      if (p.is_event()) return &p;
+      const Likeness likeness = compare_parameters(s, *above.owner.group, *above.prototype, *type.group, parameters);
+      if (likeness != Likeness::different) return &p;
+    }
   }
   return nullptr;
 }
@@ -134,9 +140,8 @@ bool ob_fits_changed_ancestors(ObThis* s, const OB_RUNTIME_CLASS& type) {
   for (const OB_RUNTIME_CLASS* c = &type; c && c->group != s->typedef_group; c = c->parent) {
     const ClassPlace place{c->group, c->entry};
     const bool newer = ob_is_ancestor_group_newer(s, place);
-    if (newer || c->group->parted)
-      if (const OB_PROTOTYPE* p = parted_script(s, place))
-        return must_be_compiled(s, place, prototype_name(*c->group, *p));
+    const OB_PROTOTYPE* const parted = newer || c->group->parted ? parted_script(s, place) : nullptr;
+    if (parted) return must_be_compiled(s, place, prototype_name(*c->group, *parted));
     if (!newer) continue;
     if (!runs_once(s, type, u"+constructor", u"+create")) return must_be_compiled(s, place, u"constructor");
     if (!runs_once(s, type, u"+destructor", u"+destroy")) return must_be_compiled(s, place, u"destructor");

@@ -22,7 +22,8 @@ constexpr int deepest_group = 1000;  // damaged libraries can make circles
 bool has_main_class(ObThis* s, OB_GROUP_DATA& group) {
   const ClassPlace main = ob_find_class(s, &group, ob_type_reference(group, group.group_name()));
   if (!main || main.group != &group) return false;
-  return !main.is_object() || (main.entry->header.enclosing == no_class && ob_get_parent_class(s, main));
+  if (!main.is_object()) return true;
+  return main.entry->header.enclosing == no_class && ob_get_parent_class(s, main);
 }
 
 // Classes within classes of other files are found by name: their numbers may have changed. One that has gone, or isn't
@@ -126,9 +127,10 @@ bool Completion::finish(Member& member, int depth) {
   member.state = in_work;
   OB_GROUP_DATA& group = *member.group;
   bool usable = true;
-  for (size_t i = 0; usable && i < group.types.classes.size(); ++i)  // images can declare more
-    if (OB_CLASS_ENTRY* entry = group.types.classes[i].get(); entry->descriptor.in_use())
-      usable = finish({&group, entry}, depth);
+  for (size_t i = 0; usable && i < group.types.classes.size(); ++i) {  // images can declare more
+    OB_CLASS_ENTRY* const entry = group.types.classes[i].get();
+    if (entry->descriptor.in_use()) usable = finish({&group, entry}, depth);
+  }
   member.state = usable ? done : failed;
   if (usable) keep_ancestors(s_, group);
   return usable;
@@ -165,9 +167,9 @@ bool Completion::is_sound(const OB_GROUP_DATA* group) {
 Completion::~Completion() {
   s_->liblist->completion = nullptr;
   std::vector<OB_GROUP_DATA*> unusable;
+  const auto is_sound_one = [this](const auto& group) { return is_sound(group.get()); };
   for (const Member& member : members_)
-    if (!std::ranges::all_of(with_ancestors(member.group), [this](const auto& one) { return is_sound(one.get()); }))
-      unusable.push_back(member.group.get());
+    if (!std::ranges::all_of(with_ancestors(member.group), is_sound_one)) unusable.push_back(member.group.get());
   for (OB_GROUP_DATA* group : unusable) {
     if (s_->group_table[group->id].data == group) ob_remove_group(s_, group->id);
     group->ancestors.clear();

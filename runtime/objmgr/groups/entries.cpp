@@ -47,7 +47,8 @@ std::u16string_view object_name(std::u16string_view entry) { return entry.substr
 
 std::u16string_view entry_extension(std::u16string_view entry) {
   const size_t dot = entry.rfind(u'.');
-  return dot == entry.npos ? std::u16string_view() : entry.substr(dot);
+  if (dot == entry.npos) return {};
+  return entry.substr(dot);
 }
 
 std::u16string ob_get_qualified_name(std::u16string_view name, uint16_t kind) {

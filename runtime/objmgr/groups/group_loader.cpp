@@ -34,7 +34,8 @@ std::string file_of(std::u16string_view library) {
 GroupLibrary::GroupLibrary(std::u16string name) : path(std::move(name)), file_path(file_of(path)) {}
 
 const Library* GroupLibrary::open() {
-  if (std::exchange(opened_, true)) return file_.get();
+  if (opened_) return file_.get();
+  opened_ = true;
   if (same_name(path, builtin_library)) publish_builtin_library();
   state_ = FileState::of(file_path);
   try {
@@ -70,10 +71,11 @@ std::shared_ptr<GroupLoader> GroupLoader::getLoader(const Names& libraries, bool
   std::lock_guard lock(loaders_guard);
   std::vector<std::weak_ptr<GroupLoader>>& all = loaders();
   std::erase_if(all, [](const auto& one) { return one.expired(); });
-  for (const std::weak_ptr<GroupLoader>& one : all)
-    if (std::shared_ptr<GroupLoader> loader = one.lock();
-        loader && loader->machine_code_ == machine_code && loader->serves(libraries))
-      return loader;
+  for (const std::weak_ptr<GroupLoader>& one : all) {
+    std::shared_ptr<GroupLoader> loader = one.lock();
+    if (!loader || loader->machine_code_ != machine_code) continue;
+    if (loader->serves(libraries)) return loader;
+  }
   auto loader = std::make_shared<GroupLoader>(libraries, true, machine_code);
   all.push_back(loader);
   return loader;

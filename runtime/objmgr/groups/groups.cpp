@@ -127,6 +127,7 @@ std::shared_ptr<OB_GROUP_DATA> read(ObThis* s, const GroupInfo& info) {
   return std::move(result.group);
 }
 
+// From another session that has it, or else from its library. Null, with last_error, when the group can't be used.
 OB_GROUP_DATA* load(ObThis* s, uint16_t group) {
   const GroupInfo info = *s->group_loader->info(group);
   if (!take_loaded(s, info)) {
@@ -155,13 +156,15 @@ OB_GROUP_DATA* ob_load_group(ObThis* s, uint16_t group) {
     return nullptr;
   }
   OB_GROUP_DATA* const own = group_slot(s, group).data;
-  return own ? own : load(s, group);
+  if (own) return own;
+  return load(s, group);
 }
 
 bool has_entry(ObThis* s, GroupLibrary& library, std::u16string_view entry) {
   std::lock_guard lock(s->group_loader->mutex);
   const Library* file = library.open();
-  return file ? file->find(entry) != nullptr : library.is_pending();
+  if (file) return file->find(entry) != nullptr;
+  return library.is_pending();
 }
 
 OB_GROUP_DATA* find_own_group(ObThis* s, const GroupLibrary& library, std::u16string_view entry) {
@@ -182,7 +185,8 @@ OB_GROUP_DATA* open_entry(ObThis* s, GroupLibrary& library, std::u16string_view 
     return nullptr;
   }
   group = s->group_loader->number(library, entry);
-  return group == no_group ? nullptr : load(s, group);
+  if (group == no_group) return nullptr;
+  return load(s, group);
 }
 
 OB_GROUP_DATA* ob_loader_open_group(ObThis* s, std::u16string_view library, std::u16string_view entry) {
@@ -269,6 +273,7 @@ uint16_t ob_find_group_id(ObThis* s, std::u16string_view library, std::u16string
 
 namespace {
 
+// The first session reads it for all others.
 std::shared_ptr<OB_GROUP_DATA> built_in_group(ObThis* s, GroupInfo& info) {
   static std::mutex mutex;
   static auto* const known = new std::vector<std::pair<std::u16string, std::shared_ptr<OB_GROUP_DATA>>>;

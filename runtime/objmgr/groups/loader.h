@@ -20,7 +20,8 @@ OB_GROUP_DATA* ob_load_group(ObThis*, uint16_t group);  // null when it can't be
 inline OB_GROUP_DATA* ob_group_data_srch(ObThis* s, uint16_t group) {
   if (group < s->group_table.size() && s->group_table[group].data) [[likely]]
     return s->group_table[group].data;
-  return group == no_group ? nullptr : ob_load_group(s, group);
+  if (group == no_group) return nullptr;
+  return ob_load_group(s, group);
 }
 
 // Takes the group from the session, with its objects and variables. It keeps its number and is loaded again on demand.

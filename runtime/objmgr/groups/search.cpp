@@ -104,7 +104,8 @@ GlobalDeclaration find_in_list(ObThis* s, std::u16string_view name, GlobalSymbol
 }
 
 uint16_t built_in_class(const ObThis* s, std::u16string_view name) {
-  return s->typedef_group ? ob_type_reference(*s->typedef_group, name) : no_class;
+  if (!s->typedef_group) return no_class;
+  return ob_type_reference(*s->typedef_group, name);
 }
 
 }  // namespace

@@ -82,7 +82,11 @@ class Marker {
     for (uint32_t i = 0, n = local.getNumFields(); i < n; ++i) value(local.fields()[i]);
   }
   // There was no room for some objects, whose fields nobody has looked at: the marked ones must be gone through again.
-  bool takeSkipped() { return std::exchange(has_skipped_, false); }
+  bool takeSkipped() {
+    const bool skipped = has_skipped_;
+    has_skipped_ = false;
+    return skipped;
+  }
 
  private:
   void items(const ScriptArray& array) {
@@ -118,6 +122,7 @@ bool held_from_outside(const OB_OBJECT_BASE& o) {
   return outside;
 }
 
+// Marks all objects that somebody can still reach.
 void mark_all(ObThis* s, Marker& marker) {
   const EngineState& e = s->engine;
   visit_stack(s, [&marker](OBDATA& n) { marker.value(n); });
@@ -178,13 +183,16 @@ class GroupMarker {
     while (!waiting_.empty()) {
       id = waiting_.back();
       waiting_.pop_back();
-      if (id >= session_->group_table.size() || std::exchange(session_->group_table[id].used, true)) continue;
-      for (const GlobalSymbol& g : session_->group_table[id].globals) {
+      if (id >= session_->group_table.size()) continue;
+      GroupSlot& slot = session_->group_table[id];
+      if (slot.used) continue;
+      slot.used = true;
+      for (const GlobalSymbol& g : slot.globals) {
         const bool needed = g.kind() == GlobalSymbol::function || (g.kind() == GlobalSymbol::type && !g.level());
         if (g.is_reference() && g.is_resolved() && needed) waiting_.push_back(g.group);
       }
-      if (const OB_GROUP_DATA* data = session_->group_table[id].data)
-        for (const auto& ancestor : data->ancestors) waiting_.push_back(ancestor->id);
+      if (!slot.data) continue;
+      for (const auto& ancestor : slot.data->ancestors) waiting_.push_back(ancestor->id);
     }
   }
 
@@ -208,11 +216,12 @@ void collect_groups(ObThis* s) {
     if (!slot.data) continue;
     if (slot.lock != GroupSlot::unlocked || !slot.shared.empty() || declares_structure(s, *slot.data)) marker.mark(id);
   }
-  for (uint16_t id = 0; id < s->group_table.size(); ++id)
-    if (const GroupSlot& slot = s->group_table[id]; slot.share && slot.data && !slot.used) {
-      s->debug_trace.write(debug_collector, u"Collecting unused group %s", slot.name);
-      ob_remove_group(s, id);
-    }
+  for (uint16_t id = 0; id < s->group_table.size(); ++id) {
+    const GroupSlot& slot = s->group_table[id];
+    if (!slot.share || !slot.data || slot.used) continue;
+    s->debug_trace.write(debug_collector, u"Collecting unused group %s", slot.name);
+    ob_remove_group(s, id);
+  }
 }
 
 }  // namespace
@@ -256,11 +265,11 @@ void end_unreachable_objects(ObThis* s) {
   search.end = tick_count();
   search.duration = search.end - start;
   search.needed = rt_nesting_level(s);  // what running scripts hold comes loose without a word
-  for (OB_OBJECT_LOCAL* garbage : all)
-    if (garbage->live && garbage->used) {
-      s->debug_trace.write(debug_collector, u"Collecting unused instance of class %s", garbage->getClassName());
-      garbage->destroy(true);
-    }
+  for (OB_OBJECT_LOCAL* garbage : all) {
+    if (!garbage->live || !garbage->used) continue;
+    s->debug_trace.write(debug_collector, u"Collecting unused instance of class %s", garbage->getClassName());
+    garbage->destroy(true);
+  }
   search.left = count_instances(s);
 }
 
@@ -284,7 +293,8 @@ void ob_search_rings_in_script(ObThis* s) {
 
 int32_t ob_run_garbage_collection(ObThis* s, bool force) {
   ObjectState& o = s->objects;
-  if (!s->running || o.gc_running || (!force && tick_count() - o.gc_last_tick <= s->gc_interval)) return 0;
+  if (!s->running || o.gc_running) return 0;
+  if (!force && tick_count() - o.gc_last_tick <= s->gc_interval) return 0;
   o.gc_running = true;
   if (force || is_search_due(s)) end_unreachable_objects(s);
   try {

@@ -154,7 +154,8 @@ WatchedPlace::WatchedPlace(ObThis* s, const OBDATA& place)
 
 OBDATA* ob_shared_lv(ObThis* s, uint16_t group, uint16_t variable) {
   OB_GROUP_DATA* const data = ob_group_data_srch(s, group);
-  return data && variable < s->group_table[group].shared.size() ? ob_get_shared_var_node(s, data, variable) : nullptr;
+  if (!data || variable >= s->group_table[group].shared.size()) return nullptr;
+  return ob_get_shared_var_node(s, data, variable);
 }
 
 void ob_insert_instance_ref(ObThis*, OBDATA* place) {
@@ -181,8 +182,8 @@ void ob_clear_instance_ref_no_del(ObThis*, OBDATA* place) {
 
 bool ob_rtinst_in_use(ObThis* s, const OB_OBJECT_BASE* object) {
   const EngineState& e = s->engine;
-  return object == e.pending_exception || object == e.last_exception || object == s->call.curr_rtinst ||
-         refers_to(s->call.result.node, object) || result_with(s, object) || stack_holds(s, object);
+  if (object == e.pending_exception || object == e.last_exception || object == s->call.curr_rtinst) return true;
+  return refers_to(s->call.result.node, object) || result_with(s, object) || stack_holds(s, object);
 }
 
 namespace {

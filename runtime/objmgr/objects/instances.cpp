@@ -104,6 +104,7 @@ SessionClass* ob_session_class(ObThis* s, OB_GROUP_DATA* group, uint16_t class_i
   return &type;
 }
 
+// Memory for further objects of the class, which join the list of free ones.
 void add_slab(ObThis* s, SessionClass& type) {
   if (type.slabs.size() > 4) ob_consider_ring_search(s);
   const size_t size = sizeof(OB_OBJECT_LOCAL) + type.shared->field_count() * sizeof(OBDATA);
@@ -145,13 +146,15 @@ OB_OBJECT_BASE* ob_create_object(ObThis* s, OB_CLASS_HNDL type) {
   const ClassPlace place = complete ? ob_find_class(s, type) : ob_find_class(s, s->current_group, handle_class(type));
   SessionClass* found = place.is_object() ? ob_session_class(s, place.group, place.id()) : nullptr;
   if (complete && found) known = {type, found};
-  return found ? ob_create_object(s, *found) : nullptr;
+  if (!found) return nullptr;
+  return ob_create_object(s, *found);
 }
 
 // The class that a script of `from` means: its own or an inherited version of an inner object, else any of that name.
 static ClassPlace ot_find_new_class(ObThis* s, const ClassPlace& from, std::u16string_view name) {
   if (const ClassPlace inner = ob_type_reference_inherited(s, from, name)) return inner;
-  return from ? ob_find_class(s, *from.group, name) : ob_find_class(s, name);
+  if (from) return ob_find_class(s, *from.group, name);
+  return ob_find_class(s, name);
 }
 
 static SessionClass* find_class_to_create(ObThis* s, OB_OBJECT_BASE* near, std::u16string_view class_name) {
@@ -305,7 +308,8 @@ void ob_set_parent_obinst(OB_OBJECT_BASE* control, OB_OBJECT_BASE* parent) {
 }
 
 OB_OBJECT_BASE* ob_copy_rtinst(ObThis*, OB_OBJECT_BASE* object) {
-  return object && object->holder_count ? object->copy() : object;
+  if (object && object->holder_count) return object->copy();
+  return object;
 }
 
 // Structures can lie in each other as deep as a script likes: the inner ones wait in a list for their fields.

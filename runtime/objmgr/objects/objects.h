@@ -20,12 +20,12 @@ void ob_set_parent_obinst(OB_OBJECT_BASE* control, OB_OBJECT_BASE* parent);
 
 // The place holds the object that it refers to from now on.
 void ob_insert_instance_ref(ObThis*, OBDATA* place);
-// The same for a place that lies in no script value; it gets the object first.
+// Puts the object into a place that lies in no script value, and which holds it from now on.
 void ob_insert_outside_ref(ObThis*, OBDATA* place, OB_OBJECT_BASE*);
 // Empties the place. An object that has lost its last holder dies at once, unless a running script still refers to it.
 void ob_clear_instance_ref(ObThis*, OBDATA* place);
 void ob_clear_instance_ref_no_del(ObThis*, OBDATA* place);
-// The same for a value on its way, which never held the object.
+// For a value on its way, which never held the object: that dies at once if nobody else holds it.
 void ob_let_go(ObThis*, OB_OBJECT_BASE*);
 bool ob_rtinst_in_use(ObThis*, const OB_OBJECT_BASE*);
 
@@ -135,7 +135,7 @@ inline OB_OBJECT_LOCAL* take_blank_instance(ObThis* s, SessionClass& type) {
   return o;
 }
 
-// One with its class's first values and nothing else; enough for light classes.
+// A new object with its class's first values and nothing else; enough for light classes.
 inline OB_OBJECT_LOCAL* take_instance(ObThis* s, SessionClass& type) {
   OB_OBJECT_LOCAL* o = take_blank_instance(s, type);
   const OBDATA* image = type.shared->image();

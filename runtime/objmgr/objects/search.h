@@ -5,8 +5,9 @@
 namespace kx {
 
 struct RingSearch : FeatureState {
-  uint32_t end = 0, duration = 0;  // in milliseconds
-  uint32_t left = 0;               // the fewest objects that there have been since
+  uint32_t end = 0;       // of the last search, in milliseconds
+  uint32_t duration = 0;  // of that search, in milliseconds
+  uint32_t left = 0;      // the fewest objects that there have been since
   // Since then an object with scripts of its own was made, or one has lost a listed holder and kept others. Other new
   // objects only cost memory, and are counted when the next search is considered.
   bool needed = true;

@@ -10,7 +10,7 @@ namespace {
 
 bool has_parts(const OBDATA& n) { return n.is_array() || (n.is_class() && !n.is_enumerated()); }
 
-// Neither frees anything when it ends but payloads.
+// Whether the value is an array whose end frees nothing but payloads.
 bool holds_no_objects(const OBDATA& array) {
   const uint16_t type = array.array ? array.array->item_type() : uint16_t(type_long);
   return array.is_array() && type < type_code_count && type != type_any;
@@ -38,10 +38,11 @@ inline OBDATA own_copy(ObThis* s, OBDATA from) {
 // parameter was lent the structure, which it keeps as it was. `let_go` counts objects, of which one may be there
 // several times.
 bool is_replaceable(const OB_OBJECT_BASE* to, const OB_OBJECT_BASE* from, int32_t& let_go) {
-  if (!to || !from || to->type != from->type || !to->type->silent || to->holder_count > 1) return false;
+  if (!to || !from || to->type != from->type) return false;
+  if (!to->type->silent || to->holder_count > 1) return false;
   if (to->type->flat || to == from) return true;
-  const OBDATA *old = static_cast<const OB_OBJECT_LOCAL*>(to)->fields(),
-               *value = static_cast<const OB_OBJECT_LOCAL*>(from)->fields();
+  const OBDATA* old = static_cast<const OB_OBJECT_LOCAL*>(to)->fields();
+  const OBDATA* value = static_cast<const OB_OBJECT_LOCAL*>(from)->fields();
   for (const OBDATA* end = old + to->type->shared->field_count(); old != end; ++old, ++value) {
     if (!has_parts(*old) && !has_parts(*value)) continue;
     if (is_structure(*old) && is_structure(*value)) {

@@ -131,6 +131,7 @@ class Step {
   const std::shared_ptr<ObSession> session_;
 };
 
+// One request or, when none waits, one window message.
 Pass executeOneRequest(ObThis* s, ObRequestQueue::Mode mode, bool allow_pump, bool exit) {
   std::optional<Step> step(s);
   ObRequestQueue& queue = *s->request_queue;
@@ -222,7 +223,8 @@ class Sleepers {
       if (at != first) continue;
       // A worker, say, that tells its listener something while that one's session is calling the worker.
       if (steps == 1 && loser && asked->queue->letIn(loser->queue->getId())) return;
-      return (loser ? loser : first)->queue->abortLastWait();
+      const Sleeper* const woken = loser ? loser : first;
+      return woken->queue->abortLastWait();
     }
   }
   void remove() {

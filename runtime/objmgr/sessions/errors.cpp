@@ -42,8 +42,9 @@ void fill_place(ObThis* s, ErrorStruct& e, const std::optional<CodePlace>& place
   e.session = s;
   e.line = place ? place->line : 0;
   e.group_name = place && place->group ? place->group->group_name() : u"<no group>";
-  e.class_name = place && place->type ? place->class_name() : u"<no class>";
-  e.routine_name = place && place->type ? place->routine_name() : u"<no rout>";
+  const bool has_class = place && place->type;
+  e.class_name = has_class ? place->class_name() : u"<no class>";
+  e.routine_name = has_class ? place->routine_name() : u"<no rout>";
 }
 
 struct ErrorClass {
@@ -95,8 +96,6 @@ std::atomic<HostLog> host_log = nullptr;
 
 bool is_fatal(const ErrorStruct& e) { return e.number >= int32_t(first_internal_error); }
 
-std::u16string with_details(const ErrorStruct& e) { return e.details.empty() ? e.text : e.text + u"\n" + e.details; }
-
 void rt_show_error_message(ObThis* s, const ErrorStruct& e) {
   s->debug_trace.write(debug_faults, u"%s", e.text);
   if (s->suppress_messages) return;
@@ -113,6 +112,11 @@ bool debugger_sees_errors(const ObThis* s) {
 }
 
 }  // namespace
+
+std::u16string with_details(const ErrorStruct& e) {
+  if (e.details.empty()) return e.text;
+  return e.text + u"\n" + e.details;
+}
 
 void rt_set_host_log(HostLog log) { host_log = log; }
 
@@ -268,7 +272,8 @@ bool run_systemerror(ObThis* s) {
 }
 
 void fill_global_error(ObThis* s, const ErrorStruct& e) {
-  OB_OBJECT_BASE* error = has_application(s) ? ob_get_global_object(s, u"error") : nullptr;
+  if (!has_application(s)) return;
+  OB_OBJECT_BASE* error = ob_get_global_object(s, u"error");
   if (!error) return;
   ob_set_int_field(error, ids::error::number, int16_t(e.number));
   ob_set_string_field(error, ids::error::text, e.text);

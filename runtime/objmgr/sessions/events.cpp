@@ -31,7 +31,8 @@ CallResult run_known_event(ObThis* s, OB_OBJECT_BASE* object, const KnownEvent& 
 
 PrototypePlace event_named(ObThis* s, OB_OBJECT_BASE* object, std::u16string_view name) {
   const OB_RUNTIME_CLASS* type = object->getClassInfo();
-  return type ? ob_get_event_token_id(s, ob_find_class(s, type->handle()), to_lower(name)) : PrototypePlace();
+  if (!type) return {};
+  return ob_get_event_token_id(s, ob_find_class(s, type->handle()), to_lower(name));
 }
 
 // An event of an object that a script asked for, with what it passed along.
@@ -72,18 +73,14 @@ class FN_EventRequest final : public ObRequest {
         return run_known_event(session_, object, *known);
       slot = event_named(session_, object, known_as).slot;
     }
-    if (has_arguments) {
-      fnSetMessageArgs();
-      if (system_event != no_system_event) {
-        const Message message{.wparam = uint32_t(word_argument), .lparam = long_argument};
-        const auto event = SystemEvent(system_event);
-        MessageArguments arguments(session_, object, message, event);
-        fit_event_arguments(session_, object, event, slot, arguments.list);
-        const CurrentWindow current(session_, object);
-        return rtRoutineExec(session_, {object, {}}, slot, arguments.list, {.is_event = true}).status;
-      }
-    }
-    return run_with_empty_arguments(object);
+    if (has_arguments) fnSetMessageArgs();
+    if (!has_arguments || system_event == no_system_event) return run_with_empty_arguments(object);
+    const Message message{.wparam = uint32_t(word_argument), .lparam = long_argument};
+    const auto event = SystemEvent(system_event);
+    MessageArguments arguments(session_, object, message, event);
+    fit_event_arguments(session_, object, event, slot, arguments.list);
+    const CurrentWindow current(session_, object);
+    return rtRoutineExec(session_, {object, {}}, slot, arguments.list, {.is_event = true}).status;
   }
 
   std::u16string known_as;  // the name of an event that find_known_event has found
@@ -96,7 +93,8 @@ class FN_EventRequest final : public ObRequest {
 
  private:
   void fnSetMessageArgs() {
-    OB_OBJECT_BASE* message = session_->app_info ? session_->app_info->messageObject.object : nullptr;
+    if (!session_->app_info) return;
+    OB_OBJECT_BASE* message = session_->app_info->messageObject.object;
     if (!message) return;
     ob_set_long_field(message, ids::message::wordparm, word_argument);
     ob_set_long_field(message, ids::message::longparm, long_argument);
@@ -169,8 +167,10 @@ std::optional<std::vector<std::shared_ptr<FN_EventRequest>>> requests_for_pages(
   const OBDATA& event = *ot_get_next_evaled_arg(s);
   std::vector<std::shared_ptr<FN_EventRequest>> requests;
   if (!any_window_open(s)) return requests;
-  for (OB_OBJECT_BASE* page : s->app_info->windows->children_of(tab))
-    if (const auto copy = request->copy_for(page); fnResolveEventId(s, *copy, page, event)) requests.push_back(copy);
+  for (OB_OBJECT_BASE* page : s->app_info->windows->children_of(tab)) {
+    const auto copy = request->copy_for(page);
+    if (fnResolveEventId(s, *copy, page, event)) requests.push_back(copy);
+  }
   return requests;
 }
 
@@ -210,7 +210,8 @@ static const KnownEvent* named_event(ObThis* s, uint32_t count, std::u16string_v
   OB_OBJECT_BASE* const object = ot_get_curr_obinst_expr(s);
   const OBDATA* event = count == 1 ? ot_get_next_evaled_arg(s) : nullptr;
   s->call.arguments.next = 0;
-  if (!object || !event || event->is_null() || event->type != type_string || FN_RtSuspended(s)) return nullptr;
+  if (!object || !event || FN_RtSuspended(s)) return nullptr;
+  if (event->is_null() || event->type != type_string) return nullptr;
   name = text_of(*event);
   return find_known_event(s, *object, name);
 }
@@ -230,9 +231,14 @@ int32_t fnPostEvent(ObThis* s, uint32_t count) {
 }
 
 static bool runs_events(const ObThis* s) {
-  const SessionMode mode = s->mode;
-  return mode != SessionMode::building && (mode != SessionMode::idle || s->debugger) &&
-         mode != SessionMode::appl_report && mode != SessionMode::object_report && mode != SessionMode::no_scripts;
+  switch (s->mode) {
+    case SessionMode::building:
+    case SessionMode::appl_report:
+    case SessionMode::object_report:
+    case SessionMode::no_scripts: return false;
+    case SessionMode::idle: return s->debugger != nullptr;
+    default: return true;
+  }
 }
 
 const KnownEvent* event_to_call(ObThis* s, OB_OBJECT_BASE& object, const OBDATA& name) {

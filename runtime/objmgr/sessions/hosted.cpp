@@ -107,7 +107,8 @@ PluginStatus FN_PluginStart(const PluginOptions& options, Plugin& plugin) {
   if (options.object_class.empty()) return plugin_started;
   ob_insert_outside_ref(s, &plugin.object, rt_create_obinst(s, options.object_class));
   if (!plugin.object.object) return plugin_no_object;
-  return !options.create_window || open_plugin_window(options, plugin) ? plugin_started : plugin_no_window;
+  if (!options.create_window || open_plugin_window(options, plugin)) return plugin_started;
+  return plugin_no_window;
 }
 
 void FN_PluginStop(Plugin& plugin) {

@@ -12,8 +12,8 @@ namespace kx {
 // can't be made. From now on the host only adds requests to it. One of that name that has a window is brought to the
 // top instead.
 ObThis* FN_RunHelperApp(const RuntimeOptions&, std::u16string_view command_line = {});
-// Each does what is in its queue and destroys its runtime. Ten at a time are known; further ones are the host's to end,
-// with ob_deactivate_session.
+// Each helper does what is in its queue and destroys its runtime. Ten at a time are known; further ones are the host's
+// to end, with ob_deactivate_session.
 void FN_TerminateHelperApps();
 // A native for scripts that try this out: it starts the helper "beep" of the library "beep.kxl", if there is one.
 int32_t rt_debug_export(ObThis*, uint32_t);

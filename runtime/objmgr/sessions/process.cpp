@@ -39,7 +39,8 @@ TypeReference::TypeReference(ObThis* s, OB_CLASS_HNDL type) : loader(s->group_lo
 
 ClassPlace TypeReference::find(ObThis* s) const {
   const ClassPlace same = loader == s->group_loader.get() ? ob_find_class(s, handle) : ClassPlace();
-  return same && same.name() == name ? same : ob_find_class(s, name);
+  if (same && same.name() == name) return same;
+  return ob_find_class(s, name);
 }
 
 // ---- A session for the others

@@ -44,8 +44,9 @@ int32_t ObRequestQueue::addRequest(RequestPtr request) {
   return status;
 }
 
-// For the innermost caller that waits for it. The lock is held.
-int32_t ObRequestQueue::addReply(RequestPtr reply, std::shared_ptr<Waker>& wake) {
+// For the innermost caller that waits for it. The lock is held, so a reply that nobody wants stays with the caller: its
+// end may lead back here.
+int32_t ObRequestQueue::addReply(RequestPtr& reply, std::shared_ptr<Waker>& wake) {
   trace(session_, *reply, u"Got Reply");
   const void* const link = link_of(*reply);
   const auto waiting = std::find_if(waits_.rbegin(), waits_.rend(), [&](const Wait& w) {
@@ -66,7 +67,7 @@ int32_t ObRequestQueue::addRequest(RequestPtr request, std::shared_ptr<Waker>& w
       trace(session_, *request, u"Ignoring Request");
       return queue_failed;
     }
-    if (request->isReply()) return addReply(std::move(request), wake);
+    if (request->isReply()) return addReply(request, wake);
     if (no_local_ && request->isLocal()) return queue_failed;
     std::deque<RequestPtr>* list = nullptr;
     if (request->isSync()) {

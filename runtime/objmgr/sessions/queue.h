@@ -96,7 +96,7 @@ class ObRequestQueue {
     RequestPtr reply;
     bool aborted;
   };
-  int32_t addReply(RequestPtr, std::shared_ptr<Waker>&);
+  int32_t addReply(RequestPtr&, std::shared_ptr<Waker>&);
   void signal();
   void notify();
   void onNotify();
@@ -119,7 +119,7 @@ class ObRequestQueue {
   std::shared_ptr<class MessageQueue> notify_;  // of the thread with a foreign loop
   const std::shared_ptr<Waker> wake_ = std::make_shared<Waker>();
   const std::shared_ptr<Event> ended_ = std::make_shared<Event>();
-  // Only the session's thread uses them.
+  // Only the session's thread uses the receivers.
   std::vector<std::pair<const void*, std::weak_ptr<ObReceiver>>> receivers_;
 };
 

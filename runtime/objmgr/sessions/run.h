@@ -44,13 +44,14 @@ std::optional<int32_t> FN_RunApplication(ObThis*, const ApplicationRun&);
 int32_t FN_RunWindow(ObThis*, const ApplicationRun&, std::u16string_view window_class, bool suspend = false);
 
 struct ExecutableRecord {
-  std::u16string_view path, command_line;  // of the running program, which has its libraries at its end
+  std::u16string_view path;  // of the running program, which has its libraries at its end
+  std::u16string_view command_line;
   int32_t show_command = -1;
   bool native_code = false;
 };
 // In a runtime of its own. The exit value; 1 after an error that nobody handled, or without an application.
 int32_t FN_RunExecutableEx(const ExecutableRecord&);
-// The same for the running program and the words behind its name.
+// Runs the application of this very program, with the words behind its name.
 int32_t FN_RunExecutable(std::span<char* const> arguments);
 // The words as one text. Those with blanks stand in quotes, with a backslash before each quote of their own.
 std::u16string command_line_of(std::span<const char* const> words);

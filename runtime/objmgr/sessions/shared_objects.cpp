@@ -98,8 +98,8 @@ int32_t ob_SharedObjectGet(ObThis* s, uint32_t) {
 
 int32_t ob_SharedObjectUnregister(ObThis* s, uint32_t) {
   if (s->mode == SessionMode::building) return 1;
-  return answer(
-      s, ob_get_process_mgr(s).removeShared(name_argument(s)) ? result::success : result::sharedobjectnotexistserror);
+  const bool removed = ob_get_process_mgr(s).removeShared(name_argument(s));
+  return answer(s, removed ? result::success : result::sharedobjectnotexistserror);
 }
 
 int32_t ob_SharedObjectDirectory(ObThis* s, uint32_t count) {

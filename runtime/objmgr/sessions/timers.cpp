@@ -20,12 +20,13 @@ class TimerObjects {
     timer.session = s;
     ob_insert_outside_ref(s, &timer.object, object);
   }
-  // Those of the session's objects that have been destroyed go, too. No object: all of them.
+  // Timers of the session's objects that have been destroyed go, too. Without an object, all of the session's go.
   void remove(ObThis* s, const OB_OBJECT_BASE* object) {
     const std::lock_guard lock(mutex_);
     for (auto at = timers_.begin(); at != timers_.end();) {
       auto& [key, timer] = *at;
-      if (timer.session != s || (object && timer.object.object && timer.object.object != object)) {
+      const bool is_of_another = object && timer.object.object && timer.object.object != object;
+      if (timer.session != s || is_of_another) {
         ++at;
         continue;
       }
@@ -64,7 +65,8 @@ TimerObjects& ob_get_timer_object_mgr() {
 void obTimerProc(uint32_t, uint32_t id, uint32_t) {
   OB_OBJECT_BASE* const object = ob_get_timer_object_mgr().due(id);
   if (!object) return;
-  ObThis *const s = object->session, *const outer = rt_get_current_this();  // a thread may serve several
+  ObThis* const s = object->session;
+  ObThis* const outer = rt_get_current_this();  // a thread may serve several sessions
   rt_add_task(s);
   const TimerWork work(true);
   OBDATA result;
@@ -75,8 +77,8 @@ void obTimerProc(uint32_t, uint32_t id, uint32_t) {
 
 bool start(ObThis* s, OB_OBJECT_BASE* object, double seconds) {
   const double milliseconds = seconds * 1000;
-  if (!object || !(seconds > 0) || milliseconds > UINT32_MAX || ob_get_field(object, ids::timing::running).u)
-    return false;
+  if (!(seconds > 0) || milliseconds > UINT32_MAX) return false;
+  if (!object || ob_get_field(object, ids::timing::running).u) return false;
   ob_get_timer_object_mgr().add(s, object, uint32_t(milliseconds), obTimerProc);
   if (ob_set_field(object, ids::timing::interval, node_double(seconds)) < 0) return false;
   return ob_set_field(object, ids::timing::running, node_boolean(true)) >= 0;
