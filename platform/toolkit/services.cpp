@@ -45,7 +45,8 @@ void beep() {
 // The first letter works with Alt. Where people write without an alphabet, the original's stands behind the text.
 static std::u16string with_letter(const std::u16string& text, char16_t original) {
   constexpr char16_t first_of_east_asia = 0x2E80;
-  return text[0] < first_of_east_asia ? u'&' + text : text + u"(&" + original + u')';
+  if (text[0] < first_of_east_asia) return u'&' + text;
+  return text + u"(&" + original + u')';
 }
 
 std::u16string translated(std::u16string_view label) {
@@ -62,16 +63,21 @@ std::u16string translated(std::u16string_view label) {
   if (!has_letter) name = "_" + name;
   const locale_t before = ::uselocale(language);
   std::u16string text;
-  for (const std::string& key : {"Stock label\4" + name, name, name + ":", "Stock label\4" + plain, plain})
-    if (const char* found = ::dgettext(catalog, key.c_str()); text.empty() && found != key) text = to_utf16(found);
+  for (const std::string& key : {"Stock label\4" + name, name, name + ":", "Stock label\4" + plain, plain}) {
+    const char* found = ::dgettext(catalog, key.c_str());  // the key itself when there is no translation
+    if (text.empty() && found != key) text = to_utf16(found);
+  }
   ::uselocale(before);
   if (text.empty()) return std::u16string(label);
   if (text.ends_with(u':')) text.pop_back();
   if (!has_letter) {
     if (const size_t at = text.find(u"(_"); at != text.npos) text.erase(at, 4);
     std::erase(text, u'_');
-  } else if (text.find(u'_') == text.npos) text = with_letter(text, label[label.find(u'&') + 1]);
-  else std::ranges::replace(text, u'_', u'&');
+  } else if (text.find(u'_') == text.npos) {
+    text = with_letter(text, label[label.find(u'&') + 1]);
+  } else {
+    std::ranges::replace(text, u'_', u'&');
+  }
   return text;
 }
 

@@ -4,7 +4,10 @@
 
 namespace kx::ui {
 
-Button::Button() { takes_focus = repaints_when_hot = true; }
+Button::Button() {
+  takes_focus = true;
+  repaints_when_hot = true;
+}
 
 void Button::on_invoke(uint16_t) {
   focus();
@@ -64,11 +67,15 @@ void Button::on_enable(bool) { let_go(); }
 // ---- PushButton
 
 void PushButton::set_default(bool on) {
-  if (std::exchange(default_, on) != on) invalidate();
+  if (on == default_) return;
+  default_ = on;
+  invalidate();
 }
 
 void PushButton::set_flat(bool on) {
-  if (std::exchange(flat_, on) != on) invalidate();
+  if (on == flat_) return;
+  flat_ = on;
+  invalidate();
 }
 
 unsigned PushButton::plate_state() const {

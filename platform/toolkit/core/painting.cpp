@@ -19,10 +19,12 @@ void render_child(Widget& child, Canvas& canvas, Point offset = {}) {
   child.render(canvas);
 }
 
+// Nothing that lies behind the child shows in that area.
 bool hides(const Widget& child, Rect area) {
-  return child.visible() && child.opaque && !child.backdrop && !child.outside_client &&
-         child.back_color().alpha == 255 && child.bounds().intersection(area) == area &&
-         shrunk(child.bounds(), child.insets()).intersection(area) == area;
+  if (!child.visible() || child.backdrop || child.outside_client) return false;
+  if (!child.opaque || child.back_color().alpha != 255) return false;
+  if (child.bounds().intersection(area) != area) return false;
+  return shrunk(child.bounds(), child.insets()).intersection(area) == area;
 }
 
 void damage_caret(Widget& w) {
@@ -162,8 +164,10 @@ void Desktop::State::restart_caret() {
 void Desktop::State::blink() {
   const Ref<Widget> w = focus.lock();
   if (!w) return;
-  caret_lit = --blinks_left <= 0 || !caret_lit;
-  if (blinks_left <= 0) w->stop_timer(caret_timer);
+  --blinks_left;
+  const bool at_rest = blinks_left <= 0;
+  caret_lit = at_rest || !caret_lit;
+  if (at_rest) w->stop_timer(caret_timer);
   damage_caret(*w);
 }
 
@@ -190,7 +194,8 @@ void Inside::paint_client(Widget& w, Canvas& canvas) {
   for (size_t i = covered ? cover - w.children_.begin() + 1 : w.children_.size(); i-- > 0;)
     if (Widget& child = *w.children_[i]; !child.backdrop && !child.outside_client) render_child(child, canvas);
   w.paint_over(canvas);
-  if (w.extras_ && w.extras_->caret && state().caret_lit && w.focused()) canvas.fill(*w.extras_->caret, w.text_color());
+  const bool has_caret = w.extras_ && w.extras_->caret;
+  if (has_caret && state().caret_lit && w.focused()) canvas.fill(*w.extras_->caret, w.text_color());
 }
 
 void Widget::render(Canvas& canvas) {

@@ -13,7 +13,8 @@ struct ItemPictures {
 
   Size room() const { return images.empty() ? Size() : size; }
   const draw::Image* at(int32_t number) const {
-    return number >= 1 && size_t(number) <= images.size() ? images[size_t(number) - 1].get() : nullptr;
+    if (number < 1 || size_t(number) > images.size()) return nullptr;
+    return images[size_t(number) - 1].get();
   }
 };
 

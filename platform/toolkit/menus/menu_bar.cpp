@@ -83,7 +83,10 @@ bool MenuBar::open_by_key(char16_t mnemonic) {
 void MenuBar::on_mouse(const Mouse& mouse) {
   if (tracker_) return MenuWidget::on_mouse(mouse);
   const Ref<MenuItem> item = mouse.action == Mouse::leave ? nullptr : item_at(mouse.at);
-  if (std::exchange(hot_, item) != item) invalidate();
+  if (item != hot_) {
+    hot_ = item;
+    invalidate();
+  }
   if (item && mouse.presses()) enter()->mouse(mouse, to_screen(mouse.at));
 }
 

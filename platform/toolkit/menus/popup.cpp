@@ -101,8 +101,9 @@ void MenuPopup::describe(Accessible& node) const {
 
 void MenuPopup::on_invoke(uint16_t part) {
   const Ref<MenuTracker> tracker = tracker_;
-  if (tracker && part >= 1 && part <= rows_.size() && !rows_[part - 1].item->is_line())
-    tracker->invoke(*this, rows_[part - 1].item);
+  if (!tracker || part < 1 || part > rows_.size()) return;
+  const Ref<MenuItem> item = rows_[part - 1].item;
+  if (!item->is_line()) tracker->invoke(*this, item);
 }
 
 }  // namespace kx::ui
