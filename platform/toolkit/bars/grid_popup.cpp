@@ -43,7 +43,8 @@ void GridPopup::paint(Canvas& canvas) {
 
 std::u16string GridPopup::tip_at(Point at) const {
   const int32_t cell = cell_at(at);
-  return cell < 0 ? u"" : cells_[size_t(cell)].tip;
+  if (cell < 0) return u"";
+  return cells_[size_t(cell)].tip;
 }
 
 void GridPopup::select(int32_t cell) {
@@ -73,7 +74,7 @@ void GridPopup::on_mouse(const Mouse& mouse) {
     select(cell);
   } else if (held_ && mouse.action == Mouse::move && cell != selected_) {
     select(cell);
-  } else if (held_ && (mouse.releases() || mouse.action == Mouse::cancel)) {
+  } else if (held_ && mouse.lets_go()) {
     choose(mouse.releases() ? cell : -1);
   }
 }

@@ -43,7 +43,8 @@ void ToolSet::remove_groups(const std::function<bool(const ToolGroup&)>& which) 
 
 Ref<ToolGroup> ToolSet::group(uint16_t id) const {
   const auto found = std::ranges::find(groups_, id, &ToolGroup::id);
-  return found == groups_.end() ? nullptr : *found;
+  if (found == groups_.end()) return nullptr;
+  return *found;
 }
 
 Ref<ToolGroup> ToolSet::group(uint32_t owner, int32_t slot) const {
@@ -139,6 +140,7 @@ void ToolSet::set_title(const ToolGroup& group, std::u16string_view title) {
 
 // ---- Items
 
+// In an exclusive group, the others come up.
 void ToolSet::set_down(const ToolGroup& group, ToolItem& item, bool down) {
   const auto set = [](ToolItem& which, bool to) {
     if (which.down == to) return false;
@@ -147,8 +149,9 @@ void ToolSet::set_down(const ToolGroup& group, ToolItem& item, bool down) {
     return true;
   };
   bool released = false;
+  const bool releases_others = down && group.exclusive;
   for (const Ref<ToolItem>& other : group.items)
-    if (down && group.exclusive && other.get() != &item) released |= set(*other, false);
+    if (releases_others && other.get() != &item) released |= set(*other, false);
   set(item, down);
   repaint();
   if (released) tell_selected(nullptr);
@@ -159,6 +162,7 @@ void ToolSet::repaint() {
     if (group->place->bar) group->place->bar->invalidate();
 }
 
+// The owner of a menu brings its items up to date when it opens. The tool shows one of them, so we say that it does.
 void ToolSet::refresh_from_menu(const ToolItem& item) {
   const std::vector<Ref<MenuItem>> path = item.path;
   const auto open = [&](size_t at) { send_popup_opening(*frame_, path[at], path[at - 1]->position_of(*path[at])); };

@@ -18,7 +18,8 @@ constexpr uint32_t turning_timer = 1;
 // The same day of another month, or its last one.
 Day moved(Day day, int32_t months) {
   const time::year_month_day date = time::year_month_day(day) + time::months(months);
-  return date.ok() ? Day(date) : Day(date.year() / date.month() / time::last);
+  if (date.ok()) return Day(date);
+  return Day(date.year() / date.month() / time::last);
 }
 
 }  // namespace
@@ -91,6 +92,7 @@ Calendar::Days Calendar::shown(bool whole_weeks) const {
   return {first_ / 1, (first_ + time::months(months() - 1)) / time::last};
 }
 
+// Not beyond the last month that is allowed, and not before the first.
 void Calendar::show_from(Month month) {
   const Month latest = month_of(allowed().last) - time::months(months() - 1);
   first_ = std::max(std::min(month, latest), month_of(allowed().first));
@@ -176,7 +178,7 @@ void Calendar::on_mouse(const Mouse& mouse) {
     start_timer(turning_timer, first_turn);
   } else if (mouse.action == Mouse::move && mouse.button == Mouse::left) {
     if (pressed_ == Spot::day && spot.kind == Spot::day) choose(spot.date, true, false);
-  } else if (mouse.releases() || mouse.action == Mouse::cancel) {
+  } else if (mouse.lets_go()) {
     stop_timer(turning_timer);
     const bool selected_days = pressed_ == Spot::day;
     pressed_ = Spot::nothing;

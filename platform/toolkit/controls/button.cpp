@@ -20,6 +20,7 @@ unsigned Button::look_state() const {
   return when(hot(), look::hot) | when(pressed(), look::pressed) | when(focused(), look::focused);
 }
 
+// The press is over, whether it has become a click or not.
 void Button::let_go() {
   const bool had_mouse = std::exchange(by_mouse_, false);
   by_key_ = false;
@@ -50,7 +51,7 @@ void Button::on_mouse(const Mouse& mouse) {
     by_key_ = false;
     capture_mouse();
     by_mouse_ = true;
-  } else if (by_mouse_ && (mouse.releases() || mouse.action == Mouse::cancel)) {
+  } else if (by_mouse_ && mouse.lets_go()) {
     const bool chosen = inside_ && mouse.releases();
     let_go();
     if (chosen) clicked();

@@ -62,7 +62,8 @@ void Link::paint(Canvas& canvas) {
 
 Cursor Link::cursor_at(Point at) const {
   const Cursor own = Label::cursor_at(at);
-  return own ? own : Cursor{"pointer"};
+  if (own) return own;
+  return Cursor{"pointer"};
 }
 
 void Link::describe(Accessible& self) const {

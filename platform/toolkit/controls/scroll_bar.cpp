@@ -71,7 +71,7 @@ void ScrollBar::on_mouse(const Mouse& mouse) {
     tell(request);
   } else if (scroller_.pressed() && mouse.action == Mouse::move) {
     tell(scroller_.drag(mouse.at));
-  } else if (scroller_.pressed() && (mouse.releases() || mouse.action == Mouse::cancel)) {
+  } else if (scroller_.pressed() && mouse.lets_go()) {
     const std::optional<Scroller::Request> request = scroller_.release();
     stop_timer(Scroller::repeat_timer);
     release_mouse();

@@ -134,7 +134,8 @@ std::u16string label_of(const Widget& field) {
     best = other.get();
     nearest = distance;
   }
-  return best ? without_mnemonic(best->text()) : std::u16string();
+  if (best) return without_mnemonic(best->text());
+  return std::u16string();
 }
 
 }  // namespace

@@ -38,6 +38,7 @@ void damage_caret(Widget& w) {
 
 // ---- Damage
 
+// Rectangles that touch become one; when there are too many, all do.
 void Desktop::State::damage(Widget& top, Rect outer) {
   const Insets around = Inside::decoration(top);
   const Rect content = Inside::content(top);
@@ -54,6 +55,7 @@ void Desktop::State::damage(Widget& top, Rect outer) {
   list.push_back(rect);
 }
 
+// Goes up to the window, and keeps only what can be seen there.
 void Inside::damage(Widget& start, Rect rect) {
   for (Widget* w = &start; w->visible_ && w->redraw_ && w->handle_; w = w->parent_) {
     rect = rect.intersection({0, 0, w->bounds_.width, w->bounds_.height});

@@ -139,7 +139,8 @@ void Desktop::State::present() {
 // Right after a window has gone, too, since the script that has closed it may go on for long.
 void Desktop::State::hand_over_keyboard() {
   const Ref<Widget> top = Widget::find(to_activate);
-  if (!display || !top || !top->visible_ || !Inside::pane(*top).shown) return;
+  if (!display || !top) return;
+  if (!top->visible_ || !Inside::pane(*top).shown) return;
   to_activate = 0;
   display->activate(top->handle());
   if (!test_user) await_focus(top->handle());

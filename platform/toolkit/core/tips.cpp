@@ -29,7 +29,8 @@ class Tip final : public Widget {
   void on_timer(uint32_t id) override {
     const Ref<Widget> about = owner();
     const Point pointer = desktop().pointer();
-    if (visible() || !about || !about->showing() || !about->usable()) return put_away();
+    if (visible()) return put_away();  // there was time to read it
+    if (!about || !about->showing() || !about->usable()) return put_away();
     const std::u16string now = about->tip_at(about->from_screen(pointer));  // a script may have changed it
     if (now.empty()) return put_away();
     store_text(now);

@@ -48,7 +48,8 @@ InkEdit::InkEdit() {
 InkEdit::Status InkEdit::status() const {
   if (recognizing_) return Status::recognizing;
   const bool collects = pen.stroke || undecided_ || !waiting_.empty();
-  return collects ? Status::collecting : Status::idle;
+  if (collects) return Status::collecting;
+  return Status::idle;
 }
 
 bool InkEdit::recognize() {
@@ -97,7 +98,8 @@ Edit::Offers InkEdit::offers_at(size_t position) const {
   while (word.start > 0 && !is_blank(text[word.start - 1])) word.start--;
   while (word.end < text.size() && !is_blank(text[word.end])) word.end++;
   const auto found = readings_.find(part(word));
-  return found == readings_.end() ? Offers() : Offers{word, found->second};
+  if (found == readings_.end()) return Offers();
+  return Offers{word, found->second};
 }
 
 void InkEdit::on_timer(uint32_t id) {
@@ -132,7 +134,7 @@ void InkEdit::on_mouse(const Mouse& mouse) {
     stop_timer(gesture_timer);
   }
   if (mouse.presses() || mouse.releases() || mouse.action == Mouse::move) invalidate(pen.draw_to(mouse.at));
-  if (!mouse.releases() && mouse.action != Mouse::cancel) return;
+  if (!mouse.lets_go()) return;
   Stroke stroke = *std::exchange(pen.stroke, std::nullopt);
   invalidate(stroke.bounds());
   release_mouse();

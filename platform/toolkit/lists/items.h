@@ -40,6 +40,7 @@ class TypeAhead {
   };
   Search type(char16_t, int32_t current);
   bool under_way() const;
+  bool takes(char16_t c) const { return c > u' ' || (c == u' ' && under_way()); }  // blanks only within a word
   void end() { typed_.clear(); }
 
  private:

@@ -44,7 +44,8 @@ std::vector<MenuView::Row> MenuBar::rows_for(int32_t width) const {
 
 int32_t MenuBar::height_for(int32_t width) const {
   const std::vector<Row> rows = rows_for(width);
-  return rows.empty() ? look::menu_bar_height : rows.back().bounds.bottom();
+  if (rows.empty()) return look::menu_bar_height;
+  return rows.back().bounds.bottom();
 }
 
 void MenuBar::paint(Canvas& canvas) {

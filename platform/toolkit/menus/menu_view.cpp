@@ -64,12 +64,14 @@ std::vector<Ref<MenuItem>> MenuView::items_for(char16_t mnemonic) const {
     if (letter || label.empty() || is_line(*row.item)) continue;
     if (letter_of(label[0]) == mnemonic) beginning.push_back(row.item);
   }
-  return marked.empty() ? beginning : marked;
+  if (marked.empty()) return beginning;
+  return marked;
 }
 
 static const char* role_of(const MenuItem& item) {
   if (item.has_popup()) return "menu";
-  return item.checked ? "check menu item" : "menu item";
+  if (item.checked) return "check menu item";
+  return "menu item";
 }
 
 void MenuView::describe_rows(Accessible& whole) const {
@@ -101,7 +103,8 @@ std::u16string keys_of(const MenuItem& item) {
 
 const Font& font_of(const MenuItem& item) {
   static const Font bold{.face = look::font().face, .height = look::font().height, .weight = 700};
-  return item.is_default ? bold : look::font();
+  if (item.is_default) return bold;
+  return look::font();
 }
 
 std::u16string without_mnemonic(std::u16string_view label) {
