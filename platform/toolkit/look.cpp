@@ -72,6 +72,11 @@ Color arrow_color(unsigned state, Color usual) {
   return usual;
 }
 
+Color accent_for(unsigned state) {
+  if (state & disabled) return outline;
+  return accent;
+}
+
 constexpr draw::Label tip_label{.wrap = true};
 constexpr int32_t widest_tip = 400;
 
@@ -442,7 +447,7 @@ void scroll_thumb(Canvas& canvas, Rect r, bool vertical, unsigned state) {
 
 void track_rail(Canvas& canvas, Rect rail, Rect filled, unsigned state) {
   canvas.rounded(rail, light, 2);
-  canvas.rounded(filled, state & disabled ? outline : accent, 2);
+  canvas.rounded(filled, accent_for(state), 2);
 }
 
 void track_thumb(Canvas& canvas, Rect r, unsigned state) {
@@ -452,12 +457,11 @@ void track_thumb(Canvas& canvas, Rect r, unsigned state) {
   Color line = state & focused ? accent : shadow;
   if (state & disabled) line = outline;
   plate(canvas, r, window, line, radius);
-  const Color dot = state & disabled ? outline : accent;
-  blob(canvas, r.x + gap, r.y + gap, r.width - 2 * gap, r.height - 2 * gap, dot, radius);
+  blob(canvas, r.x + gap, r.y + gap, r.width - 2 * gap, r.height - 2 * gap, accent_for(state), radius);
 }
 
 void progress_bar(Canvas& canvas, Rect r, double done, bool smooth, bool vertical, unsigned state) {
-  Color strong = state & disabled ? outline : accent;
+  const Color strong = accent_for(state);
   Direction start = vertical ? Direction::down : Direction::left;
   done = done > 0 ? std::min(done, 1.) : 0;
   canvas.rounded(r, light, 3);
@@ -490,7 +494,7 @@ Color tab(Canvas& canvas, Rect r, Direction side, unsigned state, Color back, Co
   cut(reaching, to_page, -5);  // its near corners are cut off
   Canvas::Clipped clipped(canvas, joined);
   plate(canvas, reaching, back, outline, 3);
-  canvas.rounded(strip(r, side, 2).inset(across, !across), state & disabled ? outline : accent, 1);
+  canvas.rounded(strip(r, side, 2).inset(across, !across), accent_for(state), 1);
   if (state & focused) canvas.ring(r.inset(3).moved(0, side == Direction::up), mix(back, accent, .5), 2);
   return ink_for(state, text);
 }

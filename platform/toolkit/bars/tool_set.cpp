@@ -15,6 +15,7 @@ void ToolSet::close() {
 
 // ---- Groups
 
+// Groups of the same slot share a place, so that one can take over from another.
 Ref<ToolGroup> ToolSet::add_group(uint32_t owner, bool of_frame, uint16_t slot, const BarPlace& wanted) {
   if (groups_.size() == most_groups) return nullptr;
   const auto added = std::make_shared<ToolGroup>(ToolGroup{first_id, owner, of_frame, slot});

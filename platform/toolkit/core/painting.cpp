@@ -87,6 +87,7 @@ void Widget::invalidate(std::optional<Rect> part) {
   damage_ = damage_.united(area);
 }
 
+// The widget is new on the screen, with all that lies in it.
 void Inside::expose(Widget& w) {
   if (!w.visible_) return;
   w.invalidate();
@@ -183,6 +184,7 @@ void Widget::paint_frame(Canvas& canvas) {
   look::border(canvas, {0, 0, bounds_.width, bounds_.height}, border_, back_color_, looks);
 }
 
+// What lies behind a child that covers the whole area isn't painted.
 void Inside::paint_client(Widget& w, Canvas& canvas) {
   const Rect area = canvas.clip();
   const auto cover = std::ranges::find_if(w.children_, [&](const Ref<Widget>& child) { return hides(*child, area); });

@@ -79,6 +79,7 @@ bool is_second_click(const Widget& target, Mouse::Button button, uint32_t time) 
   return true;
 }
 
+// Fine wheels turn by parts of a notch, which are added up.
 std::optional<Message> wheel_message(const Widget& target, int32_t turn) {
   Desktop::State& s = state();
   s.wheel_rest += turn;
@@ -92,6 +93,7 @@ std::optional<Message> wheel_message(const Widget& target, int32_t turn) {
                  .attachment = std::make_shared<Input>()};
 }
 
+// While a tracker runs, it gets all that the mouse does.
 std::optional<Message> tracked(const Event& event) {
   Desktop::State& s = state();
   // Also when the release itself went to another program.

@@ -29,6 +29,7 @@ void with_pixels(const draw::Image& image, Size size, Use use) {
   use(pixels_of(surface));
 }
 
+// All that the display has to know of a window.
 display::WindowSpec spec_of(Widget& top) {
   display::WindowSpec spec{
       .role = display::Role(top.role()), .content = Inside::content(top), .beside = Inside::pane(top).beside};
@@ -86,6 +87,7 @@ display::Display* Desktop::State::open_display() {
   return display.get();
 }
 
+// Our colours follow the desktop's theme.
 void Desktop::State::take_screen() {
   screen = display->screen();
   const look::Palette palette = look::palette_of(screen->theme);

@@ -41,7 +41,8 @@ void paint_plain_icon(Canvas& canvas, Rect place, Color color) {
   canvas.fill(sheet.inset(1).cut_top(2), color);
 }
 
-// Where a window is that is moved, or pulled at that edge, by `way`. The edge across from it stays.
+// Where a window lies after it has been moved, or pulled at an edge or corner, by `way`. What is across from that
+// stays.
 Rect dragged(Rect r, Hit hit, Point way, Size least) {
   using enum Hit;
   if (hit == caption) return r.moved(way);

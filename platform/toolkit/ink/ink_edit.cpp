@@ -185,6 +185,7 @@ void InkEdit::decide() {
   start_timers();
 }
 
+// What a gesture means when the application has no other use for it.
 void InkEdit::obey(Gesture gesture) {
   switch (gesture) {
     case Gesture::left: on_key({key_back}); break;

@@ -184,6 +184,7 @@ void InkPad::finish_drawing(Stroke stroke) {
   invalidate(stroke.bounds());
 }
 
+// Takes away whole strokes, or only what lies under the eraser.
 void InkPad::erase_at(Point at) {
   const int32_t radius = std::max(eraser_width_ / 2, 1);
   for (size_t i = ink_.size(); i-- > 0;) {

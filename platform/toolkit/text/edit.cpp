@@ -237,6 +237,7 @@ void Edit::scroll_lines(int32_t by) {
 
 // ---- Keys and the mouse
 
+// Most send the message that a menu would send, so that a script can stand in front of both.
 bool Edit::shortcut(Key key) {
   constexpr Modifiers control{.control = true};
   constexpr Modifiers shift{.shift = true};
