@@ -20,8 +20,10 @@ Ref<ToolGroup> ToolSet::add_group(uint32_t owner, bool of_frame, uint16_t slot, 
   if (groups_.size() == most_groups) return nullptr;
   const auto added = std::make_shared<ToolGroup>(ToolGroup{first_id, owner, of_frame, slot});
   while (group(added->id)) ++added->id;
-  for (const Ref<ToolGroup>& other : groups_)
-    if (other->slot == slot && (other->of_frame == of_frame || shares_places)) added->place = other->place;
+  for (const Ref<ToolGroup>& other : groups_) {
+    const bool may_share = shares_places || other->of_frame == of_frame;
+    if (other->slot == slot && may_share) added->place = other->place;
+  }
   if (!added->place) {
     const int32_t row = wanted.row < 0 ? next_row(wanted.alignment) : wanted.row;
     added->place = std::make_shared<BarPlace>(wanted);
@@ -112,9 +114,11 @@ void ToolSet::dock(const ToolGroup& group, Alignment edge, int32_t row, int32_t 
 void ToolSet::set_row(const ToolGroup& group, int32_t row, int32_t offset, bool insert) {
   BarPlace& place = *group.place;
   row = std::max(row, 0);
-  if (insert && place.bar && place.alignment != Alignment::floating)
+  const bool is_docked = place.bar && place.alignment != Alignment::floating;
+  if (insert && is_docked) {
     for (const Ref<ToolGroup>& other : shown_at(place.alignment))
       if (other->place->row >= row) ++other->place->row;
+  }
   place.row = row;
   place.offset = std::max(offset, 0);
   lay_out();

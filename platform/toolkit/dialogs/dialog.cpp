@@ -20,7 +20,8 @@ constexpr draw::Label caption_style{.mnemonic = true};
 
 bool has_mnemonic(std::u16string_view text, char16_t letter) {
   const size_t at = text.find(u'&');
-  return at != text.npos && at + 1 < text.size() && to_lower(text[at + 1]) == to_lower(letter);
+  if (at == text.npos || at + 1 == text.size()) return false;
+  return to_lower(text[at + 1]) == to_lower(letter);
 }
 
 int32_t width_of(std::u16string_view label) { return draw::measure(label, look::font(), caption_style).width; }

@@ -208,8 +208,8 @@ void ListView::forget_items() {
 // After a change of an item's texts, which may be wider now, or no longer in order.
 void ListView::relabelled(int32_t index) {
   const auto out_of_order = [&](int32_t first) {
-    return has(first) && has(first + 1) &&
-           comes_after(sort_key(item(first), *order_), sort_key(item(first + 1), *order_), *order_);
+    if (!has(first) || !has(first + 1)) return false;
+    return comes_after(sort_key(item(first), *order_), sort_key(item(first + 1), *order_), *order_);
   };
   if (order_ && (out_of_order(index - 1) || out_of_order(index))) {
     order_.reset();
@@ -240,8 +240,8 @@ bool ListView::replace(int32_t index, Item given) {
   if (options_.check_boxes && !(given.state & state_picture)) given.state |= unchecked;
   std::swap(items_[index]->data, given.data);  // the old value goes last
   const Item& now = item(index);
-  if (given.label == now.label && given.picture == now.picture && given.more_pictures == now.more_pictures)
-    return set_state(index, 0xFFFF, given.state);
+  const bool same_pictures = given.picture == now.picture && given.more_pictures == now.more_pictures;
+  if (same_pictures && given.label == now.label) return set_state(index, 0xFFFF, given.state);
   return change(index, 0xFFFF, given.state, [&](Item& it) {
     it.label = given.label;
     it.picture = given.picture;

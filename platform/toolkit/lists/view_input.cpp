@@ -22,7 +22,7 @@ class LabelEdit : public Edit {
 
  private:
   bool on_key(Key key) override {
-    if (key.code != key_enter && key.code != key_escape && key.code != key_tab) return Edit::on_key(key);
+    if (!ends_label(key)) return Edit::on_key(key);
     done(key.code != key_escape);
     return true;
   }

@@ -128,7 +128,9 @@ void TextEditor::revert(std::vector<Step>& from, std::vector<Step>& to) {
 // Only the paragraphs that the change touches are made anew; the others move.
 void TextEditor::replace(Range range, std::u16string_view text) {
   size_t first = paragraph_of(range.start);
-  if (first > 0 && range.start == paragraphs_[first].start && text_[range.start - 1] == u'\r') --first;
+  // A CR before the change may now get its LF.
+  const bool begins_paragraph = first > 0 && range.start == paragraphs_[first].start;
+  if (begins_paragraph && text_[range.start - 1] == u'\r') --first;
   const size_t behind = paragraph_of(range.end) + 1;
   const bool last = behind == paragraphs_.size();
   const size_t growth = text.size() - range.size();  // modulo 2^64

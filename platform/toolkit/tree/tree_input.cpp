@@ -22,7 +22,7 @@ class TreeView::LabelEdit final : public Edit {
       if (const Ref<TreeView> owner = tree_.lock()) owner->place_edit();
     };
     takes_key = [this](Key key) {
-      if (key.code != key_enter && key.code != key_escape && key.code != key_tab) return false;
+      if (!ends_label(key)) return false;
       finish(key.code != key_escape);
       return true;
     };
