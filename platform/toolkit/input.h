@@ -42,6 +42,7 @@ struct Mouse {
 
   bool presses(Button which = left) const { return (action == down || action == double_click) && button == which; }
   bool releases(Button which = left) const { return action == up && button == which; }
+  bool lets_go() const { return releases() || action == cancel; }  // a press of the left button ends, either way
 };
 
 // One of the desktop's by its CSS name, or a picture. With neither, a widget has the cursor of its parent.

@@ -72,6 +72,11 @@ Color arrow_color(unsigned state, Color usual) {
   return usual;
 }
 
+Color accent_for(unsigned state) {
+  if (state & disabled) return outline;
+  return accent;
+}
+
 constexpr draw::Label tip_label{.wrap = true};
 constexpr int32_t widest_tip = 400;
 
@@ -186,7 +191,8 @@ static Color color_at(uint32_t index) {
     case visited_link_color: return Color::hex(0x800080);
     default: break;
   }
-  return index < 128 ? system_color(index) : Color::hex(0xFFFFFF);
+  if (index < 128) return system_color(index);
+  return Color::hex(0xFFFFFF);
 }
 
 Color readable(Color text, Color ground) {
@@ -220,6 +226,21 @@ const Font& font() {
 const Font& caption_font() {
   static const Font medium{.height = 12, .weight = 500};
   return medium;
+}
+
+std::vector<int32_t> tab_stops(std::span<const int32_t> in_letters, const Font& font) {
+  std::vector<int32_t> stops;
+  if (in_letters.empty()) return stops;
+  const bool repeats = in_letters.size() == 1;
+  const size_t count = repeats ? 64 : in_letters.size();
+  const int32_t letter = draw::metrics(font).mean_width;
+  for (size_t i = 0; i < count; ++i) {
+    const int32_t letters = repeats ? in_letters[0] * int32_t(i + 1) : in_letters[i];
+    const int32_t stop = letter * letters;
+    const int32_t before = stops.empty() ? 0 : stops.back();
+    if (stop > before) stops.push_back(stop);
+  }
+  return stops;
 }
 
 Rect cut(Rect& from, Direction side, int32_t thickness) {
@@ -286,10 +307,13 @@ Rect border(Canvas& canvas, Rect r, Border kind, Color back, unsigned state, Col
       canvas.rectangle(r, {inactive_caption, 4});
       canvas.ring(r, shadow);
       break;
-    case Border::lowered:
-      canvas.ring(r.inset(1), state & focused ? mix(back.alpha ? back : face, accent, .25) : back);
+    case Border::lowered: {
+      Color inner = back;
+      if (state & focused) inner = mix(ground(back, face), accent, .25);
+      canvas.ring(r.inset(1), inner);
       canvas.ring(r, line_of_field(state), 2);
       break;
+    }
     case Border::raised:
       canvas.ring(r.inset(1), back);
       canvas.ring(r, shadow, 2);
@@ -402,13 +426,9 @@ void header(Canvas& canvas, Rect r, std::u16string_view title, draw::Align align
   canvas.label(title, r.inset(6, 0), medium, ink_for(state, mix(ink, frame, .5)), {.align = align, .ellipsis = true});
 }
 
-void expander(Canvas& canvas, Rect r, bool open, Color color) {
-  chevron(canvas, r, open ? Direction::down : Direction::right, color, 3);
-}
-
 // ---- Bars
 
-void scroll_track(Canvas& canvas, Rect r, Color back) { canvas.fill(r, mix(back.alpha ? back : face, face, .7)); }
+void scroll_track(Canvas& canvas, Rect r, Color back) { canvas.fill(r, mix(ground(back, face), face, .7)); }
 
 void scroll_arrow(Canvas& canvas, Rect r, Direction to, unsigned state) {
   chevron(canvas, r, to, arrow_color(state, dark_shadow), 3);
@@ -427,7 +447,7 @@ void scroll_thumb(Canvas& canvas, Rect r, bool vertical, unsigned state) {
 
 void track_rail(Canvas& canvas, Rect rail, Rect filled, unsigned state) {
   canvas.rounded(rail, light, 2);
-  canvas.rounded(filled, state & disabled ? outline : accent, 2);
+  canvas.rounded(filled, accent_for(state), 2);
 }
 
 void track_thumb(Canvas& canvas, Rect r, unsigned state) {
@@ -437,12 +457,11 @@ void track_thumb(Canvas& canvas, Rect r, unsigned state) {
   Color line = state & focused ? accent : shadow;
   if (state & disabled) line = outline;
   plate(canvas, r, window, line, radius);
-  const Color dot = state & disabled ? outline : accent;
-  blob(canvas, r.x + gap, r.y + gap, r.width - 2 * gap, r.height - 2 * gap, dot, radius);
+  blob(canvas, r.x + gap, r.y + gap, r.width - 2 * gap, r.height - 2 * gap, accent_for(state), radius);
 }
 
 void progress_bar(Canvas& canvas, Rect r, double done, bool smooth, bool vertical, unsigned state) {
-  Color strong = state & disabled ? outline : accent;
+  const Color strong = accent_for(state);
   Direction start = vertical ? Direction::down : Direction::left;
   done = done > 0 ? std::min(done, 1.) : 0;
   canvas.rounded(r, light, 3);
@@ -475,7 +494,7 @@ Color tab(Canvas& canvas, Rect r, Direction side, unsigned state, Color back, Co
   cut(reaching, to_page, -5);  // its near corners are cut off
   Canvas::Clipped clipped(canvas, joined);
   plate(canvas, reaching, back, outline, 3);
-  canvas.rounded(strip(r, side, 2).inset(across, !across), state & disabled ? outline : accent, 1);
+  canvas.rounded(strip(r, side, 2).inset(across, !across), accent_for(state), 1);
   if (state & focused) canvas.ring(r.inset(3).moved(0, side == Direction::up), mix(back, accent, .5), 2);
   return ink_for(state, text);
 }

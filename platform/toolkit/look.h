@@ -17,8 +17,9 @@ using draw::Canvas, draw::Color, draw::Font, draw::mix, draw::Point, draw::Rect,
 
 // These are ours. With a desktop they follow its theme.
 struct Palette {
-  Color window = Color::hex(0xFFFFFF), ink = Color::hex(0x1F242B);  // of fields and lists, and their text
-  Color face = Color::hex(0xF3F4F6);                                // of windows and buttons
+  Color window = Color::hex(0xFFFFFF);  // of fields and lists
+  Color ink = Color::hex(0x1F242B);     // their text
+  Color face = Color::hex(0xF3F4F6);    // of windows and buttons
   Color accent = Color::hex(0x2A6BD4);
   Color selected_text = window;
   Color light = Color::hex(0xDFE2E7);
@@ -114,6 +115,8 @@ Color link_on(Color ground);  // the accent, with a contrast of 4.5:1 to that
 
 const Font& font();          // of menus, tips, status lines and dialogs
 const Font& caption_font();  // of child windows and headers
+// In pixels, each beyond the one before. A single one repeats.
+std::vector<int32_t> tab_stops(std::span<const int32_t> in_letters, const Font&);
 
 // ---- States, to be or-ed
 
@@ -134,6 +137,15 @@ inline Color ink_for(unsigned state, Color usual = ink) { return state & disable
 enum class Direction : uint8_t { right, down, left, up };
 constexpr Direction opposite(Direction to) { return Direction((int(to) + 2) % 4); }
 Rect cut(Rect& from, Direction side, int32_t thickness);  // takes that much off, and gives it
+
+// Lines of text begin on the left, or in a widget that is right to left on the right.
+constexpr draw::Align start_align(bool right_to_left) { return right_to_left ? draw::Align::right : draw::Align::left; }
+inline Rect cut_start(Rect& from, int32_t width, bool right_to_left) {
+  return right_to_left ? from.cut_right(width) : from.cut_left(width);
+}
+inline Rect cut_end(Rect& from, int32_t width, bool right_to_left) { return cut_start(from, width, !right_to_left); }
+
+inline Color ground(Color back, Color behind = window) { return back.alpha ? back : behind; }  // of what is see-through
 
 // ---- Marks, in the middle of their rectangle
 void chevron(Canvas&, Rect, Direction, Color = frame, double reach = 3.5);
@@ -159,8 +171,9 @@ void separator(Canvas&, Rect, Color = light);  // one pixel through the middle, 
 
 // ---- Buttons
 
-Color button(Canvas&, Rect, unsigned state);     // gives the colour for its text
-constexpr int32_t mark_size = 13, mark_gap = 6;  // the focus shows two pixels beyond the mark
+Color button(Canvas&, Rect, unsigned state);  // gives the colour for its text
+constexpr int32_t mark_size = 13;
+constexpr int32_t mark_gap = 6;  // the focus shows two pixels beyond the mark
 void check_mark(Canvas&, Rect, unsigned state);
 void radio_mark(Canvas&, Rect, unsigned state);
 // The line leaves out the title, which is the caller's to draw.
@@ -175,7 +188,6 @@ void spin_arrows(Canvas&, Rect, unsigned upper_state, unsigned lower_state);
 Color row(Canvas&, Rect, unsigned state, Color back = window, Color text = ink, double radius = 0);
 enum class Sorted : uint8_t { no, ascending, descending };
 void header(Canvas&, Rect, std::u16string_view, draw::Align, const Font&, unsigned state = normal, Sorted = Sorted::no);
-void expander(Canvas&, Rect, bool open, Color = frame);
 
 // ---- Bars
 

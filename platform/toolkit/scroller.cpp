@@ -56,7 +56,8 @@ Scroller::Part Scroller::part_at(Point p) const {
 void Scroller::paint(Canvas& canvas, Color back, bool enabled, bool focused) const {
   using enum look::Direction;
   const bool vertical = axis_ == Axis::vertical;
-  const unsigned state = !enabled || !range.last() ? look::disabled : look::when(hot_ || focused, look::hot);
+  unsigned state = look::when(hot_ || focused, look::hot);
+  if (!enabled || !range.last()) state = look::disabled;
   const auto state_of = [&](Part part) { return state | look::when(pressed_ == part, look::pressed); };
   const auto strip = [&](int32_t start, int32_t size) {
     return vertical ? Rect{bounds.x, bounds.y + start, bounds.width, size}

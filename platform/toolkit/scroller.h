@@ -20,6 +20,8 @@ struct ScrollRange {
   int32_t page_step = 0;  // that of a press beside the thumb; 0: a page
 
   int32_t last() const { return std::max(total - page, 0); }
+  // Bars across count from the left, contents from where their lines begin. Turns either into the other.
+  int32_t from_start(int32_t place, bool right_to_left) const { return right_to_left ? last() - place : place; }
   bool operator==(const ScrollRange&) const = default;
 };
 
@@ -29,8 +31,10 @@ enum class ScrollCode : uint8_t { line_back, line_on, page_back, page_on, thumb_
 class Scroller {
  public:
   static constexpr int32_t thickness = 16;
-  static constexpr uint32_t first_repeat = 350, next_repeats = 50;  // milliseconds
-  static constexpr uint32_t repeat_timer = 1;                       // of bars whose button is held
+  // In milliseconds: until a held arrow scrolls again, and from then on.
+  static constexpr uint32_t first_repeat = 350;
+  static constexpr uint32_t next_repeats = 50;
+  static constexpr uint32_t repeat_timer = 1;  // of bars whose button is held
   struct Request {
     ScrollCode code;
     int32_t position;  // of the thumb

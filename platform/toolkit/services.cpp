@@ -14,7 +14,8 @@ namespace kx::ui {
 std::optional<std::string> clipboard(const std::string& type) {
   if (display::Display* display = desktop().display()) return display->clipboard(type);
   Clips clips = process_clipboard();
-  return clips.contains(type) ? std::optional(std::move(clips[type])) : std::nullopt;
+  if (clips.contains(type)) return std::optional(std::move(clips[type]));
+  return std::nullopt;
 }
 
 std::vector<std::string> clipboard_types() {
@@ -33,7 +34,8 @@ void set_clipboard(std::vector<display::Clip> forms) {
 
 std::optional<std::u16string> clipboard_text() {
   const std::optional<std::string> bytes = clipboard(display::plain_text);
-  return bytes ? std::optional(to_utf16(*bytes)) : std::nullopt;
+  if (bytes) return std::optional(to_utf16(*bytes));
+  return std::nullopt;
 }
 
 void set_clipboard_text(std::u16string_view text) { set_clipboard({{display::plain_text, to_utf8(text)}}); }
@@ -45,7 +47,8 @@ void beep() {
 // The first letter works with Alt. Where people write without an alphabet, the original's stands behind the text.
 static std::u16string with_letter(const std::u16string& text, char16_t original) {
   constexpr char16_t first_of_east_asia = 0x2E80;
-  return text[0] < first_of_east_asia ? u'&' + text : text + u"(&" + original + u')';
+  if (text[0] < first_of_east_asia) return u'&' + text;
+  return text + u"(&" + original + u')';
 }
 
 std::u16string translated(std::u16string_view label) {
@@ -62,16 +65,21 @@ std::u16string translated(std::u16string_view label) {
   if (!has_letter) name = "_" + name;
   const locale_t before = ::uselocale(language);
   std::u16string text;
-  for (const std::string& key : {"Stock label\4" + name, name, name + ":", "Stock label\4" + plain, plain})
-    if (const char* found = ::dgettext(catalog, key.c_str()); text.empty() && found != key) text = to_utf16(found);
+  for (const std::string& key : {"Stock label\4" + name, name, name + ":", "Stock label\4" + plain, plain}) {
+    const char* found = ::dgettext(catalog, key.c_str());  // the key itself when there is no translation
+    if (text.empty() && found != key) text = to_utf16(found);
+  }
   ::uselocale(before);
   if (text.empty()) return std::u16string(label);
   if (text.ends_with(u':')) text.pop_back();
   if (!has_letter) {
     if (const size_t at = text.find(u"(_"); at != text.npos) text.erase(at, 4);
     std::erase(text, u'_');
-  } else if (text.find(u'_') == text.npos) text = with_letter(text, label[label.find(u'&') + 1]);
-  else std::ranges::replace(text, u'_', u'&');
+  } else if (text.find(u'_') == text.npos) {
+    text = with_letter(text, label[label.find(u'&') + 1]);
+  } else {
+    std::ranges::replace(text, u'_', u'&');
+  }
   return text;
 }
 
@@ -79,7 +87,8 @@ Ref<Widget> owner_of_boxes() {
   if (const Ref<Widget> active = desktop().active()) return active;
   const std::vector<Ref<Widget>> windows = desktop().windows();
   const auto last = std::ranges::find_if(windows, can_be_active);
-  return last == windows.end() ? nullptr : *last;
+  if (last == windows.end()) return nullptr;
+  return *last;
 }
 
 std::optional<display::Event::Choice> ask_desktop(const DialogStart& start) {
@@ -91,7 +100,8 @@ std::optional<display::Event::Choice> ask_desktop(const DialogStart& start) {
   const Ref<Widget> owner = owner_of_boxes();
   const int32_t request = ++last_request;
   s.dialogs[request];
-  start(*s.display, request, owner && owner->visible() ? owner->handle() : 0);
+  const bool has_owner = owner && owner->visible();
+  start(*s.display, request, has_owner ? owner->handle() : 0);
   std::function(desktop().run_until)([&] { return s.dialogs[request].has_value(); });
   const std::optional<display::Event::Choice> choice = s.dialogs.extract(request).mapped();
   if (!choice && s.display) s.display->cancel(request);

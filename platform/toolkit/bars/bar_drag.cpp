@@ -106,9 +106,11 @@ void BarDrag::dock(Alignment edge) {
     if (middle < start + thickness / 4) break;
     joins = middle < start + 3 * thickness / 4;
     row = place.row + !joins;
-    if (joins && other != group_ && place.offset <= offset && offset < end) offset = end;
+    const bool overlaps = place.offset <= offset && offset < end;
+    if (joins && other != group_ && overlaps) offset = end;
   }
-  if (joins && offset >= (upright ? bar.height : bar.width)) {
+  const int32_t row_end = upright ? bar.height : bar.width;
+  if (joins && offset >= row_end) {
     joins = false;
     ++row;
     offset = std::max(wanted, 0);

@@ -44,7 +44,8 @@ constexpr Swatch desktop_swatches[] = {
 char16_t letter_of(int32_t value) {
   if (value & custom_color) return u'C';
   const auto found = std::ranges::find(desktop_swatches, value, &Swatch::value);
-  return found == std::end(desktop_swatches) ? 0 : found->letter;
+  if (found == std::end(desktop_swatches)) return 0;
+  return found->letter;
 }
 
 }  // namespace

@@ -41,6 +41,7 @@ class ChoiceGrid final : public GridPopup {
   std::vector<Ref<ToolItem>> choices_;
 };
 
+// The owner is asked first, and may do without the transparent swatch.
 Ref<GridPopup> make_color_well(const Ref<ToolSet>& set, uint32_t owner_handle, const Ref<ToolItem>& button) {
   const Ref<Widget> owner = Widget::find(owner_handle);
   if (!owner) return nullptr;

@@ -89,7 +89,7 @@ void FloatingBar::paint(Canvas& canvas) {
   for (const Ref<ToolGroup>& group : groups()) {
     if (title.width > close_box().width)
       canvas.label(group->place->title, as_seen(title.inset(2, 0)), font, ink,
-                   {.align = right_to_left() ? draw::Align::right : draw::Align::left, .ellipsis = true});
+                   {.align = look::start_align(right_to_left()), .ellipsis = true});
     paint_items(canvas, *group);
   }
 }
@@ -99,12 +99,14 @@ FloatingBar::Part FloatingBar::part_at(Point at) const {
   if (close_box().contains(at)) return Part::close;
   if (at.x < edge) return Part::left_edge;
   if (at.x >= client().width - edge) return Part::right_edge;
-  return at.y < edge + caption_height ? Part::caption : Part::inside;
+  if (at.y < edge + caption_height) return Part::caption;
+  return Part::inside;
 }
 
 Cursor FloatingBar::cursor_at(Point at) const {
   const Part part = held_ == Part::inside ? part_at(at) : held_;
-  return {part == Part::left_edge || part == Part::right_edge ? "ew-resize" : "default"};
+  const bool on_edge = part == Part::left_edge || part == Part::right_edge;
+  return {on_edge ? "ew-resize" : "default"};
 }
 
 void FloatingBar::on_mouse(const Mouse& mouse) {
@@ -130,7 +132,7 @@ void FloatingBar::on_mouse(const Mouse& mouse) {
 
 void FloatingBar::go_on_holding(const ToolGroup& group, const Mouse& mouse) {
   const Part held = held_;
-  if (mouse.releases() || mouse.action == Mouse::cancel) {
+  if (mouse.lets_go()) {
     held_ = Part::inside;
     release_mouse();
     invalidate();

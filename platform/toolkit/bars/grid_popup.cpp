@@ -34,14 +34,17 @@ int32_t GridPopup::cell_at(Point at) const {
 
 void GridPopup::paint(Canvas& canvas) {
   look::popup(canvas, client());
-  for (int32_t cell = 0; size_t(cell) < cells_.size(); ++cell)
-    paint_cell(canvas, size_t(cell), bounds_of(cell),
-               look::when(cell == hot_ && can_choose(cell), look::hot) | look::when(cell == selected_, look::pressed));
+  for (int32_t cell = 0; size_t(cell) < cells_.size(); ++cell) {
+    const bool hot = cell == hot_ && can_choose(cell);
+    const unsigned state = look::when(hot, look::hot) | look::when(cell == selected_, look::pressed);
+    paint_cell(canvas, size_t(cell), bounds_of(cell), state);
+  }
 }
 
 std::u16string GridPopup::tip_at(Point at) const {
   const int32_t cell = cell_at(at);
-  return cell < 0 ? u"" : cells_[size_t(cell)].tip;
+  if (cell < 0) return u"";
+  return cells_[size_t(cell)].tip;
 }
 
 void GridPopup::select(int32_t cell) {
@@ -61,14 +64,17 @@ void GridPopup::choose(int32_t cell) {
 
 void GridPopup::on_mouse(const Mouse& mouse) {
   const int32_t cell = mouse.action == Mouse::leave ? -1 : cell_at(mouse.at);
-  if (std::exchange(hot_, cell) != cell) invalidate();
+  if (cell != hot_) {
+    hot_ = cell;
+    invalidate();
+  }
   if (mouse.presses() && can_choose(cell)) {
     held_ = true;
     capture_mouse();
     select(cell);
   } else if (held_ && mouse.action == Mouse::move && cell != selected_) {
     select(cell);
-  } else if (held_ && (mouse.releases() || mouse.action == Mouse::cancel)) {
+  } else if (held_ && mouse.lets_go()) {
     choose(mouse.releases() ? cell : -1);
   }
 }

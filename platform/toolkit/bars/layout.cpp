@@ -28,6 +28,7 @@ int32_t lay_out_group(ToolGroup& group, const ToolMetrics& m, int32_t across) {
   return place.offset + length;
 }
 
+// Widgets among the tools are children of the frame, and lie over the bar.
 void place_widgets(const ToolGroup& group, Widget& frame) {
   const BarPlace& place = *group.place;
   const bool shown = place.bar && place.shown.lock().get() == &group;
@@ -74,6 +75,7 @@ std::vector<Ref<ToolGroup>> ToolSet::shown_at(Alignment edge) const {
 
 // ---- Coming and going
 
+// The group leaves its bar; one that floats ends with it.
 void ToolSet::take_out(BarPlace& place) {
   place.shown.reset();
   place.bounds = {};
@@ -114,6 +116,7 @@ void ToolSet::put_in(const ToolGroup& group) {
 
 // ---- Layout
 
+// Row by row. An edge without groups has no bar.
 void ToolSet::lay_out_edge(Alignment edge, Rect& rest) {
   const std::vector<Ref<ToolGroup>> groups = shown_at(edge);
   const Ref<ToolBar> bar = edges_[size_t(edge)];

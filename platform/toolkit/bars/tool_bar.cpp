@@ -111,7 +111,8 @@ void ToolBar::paint_items(Canvas& canvas, const ToolGroup& group) const {
 
 std::u16string ToolBar::tip_at(Point at) const {
   const Ref<ToolItem> item = set_->tips_mode() ? spot_at(at).item : nullptr;
-  return item ? without_mnemonic(item->face().tip()) : u"";
+  if (item) return without_mnemonic(item->face().tip());
+  return u"";
 }
 
 void ToolBar::hover(const Ref<ToolItem>& item) {

@@ -15,12 +15,15 @@ void ToolSet::close() {
 
 // ---- Groups
 
+// Groups of the same slot share a place, so that one can take over from another.
 Ref<ToolGroup> ToolSet::add_group(uint32_t owner, bool of_frame, uint16_t slot, const BarPlace& wanted) {
   if (groups_.size() == most_groups) return nullptr;
   const auto added = std::make_shared<ToolGroup>(ToolGroup{first_id, owner, of_frame, slot});
   while (group(added->id)) ++added->id;
-  for (const Ref<ToolGroup>& other : groups_)
-    if (other->slot == slot && (other->of_frame == of_frame || shares_places)) added->place = other->place;
+  for (const Ref<ToolGroup>& other : groups_) {
+    const bool may_share = shares_places || other->of_frame == of_frame;
+    if (other->slot == slot && may_share) added->place = other->place;
+  }
   if (!added->place) {
     const int32_t row = wanted.row < 0 ? next_row(wanted.alignment) : wanted.row;
     added->place = std::make_shared<BarPlace>(wanted);
@@ -43,7 +46,8 @@ void ToolSet::remove_groups(const std::function<bool(const ToolGroup&)>& which) 
 
 Ref<ToolGroup> ToolSet::group(uint16_t id) const {
   const auto found = std::ranges::find(groups_, id, &ToolGroup::id);
-  return found == groups_.end() ? nullptr : *found;
+  if (found == groups_.end()) return nullptr;
+  return *found;
 }
 
 Ref<ToolGroup> ToolSet::group(uint32_t owner, int32_t slot) const {
@@ -110,9 +114,11 @@ void ToolSet::dock(const ToolGroup& group, Alignment edge, int32_t row, int32_t 
 void ToolSet::set_row(const ToolGroup& group, int32_t row, int32_t offset, bool insert) {
   BarPlace& place = *group.place;
   row = std::max(row, 0);
-  if (insert && place.bar && place.alignment != Alignment::floating)
+  const bool is_docked = place.bar && place.alignment != Alignment::floating;
+  if (insert && is_docked) {
     for (const Ref<ToolGroup>& other : shown_at(place.alignment))
       if (other->place->row >= row) ++other->place->row;
+  }
   place.row = row;
   place.offset = std::max(offset, 0);
   lay_out();
@@ -139,6 +145,7 @@ void ToolSet::set_title(const ToolGroup& group, std::u16string_view title) {
 
 // ---- Items
 
+// In an exclusive group, the others come up.
 void ToolSet::set_down(const ToolGroup& group, ToolItem& item, bool down) {
   const auto set = [](ToolItem& which, bool to) {
     if (which.down == to) return false;
@@ -147,8 +154,9 @@ void ToolSet::set_down(const ToolGroup& group, ToolItem& item, bool down) {
     return true;
   };
   bool released = false;
+  const bool releases_others = down && group.exclusive;
   for (const Ref<ToolItem>& other : group.items)
-    if (down && group.exclusive && other.get() != &item) released |= set(*other, false);
+    if (releases_others && other.get() != &item) released |= set(*other, false);
   set(item, down);
   repaint();
   if (released) tell_selected(nullptr);
@@ -159,6 +167,7 @@ void ToolSet::repaint() {
     if (group->place->bar) group->place->bar->invalidate();
 }
 
+// The owner of a menu brings its items up to date when it opens. The tool shows one of them, so we say that it does.
 void ToolSet::refresh_from_menu(const ToolItem& item) {
   const std::vector<Ref<MenuItem>> path = item.path;
   const auto open = [&](size_t at) { send_popup_opening(*frame_, path[at], path[at - 1]->position_of(*path[at])); };

@@ -74,7 +74,8 @@ void paint_tool(Canvas& canvas, const ToolItem& item, Rect bounds, const ToolMet
   }
   const bool disabled = !item.enabled || !face.enabled;
   const bool checked = item.checked || face.checked;
-  state = disabled ? look::disabled : state | look::when(item.down, look::pressed) | look::when(checked, look::on);
+  if (disabled) state = look::disabled;
+  else state |= look::when(item.down, look::pressed) | look::when(checked, look::on);
   const Color ink = look::toolbar_button(canvas, bounds, state);
 
   constexpr int32_t side = ToolMetrics::picture_side;

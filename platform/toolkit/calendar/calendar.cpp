@@ -10,18 +10,23 @@ namespace time = std::chrono;
 using Day = Calendar::Day;
 using time::days;
 
-constexpr uint32_t turning_timer = 1, first_turn = 400, next_turns = 150;  // milliseconds
+// In milliseconds: until a held arrow turns again, and from then on.
+constexpr uint32_t first_turn = 400;
+constexpr uint32_t next_turns = 150;
+constexpr uint32_t turning_timer = 1;
 
 // The same day of another month, or its last one.
 Day moved(Day day, int32_t months) {
   const time::year_month_day date = time::year_month_day(day) + time::months(months);
-  return date.ok() ? Day(date) : Day(date.year() / date.month() / time::last);
+  if (date.ok()) return Day(date);
+  return Day(date.year() / date.month() / time::last);
 }
 
 }  // namespace
 
 Calendar::Calendar() {
-  anchor_ = caret_ = today();
+  caret_ = today();
+  anchor_ = caret_;
   first_ = month_of(caret_);
   takes_focus = true;
   set_back_color(look::window);
@@ -53,9 +58,12 @@ void Calendar::set_style(const Style& style) {
 void Calendar::set_bold(Day day, bool on, Repeat repeat) {
   const time::year_month_day date(day);
   const uint32_t bit = 1u << (unsigned(date.day()) - 1);
-  for (unsigned month = 1; month <= 12; ++month)
-    if (repeat == Repeat::monthly || (repeat == Repeat::yearly && month == unsigned(date.month())))
-      bold_yearly_[month - 1] = (bold_yearly_[month - 1] & ~bit) | (on ? bit : 0);
+  for (unsigned month = 1; month <= 12; ++month) {
+    const bool in_month = repeat == Repeat::yearly && month == unsigned(date.month());
+    if (repeat != Repeat::monthly && !in_month) continue;
+    if (on) bold_yearly_[month - 1] |= bit;
+    else bold_yearly_[month - 1] &= ~bit;
+  }
   if (repeat == Repeat::once && on) bold_once_.insert(day);
   if (repeat == Repeat::once && !on) bold_once_.erase(day);
   invalidate();
@@ -69,7 +77,8 @@ void Calendar::clear_bold() {
 
 bool Calendar::bold(Day day) const {
   const time::year_month_day date(day);
-  return bold_yearly_[unsigned(date.month()) - 1] >> (unsigned(date.day()) - 1) & 1 || bold_once_.contains(day);
+  const bool repeated = bold_yearly_[unsigned(date.month()) - 1] >> (unsigned(date.day()) - 1) & 1;
+  return repeated || bold_once_.contains(day);
 }
 
 // ---- What is shown
@@ -83,6 +92,7 @@ Calendar::Days Calendar::shown(bool whole_weeks) const {
   return {first_ / 1, (first_ + time::months(months() - 1)) / time::last};
 }
 
+// Not beyond the last month that is allowed, and not before the first.
 void Calendar::show_from(Month month) {
   const Month latest = month_of(allowed().last) - time::months(months() - 1);
   first_ = std::max(std::min(month, latest), month_of(allowed().first));
@@ -95,7 +105,8 @@ void Calendar::show(Day day) {
 }
 
 void Calendar::turn(int32_t pages) {
-  const int32_t way = std::clamp(pages, -2, 2) * (style_.scroll_rate ? style_.scroll_rate : months());
+  const int32_t page = style_.scroll_rate ? style_.scroll_rate : months();
+  const int32_t way = std::clamp(pages, -2, 2) * page;
   show_from(first_ + time::months(std::clamp(way, -120'000, 120'000)));
 }
 
@@ -154,7 +165,10 @@ bool Calendar::on_key(Key key) {
 // The months stay while the button is held, or other days would come under the pointer.
 void Calendar::on_mouse(const Mouse& mouse) {
   const Spot spot = mouse.action == Mouse::leave ? Spot() : spot_at(mouse.at);
-  if (std::exchange(hot_, spot) != spot) invalidate();
+  if (spot != hot_) {
+    hot_ = spot;
+    invalidate();
+  }
   if (mouse.presses() && spot.kind != Spot::nothing) {
     pressed_ = spot.kind;
     if (!has_mouse()) capture_mouse();
@@ -164,9 +178,11 @@ void Calendar::on_mouse(const Mouse& mouse) {
     start_timer(turning_timer, first_turn);
   } else if (mouse.action == Mouse::move && mouse.button == Mouse::left) {
     if (pressed_ == Spot::day && spot.kind == Spot::day) choose(spot.date, true, false);
-  } else if (mouse.releases() || mouse.action == Mouse::cancel) {
+  } else if (mouse.lets_go()) {
     stop_timer(turning_timer);
-    if (std::exchange(pressed_, Spot::nothing) == Spot::day) show(caret_);
+    const bool selected_days = pressed_ == Spot::day;
+    pressed_ = Spot::nothing;
+    if (selected_days) show(caret_);
     release_mouse();
     invalidate();
   }

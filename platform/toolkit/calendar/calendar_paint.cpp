@@ -192,8 +192,10 @@ void Calendar::paint_sheet(Canvas& canvas, int32_t index) const {
 void Calendar::paint(Canvas& canvas) {
   for (int32_t index = 0; index < months(); ++index) paint_sheet(canvas, index);
   for (const bool back : {true, false}) {
-    const bool possible = usable() && !shown(false).contains(back ? allowed().first : allowed().last);
-    const bool under = possible && hot_.kind == (back ? Spot::back : Spot::on);
+    const Day farthest = back ? allowed().first : allowed().last;
+    const bool possible = usable() && !shown(false).contains(farthest);
+    const bool pointed_at = hot_.kind == (back ? Spot::back : Spot::on);
+    const bool under = possible && pointed_at;
     if (under) canvas.rounded(arrow(back), colors_.title.faded(pressed_ == hot_.kind ? .2 : .1), 3);
     const look::Direction way = back ? look::Direction::left : look::Direction::right;
     look::chevron(canvas, arrow(back), way, colors_.title.faded(possible ? .7 : .25));
@@ -238,7 +240,8 @@ void Calendar::on_invoke(uint16_t part) {
   const Day start = sheet(0).start;
   const Day day = part == today_part ? today() : start + days((part - part_of(start) + day_parts) % day_parts);
   focus();
-  if (part == back_part || part == on_part) turn(part == back_part ? -1 : 1);
+  if (part == back_part) turn(-1);
+  else if (part == on_part) turn(1);
   else if (part && allowed().contains(day)) choose(day, false);
 }
 

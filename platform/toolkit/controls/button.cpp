@@ -4,7 +4,10 @@
 
 namespace kx::ui {
 
-Button::Button() { takes_focus = repaints_when_hot = true; }
+Button::Button() {
+  takes_focus = true;
+  repaints_when_hot = true;
+}
 
 void Button::on_invoke(uint16_t) {
   focus();
@@ -17,6 +20,7 @@ unsigned Button::look_state() const {
   return when(hot(), look::hot) | when(pressed(), look::pressed) | when(focused(), look::focused);
 }
 
+// The press is over, whether it has become a click or not.
 void Button::let_go() {
   const bool had_mouse = std::exchange(by_mouse_, false);
   by_key_ = false;
@@ -47,7 +51,7 @@ void Button::on_mouse(const Mouse& mouse) {
     by_key_ = false;
     capture_mouse();
     by_mouse_ = true;
-  } else if (by_mouse_ && (mouse.releases() || mouse.action == Mouse::cancel)) {
+  } else if (by_mouse_ && mouse.lets_go()) {
     const bool chosen = inside_ && mouse.releases();
     let_go();
     if (chosen) clicked();
@@ -64,11 +68,15 @@ void Button::on_enable(bool) { let_go(); }
 // ---- PushButton
 
 void PushButton::set_default(bool on) {
-  if (std::exchange(default_, on) != on) invalidate();
+  if (on == default_) return;
+  default_ = on;
+  invalidate();
 }
 
 void PushButton::set_flat(bool on) {
-  if (std::exchange(flat_, on) != on) invalidate();
+  if (on == flat_) return;
+  flat_ = on;
+  invalidate();
 }
 
 unsigned PushButton::plate_state() const {

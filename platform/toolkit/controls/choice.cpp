@@ -22,7 +22,7 @@ void Choice::paint(Canvas& canvas) {
   const unsigned state =
       look_state() | look::when(state_ == State::on, look::on) | look::when(state_ == State::mixed, look::mixed);
   Rect rest = client();
-  const auto cut = [&](int32_t width) { return text_first_ ? rest.cut_right(width) : rest.cut_left(width); };
+  const auto cut = [&](int32_t width) { return look::cut_start(rest, width, text_first_); };
   const Rect mark = cut(look::mark_size + 2 * halo).middle(look::mark_size, look::mark_size);
   cut(look::mark_gap - halo);
 
@@ -34,9 +34,7 @@ void Choice::paint(Canvas& canvas) {
   const bool flat = mark_style_ != Border::raised && mark_style_ != Border::lowered;
   if (flat && state == look::normal) canvas.ring(mark, look::ink, radius);
   canvas.label(text(), rest, font(), look::ink_for(state, text_color()),
-               {.align = right_to_left() ? draw::Align::right : draw::Align::left,
-                .mnemonic = true,
-                .right_to_left = right_to_left()});
+               {.align = look::start_align(right_to_left()), .mnemonic = true, .right_to_left = right_to_left()});
 }
 
 void Choice::describe(Accessible& self) const {

@@ -5,7 +5,8 @@
 namespace kx::ui {
 
 void GroupBox::set_line_style(Border style) {
-  line_style_ = style == Border::lowered || style == Border::raised ? style : Border::box;
+  const bool has_depth = style == Border::lowered || style == Border::raised;
+  line_style_ = has_depth ? style : Border::box;
   invalidate();
 }
 
@@ -13,7 +14,7 @@ void GroupBox::paint(Canvas& canvas) {
   const draw::Label style{.mnemonic = true, .ellipsis = true, .right_to_left = right_to_left()};
   Rect strip = client().inset(9, 0).cut_top(draw::metrics(font()).height);
   const int32_t width = text().empty() ? 0 : draw::measure(text(), font(), {.mnemonic = true}).width;
-  const Rect title = right_to_left() ? strip.cut_right(width) : strip.cut_left(width);
+  const Rect title = look::cut_start(strip, width, right_to_left());
   Rect line = client();
   line.cut_top(title.height / 2);
   look::group_box(canvas, line, width ? title.inset(-3, 0) : Rect(), line_style_);

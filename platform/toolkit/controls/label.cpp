@@ -32,7 +32,8 @@ void Label::set_greys_when_disabled(bool on) {
 
 void Label::paint_text(Canvas& canvas, const Font& font, Color color) {
   if (hatch_ != draw::Hatch::none) canvas.fill(client(), {draw::transparent, hatch_, text_color()});
-  canvas.label(text(), client(), font, greys_ && !enabled() ? look::grey_text : color,
+  const Color ink = greys_ && !enabled() ? look::grey_text : color;
+  canvas.label(text(), client(), font, ink,
                {.align = align_,
                 .vertical = draw::VerticalAlign::top,
                 .wrap = true,
@@ -41,10 +42,11 @@ void Label::paint_text(Canvas& canvas, const Font& font, Color color) {
   if (shows_focus_ && focused()) look::focus_ring(canvas, client());
 }
 
-// Its border doesn't answer to the focus as that of a field does.
+// The border of a label doesn't answer to the focus as that of a field does.
 void Label::paint_frame(Canvas& canvas) {
-  look::border(canvas, {0, 0, bounds().width, bounds().height}, border(), back_color(), look::normal,
-               border() == Border::box ? box_color_.value_or(look::frame) : look::frame);
+  Color line = look::frame;
+  if (border() == Border::box && box_color_) line = *box_color_;
+  look::border(canvas, {0, 0, bounds().width, bounds().height}, border(), back_color(), look::normal, line);
 }
 
 void Label::describe(Accessible& self) const {
@@ -60,7 +62,8 @@ void Link::paint(Canvas& canvas) {
 
 Cursor Link::cursor_at(Point at) const {
   const Cursor own = Label::cursor_at(at);
-  return own ? own : Cursor{"pointer"};
+  if (own) return own;
+  return Cursor{"pointer"};
 }
 
 void Link::describe(Accessible& self) const {

@@ -57,6 +57,7 @@ void Animator::set(draw::ImageRef image) {
   owner_.invalidate();
 }
 
+// The next frame is due only after this one has been painted, so a clip that nobody sees costs nothing.
 void Animator::paint(Canvas& canvas, Rect area, bool moving) {
   if (!image_) return;
   canvas.image(*image_, area, frame_);
@@ -97,7 +98,8 @@ void Picture::set_shows_focus(bool on) {
 }
 
 Rect Picture::picture_area() const {
-  return stretched_ || !image() ? client() : Rect{0, 0, image()->size().width, image()->size().height};
+  if (stretched_ || !image()) return client();
+  return Rect{0, 0, image()->size().width, image()->size().height};
 }
 
 void Picture::paint(Canvas& canvas) {

@@ -25,8 +25,9 @@ Rect PictureButton::take_picture_place(Rect& content) const {
   const int32_t lines = draw::measure(text(), font(), label_, content.width - 4).height;
   if (label_.vertical != draw::VerticalAlign::middle && content.height >= side + lines) {
     const int32_t room = content.height - lines;
-    return (label_.vertical == draw::VerticalAlign::top ? Rect(content).cut_bottom(room) : Rect(content).cut_top(room))
-        .middle(side, side);
+    const bool text_on_top = label_.vertical == draw::VerticalAlign::top;
+    const Rect rest = text_on_top ? Rect(content).cut_bottom(room) : Rect(content).cut_top(room);
+    return rest.middle(side, side);
   }
   content.cut_left(5);
   return content.cut_left(side).middle(side, side);
@@ -35,15 +36,16 @@ Rect PictureButton::take_picture_place(Rect& content) const {
 // The default button isn't filled, which would drown its picture.
 void PictureButton::paint(Canvas& canvas) {
   const unsigned state = plate_state();
-  const Color ink = look::button(canvas, client(), picture_.image() ? state & ~unsigned(look::preferred) : state);
+  const unsigned unfilled = state & ~unsigned(look::preferred);
+  const Color ink = look::button(canvas, client(), picture_.image() ? unfilled : state);
   if (picture_.image() && state & look::preferred) canvas.ring(client(), look::accent, 3);
   Rect content = client().inset(margin);
   if (picture_.image()) {
     const Canvas::Clipped clipped(canvas, content);
     picture_.paint(canvas, take_picture_place(content).moved(pressed(), pressed()), !pressed());
   }
-  canvas.label(text(), content.inset(2, label_.vertical == draw::VerticalAlign::middle ? -margin : 2), font(), ink,
-               label_);
+  const int32_t above_text = label_.vertical == draw::VerticalAlign::middle ? -margin : 2;
+  canvas.label(text(), content.inset(2, above_text), font(), ink, label_);
 }
 
 }  // namespace kx::ui

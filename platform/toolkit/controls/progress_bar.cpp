@@ -11,17 +11,23 @@ void ProgressBar::set_range(int32_t least, int32_t most) {
 
 void ProgressBar::set_position(int64_t wanted) {
   const auto position = int32_t(std::clamp<int64_t>(wanted, least_, most_));
-  if (std::exchange(position_, position) != position) invalidate();
+  if (position == position_) return;
+  position_ = position;
+  invalidate();
 }
 
 void ProgressBar::set_smooth(bool on) {
-  if (std::exchange(smooth_, on) != on) invalidate();
+  if (on == smooth_) return;
+  smooth_ = on;
+  invalidate();
 }
 
+// Beyond an end, the bar goes on from the other one.
 void ProgressBar::take_step() {
   const int64_t reach = most_ - least_;
-  const int64_t way = int64_t(position_) - least_ + step;
-  set_position(least_ + (!reach || (way >= 0 && way <= reach) ? way : (way % reach + reach) % reach));
+  int64_t way = int64_t(position_) - least_ + step;
+  if (reach && (way < 0 || way > reach)) way = (way % reach + reach) % reach;
+  set_position(least_ + way);
 }
 
 void ProgressBar::describe(Accessible& about) const {

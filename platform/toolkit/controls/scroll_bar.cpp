@@ -1,6 +1,7 @@
 #include "platform/toolkit/controls/scroll_bar.h"
 
 namespace kx::ui {
+
 std::optional<ScrollCode> scroll_code_of(Key key) {
   if (key.with.alt || key.with.control) return {};
   switch (key.code) {
@@ -16,7 +17,7 @@ std::optional<ScrollCode> scroll_code_of(Key key) {
   }
 }
 
-// It doesn't know how much its user shows at once, so the thumb takes a sixth of the track.
+// A bar doesn't know how much its user shows at once, so the thumb takes a sixth of the track.
 void ScrollBar::set_range(int32_t least, int32_t most) {
   const int32_t before = position();
   const int32_t reach = std::max(most - least, 0);
@@ -70,7 +71,7 @@ void ScrollBar::on_mouse(const Mouse& mouse) {
     tell(request);
   } else if (scroller_.pressed() && mouse.action == Mouse::move) {
     tell(scroller_.drag(mouse.at));
-  } else if (scroller_.pressed() && (mouse.releases() || mouse.action == Mouse::cancel)) {
+  } else if (scroller_.pressed() && mouse.lets_go()) {
     const std::optional<Scroller::Request> request = scroller_.release();
     stop_timer(Scroller::repeat_timer);
     release_mouse();
@@ -80,8 +81,8 @@ void ScrollBar::on_mouse(const Mouse& mouse) {
 }
 
 bool ScrollBar::on_wheel(Axis, const Mouse& mouse) {
-  for (int32_t n = std::abs(mouse.notches); n > 0; --n)
-    tell({{mouse.notches > 0 ? ScrollCode::line_back : ScrollCode::line_on, 0}});
+  const ScrollCode way = mouse.notches > 0 ? ScrollCode::line_back : ScrollCode::line_on;
+  for (int32_t n = std::abs(mouse.notches); n > 0; --n) tell({{way, 0}});
   return true;
 }
 

@@ -23,7 +23,9 @@ class Shape : public Widget {
 
  private:
   const Kind kind_;
-  Point from_, to_;  // in our own area, so that they scroll with it
+  // In our own area, so that they scroll with it.
+  Point from_;
+  Point to_;
   draw::Pen pen_;
   draw::Fill fill_;
   Size corners_;

@@ -110,12 +110,13 @@ void TrackBar::tell(ScrollCode code) {
 }
 
 void TrackBar::step(ScrollCode code) {
+  const int32_t usual_page = std::max((most_ - least_) / 5, 1);
   Scroller rule(axis_);
   rule.range = {.total = most_ - least_,
                 .page = 0,
                 .position = position_ - least_,
                 .line = line_step_ ? line_step_ : 1,
-                .page_step = page_step_ ? page_step_ : std::max((most_ - least_) / 5, 1)};
+                .page_step = page_step_ ? page_step_ : usual_page};
   set_position(least_ + rule.target({code, 0}));
   tell(code);
 }
@@ -167,7 +168,7 @@ void TrackBar::on_mouse(const Mouse& mouse) {
     if (pointer_ == before || wanted == position_) return;
     set_position(wanted);
     tell(ScrollCode::thumb_moved);
-  } else if (held_ && (mouse.releases() || mouse.action == Mouse::cancel)) {
+  } else if (held_ && mouse.lets_go()) {
     const bool dragged = held_ == ScrollCode::thumb_moved;
     held_.reset();
     stop_timer(Scroller::repeat_timer);

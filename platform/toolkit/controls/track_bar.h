@@ -26,7 +26,9 @@ class TrackBar : public Widget {
  private:
   template <class T>
   void change(T& member, T value) {
-    if (std::exchange(member, value) != value) invalidate();
+    if (value == member) return;
+    member = value;
+    invalidate();
   }
   void paint(Canvas&) override;
   bool on_key(Key) override;

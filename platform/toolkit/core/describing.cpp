@@ -15,16 +15,17 @@ using display::AccessNode;
 
 // An item keeps its object while its list scrolls.
 uint64_t key_of(const Widget& w, const Accessible& a) {
-  return uint64_t(w.handle()) << 16 | (a.place ? uint64_t(a.place) << 48 : a.part);
+  const uint64_t own = a.place ? uint64_t(a.place) << 48 : a.part;
+  return uint64_t(w.handle()) << 16 | own;
 }
 
 // The frame of a radio button's group: of boxes within each other, the one whose left edge is nearest.
 const Widget* box_around(const Widget& button) {
   const Widget* box = nullptr;
   for (const Ref<Widget>& other : Inside::children(*button.parent())) {
-    const bool around = dynamic_cast<const GroupBox*>(other.get()) && other->visible() &&
-                        other->bounds().contains(button.bounds().origin());
-    if (around && (!box || other->bounds().x > box->bounds().x)) box = other.get();
+    if (!dynamic_cast<const GroupBox*>(other.get()) || !other->visible()) continue;
+    if (!other->bounds().contains(button.bounds().origin())) continue;
+    if (!box || other->bounds().x > box->bounds().x) box = other.get();
   }
   return box;
 }
@@ -127,12 +128,14 @@ std::u16string label_of(const Widget& field) {
     const int32_t up = r.y - l.bottom();
     const bool beside = left >= -overlap && left < reach_left && std::abs(l.y - r.y) <= reach_up;
     const bool above = up >= -overlap && up <= reach_up && std::abs(l.x - r.x) <= overlap;
-    if (const int32_t distance = beside ? left : reach_left + up; (beside || above) && distance < nearest) {
-      best = other.get();
-      nearest = distance;
-    }
+    if (!beside && !above) continue;
+    const int32_t distance = beside ? left : reach_left + up;
+    if (distance >= nearest) continue;
+    best = other.get();
+    nearest = distance;
   }
-  return best ? without_mnemonic(best->text()) : std::u16string();
+  if (best) return without_mnemonic(best->text());
+  return std::u16string();
 }
 
 }  // namespace

@@ -36,7 +36,8 @@ Ref<Filter> filter_at(Widget& window, Point on_screen, const Cargo& cargo) {
 
 Drop asked_for(uint32_t modifiers) {
   if (!(modifiers & display::control)) return Drop::move;
-  return modifiers & display::shift ? Drop::link : Drop::copy;
+  if (modifiers & display::shift) return Drop::link;
+  return Drop::copy;
 }
 
 Cargo foreign_cargo(const std::string& types) {
@@ -78,7 +79,8 @@ void move_by_toolkit(const Cursor& icon) {
   drag_by_toolkit(Event::dragged_over, desktop().modifiers());
   constexpr const char* names[] = {"not-allowed", "copy", "move", "alias"};
   const Drop effect = Desktop::State::of_thread().drop_effect;
-  desktop().force_cursor(effect != Drop::none && icon ? icon : Cursor{names[size_t(effect)]});
+  if (effect != Drop::none && icon) desktop().force_cursor(icon);
+  else desktop().force_cursor(Cursor{names[size_t(effect)]});
 }
 
 }  // namespace
@@ -104,7 +106,8 @@ void Desktop::State::drag(const Ref<Widget>& window, const Event& event) {
     return;
   }
   const bool over = event.kind == Event::dragged_over;
-  const Ref<Filter> now = over && window && dialogs.empty() ? filter_at(*window, pointer, cargo) : nullptr;
+  Ref<Filter> now;
+  if (over && window && dialogs.empty()) now = filter_at(*window, pointer, cargo);
   if (before && before != now) target_of(before)->dragged_away(cargo);
   drop_target = now;
   if (now) drop_effect = target_of(now)->dragged_over(cargo, by_keys, now != before);

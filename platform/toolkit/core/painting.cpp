@@ -19,10 +19,12 @@ void render_child(Widget& child, Canvas& canvas, Point offset = {}) {
   child.render(canvas);
 }
 
+// Nothing that lies behind the child shows in that area.
 bool hides(const Widget& child, Rect area) {
-  return child.visible() && child.opaque && !child.backdrop && !child.outside_client &&
-         child.back_color().alpha == 255 && child.bounds().intersection(area) == area &&
-         shrunk(child.bounds(), child.insets()).intersection(area) == area;
+  if (!child.visible() || child.backdrop || child.outside_client) return false;
+  if (!child.opaque || child.back_color().alpha != 255) return false;
+  if (child.bounds().intersection(area) != area) return false;
+  return shrunk(child.bounds(), child.insets()).intersection(area) == area;
 }
 
 void damage_caret(Widget& w) {
@@ -36,6 +38,7 @@ void damage_caret(Widget& w) {
 
 // ---- Damage
 
+// Rectangles that touch become one; when there are too many, all do.
 void Desktop::State::damage(Widget& top, Rect outer) {
   const Insets around = Inside::decoration(top);
   const Rect content = Inside::content(top);
@@ -52,6 +55,7 @@ void Desktop::State::damage(Widget& top, Rect outer) {
   list.push_back(rect);
 }
 
+// Goes up to the window, and keeps only what can be seen there.
 void Inside::damage(Widget& start, Rect rect) {
   for (Widget* w = &start; w->visible_ && w->redraw_ && w->handle_; w = w->parent_) {
     rect = rect.intersection({0, 0, w->bounds_.width, w->bounds_.height});
@@ -83,6 +87,7 @@ void Widget::invalidate(std::optional<Rect> part) {
   damage_ = damage_.united(area);
 }
 
+// The widget is new on the screen, with all that lies in it.
 void Inside::expose(Widget& w) {
   if (!w.visible_) return;
   w.invalidate();
@@ -162,8 +167,10 @@ void Desktop::State::restart_caret() {
 void Desktop::State::blink() {
   const Ref<Widget> w = focus.lock();
   if (!w) return;
-  caret_lit = --blinks_left <= 0 || !caret_lit;
-  if (blinks_left <= 0) w->stop_timer(caret_timer);
+  --blinks_left;
+  const bool at_rest = blinks_left <= 0;
+  caret_lit = at_rest || !caret_lit;
+  if (at_rest) w->stop_timer(caret_timer);
   damage_caret(*w);
 }
 
@@ -177,6 +184,7 @@ void Widget::paint_frame(Canvas& canvas) {
   look::border(canvas, {0, 0, bounds_.width, bounds_.height}, border_, back_color_, looks);
 }
 
+// What lies behind a child that covers the whole area isn't painted.
 void Inside::paint_client(Widget& w, Canvas& canvas) {
   const Rect area = canvas.clip();
   const auto cover = std::ranges::find_if(w.children_, [&](const Ref<Widget>& child) { return hides(*child, area); });
@@ -190,7 +198,8 @@ void Inside::paint_client(Widget& w, Canvas& canvas) {
   for (size_t i = covered ? cover - w.children_.begin() + 1 : w.children_.size(); i-- > 0;)
     if (Widget& child = *w.children_[i]; !child.backdrop && !child.outside_client) render_child(child, canvas);
   w.paint_over(canvas);
-  if (w.extras_ && w.extras_->caret && state().caret_lit && w.focused()) canvas.fill(*w.extras_->caret, w.text_color());
+  const bool has_caret = w.extras_ && w.extras_->caret;
+  if (has_caret && state().caret_lit && w.focused()) canvas.fill(*w.extras_->caret, w.text_color());
 }
 
 void Widget::render(Canvas& canvas) {

@@ -65,6 +65,7 @@ Rect Inside::content(const Widget& w) { return shrunk(w.bounds_, decoration(w));
 
 // ---- Moving and sizing
 
+// A minimized window has no client area.
 void Inside::send_size(Widget& w) {
   const auto* window = dynamic_cast<const Window*>(&w);
   const Window::State state = window ? window->state() : Window::State::normal;
@@ -149,7 +150,8 @@ Ref<Widget> Inside::descendant_at(Widget& w, Point on_screen, bool also_disabled
     if (!child->enabled_ && !also_disabled) continue;
     if (const Ref<Widget> found = descendant_at(*child, on_screen, also_disabled)) return found;
   }
-  return w.hit_test(p) == Hit::nothing ? nullptr : w.ref();
+  if (w.hit_test(p) == Hit::nothing) return nullptr;
+  return w.ref();
 }
 
 Ref<Widget> Desktop::widget_at(Point p, bool also_disabled) const {

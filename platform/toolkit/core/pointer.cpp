@@ -52,7 +52,8 @@ bool note_buttons(const Event& event) {
 
 KeyCode key_of(Mouse::Button button) {
   if (button == Mouse::left) return key_left_button;
-  return button == Mouse::right ? key_right_button : key_middle_button;
+  if (button == Mouse::right) return key_right_button;
+  return key_middle_button;
 }
 
 // The desktop knows better than we which of the windows lies on top, unless a popup has grabbed the pointer.
@@ -65,6 +66,7 @@ Ref<Widget> under_pointer(Widget& window) {
   return Inside::descendant_at(window, at, false);
 }
 
+// After a double click, the next press counts as a first one again.
 bool is_second_click(const Widget& target, Mouse::Button button, uint32_t time) {
   Desktop::State& s = state();
   const Desktop::State::Click now{target.handle(), time, button, s.pointer};
@@ -77,6 +79,7 @@ bool is_second_click(const Widget& target, Mouse::Button button, uint32_t time) 
   return true;
 }
 
+// Fine wheels turn by parts of a notch, which are added up.
 std::optional<Message> wheel_message(const Widget& target, int32_t turn) {
   Desktop::State& s = state();
   s.wheel_rest += turn;
@@ -90,6 +93,7 @@ std::optional<Message> wheel_message(const Widget& target, int32_t turn) {
                  .attachment = std::make_shared<Input>()};
 }
 
+// While a tracker runs, it gets all that the mouse does.
 std::optional<Message> tracked(const Event& event) {
   Desktop::State& s = state();
   // Also when the release itself went to another program.
@@ -143,7 +147,8 @@ std::optional<Message> Desktop::State::mouse_message(const Event& event) {
   if (event.kind == Event::pointer_leave)
     return call_message([this, window] {
       const Ref<Widget> now = hot.lock();
-      if (now && now->top_level() == window && !tracker && capture.expired()) set_hot(nullptr);
+      const bool was_here = now && now->top_level() == window;
+      if (was_here && !tracker && capture.expired()) set_hot(nullptr);
     });
   if (window) pointer = Inside::content(*window).origin() + event.at.origin();
   stylus = {event.device != Event::mouse, event.device == Event::eraser, event.pressure};

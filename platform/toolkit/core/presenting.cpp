@@ -29,6 +29,7 @@ void with_pixels(const draw::Image& image, Size size, Use use) {
   use(pixels_of(surface));
 }
 
+// All that the display has to know of a window.
 display::WindowSpec spec_of(Widget& top) {
   display::WindowSpec spec{
       .role = display::Role(top.role()), .content = Inside::content(top), .beside = Inside::pane(top).beside};
@@ -86,6 +87,7 @@ display::Display* Desktop::State::open_display() {
   return display.get();
 }
 
+// Our colours follow the desktop's theme.
 void Desktop::State::take_screen() {
   screen = display->screen();
   const look::Palette palette = look::palette_of(screen->theme);
@@ -139,7 +141,8 @@ void Desktop::State::present() {
 // Right after a window has gone, too, since the script that has closed it may go on for long.
 void Desktop::State::hand_over_keyboard() {
   const Ref<Widget> top = Widget::find(to_activate);
-  if (!display || !top || !top->visible_ || !Inside::pane(*top).shown) return;
+  if (!display || !top) return;
+  if (!top->visible_ || !Inside::pane(*top).shown) return;
   to_activate = 0;
   display->activate(top->handle());
   if (!test_user) await_focus(top->handle());

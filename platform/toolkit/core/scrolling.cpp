@@ -33,6 +33,7 @@ bool Widget::bar_shown(Axis axis) const {
   return bar(axis) == Bar::when_needed && scroll(axis).last() > 0;
 }
 
+// A bar that comes or goes changes the client area, which may call for the next change. That has to end somewhere.
 void Inside::restyle(Widget& w) {
   constexpr uint8_t deepest = 3;
   Extras* const extras = w.extras_.get();
@@ -84,7 +85,7 @@ Scroller* Inside::placed_scroller(const Widget& w, Axis axis) {
   Rect room = shrunk({0, 0, w.bounds_.width, w.bounds_.height}, w.frame_insets());
   const int32_t foot = w.bar_shown(Axis::horizontal) ? Scroller::thickness : 0;
   const int32_t side = w.bar_shown(Axis::vertical) ? Scroller::thickness : 0;
-  Rect column = w.right_to_left_ ? room.cut_left(side) : room.cut_right(side);
+  Rect column = look::cut_end(room, side, w.right_to_left_);
   Scroller& bar = w.extras_->scrollers[int(axis)];
   bar.bounds = axis == Axis::vertical ? column.cut_top(std::max(column.height - foot, 0)) : room.cut_bottom(foot);
   return &bar;

@@ -5,10 +5,15 @@
 namespace kx::ui {
 namespace {
 
-constexpr uint32_t first_delay = 500, next_delay = 60, reading_time = 5000, time_per_letter = 50;  // milliseconds
+// In milliseconds.
+constexpr uint32_t first_delay = 500;
+constexpr uint32_t next_delay = 60;
+constexpr uint32_t reading_time = 5000;
+constexpr uint32_t time_per_letter = 50;
+
 constexpr int32_t cursor_height = 20;
 
-// It waits hidden, and ends with the widget that it tells about.
+// A tip waits hidden, and ends with the widget that it tells about.
 class Tip final : public Widget {
  public:
   explicit Tip(std::u16string text) { store_text(std::move(text)); }
@@ -24,7 +29,8 @@ class Tip final : public Widget {
   void on_timer(uint32_t id) override {
     const Ref<Widget> about = owner();
     const Point pointer = desktop().pointer();
-    if (visible() || !about || !about->showing() || !about->usable()) return put_away();
+    if (visible()) return put_away();  // there was time to read it
+    if (!about || !about->showing() || !about->usable()) return put_away();
     const std::u16string now = about->tip_at(about->from_screen(pointer));  // a script may have changed it
     if (now.empty()) return put_away();
     store_text(now);

@@ -20,7 +20,8 @@ Widget::~Widget() {
 Ref<Widget> Widget::find(uint32_t handle) {
   const auto& widgets = state().widgets;
   const auto found = widgets.find(handle);
-  return found == widgets.end() ? nullptr : found->second->ref();
+  if (found == widgets.end()) return nullptr;
+  return found->second->ref();
 }
 
 Inside::Extras& Inside::extras(Widget& w) {
@@ -56,7 +57,8 @@ void Widget::begin(Widget* parent) {
 }
 
 void Widget::begin_top_level(Role role, Widget* owner) {
-  if (handle_ || ending_ || (owner && owner->ended())) return;
+  if (handle_ || ending_) return;
+  if (owner && owner->ended()) return;
   role_ = role;
   if (owner) owner_ = owner->ref();
   state().windows.push_back(ref());
@@ -124,7 +126,8 @@ bool Widget::contains(const Widget& other) const {
 }
 
 void Widget::set_parent(Widget& parent) {
-  if (!parent_ || parent.ended() || contains(parent) || parent_ == &parent) return;
+  if (!parent_ || parent_ == &parent) return;
+  if (parent.ended() || contains(parent)) return;
   const Ref<Widget> keep = ref();
   invalidate();
   std::erase(parent_->children_, keep);
@@ -153,7 +156,8 @@ void Widget::place_at_bottom() {
 
 bool Widget::showing() const {
   if (!visible_) return false;
-  return parent_ ? parent_->showing() : !ended();
+  if (parent_) return parent_->showing();
+  return !ended();
 }
 
 bool Widget::usable() const { return enabled_ && (!parent_ || parent_->usable()); }

@@ -20,7 +20,8 @@ constexpr draw::Label caption_style{.mnemonic = true};
 
 bool has_mnemonic(std::u16string_view text, char16_t letter) {
   const size_t at = text.find(u'&');
-  return at != text.npos && at + 1 < text.size() && to_lower(text[at + 1]) == to_lower(letter);
+  if (at == text.npos || at + 1 == text.size()) return false;
+  return to_lower(text[at + 1]) == to_lower(letter);
 }
 
 int32_t width_of(std::u16string_view label) { return draw::measure(label, look::font(), caption_style).width; }
@@ -120,7 +121,8 @@ Size Dialog::lay_out() {
   for (const Row& row : rows_)
     if (row.labelled()) labels = std::max(labels, width_of(row.text) + around_rows);
   for (const Row& row : rows_) {
-    const int32_t own = row.field && !row.size.width ? narrowest : row.size.width;
+    int32_t own = row.size.width;
+    if (row.field && !own) own = narrowest;
     width = std::max(width, row.labelled() ? labels + own : own);
   }
   for (const Action& action : actions_) buttons += width_of(*action.button) + gap;
@@ -181,7 +183,7 @@ void Dialog::paint_over(Canvas& canvas) {
 }
 
 void Dialog::paint_texts(Canvas& canvas) const {
-  const draw::Label body{.align = right_to_left() ? draw::Align::right : draw::Align::left,
+  const draw::Label body{.align = look::start_align(right_to_left()),
                          .vertical = draw::VerticalAlign::top,
                          .wrap = true,
                          .right_to_left = right_to_left()};
@@ -214,6 +216,7 @@ void Dialog::describe(Accessible& self) const {
 
 // ---- Running
 
+// In the middle of the owner, as far as the screen has room there.
 void Dialog::place_over_owner() {
   const Size inner = lay_out();
   const Insets around = insets();
@@ -253,11 +256,13 @@ int32_t Dialog::run(const std::vector<std::u16string>& buttons, int32_t preferre
   std::erase_if(others, [](const Ref<Widget>& window) { return !window->enabled(); });
 
   set_frame({.edge = Frame::fixed, .caption = true, .control_menu = cancel_ != none});
-  begin_top_level(Role::dialog, owner && owner->visible() ? owner.get() : nullptr);
+  const bool has_owner = owner && owner->visible();
+  begin_top_level(Role::dialog, has_owner ? owner.get() : nullptr);
   place_over_owner();
   begin_parts();
   const std::vector<Ref<Widget>> all = stops();
-  last_focus_ = !all.empty() && !is_button(*all[0]) ? all[0] : preferred_;
+  last_focus_ = preferred_;
+  if (!all.empty() && !is_button(*all[0])) last_focus_ = all[0];
 
   const auto watcher =
       desktop().watch_input([this](Widget& target, const Message& m) { return take_input(target, m); });
@@ -275,6 +280,7 @@ int32_t Dialog::run(const std::vector<std::u16string>& buttons, int32_t preferre
   return result_.value_or(cancel_);
 }
 
+// Cancelling is always possible; to another button the dialog may object.
 void Dialog::finish(int32_t button) {
   if (button == none) return;
   if (button == cancel_ || !may_finish || may_finish(button)) result_ = button;
@@ -365,7 +371,8 @@ bool Dialog::take_key(Widget& target, uint32_t key) {
     long_text_->scroll_lines(key == key_page_up ? -page : page);
     return true;
   }
-  if (on_button && (back || key == key_right || key == key_down)) {
+  const bool on = key == key_right || key == key_down;
+  if (on_button && (back || on)) {
     move_focus(back);
     return true;
   }
@@ -421,9 +428,11 @@ bool Dialog::take_input(Widget& target, const Message& m) {
   if (m.message == WM_LBUTTONDOWN) unasked_ = false;
   if (was_meant_for_another(m)) return true;
   if (m.message == WM_KEYDOWN && take_key(target, m.wparam)) return true;
-  const bool letter = (m.wparam >= 'A' && m.wparam <= 'Z') || (m.wparam >= '0' && m.wparam <= '9');
+  const bool is_letter = m.wparam >= 'A' && m.wparam <= 'Z';
+  const bool is_digit = m.wparam >= '0' && m.wparam <= '9';
   const bool asks = m.message == WM_SYSKEYDOWN || (m.message == WM_KEYDOWN && is_button(target));
-  if (!letter || !asks || desktop().modifiers().control) return false;
+  if (!is_letter && !is_digit) return false;
+  if (!asks || desktop().modifiers().control) return false;
   return take_mnemonic(char16_t(m.wparam));
 }
 

@@ -19,7 +19,8 @@ look::Glyph glyph_of(Hit hit, Window::State state) {
   using enum look::Glyph;
   if (hit == Hit::minimize) return state == Window::State::minimized ? restore : minimize;
   if (hit == Hit::maximize) return state == Window::State::maximized ? restore : maximize;
-  return hit == Hit::help ? help : close;
+  if (hit == Hit::help) return help;
+  return close;
 }
 
 SystemCommand command_of(look::Glyph glyph) {
@@ -40,7 +41,8 @@ void paint_plain_icon(Canvas& canvas, Rect place, Color color) {
   canvas.fill(sheet.inset(1).cut_top(2), color);
 }
 
-// Where a window is that is moved, or pulled at that edge, by `way`. The edge across from it stays.
+// Where a window lies after it has been moved, or pulled at an edge or corner, by `way`. What is across from that
+// stays.
 Rect dragged(Rect r, Hit hit, Point way, Size least) {
   using enum Hit;
   if (hit == caption) return r.moved(way);
@@ -91,7 +93,8 @@ Hit Window::edge_at(Point p) const {
   const auto third = [](int32_t at, int32_t length) {
     const int32_t reach = std::min(corner_reach, length / 2);
     if (at < reach) return 0;
-    return at >= length - reach ? 2 : 1;
+    if (at >= length - reach) return 2;
+    return 1;
   };
   constexpr Hit edges[3][3] = {{top_left, top, top_right}, {left, border, right}, {bottom_left, bottom, bottom_right}};
   return edges[third(p.y, bounds().height)][third(p.x, bounds().width)];
@@ -105,10 +108,12 @@ Hit Window::hit_test(Point in_client) const {
     if (button.bounds.contains(p)) return button.hit;
   if (Rect caption = caption_rect(); caption.contains(p)) {
     const bool on_icon = has_icon(frame_) && caption.cut_left(icon_width).contains(p);
-    return on_icon ? Hit::system_menu : Hit::caption;
+    if (on_icon) return Hit::system_menu;
+    return Hit::caption;
   }
   const bool within_edge = Rect{0, 0, bounds().width, bounds().height}.inset(frame_.insets().left).contains(p);
-  return within_edge ? Hit::border : edge_at(p);
+  if (within_edge) return Hit::border;
+  return edge_at(p);
 }
 
 // ---- The look
@@ -161,9 +166,7 @@ void Window::paint_caption(Canvas& canvas, Color ink, bool active) const {
   Font font = look::caption_font();
   if (frame_.small_caption) font.height = 11;
   canvas.label(title(), caption.inset(3, 0), font, ink,
-               {.align = right_to_left() ? draw::Align::right : draw::Align::left,
-                .ellipsis = true,
-                .right_to_left = right_to_left()});
+               {.align = look::start_align(right_to_left()), .ellipsis = true, .right_to_left = right_to_left()});
 }
 
 void Window::hover(Hit hit) {
@@ -196,6 +199,7 @@ void Window::press_frame(Hit hit, Point at, bool twice) {
   desktop().display()->drag_window(handle(), display::Edge(edge));
 }
 
+// What counts is the release, and only over the button.
 void Window::press_button(Hit hit) {
   const Ref<Window> sheet = maximized_sheet();
   const bool for_sheet = sheet && menu_row().contains(desk().pointer - screen_bounds().origin());
@@ -257,7 +261,8 @@ void Window::ask_for_help() {
   desktop().force_cursor({"help"});
   help_watcher_ = desktop().watch_input([this](Widget& target, const Message& m) {
     const bool press = m.message == WM_LBUTTONDOWN;
-    if (!press && m.message != WM_KEYDOWN && m.message != WM_NCLBUTTONDOWN && m.message != WM_RBUTTONDOWN) return false;
+    const bool other_press = m.message == WM_NCLBUTTONDOWN || m.message == WM_RBUTTONDOWN;
+    if (!press && !other_press && m.message != WM_KEYDOWN) return false;
     desktop().force_cursor({});
     help_watcher_.reset();
     const Point at = desktop().pointer();

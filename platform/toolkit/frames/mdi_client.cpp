@@ -43,7 +43,8 @@ std::vector<Ref<Window>> MdiClient::sheets_by_age() const {
 
 Ref<Window> MdiClient::sheet_named(uint32_t handle) const {
   Ref<Window> sheet = std::dynamic_pointer_cast<Window>(find(handle));
-  return sheet && sheet->parent().get() == this ? sheet : nullptr;
+  if (sheet && sheet->parent().get() == this) return sheet;
+  return nullptr;
 }
 
 // ---- Activation
@@ -66,19 +67,22 @@ void MdiClient::change_active(const Ref<Window>& next) {
     next->place_behind(nullptr);
     if (maximized && next->frame().maximize_box) next->set_state(State::maximized);
   }
-  if (maximized && old != active() && !old->ending() && old->state() == State::maximized)
+  const bool gives_way = maximized && old != active();
+  if (gives_way && !old->ending() && old->state() == State::maximized)
     old->enter_state(State::normal, old->normal_bounds());
   if (maximized || (next && next->state() == State::maximized)) refresh_frame();
   if (!next) return;
   if (frame_is_active() && !overtaken() && !next->caption_active()) next->send(WM_NCACTIVATE, 1, int32_t(from));
   const Ref<Widget> focus = desktop().focus();
-  if (frame_is_active() && !overtaken() && (!focus || !next->contains(*focus))) next->focus();
+  const bool holds_focus = focus && next->contains(*focus);
+  if (frame_is_active() && !overtaken() && !holds_focus) next->focus();
   if (!overtaken()) next->send(WM_MDIACTIVATE, from, int32_t(to));
   fit_bars();
 }
 
 void MdiClient::activate(Window& sheet) {
-  if (ended() || sheet.parent().get() != this || sheet.ending() || !sheet.enabled()) return;
+  if (ended() || sheet.parent().get() != this) return;
+  if (sheet.ending() || !sheet.enabled()) return;
   change_active(std::static_pointer_cast<Window>(sheet.ref()));
 }
 
@@ -91,6 +95,7 @@ void MdiClient::activate_next(bool backward) {
   activate(backward ? *others.back() : *others.front());
 }
 
+// The sheet goes, and the next one becomes active.
 void MdiClient::withdraw(Widget& sheet) {
   if (active().get() == &sheet) {
     const std::vector<Ref<Window>> all = sheets();
@@ -124,6 +129,7 @@ void MdiClient::frame_activated(bool on) {
   if (const Ref<Window> sheet = active(); sheet && sheet->caption_active() != on) sheet->send(WM_NCACTIVATE, on);
 }
 
+// The frame's caption and menu bar show what a maximized sheet has.
 void MdiClient::refresh_frame() {
   if (const Ref<Window> frame = std::dynamic_pointer_cast<Window>(parent()); frame && !frame->ending())
     frame->set_menu_bar(frame->menu_bar());
@@ -253,7 +259,8 @@ void MdiClient::restyled() {
 // ---- Scrolling
 
 void MdiClient::fit_bars() {
-  if (ended() || (bar(Axis::horizontal) == Bar::never && bar(Axis::vertical) == Bar::never)) return;
+  const bool never_scrolls = bar(Axis::horizontal) == Bar::never && bar(Axis::vertical) == Bar::never;
+  if (ended() || never_scrolls) return;
   Rect room = shrunk(bounds(), frame_insets());
   Rect used;
   room.x = 0;

@@ -19,9 +19,8 @@ class StatusLine final : public Widget {
   void paint(Canvas& canvas) override {
     const bool mirrored = parent() && parent()->right_to_left();
     look::status_line(canvas, client());
-    canvas.label(
-        text(), client().inset(7, 0), font(), text_color(),
-        {.align = mirrored ? draw::Align::right : draw::Align::left, .ellipsis = true, .right_to_left = mirrored});
+    canvas.label(text(), client().inset(7, 0), font(), text_color(),
+                 {.align = look::start_align(mirrored), .ellipsis = true, .right_to_left = mirrored});
   }
 };
 

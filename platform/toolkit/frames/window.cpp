@@ -214,6 +214,7 @@ struct Done : Attachment {
 
 }  // namespace
 
+// A script that keeps the command to itself refuses the state.
 bool Window::agrees_to(State wanted) {
   const auto done = std::make_shared<const Done>();
   const bool restores = wanted == State::normal || state_ == State::minimized;
@@ -223,6 +224,7 @@ bool Window::agrees_to(State wanted) {
   return done->allowed;
 }
 
+// The desktop has given the window that state, and its contents that place.
 void Window::configured(State state, Rect content) {
   const Rect place = grown(content, Inside::decoration(*this));
   if (auto& shown = Inside::pane(*this).shown) {

@@ -47,12 +47,14 @@ InkEdit::InkEdit() {
 
 InkEdit::Status InkEdit::status() const {
   if (recognizing_) return Status::recognizing;
-  return pen.stroke || undecided_ || !waiting_.empty() ? Status::collecting : Status::idle;
+  const bool collects = pen.stroke || undecided_ || !waiting_.empty();
+  if (collects) return Status::collecting;
+  return Status::idle;
 }
 
 bool InkEdit::recognize() {
   stop_timer(recognition_timer);
-  if (undecided_) keep(*std::exchange(undecided_, std::nullopt));
+  keep_undecided();
   if (waiting_.empty()) return true;
   const auto read = reader();
   if (!read) return false;
@@ -72,7 +74,8 @@ bool InkEdit::recognize() {
   return true;
 }
 
-// Takes the place of the selection. A blank parts it from a word before it, unless only a part of one may be expected.
+// The text takes the place of the selection. A blank parts it from a word before it, unless only a part of one may be
+// expected.
 void InkEdit::insert(const std::vector<ink::Line>& lines) {
   std::u16string text;
   for (const ink::Line& line : lines) {
@@ -88,7 +91,8 @@ void InkEdit::insert(const std::vector<ink::Line>& lines) {
   }
   if (text.empty()) return;
   const size_t start = editor_.selection().start;
-  if (start > 0 && !is_blank(editor_.text()[start - 1]) && expected_.empty()) text.insert(0, 1, u' ');
+  const bool follows_word = start > 0 && !is_blank(editor_.text()[start - 1]);
+  if (follows_word && expected_.empty()) text.insert(0, 1, u' ');
   replace_selection(text);
 }
 
@@ -99,7 +103,8 @@ Edit::Offers InkEdit::offers_at(size_t position) const {
   while (word.start > 0 && !is_blank(text[word.start - 1])) word.start--;
   while (word.end < text.size() && !is_blank(text[word.end])) word.end++;
   const auto found = readings_.find(part(word));
-  return found == readings_.end() ? Offers() : Offers{word, found->second};
+  if (found == readings_.end()) return Offers();
+  return Offers{word, found->second};
 }
 
 void InkEdit::on_timer(uint32_t id) {
@@ -125,7 +130,8 @@ void InkEdit::paint(Canvas& canvas) {
 }
 
 void InkEdit::on_mouse(const Mouse& mouse) {
-  const bool writes = mode_ != Mode::no_ink && !read_only() && (mouse_writes_ || desktop().stylus().pen);
+  const bool takes_ink = mode_ != Mode::no_ink && !read_only();
+  const bool writes = takes_ink && (mouse_writes_ || desktop().stylus().pen);
   if (!pen.stroke && !(writes && mouse.presses())) return Edit::on_mouse(mouse);
   if (mouse.presses()) {
     capture_mouse();
@@ -133,7 +139,7 @@ void InkEdit::on_mouse(const Mouse& mouse) {
     stop_timer(gesture_timer);
   }
   if (mouse.presses() || mouse.releases() || mouse.action == Mouse::move) invalidate(pen.draw_to(mouse.at));
-  if (!mouse.releases() && mouse.action != Mouse::cancel) return;
+  if (!mouse.lets_go()) return;
   Stroke stroke = *std::exchange(pen.stroke, std::nullopt);
   invalidate(stroke.bounds());
   release_mouse();
@@ -148,7 +154,7 @@ void InkEdit::start_timers() {
 
 // In the midst of writing, a dot or a dash is a part of it.
 void InkEdit::finish(Stroke stroke) {
-  if (undecided_) keep(*std::exchange(undecided_, std::nullopt));
+  keep_undecided();
   const Gesture gesture = waiting_.empty() ? gesture_of(stroke) : Gesture::none;
   if (gesture == Gesture::tap) {
     const size_t position = editor_.position_at(stroke.points[0].at - view().origin());
@@ -157,6 +163,14 @@ void InkEdit::finish(Stroke stroke) {
   if (gesture == Gesture::none || mode_ != Mode::ink_and_gestures) return keep(std::move(stroke));
   undecided_ = std::move(stroke);
   invalidate(undecided_->bounds());
+}
+
+// What might have been a gesture belongs to the writing.
+void InkEdit::keep_undecided() {
+  if (!undecided_) return;
+  Stroke stroke = std::move(*undecided_);
+  undecided_.reset();
+  keep(std::move(stroke));
 }
 
 void InkEdit::keep(Stroke stroke) {
@@ -176,6 +190,7 @@ void InkEdit::decide() {
   start_timers();
 }
 
+// What a gesture means when the application has no other use for it.
 void InkEdit::obey(Gesture gesture) {
   switch (gesture) {
     case Gesture::left: on_key({key_back}); break;

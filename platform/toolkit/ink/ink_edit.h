@@ -38,6 +38,7 @@ class InkEdit : public Edit {
   using Words = std::vector<std::u16string>;
   void finish(Stroke);
   void keep(Stroke);
+  void keep_undecided();
   void decide();
   void obey(Gesture);
   void start_timers();

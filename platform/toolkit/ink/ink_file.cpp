@@ -76,7 +76,8 @@ class Reader {
   std::optional<Ink> ink() {
     Ink ink;
     for (int32_t count = number(0, 0, INT32_MAX); sound_ && count > 0; --count) ink.push_back(stroke());
-    return sound_ && rest_.empty() ? std::optional(std::move(ink)) : std::nullopt;
+    if (sound_ && rest_.empty()) return std::optional(std::move(ink));
+    return std::nullopt;
   }
 
  private:
@@ -99,7 +100,8 @@ class Reader {
     }
     const int64_t value = int64_t(base) + int32_t(packed_ ? bits >> 1 ^ (0 - (bits & 1)) : bits);
     sound_ &= value >= least && value <= most;
-    return sound_ ? int32_t(value) : least;
+    if (sound_) return int32_t(value);
+    return least;
   }
 
   Stroke stroke() {
@@ -199,7 +201,8 @@ std::vector<uint8_t> write_ink(const Ink& ink, InkFormat format, InkPacking pack
   const bool in_gif = format == InkFormat::gif || format == InkFormat::base64_gif;
   const bool in_base64 = format == InkFormat::base64 || format == InkFormat::base64_gif;
   if (in_gif) bytes = into_gif(ink, bytes);
-  return in_base64 ? to_base64(bytes) : bytes;
+  if (in_base64) return to_base64(bytes);
+  return bytes;
 }
 
 std::optional<Ink> read_ink(std::span<const uint8_t> given) {
@@ -207,7 +210,8 @@ std::optional<Ink> read_ink(std::span<const uint8_t> given) {
   const auto begins = [&](std::string_view mark) { return as_text(bytes).starts_with(mark); };
   if (!begins(magic) && !begins("GIF8")) bytes = from_base64(bytes);
   if (begins("GIF8")) bytes = from_gif(bytes);
-  return begins(magic) ? Reader(bytes).ink() : std::nullopt;
+  if (begins(magic)) return Reader(bytes).ink();
+  return std::nullopt;
 }
 
 }  // namespace kx::ui

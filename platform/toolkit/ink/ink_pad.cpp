@@ -123,7 +123,7 @@ void InkPad::on_mouse(const Mouse& mouse) {
   if (mouse.presses()) return begin_work(mouse);
   if (work_ == Work::none) return;
   if (mouse.action == Mouse::move || mouse.releases()) work_at(mouse.at);
-  if (!mouse.releases() && mouse.action != Mouse::cancel) return;
+  if (!mouse.lets_go()) return;
   const Work work = std::exchange(work_, Work::none);
   std::optional<Stroke> stroke = std::exchange(pen.stroke, std::nullopt);
   release_mouse();
@@ -138,7 +138,8 @@ void InkPad::on_mouse(const Mouse& mouse) {
 void InkPad::begin_work(const Mouse& mouse) {
   if (takes_ink_ && paper().contains(mouse.at)) {
     capture_mouse();
-    const Tool tool = pen_end_erases_ && desktop().stylus().eraser ? Tool::eraser : tool_;
+    Tool tool = tool_;
+    if (pen_end_erases_ && desktop().stylus().eraser) tool = Tool::eraser;
     if (tool == Tool::pen) work_ = Work::drawing;
     else if (tool == Tool::eraser) work_ = Work::erasing;
     else work_ = selection_bounds().contains(mouse.at) ? Work::moving : Work::encircling;
@@ -183,6 +184,7 @@ void InkPad::finish_drawing(Stroke stroke) {
   invalidate(stroke.bounds());
 }
 
+// Takes away whole strokes, or only what lies under the eraser.
 void InkPad::erase_at(Point at) {
   const int32_t radius = std::max(eraser_width_ / 2, 1);
   for (size_t i = ink_.size(); i-- > 0;) {

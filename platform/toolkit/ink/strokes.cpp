@@ -102,23 +102,27 @@ void Stroke::paint(Canvas& canvas, Color color) const {
   for (size_t i = 0; i < points.size(); ++i) {
     const InkPoint& to = points[i];
     const InkPoint& from = points[i ? i - 1 : 0];
-    const double w = style.width / 2.;
-    const double h = style.height / 2.;
-    const double k = weight_of(to);
-    const double j = weight_of(from);
-    const double round = style.square ? 0 : k;
-    draw::trace_box(cr, to.at.x - w * k, to.at.y - h * k, 2 * w * k, 2 * h * k, w * round, h * round);
+    const double half_width = style.width / 2.;
+    const double half_height = style.height / 2.;
+    // How much of the tip touches the paper, here and at the point before.
+    const double weight = weight_of(to);
+    const double weight_before = weight_of(from);
+    const double round = style.square ? 0 : weight;
+    draw::trace_box(cr, to.at.x - half_width * weight, to.at.y - half_height * weight, 2 * half_width * weight,
+                    2 * half_height * weight, half_width * round, half_height * round);
     if (from.at == to.at) continue;
     // The point of the tip that lies farthest to the side.
-    const double nx = to.at.y - from.at.y;
-    const double ny = from.at.x - to.at.x;
-    const double length = std::hypot(w * nx, h * ny);
-    const double x = style.square ? std::copysign(w, nx) : w * w * nx / length;
-    const double y = style.square ? std::copysign(h, ny) : h * h * ny / length;
-    cairo_move_to(cr, from.at.x + x * j, from.at.y + y * j);
-    cairo_line_to(cr, to.at.x + x * k, to.at.y + y * k);
-    cairo_line_to(cr, to.at.x - x * k, to.at.y - y * k);
-    cairo_line_to(cr, from.at.x - x * j, from.at.y - y * j);
+    const double across_x = to.at.y - from.at.y;
+    const double across_y = from.at.x - to.at.x;
+    const double length = std::hypot(half_width * across_x, half_height * across_y);
+    const double side_x =
+        style.square ? std::copysign(half_width, across_x) : half_width * half_width * across_x / length;
+    const double side_y =
+        style.square ? std::copysign(half_height, across_y) : half_height * half_height * across_y / length;
+    cairo_move_to(cr, from.at.x + side_x * weight_before, from.at.y + side_y * weight_before);
+    cairo_line_to(cr, to.at.x + side_x * weight, to.at.y + side_y * weight);
+    cairo_line_to(cr, to.at.x - side_x * weight, to.at.y - side_y * weight);
+    cairo_line_to(cr, from.at.x - side_x * weight_before, from.at.y - side_y * weight_before);
     cairo_close_path(cr);
   }
   draw::use_color(cr, color);
@@ -150,7 +154,8 @@ Gesture gesture_of(const Stroke& stroke) {
 
 Rect InkPen::draw_to(Point at) {
   const Stylus stylus = desktop().stylus();
-  const uint8_t pressure = stylus.pen && !ignores_pressure ? stylus.pressure : InkPoint::even;
+  uint8_t pressure = InkPoint::even;
+  if (stylus.pen && !ignores_pressure) pressure = stylus.pressure;
   if (!stroke) stroke = Stroke{style, {}};
   const Point last = stroke->points.empty() ? at : stroke->points.back().at;
   if (stroke->points.empty() || last != at) stroke->points.push_back({at, pressure});

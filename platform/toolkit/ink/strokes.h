@@ -5,8 +5,9 @@
 namespace kx::ui {
 
 struct InkStyle {
-  Color color;                    // its alpha lets the paper through
-  int32_t width = 2, height = 2;  // of the tip
+  Color color;         // its alpha lets the paper through
+  int32_t width = 2;   // of the tip
+  int32_t height = 2;  // of the tip
   bool square = false;
   bool smooth = true;
   bool operator==(const InkStyle&) const = default;

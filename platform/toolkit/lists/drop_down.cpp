@@ -47,7 +47,7 @@ class DropDown::List : public ListBox {
     paint_item(canvas, index, scrolled(row), look::row(canvas, row, state, back(), field->text_color()));
   }
 
-  Color back() const { return field->back_color().alpha ? field->back_color() : look::window; }
+  Color back() const { return look::ground(field->back_color()); }
 
   void on_mouse(const Mouse& mouse) override {
     if (!field) return;
@@ -142,17 +142,20 @@ Rect DropDown::field() const {
 }
 
 Rect DropDown::arrow() const {
-  const int32_t width = shows_list_ || !shows_arrow_ ? 0 : look::arrow_width;
-  return right_to_left() ? field().cut_left(width) : field().cut_right(width);
+  const bool has_arrow = shows_arrow_ && !shows_list_;
+  const int32_t width = has_arrow ? look::arrow_width : 0;
+  Rect room = field();
+  return look::cut_end(room, width, right_to_left());
 }
 
 Rect DropDown::view() const {
   Rect room = field();
-  if (right_to_left()) room.cut_left(arrow().width);
-  else room.cut_right(arrow().width);
-  return editable_ ? room.inset(3, 0) : room;
+  look::cut_end(room, arrow().width, right_to_left());
+  if (editable_) return room.inset(3, 0);
+  return room;
 }
 
+// While the list is dropped, its popup has it.
 void DropDown::place_list() {
   list_->set_font(font());
   list_->set_right_to_left(right_to_left());
@@ -179,6 +182,7 @@ const std::u16string& DropDown::text() const {
   return chosen_text_;
 }
 
+// Without an edit, the text names the item to choose: in full, or by how it begins.
 void DropDown::on_text(std::u16string_view text) {
   if (editable_) return Edit::on_text(text);
   int32_t index = list_->find_exact(text);
@@ -219,6 +223,7 @@ void DropDown::edited(Edit::Code code) {
   tell(edit_updating);
 }
 
+// By a key or the wheel. A list that is open stays so.
 void DropDown::step_to(int32_t index) {
   if (index < 0) return;
   if (index == chosen()) return list_->point(-1);
@@ -227,6 +232,7 @@ void DropDown::step_to(int32_t index) {
   tell(selection_changed);
 }
 
+// By a click or Enter.
 void DropDown::pick(int32_t index) {
   const Ref<Widget> keep = ref();
   choose(index);
@@ -345,7 +351,8 @@ bool DropDown::on_key(Key key) {
     open();
     return true;
   }
-  if (editable_ && !vertical && key.code != key_page_up && key.code != key_page_down) {
+  const bool moves = vertical || key.code == key_page_up || key.code == key_page_down;
+  if (editable_ && !moves) {
     // The owner has been asked already, and Edit would ask it again.
     auto takes = std::exchange(takes_key, nullptr);
     const bool used = Edit::on_key(key);
@@ -379,7 +386,8 @@ void DropDown::on_composition(std::u16string_view text, size_t caret) {
 
 // The press that opens the list may go on into it, and pick where it ends.
 void DropDown::on_mouse(const Mouse& mouse) {
-  if (mouse.presses() && !shows_list_ && (!editable_ || arrow().contains(mouse.at))) {
+  const bool on_arrow = !editable_ || arrow().contains(mouse.at);  // without an edit, all of the field counts
+  if (mouse.presses() && !shows_list_ && on_arrow) {
     if (popup_) return close();
     open();
     if (popup_) capture_mouse();
@@ -387,7 +395,7 @@ void DropDown::on_mouse(const Mouse& mouse) {
   } else if (held_) {
     const int32_t index = list_->item_under(list_->from_screen(to_screen(mouse.at)));
     if (mouse.action == Mouse::move && index >= 0) list_->point(index);
-    if (!mouse.releases() && mouse.action != Mouse::cancel) return;
+    if (!mouse.lets_go()) return;
     held_ = false;
     release_mouse();
     if (mouse.releases() && index >= 0 && popup_) pick(index);
@@ -414,7 +422,8 @@ void DropDown::on_focus(bool on) {
 
 int32_t DropDown::on_other(const Message& m) {
   if (m.message == WM_CANCELMODE) close();
-  return editable_ ? Edit::on_other(m) : Widget::on_other(m);
+  if (editable_) return Edit::on_other(m);
+  return Widget::on_other(m);
 }
 
 }  // namespace kx::ui

@@ -13,7 +13,8 @@ struct ItemPictures {
 
   Size room() const { return images.empty() ? Size() : size; }
   const draw::Image* at(int32_t number) const {
-    return number >= 1 && size_t(number) <= images.size() ? images[size_t(number) - 1].get() : nullptr;
+    if (number < 1 || size_t(number) > images.size()) return nullptr;
+    return images[size_t(number) - 1].get();
   }
 };
 
@@ -39,6 +40,7 @@ class TypeAhead {
   };
   Search type(char16_t, int32_t current);
   bool under_way() const;
+  bool takes(char16_t c) const { return c > u' ' || (c == u' ' && under_way()); }  // blanks only within a word
   void end() { typed_.clear(); }
 
  private:

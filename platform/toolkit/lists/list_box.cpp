@@ -190,22 +190,12 @@ int32_t ListBox::row_height() const {
   return std::max(line_height_, picture_room().height);
 }
 
-// In pixels, each beyond the one before.
 std::vector<int32_t> ListBox::tab_stops() const {
   if (right_to_left()) return {};
-  std::vector<int32_t> stops;
-  const bool repeats = tab_stops_.size() == 1;
-  const size_t stop_count = repeats ? 64 : tab_stops_.size();
-  const int32_t letter = draw::metrics(font()).mean_width;
-  for (size_t i = 0; i < stop_count; ++i) {
-    const int32_t letters = repeats ? tab_stops_[0] * int32_t(i + 1) : tab_stops_[i];
-    const int32_t stop = letter * letters;
-    const int32_t before = stops.empty() ? 0 : stops.back();
-    if (stop > before) stops.push_back(stop);
-  }
-  return stops;
+  return look::tab_stops(tab_stops_, font());
 }
 
+// A tab leads to the next stop; behind the last one, stops follow every eight letters.
 int32_t ListBox::width_of(std::u16string_view text) {
   size_t tab = text.find(u'\t');
   if (tab == text.npos) return ruler_->of(text);
@@ -236,7 +226,7 @@ int32_t ListBox::widest() {
 
 int32_t ListBox::hidden_across() const {
   const ScrollRange range = scroll(Axis::horizontal);
-  return right_to_left() ? range.last() - range.position : range.position;
+  return range.from_start(range.position, right_to_left());
 }
 
 // Each bar that comes takes room from the other axis, and calls this again.
@@ -245,7 +235,7 @@ void ListBox::set_ranges() {
   set_scroll(Axis::vertical, {count(), page, top()});
   if (!scrolls_across_ && !scroll(Axis::horizontal).total) return;
   ScrollRange across{scrolls_across_ ? widest() : 0, client().width, hidden_across(), 8};
-  if (right_to_left()) across.position = across.last() - across.position;
+  across.position = across.from_start(across.position, right_to_left());
   set_scroll(Axis::horizontal, across);
 }
 
@@ -258,7 +248,8 @@ void ListBox::restyled() {
 
 int32_t ListBox::item_at(Point p) const {
   const int32_t index = top() + p.y / row_height();
-  return p.y >= 0 && has(index) ? index : -1;
+  if (p.y >= 0 && has(index)) return index;
+  return -1;
 }
 
 Rect ListBox::item_bounds(int32_t index) const {
@@ -289,8 +280,7 @@ void ListBox::paint(Canvas& canvas) {
 void ListBox::paint_row(Canvas& canvas, int32_t index, Rect row) const {
   const unsigned state = look::when(selected(index), look::on) | look::when(focused(), look::focused) |
                          look::when(!enabled(), look::disabled);
-  const Color ground = back_color().alpha ? back_color() : look::window;
-  const Color ink = look::row(canvas, row, state, ground, text_color());
+  const Color ink = look::row(canvas, row, state, look::ground(back_color()), text_color());
   paint_item(canvas, index, scrolled(row), ink);
 }
 
@@ -302,7 +292,7 @@ Rect ListBox::scrolled(Rect row) const {
 void ListBox::paint_item(Canvas& canvas, int32_t index, Rect row, Color ink) const {
   const Item& it = items_[index];
   const bool mirrored = right_to_left();
-  const auto cut = [&](int32_t n) { return mirrored ? row.cut_right(n) : row.cut_left(n); };
+  const auto cut = [&](int32_t n) { return look::cut_start(row, n, mirrored); };
   if (const Size room = picture_room(); room.width) {
     const Rect strip = cut(room.width + 2 * picture_gap);
     const int32_t height = std::min(room.height, strip.height);
@@ -312,7 +302,7 @@ void ListBox::paint_item(Canvas& canvas, int32_t index, Rect row, Color ink) con
     if (const draw::Image* image = pictures_.at(it.picture)) canvas.image(*image, place, 0, ink == look::grey_text);
   }
   cut(beside_entries);
-  const draw::Align align = mirrored ? draw::Align::right : draw::Align::left;
+  const draw::Align align = look::start_align(mirrored);
   if (it.text.find(u'\t') == it.text.npos) {
     canvas.label(it.text, row, font(), ink, {.align = align, .right_to_left = mirrored});
     return;
@@ -353,6 +343,7 @@ void ListBox::on_invoke(uint16_t part) {
 
 // ---- Keys and the mouse
 
+// The listener is copied, since it may take itself away.
 void ListBox::tell(Code code) {
   if (ended()) return;
   const Ref<Widget> keep = ref();
@@ -377,7 +368,7 @@ int32_t ListBox::key_target(Key key, int32_t from) const {
 }
 
 int32_t ListBox::typed_target(char16_t c, int32_t from) {
-  if (c < u' ' || (c == u' ' && !type_ahead_.under_way())) return -1;
+  if (!type_ahead_.takes(c)) return -1;
   const TypeAhead::Search search = type_ahead_.type(c, from);
   return find(search.prefix, search.after);
 }
@@ -475,7 +466,7 @@ void ListBox::on_mouse(const Mouse& mouse) {
     return;
   } else if (mouse.action == Mouse::move) {
     if (mouse.at != *pressed_) follow(mouse.at);
-  } else if (mouse.releases() || mouse.action == Mouse::cancel) {
+  } else if (mouse.lets_go()) {
     release_mouse();
     finish_press();
   }

@@ -99,7 +99,8 @@ void ListView::set_options(const Options& wanted) {
   if (old.view != wanted.view) reveal(focus_);
   if (old.view != wanted.view || !wanted.edits_labels) end_edit(false);
   if (!options_.selects_several && selected_ > 1) {
-    const int32_t kept = has(focus_) && item(focus_).state & selected ? focus_ : next(-1, selected);
+    const bool keeps_focus_item = has(focus_) && item(focus_).state & selected;
+    const int32_t kept = keeps_focus_item ? focus_ : next(-1, selected);
     deselect(kept, kept);
   }
 }
@@ -204,11 +205,11 @@ void ListView::forget_items() {
   arrange();
 }
 
-// After a change of its texts: they may be wider, or no longer in order.
+// After a change of an item's texts, which may be wider now, or no longer in order.
 void ListView::relabelled(int32_t index) {
   const auto out_of_order = [&](int32_t first) {
-    return has(first) && has(first + 1) &&
-           comes_after(sort_key(item(first), *order_), sort_key(item(first + 1), *order_), *order_);
+    if (!has(first) || !has(first + 1)) return false;
+    return comes_after(sort_key(item(first), *order_), sort_key(item(first + 1), *order_), *order_);
   };
   if (order_ && (out_of_order(index - 1) || out_of_order(index))) {
     order_.reset();
@@ -239,8 +240,8 @@ bool ListView::replace(int32_t index, Item given) {
   if (options_.check_boxes && !(given.state & state_picture)) given.state |= unchecked;
   std::swap(items_[index]->data, given.data);  // the old value goes last
   const Item& now = item(index);
-  if (given.label == now.label && given.picture == now.picture && given.more_pictures == now.more_pictures)
-    return set_state(index, 0xFFFF, given.state);
+  const bool same_pictures = given.picture == now.picture && given.more_pictures == now.more_pictures;
+  if (same_pictures && given.label == now.label) return set_state(index, 0xFFFF, given.state);
   return change(index, 0xFFFF, given.state, [&](Item& it) {
     it.label = given.label;
     it.picture = given.picture;
@@ -269,13 +270,15 @@ int32_t ListView::next(int32_t after, uint16_t states, std::optional<look::Direc
   const bool only_focus = selected_ == 1 && has(focus_) && item(focus_).state & selected;
   if (states & has_focus || (states & selected && only_focus)) {
     if (focus_ <= after || !has(focus_)) return -1;
-    return fits(items_[focus_]) ? focus_ : -1;
+    if (fits(items_[focus_])) return focus_;
+    return -1;
   }
   return items_.find(after + 1, fits);
 }
 
 // ---- Sorting
 
+// `from` has the old indexes in their new order.
 void ListView::reorder(const std::vector<int32_t>& from) {
   std::vector<Ref<Item>> all = items_.take_all();
   for (const int32_t index : from) items_.insert(count(), std::move(all[size_t(index)]));
@@ -294,6 +297,7 @@ void ListView::sort(Order order) {
   order_ = order;
 }
 
+// A script may compare. If it changes the items meanwhile, its answers are worth nothing.
 void ListView::sort(const std::function<bool(int32_t, int32_t)>& comes_after) {
   const uint32_t before = revision_;
   const std::vector<int32_t> from =
@@ -327,7 +331,9 @@ bool ListView::change(int32_t index, uint16_t mask, uint16_t state, const std::f
   const bool sole = !options_.selects_several && gains(selected);
   if (gains(has_focus) && has(focus_)) set_state(focus_, has_focus | (sole ? selected : 0), 0);
   if (sole) deselect(-1, -1);
-  if (lost() || (sole && selected_ > 0 && !(it->state & selected))) return false;  // the other one stays selected
+  if (lost()) return false;
+  const bool other_stays = sole && selected_ > 0 && !(it->state & selected);
+  if (other_stays) return false;
 
   notice.old_state = it->state;
   notice.new_state = wanted();
@@ -355,6 +361,7 @@ bool ListView::change(int32_t index, uint16_t mask, uint16_t state, const std::f
 
 bool ListView::set_state(int32_t index, uint16_t mask, uint16_t state) { return change(index, mask, state, {}); }
 
+// All but those between the two indexes.
 void ListView::deselect(int32_t keep_from, int32_t keep_to) {
   for (int32_t i = next(-1, selected); i >= 0; i = next(i, selected))
     if (i < keep_from || i > keep_to) set_state(i, selected, 0);

@@ -23,11 +23,11 @@ class ListView : public Widget {
  public:
   // In WM_NOTIFY, with the notice's `item` unless it says otherwise. "?": an answer that isn't 0 refuses.
   enum Code {
-    clicked = -2,
-    double_clicked = -3,
-    entered = -4,
-    right_clicked = -5,
-    right_double_clicked = -6,
+    clicked = notice_code::clicked,
+    double_clicked = notice_code::double_clicked,
+    entered = notice_code::enter_pressed,
+    right_clicked = notice_code::right_clicked,
+    right_double_clicked = notice_code::right_double_clicked,
     changing = -100,  // ? with old_state and new_state; column is 0 when text or picture change, too
     changed = -101,
     inserted = -102,
@@ -233,7 +233,7 @@ class ListView : public Widget {
   void paint_label(Canvas&, int32_t index, const Parts&, Color) const;
   void paint_further_column(Canvas&, int32_t index, int32_t column, Rect cell, Color, bool on_dark) const;
   void lighten(Canvas&, Rect pictures, Rect cell) const;
-  Color ground() const { return back_color().alpha ? back_color() : look::window; }
+  Color ground() const { return look::ground(back_color()); }
   void paint_grid(Canvas&) const;
   void paint_header(Canvas&) const;
   draw::Label label_style(draw::Align) const;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <iterator>
+#include <span>
 #include <vector>
 
 namespace kx::ui {
@@ -83,8 +84,7 @@ class Sequence {
   size_t run_of(int32_t index) const { return size_t(std::ranges::upper_bound(starts_, index) - starts_.begin()) - 1; }
 
   void shift(size_t run, int32_t by) {
-    for (int32_t *start = starts_.data() + run + 1, *end = starts_.data() + starts_.size(); start < end; ++start)
-      *start += by;
+    for (int32_t& start : std::span(starts_).subspan(run + 1)) start += by;
     size_ += by;
   }
 

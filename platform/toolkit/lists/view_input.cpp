@@ -22,7 +22,7 @@ class LabelEdit : public Edit {
 
  private:
   bool on_key(Key key) override {
-    if (key.code != key_enter && key.code != key_escape && key.code != key_tab) return Edit::on_key(key);
+    if (!ends_label(key)) return Edit::on_key(key);
     done(key.code != key_escape);
     return true;
   }
@@ -114,7 +114,8 @@ int32_t ListView::key_target(Key key) const {
     if (!has(focus_)) return 0;
     if (options_.view == View::list && (to == up || to == down)) {  // a list goes on in the next column
       const int32_t along = to == down ? focus_ + 1 : focus_ - 1;
-      return has(along) ? along : focus_;
+      if (has(along)) return along;
+      return focus_;
     }
     const int32_t next = neighbour(focus_, to);
     if (next >= 0) return next;
@@ -122,7 +123,8 @@ int32_t ListView::key_target(Key key) const {
     const look::Direction to_next_line = options_.view == View::list ? right : down;
     if (placed_ || to != to_next_line) return focus_;
     const bool line_follows = focus_ / per_line() < (count() - 1) / per_line();
-    return line_follows ? count() - 1 : focus_;
+    if (line_follows) return count() - 1;
+    return focus_;
   };
   const int32_t lines =
       options_.view == View::list ? client().width / cell_size().width : body().height / cell_size().height;
@@ -182,7 +184,7 @@ bool ListView::on_key(Key key) {
 }
 
 void ListView::on_character(char16_t c) {
-  if (c < u' ' || (c == u' ' && !type_ahead_.under_way())) return;
+  if (!type_ahead_.takes(c)) return;
   const TypeAhead::Search search = type_ahead_.type(c, focus_);
   const int32_t found = find(search.prefix, std::max(search.after, -1), true, true);
   if (found >= 0) go_to(found, {});
@@ -247,7 +249,8 @@ void ListView::press_body(const Mouse& mouse) {
   const bool adds = mouse.with.control || mouse.with.shift;
   capture_mouse();
   const bool begins_band = index < 0 && several && left;
-  press_ = {begins_band ? Press::band : Press::item, mouse.button, mouse.at, mouse.at, on_box ? -1 : index};
+  const Press::Kind kind = begins_band ? Press::band : Press::item;
+  press_ = {kind, mouse.button, mouse.at, mouse.at, on_box ? -1 : index};
   press_.corner = seen(mouse.at) - shift();
   press_.was_chosen = was_selected && index == focus_ && selected_ == 1 && !adds;
   if (on_box) {
@@ -311,6 +314,7 @@ ListView::Press ListView::end_press() {
   return ended;
 }
 
+// What the press was for, now that no drag has come of it.
 void ListView::release(const Press& press, Point at) {
   if (press.kind == Press::header_edge || !press.covered.empty()) return;
   if (press.kind == Press::header) {

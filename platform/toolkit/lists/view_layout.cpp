@@ -64,7 +64,8 @@ Point ListView::shift() const { return Point{0, header_height()} - offset_; }
 // ---- Cells
 
 Size ListView::state_room() const {
-  return options_.check_boxes ? Size{look::mark_size + 2, look::mark_size} : pictures_[states].room();
+  if (options_.check_boxes) return Size{look::mark_size + 2, look::mark_size};
+  return pictures_[states].room();
 }
 
 Size ListView::cell_size() const {
@@ -98,7 +99,8 @@ Rect ListView::grid_cell(int32_t slot) const {
 }
 
 Rect ListView::cell_of(int32_t index) const {
-  return placed_ ? grid_cell(0).moved(item(index).place) : grid_cell(index);
+  if (placed_) return grid_cell(0).moved(item(index).place);
+  return grid_cell(index);
 }
 
 ListView::Parts ListView::parts_of(int32_t index) const {
@@ -178,14 +180,16 @@ int32_t ListView::neighbour(int32_t index, look::Direction to) const {
   using enum look::Direction;
   if (!has(index)) return -1;
   const bool sideways = to == left || to == right;
-  const int32_t sign = to == right || to == down ? 1 : -1;
+  const bool onwards = to == right || to == down;
+  const int32_t sign = onwards ? 1 : -1;
   if (!placed_) {
     const int32_t line = per_line();
     const bool along = sideways == (options_.view != View::list);
     const int32_t target = index + sign * (along ? 1 : line);
     if (!has(target)) return -1;
     const bool same_line = target / line == index / line;
-    return along && !same_line ? -1 : target;
+    if (along && !same_line) return -1;
+    return target;
   }
   int32_t nearest = -1;
   int32_t at = 0;
@@ -237,6 +241,7 @@ void ListView::move_selected(Point by) {
   for (int32_t i = next(-1, selected); i >= 0 && shows_icons(); i = next(i, selected)) move_item(i, place_of(i) + by);
 }
 
+// Icons go back into rows, by their indexes.
 void ListView::arrange() {
   placed_ = false;
   placed_extent_ = {};
@@ -247,6 +252,7 @@ void ListView::arrange() {
 
 // ---- Measuring and scrolling
 
+// Cells of these views are as wide as the widest label.
 void ListView::note_width(const Item& it) {
   if (options_.view != View::list && options_.view != View::small_icons) return;
   const int32_t width = std::min(ruler_.of(column_text(it.label, 0)), widest_label);
@@ -278,7 +284,7 @@ void ListView::set_ranges() {
   set_scroll(Axis::vertical, {total, page, offset_.y / unit, line});
   ScrollRange across{extent().width, client().width, offset_.x, 2 * line_height_};
   offset_ = {std::min(offset_.x, across.last()), scroll(Axis::vertical).position * unit};
-  across.position = right_to_left() ? across.last() - offset_.x : offset_.x;
+  across.position = across.from_start(offset_.x, right_to_left());
   set_scroll(Axis::horizontal, across);
   if (editor_) place_editor();
 }
@@ -295,7 +301,7 @@ void ListView::restyled() {
 
 void ListView::on_scroll(Axis axis, int32_t position) {
   if (axis == Axis::vertical) offset_.y = position * (options_.view == View::report ? cell_size().height : 1);
-  else offset_.x = right_to_left() ? scroll(axis).last() - position : position;
+  else offset_.x = scroll(axis).from_start(position, right_to_left());
   hot_ = -1;
   if (editor_) place_editor();
   invalidate(client());
@@ -315,7 +321,7 @@ void ListView::reveal(int32_t index) {
   }
   scroll_to(Axis::vertical, std::min(std::max(offset_.y, cell.bottom() - client().height), cell.y));
   const int32_t x = std::min(std::max(offset_.x, cell.right() - client().width), cell.x);
-  scroll_to(Axis::horizontal, right_to_left() ? scroll(Axis::horizontal).last() - x : x);
+  scroll_to(Axis::horizontal, scroll(Axis::horizontal).from_start(x, right_to_left()));
 }
 
 void ListView::invalidate_item(int32_t index) {

@@ -11,8 +11,8 @@ draw::Label ListView::label_style(draw::Align align) const {
 
 Font ListView::font_of(int32_t index) const {
   Font own = font();
-  if (options_.one_click || options_.two_clicks)
-    own.underline |= index == hot_ ? options_.underlines_hot : options_.underlines_cold;
+  if (!options_.one_click && !options_.two_clicks) return own;
+  own.underline |= index == hot_ ? options_.underlines_hot : options_.underlines_cold;
   return own;
 }
 
@@ -47,7 +47,8 @@ void ListView::paint_item(Canvas& canvas, int32_t index) const {
   if (text_back_.alpha && enabled()) canvas.fill(seen(parts.text), text_back_);
   const bool on_own_ground = text_back_.alpha && enabled();
   const Color usual = on_own_ground ? look::readable(text_color(), text_back_) : text_color();
-  const Color ink = look::row(canvas, mark, edited && !whole ? 0 : state, ground(), usual, whole ? 0 : 2);
+  const unsigned mark_state = edited && !whole ? 0 : state;  // the edit covers the mark of a label
+  const Color ink = look::row(canvas, mark, mark_state, ground(), usual, whole ? 0 : 2);
   const bool dark = whole && state & look::on && state & look::focused;
   if (dark && has_pictures) lighten(canvas, parts.picture.united(parts.state), parts.cell);
   if (index == focus_ && focused() && !(state & look::on)) look::focus_ring(canvas, mark);
@@ -146,7 +147,8 @@ void ListView::paint_header(Canvas& canvas) const {
     if (options_.header_buttons && held) state |= look::pressed;
     else if (options_.header_buttons && column == hot_column_) state |= look::hot;
     look::Sorted sorted = look::Sorted::no;
-    if (order_ && order_->column == column && columns_[column].width >= narrowest_with_arrow)
+    const bool has_room = columns_[column].width >= narrowest_with_arrow;
+    if (order_ && order_->column == column && has_room)
       sorted = order_->descending ? look::Sorted::descending : look::Sorted::ascending;
     if (const Rect r = seen(header_bounds(column)); canvas.shows(r))
       look::header(canvas, r, columns_[column].title, label_style(columns_[column].align).align, font(), state, sorted);
@@ -182,7 +184,8 @@ std::u16string ListView::tip_at(Point at) const {
   if (index < 0 || !seen(parts_of(index).label).contains(at)) return Widget::tip_at(at);
   const std::u16string_view text = column_text(item(index).label, 0);
   const bool cut_short = ruler_.of(text) > parts_of(index).label.width - 6;
-  return cut_short ? std::u16string(text) : Widget::tip_at(at);
+  if (cut_short) return std::u16string(text);
+  return Widget::tip_at(at);
 }
 
 // The parts are the headers, then the items that are seen.

@@ -44,7 +44,8 @@ std::vector<MenuView::Row> MenuBar::rows_for(int32_t width) const {
 
 int32_t MenuBar::height_for(int32_t width) const {
   const std::vector<Row> rows = rows_for(width);
-  return rows.empty() ? look::menu_bar_height : rows.back().bounds.bottom();
+  if (rows.empty()) return look::menu_bar_height;
+  return rows.back().bounds.bottom();
 }
 
 void MenuBar::paint(Canvas& canvas) {
@@ -83,7 +84,10 @@ bool MenuBar::open_by_key(char16_t mnemonic) {
 void MenuBar::on_mouse(const Mouse& mouse) {
   if (tracker_) return MenuWidget::on_mouse(mouse);
   const Ref<MenuItem> item = mouse.action == Mouse::leave ? nullptr : item_at(mouse.at);
-  if (std::exchange(hot_, item) != item) invalidate();
+  if (item != hot_) {
+    hot_ = item;
+    invalidate();
+  }
   if (item && mouse.presses()) enter()->mouse(mouse, to_screen(mouse.at));
 }
 

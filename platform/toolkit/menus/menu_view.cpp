@@ -7,8 +7,11 @@ namespace kx::ui {
 namespace {
 
 char16_t marked_letter(std::u16string_view label) {
-  for (size_t i = 0; i + 1 < label.size(); ++i)
-    if (label[i] == u'&' && label[++i] != u'&') return letter_of(label[i]);
+  for (size_t i = 0; i + 1 < label.size(); ++i) {
+    if (label[i] != u'&') continue;
+    ++i;  // "&&" is a plain one
+    if (label[i] != u'&') return letter_of(label[i]);
+  }
   return 0;
 }
 
@@ -58,15 +61,17 @@ std::vector<Ref<MenuItem>> MenuView::items_for(char16_t mnemonic) const {
     const std::u16string_view label = label_of(*row.item);
     const char16_t letter = marked_letter(label);
     if (letter == mnemonic) marked.push_back(row.item);
-    if (!letter && !label.empty() && !is_line(*row.item) && letter_of(label[0]) == mnemonic)
-      beginning.push_back(row.item);
+    if (letter || label.empty() || is_line(*row.item)) continue;
+    if (letter_of(label[0]) == mnemonic) beginning.push_back(row.item);
   }
-  return marked.empty() ? beginning : marked;
+  if (marked.empty()) return beginning;
+  return marked;
 }
 
 static const char* role_of(const MenuItem& item) {
   if (item.has_popup()) return "menu";
-  return item.checked ? "check menu item" : "menu item";
+  if (item.checked) return "check menu item";
+  return "menu item";
 }
 
 void MenuView::describe_rows(Accessible& whole) const {
@@ -79,7 +84,8 @@ void MenuView::describe_rows(Accessible& whole) const {
     node.description = keys_of(item);
     node.checked = item.checked;
     node.disabled = !item.enabled;
-    node.selected = node.focused = row.item == current_;
+    node.selected = row.item == current_;
+    node.focused = node.selected;
     node.bounds = row.bounds;
     node.part = ++part;
   }
@@ -91,18 +97,22 @@ std::u16string_view label_of(const MenuItem& item) {
 
 std::u16string keys_of(const MenuItem& item) {
   if (const size_t tab = item.text.find(u'\t'); tab != item.text.npos) return item.text.substr(tab + 1);
-  return item.shortcut && !item.has_popup() ? shortcut_name(*item.shortcut) : u"";
+  if (!item.shortcut || item.has_popup()) return {};
+  return shortcut_name(*item.shortcut);
 }
 
 const Font& font_of(const MenuItem& item) {
   static const Font bold{.face = look::font().face, .height = look::font().height, .weight = 700};
-  return item.is_default ? bold : look::font();
+  if (item.is_default) return bold;
+  return look::font();
 }
 
 std::u16string without_mnemonic(std::u16string_view label) {
   std::u16string plain;
-  for (size_t i = 0; i < label.size(); ++i)
-    if (label[i] != u'&' || ++i < label.size()) plain += label[i];
+  for (size_t i = 0; i < label.size(); ++i) {
+    if (label[i] == u'&') ++i;  // what stands behind it is meant
+    if (i < label.size()) plain += label[i];
+  }
   return plain;
 }
 

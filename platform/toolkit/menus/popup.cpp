@@ -75,9 +75,8 @@ void MenuPopup::paint_row(Canvas& canvas, const Row& row) const {
   const Color ink = look::menu_row(canvas, row.bounds, state);
   const Color faint = look::ink_for(state, look::frame);
   Rect rest = row.bounds;
-  const auto cut_start = [&](int32_t n) { return mirrored ? rest.cut_right(n) : rest.cut_left(n); };
-  const auto cut_end = [&](int32_t n) { return mirrored ? rest.cut_left(n) : rest.cut_right(n); };
-  const draw::Align start = mirrored ? draw::Align::right : draw::Align::left;
+  const auto cut_start = [&](int32_t n) { return look::cut_start(rest, n, mirrored); };
+  const auto cut_end = [&](int32_t n) { return look::cut_end(rest, n, mirrored); };
 
   const Rect mark = cut_start(look::menu_mark_width);
   if (item.checked) look::tick(canvas, mark, ink);
@@ -90,7 +89,7 @@ void MenuPopup::paint_row(Canvas& canvas, const Row& row) const {
     canvas.label(keys, cut_end(draw::measure(keys, look::font()).width), look::font(), faint);
   }
   canvas.label(label_of(item), rest, font_of(item), ink,
-               {.align = start, .mnemonic = true, .ellipsis = true, .right_to_left = mirrored});
+               {.align = look::start_align(mirrored), .mnemonic = true, .ellipsis = true, .right_to_left = mirrored});
 }
 
 void MenuPopup::describe(Accessible& node) const {
@@ -101,8 +100,9 @@ void MenuPopup::describe(Accessible& node) const {
 
 void MenuPopup::on_invoke(uint16_t part) {
   const Ref<MenuTracker> tracker = tracker_;
-  if (tracker && part >= 1 && part <= rows_.size() && !rows_[part - 1].item->is_line())
-    tracker->invoke(*this, rows_[part - 1].item);
+  if (!tracker || part < 1 || part > rows_.size()) return;
+  const Ref<MenuItem> item = rows_[part - 1].item;
+  if (!item->is_line()) tracker->invoke(*this, item);
 }
 
 }  // namespace kx::ui

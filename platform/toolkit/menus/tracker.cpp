@@ -93,6 +93,7 @@ void MenuTracker::close_from(size_t level) {
   hold_mouse();
 }
 
+// Opens the popup of the level's current item, if it has one and that isn't open yet.
 void MenuTracker::open_current(size_t level, bool select_first) {
   if (level >= levels_.size()) return;
   const Ref<MenuView> view = levels_[level];
@@ -113,6 +114,7 @@ void MenuTracker::open_current(size_t level, bool select_first) {
 
 // ---- The current item
 
+// False: a script that heard of it has closed the level.
 bool MenuTracker::select(size_t level, Ref<MenuItem> item, uint16_t flags) {
   if (level >= levels_.size()) return false;
   const Ref<MenuView> view = levels_[level];
@@ -256,6 +258,7 @@ void MenuTracker::mouse(const Mouse& mouse, Point at) {
   while (level-- > 0 && !levels_[level]->widget().screen_bounds().contains(at)) {}
   const bool inside = level < levels_.size();
   const Ref<MenuItem> item = inside ? levels_[level]->item_at(levels_[level]->widget().from_screen(at)) : nullptr;
+  const bool may_choose = armed_ || (in_bar() && level > 0);
 
   if (mouse.action == Mouse::move) {
     if (at == last_pointer_) return;  // a popup has come up under it
@@ -269,7 +272,7 @@ void MenuTracker::mouse(const Mouse& mouse, Point at) {
     pressed_outside_ = !inside;
   } else if (mouse.action == Mouse::up && pressed_outside_) {
     cancel();  // only now, so that the window there gets no half of a click
-  } else if (mouse.action == Mouse::up && item && (armed_ || (in_bar() && level > 0))) {
+  } else if (mouse.action == Mouse::up && item && may_choose) {
     if (!select(level, item, MF_MOUSESELECT)) return;
     if (item->has_popup() && !levels_[level]->is_bar()) open_current(level, false);
     else if (item->enabled && !item->has_popup()) finish(item);

@@ -22,7 +22,8 @@ void TabControl::set_style(const Style& style) {
 // ---- Selecting
 
 bool TabControl::selectable(int32_t index) const {
-  return index >= 0 && index < count() && tabs_[index].visible && tabs_[index].enabled;
+  if (index < 0 || index >= count()) return false;
+  return tabs_[index].visible && tabs_[index].enabled;
 }
 
 int32_t TabControl::neighbour(int32_t of, int32_t step) const {
@@ -54,12 +55,14 @@ bool TabControl::select(int32_t index, int32_t told_as_old) {
 
 int32_t TabControl::tab_at(Point p) const {
   const auto found = std::ranges::find_if(places_, [p](const Place& place) { return place.bounds.contains(p); });
-  return found == places_.end() ? -1 : int32_t(found - places_.begin());
+  if (found == places_.end()) return -1;
+  return int32_t(found - places_.begin());
 }
 
 std::u16string TabControl::tip_at(Point p) const {
   const int32_t index = style_.tips ? tab_at(p) : -1;
-  return index < 0 ? std::u16string() : tabs_[index].tip;
+  if (index < 0) return std::u16string();
+  return tabs_[index].tip;
 }
 
 void TabControl::press(Point at) {
@@ -135,7 +138,7 @@ void TabControl::paint_label(Canvas& canvas, Rect room, int32_t index, Color ink
   if (style_.align == draw::Align::right) room.cut_left(spare);
   room.width = std::min(room.width, width);
   if (style_.pictures && tab.picture) {
-    const auto cut = [&](int32_t n) { return style_.picture_right ? room.cut_right(n) : room.cut_left(n); };
+    const auto cut = [&](int32_t n) { return look::cut_start(room, n, style_.picture_right); };
     const auto [w, h] = style_.picture_size;
     canvas.image(*tab.picture, cut(w).middle(w, h), 0, !tab.enabled || !enabled());
     cut(picture_gap);

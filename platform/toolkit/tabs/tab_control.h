@@ -8,13 +8,13 @@ class TabControl : public Widget {
  public:
   // In notices `item` is the tab under the pointer, the key, or the new tab; `other_item` is the old one.
   enum Code {
-    clicked = -2,
-    double_clicked = -3,
-    enter_pressed = -4,
-    right_clicked = -5,
-    right_double_clicked = -6,
-    got_focus = -7,
-    lost_focus = -8,
+    clicked = notice_code::clicked,
+    double_clicked = notice_code::double_clicked,
+    enter_pressed = notice_code::enter_pressed,
+    right_clicked = notice_code::right_clicked,
+    right_double_clicked = notice_code::right_double_clicked,
+    got_focus = notice_code::got_focus,
+    lost_focus = notice_code::lost_focus,
     key_pressed = -550,
     changed = -551,
     changing = -552,  // may be refused

@@ -77,15 +77,7 @@ void Edit::restyled() {
   if (right_to_left() && options.align == draw::Align::left) options.align = draw::Align::right;
   options.font = font();
   options.view = view().size();
-  const bool repeats = tab_stops_.size() == 1;
-  const size_t stops = repeats ? 64 : tab_stops_.size();
-  const int32_t letter = stops ? draw::metrics(font()).mean_width : 0;
-  for (size_t i = 0; i < stops; ++i) {
-    const int32_t letters = repeats ? tab_stops_[0] * int32_t(i + 1) : tab_stops_[i];
-    const int32_t stop = letter * letters;
-    const int32_t before = options.tab_stops.empty() ? 0 : options.tab_stops.back();
-    if (stop > before) options.tab_stops.push_back(stop);
-  }
+  options.tab_stops = look::tab_stops(tab_stops_, font());
   editor_.configure(options);
   if (focused() && !options.multiline) editor_.reveal_caret();
   editor_.forget_damage();
@@ -245,6 +237,7 @@ void Edit::scroll_lines(int32_t by) {
 
 // ---- Keys and the mouse
 
+// Most send the message that a menu would send, so that a script can stand in front of both.
 bool Edit::shortcut(Key key) {
   constexpr Modifiers control{.control = true};
   constexpr Modifiers shift{.shift = true};
@@ -300,7 +293,7 @@ void Edit::on_mouse(const Mouse& mouse) {
     capture_mouse();
   } else if (!dragged_) {
     return;
-  } else if (mouse.releases() || mouse.action == Mouse::cancel) {
+  } else if (mouse.lets_go()) {
     dragged_.reset();
     stop_timer(drag_timer);
     return release_mouse();

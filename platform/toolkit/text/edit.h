@@ -6,6 +6,9 @@
 
 namespace kx::ui {
 
+// Enter, Tab and Escape end the editing of an item's label; the last one takes it back.
+inline bool ends_label(Key key) { return key.code == key_enter || key.code == key_tab || key.code == key_escape; }
+
 class Edit : public Widget {
  public:
   // Every change, also by set_text, is told twice: `updating`, then `changed`.

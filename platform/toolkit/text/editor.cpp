@@ -14,7 +14,8 @@ bool ends_line(char16_t c) { return c == u'\r' || c == u'\n'; }
 size_t piece_of(std::u16string_view text, size_t most) {
   const size_t blank = text.substr(0, most).rfind(u' ');
   if (blank != std::u16string_view::npos && blank > most / 2) return blank + 1;
-  return (text[most] & 0xFC00) == 0xDC00 ? most - 1 : most;
+  if ((text[most] & 0xFC00) == 0xDC00) return most - 1;
+  return most;
 }
 
 }  // namespace
@@ -84,6 +85,7 @@ bool TextEditor::enter(Change change, bool joins) {
   return true;
 }
 
+// What is typed on and on makes one step of undo.
 void TextEditor::carry_out(const Change& change, bool joins) {
   const auto [start, end] = change.replaced;
   std::u16string removed = text_.substr(start, end - start);
@@ -91,7 +93,8 @@ void TextEditor::carry_out(const Change& change, bool joins) {
   // A mask answers every key with a whole text, which may be the same.
   if (change.caret) differs = removed != change.text;
   if (differs) {
-    Step* last = joins && typing_ && !undo_.empty() ? &undo_.back() : nullptr;
+    Step* last = nullptr;
+    if (joins && typing_ && !undo_.empty()) last = &undo_.back();
     if (last && start >= last->start && end == last->start + last->inserted) {
       last->inserted = start - last->start + change.text.size();
     } else {
@@ -109,6 +112,7 @@ void TextEditor::carry_out(const Change& change, bool joins) {
   reveal_caret();
 }
 
+// Takes the last step of one list back, and notes in the other how to do it again.
 void TextEditor::revert(std::vector<Step>& from, std::vector<Step>& to) {
   if (from.empty()) return;
   const Step step = std::move(from.back());
@@ -124,7 +128,9 @@ void TextEditor::revert(std::vector<Step>& from, std::vector<Step>& to) {
 // Only the paragraphs that the change touches are made anew; the others move.
 void TextEditor::replace(Range range, std::u16string_view text) {
   size_t first = paragraph_of(range.start);
-  if (first > 0 && range.start == paragraphs_[first].start && text_[range.start - 1] == u'\r') --first;
+  // A CR before the change may now get its LF.
+  const bool begins_paragraph = first > 0 && range.start == paragraphs_[first].start;
+  if (begins_paragraph && text_[range.start - 1] == u'\r') --first;
   const size_t behind = paragraph_of(range.end) + 1;
   const bool last = behind == paragraphs_.size();
   const size_t growth = text.size() - range.size();  // modulo 2^64

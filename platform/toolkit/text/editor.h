@@ -38,7 +38,9 @@ class TextEditor {
     bool operator==(const Options&) const = default;
   };
   struct Colors {
-    Color text, selection, selected_text;  // a transparent selection isn't shown
+    Color text;
+    Color selection;  // transparent: it isn't shown
+    Color selected_text;
   };
 
   TextEditor();
@@ -65,7 +67,7 @@ class TextEditor {
   bool overflowed = false;    // set when something didn't fit; for the owner to clear
 
   bool can_undo() const { return !undo_.empty(); }
-  bool can_redo() const { return !redo_.empty(); }
+
   void undo() { revert(undo_, redo_); }
   void redo() { revert(redo_, undo_); }
 

@@ -39,6 +39,7 @@ Range TextEditor::word_at(size_t position) const {
   return {start + first, start + behind};
 }
 
+// Where the key takes the caret. Nothing: it isn't one that moves.
 std::optional<size_t> TextEditor::destination(Key key) {
   const int forward = options_.right_to_left ? -1 : 1;
   switch (key.code) {
@@ -46,14 +47,16 @@ std::optional<size_t> TextEditor::destination(Key key) {
     case key_right: {
       const int direction = key.code == key_left ? -1 : 1;
       if (key.with.control) return word_step(caret_, direction * forward);
-      if (!key.with.shift && anchor_ != caret_) return direction * forward < 0 ? selection().start : selection().end;
+      const bool leaves_selection = !key.with.shift && anchor_ != caret_;
+      if (leaves_selection) return direction * forward < 0 ? selection().start : selection().end;
       return stepped(caret_, direction, true);
     }
     case key_home: return key.with.control ? 0 : line_around(caret_).start;
     case key_end: {
       if (key.with.control) return text_.size();
       const size_t end = line_around(caret_).end;
-      return line_at(end) == line_at(caret_) ? end : stepped(end, -1, false);
+      if (line_at(end) == line_at(caret_)) return end;
+      return stepped(end, -1, false);
     }
     case key_up:
     case key_down:

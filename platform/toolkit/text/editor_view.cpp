@@ -23,6 +23,7 @@ void disguise(std::u16string& text, bool password) {
 
 // ---- Layouts
 
+// Until a paragraph is laid out, the width of a mean letter tells how much room it takes.
 void TextEditor::guess(const Paragraph& paragraph) const {
   paragraph.width = int32_t(std::min<int64_t>(int64_t(paragraph.size) * metrics_.mean_width, 1 << 30));
   paragraph.lines = options_.wrap ? paragraph.width / std::max(options_.view.width, 16) + 1 : 1;
@@ -59,7 +60,8 @@ TextEditor::Layout TextEditor::layout(size_t index) const {
 int32_t TextEditor::indent(const draw::TextLayout& layout) const {
   const int32_t room = std::max(options_.view.width - 1 - layout.size().width, 0);
   if (options_.wrap || options_.align == draw::Align::left) return 0;
-  return options_.align == draw::Align::center ? room / 2 : room;
+  if (options_.align == draw::Align::center) return room / 2;
+  return room;
 }
 
 bool TextEditor::fits() const {
@@ -76,8 +78,9 @@ bool TextEditor::fits() const {
 // ---- Lines
 
 size_t TextEditor::lines_in(size_t index) const {
-  if (options_.wrap && !paragraphs_[index].measured && paragraphs_[index].size > 0) layout(index);
-  return size_t(paragraphs_[index].lines);
+  const Paragraph& paragraph = paragraphs_[index];
+  if (options_.wrap && !paragraph.measured && paragraph.size > 0) layout(index);
+  return size_t(paragraph.lines);
 }
 
 TextEditor::Line TextEditor::line_at(size_t position) const {
@@ -230,6 +233,7 @@ void TextEditor::reveal_caret() {
 
 // ---- Painting
 
+// The paragraphs in the view, with what an input method composes in its place.
 std::vector<TextEditor::Row> TextEditor::rows() const {
   std::vector<Row> rows;
   const Range selected = composition_.empty() ? selection() : Range();
@@ -279,6 +283,7 @@ std::vector<Rect> TextEditor::covering(Range range) const {
   return all;
 }
 
+// One for each unit of the range; empty where the view doesn't show it.
 std::vector<Rect> TextEditor::places(Range range) const {
   std::vector<Rect> all(range.size());
   const Rect view{0, 0, options_.view.width, options_.view.height};

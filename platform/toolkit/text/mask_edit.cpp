@@ -45,6 +45,7 @@ void MaskEdit::on_text(std::u16string_view text) {
   show_text(mask_->show(text));
 }
 
+// A mask without any entry has no text, whatever signs of its own it shows.
 void MaskEdit::text_changed() {
   text_ = with_blanks(editor_.text());
   if (mask_->is_empty(editor_.text())) text_.clear();
@@ -111,13 +112,13 @@ void MaskEdit::spin(int direction) {
 
 Rect MaskEdit::arrows() const {
   const int32_t width = spins_ ? look::arrow_width : 0;
-  return right_to_left() ? client().cut_left(width) : client().cut_right(width);
+  Rect room = client();
+  return look::cut_end(room, width, right_to_left());
 }
 
 Rect MaskEdit::view() const {
   Rect area = Edit::view();
-  if (right_to_left()) area.cut_left(arrows().width);
-  else area.cut_right(arrows().width);
+  look::cut_end(area, arrows().width, right_to_left());
   return area;
 }
 
@@ -127,7 +128,9 @@ bool MaskEdit::on_key(Key key) {
   if (edits) typed_.reset();
   const bool up_or_down = key == Key{key_up} || key == Key{key_down};
   if (!spins_ || !up_or_down) return Edit::on_key(key);
-  if (const auto takes = takes_key; !takes || !takes(key)) spin(key.code == key_up ? 1 : -1);
+  const auto takes = takes_key;
+  const bool taken = takes && takes(key);
+  if (!taken) spin(key.code == key_up ? 1 : -1);
   return true;
 }
 
@@ -144,7 +147,7 @@ void MaskEdit::on_mouse(const Mouse& mouse) {
     start_timer(repeat_timer, Scroller::first_repeat);
     invalidate();
     spin(held_);
-  } else if (held_ && (mouse.releases() || mouse.action == Mouse::cancel)) {
+  } else if (held_ && mouse.lets_go()) {
     held_ = 0;
     stop_timer(repeat_timer);
     release_mouse();

@@ -68,8 +68,9 @@ Item Branches::at_row(int32_t row) const {
     const int32_t before = nodes_[node.side[0]].rows;
     const int32_t own = own_rows(at);
     if (row == before) return at;
-    if (row < before) at = node.side[0];
-    else if (row < before + own) {
+    if (row < before) {
+      at = node.side[0];
+    } else if (row < before + own) {
       row -= before + 1;
       at = node.children;
     } else {
@@ -102,10 +103,11 @@ Item& Branches::link_to(Item item) {
   return nodes_[node.above].side[nodes_[node.above].side[1] == item];
 }
 
-// It changes places with the one above it; the order stays.
+// The item changes places with the one above it; the order stays.
 void Branches::lift(Item item) {
   const Item old_top = nodes_[item].above;
-  Node &node = nodes_[item], &top = nodes_[old_top];
+  Node& node = nodes_[item];
+  Node& top = nodes_[old_top];
   const bool side = top.side[1] == item;
   const Item inner = node.side[!side];
   link_to(old_top) = item;
@@ -122,10 +124,12 @@ void Branches::lift(Item item) {
 void Branches::link(Item item, Item after) {
   Node& node = nodes_[item];
   const Item right = after ? nodes_[after].side[1] : nodes_[node.parent].children;
-  node.side[0] = node.side[1] = none;
+  node.side[0] = none;
+  node.side[1] = none;
   node.rows = 0;
   node.above = right ? outermost(right, 0) : after;
-  (node.above ? nodes_[node.above].side[!right] : nodes_[node.parent].children) = item;
+  Item& place = node.above ? nodes_[node.above].side[!right] : nodes_[node.parent].children;
+  place = item;
   add_rows(item, own_rows(item));
   while (node.above && rank(item) > rank(node.above)) lift(item);
 }
@@ -143,15 +147,18 @@ Item Branches::add(Item parent, Item after) {
 }
 
 void Branches::remove(Item item) {
-  for (const Item* side = nodes_[item].side; side[0] || side[1];)
-    lift(side[!side[0] || (side[1] && rank(side[1]) > rank(side[0]))]);
+  const Item* const side = nodes_[item].side;
+  while (side[0] || side[1]) {  // down to where it has nothing below it
+    const bool second = !side[0] || (side[1] && rank(side[1]) > rank(side[0]));
+    lift(side[second]);
+  }
   add_rows(item, -1);
   link_to(item) = none;
   nodes_[item] = {};
   free_.push_back(item);
 }
 
-// Closed meanwhile, so that the rows above aren't counted for each child.
+// The parent is closed meanwhile, so that the rows above aren't counted for each child.
 void Branches::reorder(Item parent, const std::vector<Item>& all_children) {
   const bool open = is_open(parent);
   nodes_[parent].open = false;

@@ -55,10 +55,12 @@ class Branches {
 
  private:
   struct Node {
-    Item parent = none, children = none;  // the latter is the top of their search tree
-    Item side[2] = {}, above = none;      // in the search tree of its siblings
-    int32_t rows = 0;                     // of itself and both sides, with all that is open in them
-    int32_t level = 0;                    // 0: free
+    Item parent = none;
+    Item children = none;  // the top of their search tree
+    Item side[2] = {};     // below it in the search tree of its siblings
+    Item above = none;     // above it there
+    int32_t rows = 0;      // of itself and both sides, with all that is open in them
+    int32_t level = 0;     // 0: free
     bool open = false;
   };
 

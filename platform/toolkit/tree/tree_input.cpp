@@ -22,7 +22,7 @@ class TreeView::LabelEdit final : public Edit {
       if (const Ref<TreeView> owner = tree_.lock()) owner->place_edit();
     };
     takes_key = [this](Key key) {
-      if (key.code != key_enter && key.code != key_escape && key.code != key_tab) return false;
+      if (!ends_label(key)) return false;
       finish(key.code != key_escape);
       return true;
     };
@@ -56,7 +56,7 @@ bool TreeView::edit_label(Item item) {
   const Ref<LabelEdit> edit = std::make_shared<LabelEdit>(*this);
   edit->set_font(font_of(item));
   edit->set_text_color(text_color());
-  edit->set_back_color(back_color().alpha ? back_color() : look::window);
+  edit->set_back_color(look::ground(back_color()));
   edit->set_border(Border::box);
   edit->set_margins({2, 1, 2, 0});
   edit->set_right_to_left(style_.reads_right_to_left);
@@ -126,13 +126,15 @@ void TreeView::on_timer(uint32_t timer) {
 TreeView::Item TreeView::item_hit(Point p) const {
   const Item item = item_at(p);
   if (!item) return none;
-  return style_.full_row || row(item).holds(p) ? item : none;
+  if (style_.full_row || row(item).holds(p)) return item;
+  return none;
 }
 
 Cursor TreeView::cursor_at(Point p) const {
   const Cursor own = Widget::cursor_at(p);
   if (own || !style_.tracks) return own;
-  return item_hit(p) ? Cursor{"pointer"} : own;
+  if (item_hit(p)) return Cursor{"pointer"};
+  return own;
 }
 
 void TreeView::toggle(Item item) {

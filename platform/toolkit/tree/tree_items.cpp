@@ -236,6 +236,7 @@ bool TreeView::collapse(Item item, bool ask) {
 
 // ---- Selecting
 
+// Opens what is closed around the item, beginning with the outermost.
 void TreeView::reveal(Item item) {
   std::vector<Mark> closed;
   for (Item around = branches_.parent(item); around; around = branches_.parent(around))
@@ -259,6 +260,7 @@ bool TreeView::scroll_to_top(Item item) {
   return number >= 0;
 }
 
+// Closes the branches around the old item that the new one isn't in.
 void TreeView::close_others(Mark old, Item now) {
   const Mark stays = mark(now);
   while (alive(old) && alive(stays) && !branches_.contains(old.item, now)) {

@@ -93,14 +93,14 @@ void TreeView::measure_page() {
     widest_ = std::max(widest_, right + way + beside_tree);
   }
   ScrollRange range{.total = widest_, .page = client().width, .line = indent_};
-  range.position = right_to_left() ? range.last() - way : way;
+  range.position = range.from_start(way, right_to_left());
   set_scroll(Axis::horizontal, range);
   if (shift() != way) invalidate(client());
 }
 
 int32_t TreeView::shift() const {
   const ScrollRange range = scroll(Axis::horizontal);
-  return right_to_left() ? range.last() - range.position : range.position;
+  return range.from_start(range.position, right_to_left());
 }
 
 int32_t TreeView::on_other(const Message& m) {
@@ -194,7 +194,8 @@ void TreeView::paint_row(Canvas& canvas, Item item, const Row& r) const {
   // Pictures and buttons are made for a light ground, so a whole row is only tinted.
   if (style_.full_row) look::row(canvas, r.whole, state, back);
   const Color ink = look::row(canvas, r.label, state | look::when(strong, look::focused), back, text_color(), 2);
-  if (item == current_ && focused() && !chosen && !press_) look::focus_ring(canvas, r.label);
+  const bool is_marked = chosen || press_;
+  if (item == current_ && focused() && !is_marked) look::focus_ring(canvas, r.label);
 
   // A line runs down from each item that is open, beside its descendants.
   const int32_t level = branches_.level(item);
@@ -242,7 +243,8 @@ std::u16string TreeView::tip_at(Point p) const {
   if (!item) return u"";
   const Rect label = row(item).label;
   const bool cut_short = label.intersection(client()).width < label.width;
-  return label.contains(p) && cut_short ? content(item).label : u"";
+  if (label.contains(p) && cut_short) return content(item).label;
+  return u"";
 }
 
 // Parts are the rows of the page, from 1.

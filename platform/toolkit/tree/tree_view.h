@@ -19,13 +19,13 @@ class TreeView : public Widget {
 
   // In notices `item` is the item, or the key; those that end in -ing may be refused, and so may clicks.
   enum Code {
-    clicked = -2,
-    double_clicked = -3,
-    enter_pressed = -4,
-    right_clicked = -5,
-    right_double_clicked = -6,
-    got_focus = -7,
-    lost_focus = -8,
+    clicked = notice_code::clicked,
+    double_clicked = notice_code::double_clicked,
+    enter_pressed = notice_code::enter_pressed,
+    right_clicked = notice_code::right_clicked,
+    right_double_clicked = notice_code::right_double_clicked,
+    got_focus = notice_code::got_focus,
+    lost_focus = notice_code::lost_focus,
     key_pressed = -412,
     selecting = -450,  // other_item: the old one
     selected = -451,
@@ -53,11 +53,14 @@ class TreeView : public Widget {
     bool bold = false;
     bool cut = false;
     bool drop_highlighted = false;
-    bool expanded_once = false, has_children = false;  // the latter also promises some
+    bool expanded_once = false;
+    bool has_children = false;  // also while they are only promised
   };
 
   struct Style {
-    bool buttons = true, lines = true, at_root = true;  // the last: the top level has them, too
+    bool buttons = true;
+    bool lines = true;
+    bool at_root = true;  // the top level has them, too
     bool editable = false;
     bool draggable = true;
     bool hides_selection = false;
