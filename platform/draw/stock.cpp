@@ -1,4 +1,5 @@
-// Stock pictures are icons of the installed Breeze theme, drawn from SVG when they are first shown in a size.
+// Stock pictures are icons of the installed Breeze theme, drawn from SVG when they are first shown in a size. A few are
+// painted here.
 #include "platform/draw/stock.h"
 
 #include <glib.h>
@@ -112,6 +113,14 @@ void paint_sign(Canvas& canvas, Sign sign) {
   cairo_stroke(cr);
 }
 
+// A window, in colours that show on any ground. Most first windows have it, and nothing else that takes the libraries
+// for SVG.
+void paint_application(Canvas& canvas) {
+  canvas.rounded({2, 4, 28, 24}, blue, 4);
+  canvas.rounded({4, 11, 24, 15}, white, 2);
+  for (const Rect line : {Rect{8, 15, 16, 2}, Rect{8, 20, 10, 2}}) canvas.fill(line, grey);
+}
+
 ImageRef make_icon(std::string_view icon, int32_t side) {
   constexpr std::string_view signs[] = {"information", "question", "warning", "error"};
   const auto sign = std::ranges::find(signs, icon);
@@ -120,6 +129,8 @@ ImageRef make_icon(std::string_view icon, int32_t side) {
       return painted(size, 32, [&](Canvas& canvas) { paint_sign(canvas, sign); });
     });
   }
+  if (icon == "application")
+    return scalable_image({side, side}, [](Size size) { return painted(size, 32, paint_application); });
   // What scripts are told mustn't depend on what is installed.
   if (ImageRef image = Image::themed(icon, side)) return image;
   tell_missing(icon, "breeze-icon-theme");

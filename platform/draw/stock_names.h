@@ -127,7 +127,7 @@ constexpr std::string_view picture_table =
     "Custom097=draw-highlight Custom098=color-picker Custom099=tools-check-spelling Custom100=tools-wizard "
     "Custom101=smiley-add ";
 
-// The icons of messages are painted by us.
+// Those of messages and the one of applications are painted by us.
 constexpr std::string_view icon_table =
     "AppRectangle=window Hand=error StopSign=error Error=error Question=question Exclamation=warning Warning=warning "
     "Asterisk=information Information=information WinLogo=window Application5=window Window=window "
@@ -136,7 +136,7 @@ constexpr std::string_view icon_table =
     "Database=server-database Query5=view-filter DataPipeline=document-swap Library5=folder-library "
     "CreateLibrary5=folder-new LibraryList5=view-list-text Debug5=tools-report-bug Ravelin5=view-form "
     "Report5=office-report RunReport5=document-preview LibraryOpen=folder-open DisplayCurrentLibrary=folder-library "
-    "AppIcon=window TamrixProfile=network-server ";
+    "AppIcon=application TamrixProfile=network-server ";
 
 constexpr std::string_view cursor_table =
     "Arrow=default IBeam=text HourGlass=wait Cross=crosshair UpArrow=n-resize Size=move Icon=default "

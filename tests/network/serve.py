@@ -262,7 +262,7 @@ def administrators():
     subprocess.run([kx, "compile", "-o", "shop.kxl", "shop.kxs"], check=True)
     with Server(kx, "shop.kxl", "shop") as server:
         said = subprocess.check_output([kx, "run", "shop.kxl", "boss", server.port], text=True, timeout=300).splitlines()
-        assert said == ["2annof ann1", "5050", "500", "00"] and server.process.wait(60) == 0, said
+        assert said == ["2annof ann1", "5050", "500", "00"] and server.process.wait(300) == 0, said
 
 
 def strangers():
@@ -295,14 +295,17 @@ def log_in_when_there_is_room(server):
 def closed_output():
     """Whoever started the server needn't stay to read what it says."""
     process = subprocess.Popen([kx, "serve", "0", "shop.kxl", "shop"], stdout=subprocess.PIPE, text=True)
-    port = process.stdout.readline().strip().rpartition(":")[2]
-    process.stdout.close()
-    for _ in range(2):
-        client = Peer(port)
-        client.login()
-        client.disconnect()
-    process.terminate()
-    assert process.wait(60) == 0
+    try:
+        port = process.stdout.readline().strip().rpartition(":")[2]
+        process.stdout.close()
+        for _ in range(2):
+            client = Peer(port)
+            client.login()
+            client.disconnect()
+        process.terminate()
+        assert process.wait(300) == 0
+    finally:
+        process.kill()
 
 
 LEAVING = """

@@ -204,6 +204,7 @@ static bool put_quickly(QuickCall call, const QuickItem& item, const Put& put) {
       return call.has(2, type_double) && std::fabs(given.d) < INT32_MAX && put(int32_t(given.d));
     case type_double:
       if (call.has(2, type_double)) return put(given.d);
+      if (call.has(2, type_decimal)) return put(to_double(decimal_of(given)));
       return is_whole && put(double(whole));
     case type_decimal: {
       if (!is_whole && !call.has(2, type_decimal)) return false;

@@ -72,6 +72,11 @@ int32_t fnDeleteRow(ObThis* s, uint32_t count) {
   return call.status(call.ready() && call->delete_row(row));
 }
 
+bool fnDeleteRow(QuickCall call) {
+  Store* const store = find_store(call.self()->session, call.self());
+  return store && call.has(0, type_long) && store->delete_plainly(int32_t(call[0].u)) && call.answer(node_integer(1));
+}
+
 int32_t fnzqRowsDiscard(ObThis* s, uint32_t count) {
   Call call(s, count);
   const int32_t first = call.whole(), last = call.whole();

@@ -64,9 +64,9 @@ void KeyIndex::remove(SearchKey key, RowSlot slot) {
   if (entries_[place].slot == slot) return drop_entry(place);
   const auto rows = several_.find(key);
   erase_from(rows->second, slot);
-  if (rows->second.size() > 1) return;
-  entries_[place].slot = rows->second[0];
+  if (rows->second.size()) return;  // with a single one the list may soon grow again
   several_.erase(rows);
+  drop_entry(place);
 }
 
 int32_t KeyIndex::next(SearchKey key, int32_t from, int step) const {

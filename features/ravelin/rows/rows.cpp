@@ -170,6 +170,11 @@ void Rows::append_quietly(Buffer buffer, RowSlot slot) {
 
 std::vector<RowSlot> Rows::take(Buffer buffer, int32_t first, int32_t last) {
   std::vector<RowSlot> slots = list(buffer).part(size_t(first - 1), size_t(last - first + 1));
+  take_out(buffer, first, slots);
+  return slots;
+}
+
+void Rows::take_out(Buffer buffer, int32_t first, std::span<const RowSlot> slots) {
   if (buffer == Buffer::primary) take_from_indexes(first, slots);
   if (buffer == Buffer::deleted) {
     for (const RowSlot slot : slots) {
@@ -181,22 +186,26 @@ std::vector<RowSlot> Rows::take(Buffer buffer, int32_t first, int32_t last) {
   }
   buffers_[size_t(buffer)].erase(size_t(first - 1), slots.size());
   if (buffer == Buffer::primary) tell({Change::removed, first, int32_t(slots.size())});
-  return slots;
+}
+
+// The row is about to be dropped, and others may have it.
+void Rows::withdraw(RowSlot slot) {
+  const bool was_stored = exchange.stored.erase(id(slot));
+  const bool is_new_elsewhere = exchange.is_shared(id(slot)) && (was_stored || is_new(status(slot)));
+  if (is_new_elsewhere) {
+    std::vector<Kept> values;
+    for (const Column& column : columns_) values.emplace_back(column.get(slot));
+    exchange.withdrawn[id(slot)] = {++edits_, std::move(values)};
+  }
+  exchange.restored.erase(id(slot));
 }
 
 void Rows::drop(std::span<const RowSlot> slots) {
   for (const RowSlot slot : slots) {
-    const bool was_stored = exchange.stored.erase(id(slot));
-    const bool is_new_elsewhere = exchange.is_shared(id(slot)) && (was_stored || is_new(status(slot)));
-    if (is_new_elsewhere) {
-      std::vector<Kept> values;
-      for (const Column& column : columns_) values.emplace_back(column.get(slot));
-      exchange.withdrawn[id(slot)] = {++edits_, std::move(values)};
-    }
+    if (exchange.has_begun()) withdraw(slot);
     for (Column& column : columns_) column.set(slot, {});
     forget_originals(slot);
     slots_of_ids_.erase(id(slot));
-    exchange.restored.erase(id(slot));
     records_[slot] = {};
     free_.push_back(slot);
   }
@@ -205,11 +214,12 @@ void Rows::drop(std::span<const RowSlot> slots) {
 }
 
 void Rows::remove(Buffer buffer, int32_t row) {
-  const std::vector<RowSlot> taken = take(buffer, row, row);
-  select(taken[0], false);
-  touch(taken[0]);
-  if (is_new(status(taken[0]))) drop(taken);
-  else put(Buffer::deleted, 0, taken);
+  const RowSlot taken = slot(buffer, row);
+  take_out(buffer, row, {&taken, 1});
+  select(taken, false);
+  touch(taken);
+  if (is_new(status(taken))) drop({&taken, 1});
+  else put(Buffer::deleted, 0, {&taken, 1});
 }
 
 void Rows::arrange(std::vector<RowSlot> primary, std::vector<RowSlot> filtered) {
@@ -294,8 +304,7 @@ void Rows::mark_changed(RowSlot slot, int column, const Value& original) {
     if (!is_null(original)) originals_[slot].push_back({column, original});
     columns_[size_t(column)].mark(slot, true);
   }
-  records_[slot].has_originals = true;
-  set_status(slot, as_changed(status(slot)));
+  note_change(slot);
 }
 
 void Rows::mark_unchanged(RowSlot slot, int column) {

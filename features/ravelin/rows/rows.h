@@ -66,6 +66,7 @@ struct Exchange {
   std::set<int32_t> stored;                             // rows that are no longer new, as they may be elsewhere
   uint64_t settled = 0;                                 // the last edit before an update
 
+  bool has_begun() const { return last_sent || !names.empty(); }  // else nobody knows any of these rows
   bool is_shared(int32_t id) const { return id > 0 && (id <= last_sent || names.contains(id)); }
   int32_t id_of(const Name&) const;  // our row, which may be gone; 0: we have never had it
   void learn(const Name&, int32_t id);
@@ -112,16 +113,18 @@ class Rows {
   void prefetch(RowSlot slot, int column) const { columns_[size_t(column)].prefetch(slot); }
   // Another value makes the item and its row changed. `row` is for those who are told.
   void set(RowSlot, int column, const Value&, int32_t row);
-  // The same for an item as the column keeps it. Most are set again and again, and nobody asks what was there.
+  // The same for an item as the column keeps it. Of most nobody asks what was there: a new row had nothing, and others
+  // are set again and again.
   template <class Item>
   void put(RowSlot slot, int column, const Item& value, int32_t row) {
     Column& cells = columns_[size_t(column)];
     if (cells.holds(slot, value)) return;
-    if (!cells.marked(slot) || !is_changed(status(slot)) || holds_ || remembers(column))
-      return set(slot, column, as_value(value), row);
+    const bool has_original = cells.filled(slot) && !cells.marked(slot);
+    if (has_original || holds_ || remembers(column, row)) return set(slot, column, as_value(value), row);
     cells.put(slot, value);
     cells.tidy();
-    touch(slot);
+    cells.mark(slot, true);
+    note_change(slot);
     tell({Change::item, row, 1, column + 1});
   }
 
@@ -191,10 +194,17 @@ class Rows {
     if constexpr (std::is_same_v<Item, int32_t>) return int64_t(item);
     else return item;
   }
-  bool remembers(int column) const {  // what was there
-    const auto finds_by_it = [&](const Searched& known) { return known.columns.has(column); };
+  bool remembers(int column, int32_t row) const {  // what was there
+    const auto finds_by_it = [&](const Searched& known) { return row <= known.indexed && known.columns.has(column); };
     return journal || !exchange.authors.empty() || std::ranges::any_of(searched_, finds_by_it);
   }
+  void note_change(RowSlot slot) {
+    records_[slot].has_originals = true;
+    records_[slot].status = as_changed(status(slot));
+    touch(slot);
+  }
+  void take_out(Buffer, int32_t first, std::span<const RowSlot>);
+  void withdraw(RowSlot);
   void forget_originals(RowSlot);
   void note_storing(RowSlot);
   void give_id(RowSlot);

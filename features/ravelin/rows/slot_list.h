@@ -26,7 +26,7 @@ class SlotList {
     if (index == size() && index != gap_) return append(more);
     move_gap(index);
     if (gap_size_ < more.size()) {
-      const size_t room = more.size() + size() / 2;
+      const size_t room = std::max<size_t>(more.size() + size() / 2, 4);
       slots_.insert(slots_.begin() + ptrdiff_t(gap_), room, no_slot);
       gap_size_ += room;
     }

@@ -182,6 +182,7 @@ class Update final : RowOperation {
 
   void plan();
   bool write(const Step&);
+  void write_insert(RowSlot, std::span<const int> given);
   bool insert(RowSlot);
   void expect_changes(RowSlot, std::vector<int> columns);
   void read_changes();
@@ -192,6 +193,7 @@ class Update final : RowOperation {
   void finish(bool reset);
   void undo() override;
 
+  const Guard guard_ = definition_->part(Kind::source).choice<Guard>(u"guard");
   std::vector<Step> steps_;
   std::vector<ReadBack> read_back_;
   std::vector<Written> written_;  // rows in which the table may have changed something by itself
@@ -286,30 +288,33 @@ void Update::finish(bool reset) {
   for (const Rows::Edit& edit : edits_) rows_->mark_changed(edit.slot, edit.column, edit.before);
 }
 
-bool Update::insert(RowSlot slot) {
-  std::u16string list, markers;
-  std::vector<int> read, left_out, rounded;
+void Update::write_insert(RowSlot slot, std::span<const int> given) {
   values_.clear();
-  const auto add = [](std::u16string& to, Text one) { to.append(to.empty() ? u"" : u", ").append(one); };
-  const auto add_column = [&](int index) {
-    add(list, names_.columns[size_t(index)]);
-    add(markers, u"?");
+  text_.assign(u"insert into ").append(names_.table);
+  for (const int& index : given) {
+    text_.append(&index == given.data() ? u" (" : u", ").append(names_.columns[size_t(index)]);
     values_.push_back(to_be_written(rows_->get(slot, index), column(index).type));
-  };
+  }
+  if (given.empty()) text_ += u" default values";
+  for (const int& index : given) text_.append(&index == given.data() ? u") values (?" : u", ?");
+  if (!given.empty()) text_ += u')';
+}
+
+bool Update::insert(RowSlot slot) {
+  std::vector<int> given, read, left_out, rounded;
   for (int index = 0; index < count_; ++index) {
     const bool null = is_null(rows_->get(slot, index));
     const bool expected = column(index).automatic || (column(index).key && names_.returning);
     if (expected && null) read.push_back(index);
-    else if (column(index).written && (!null || rows_->changed(slot, index))) add_column(index);
+    else if (column(index).written && (!null || rows_->changed(slot, index))) given.push_back(index);
     else if (column(index).written) left_out.push_back(index);
     if (!column(index).written || !rounds(slot, index)) continue;
     (column(index).key && names_.returning ? read : rounded).push_back(index);  // nothing else finds a rounded key
   }
   // Servers disagree on how to say "nothing".
   const auto plain = std::ranges::find_if(columns_, [](const Field& one) { return one.written && !one.automatic; });
-  if (list.empty() && plain != columns_.end()) add_column(int(plain - columns_.begin()));
-  text_ = u"insert into " + names_.table +
-          (list.empty() ? u" default values" : u" (" + list + u") values (" + markers + u")");
+  if (given.empty() && plain != columns_.end()) given.push_back(int(plain - columns_.begin()));
+  write_insert(slot, given);
   // Not all servers and drivers know RETURNING. Where it is needed for a key, it also tells the table's defaults.
   const bool returns = !read.empty();
   if (returns) {
@@ -363,11 +368,10 @@ void Update::read_changes() {
 }
 
 std::vector<Condition> Update::guards_of(RowSlot slot, bool for_delete) const {
-  const Guard guard = definition_->part(Kind::source).choice<Guard>(u"guard");
   std::vector<Condition> conditions = key_of(slot);
-  for (int index = 0; guard != Guard::key && index < count_; ++index) {
+  for (int index = 0; guard_ != Guard::key && index < count_; ++index) {
     const bool comparable = column(index).written && !column(index).key && column(index).type != type_blob;
-    if (comparable && (guard == Guard::all || for_delete || rows_->changed(slot, index)))
+    if (comparable && (guard_ == Guard::all || for_delete || rows_->changed(slot, index)))
       conditions.push_back({index, rows_->original(slot, index)});
   }
   return conditions;

@@ -23,9 +23,21 @@ struct Term {
   int column;
   Op op;
   Value value;
+  bool is_alternative = false;  // to the one before it: a = 1 and (b = 2 or c = 3)
 };
 
-// ---- Conditions that only compare columns with values, joined by `and`, as most have
+bool all_hold(std::span<const Term> terms, const Rows& rows, RowSlot slot) {
+  bool holds = true;  // one of the alternatives so far
+  for (const Term& term : terms) {
+    if (term.is_alternative && holds) continue;
+    if (!term.is_alternative && !holds) return false;
+    holds = term.holds(rows.column(term.column), slot);
+  }
+  return holds;
+}
+
+// ---- Conditions that only compare columns with values, joined by `and`, as most have. In parentheses there may be
+// several with `or`.
 
 struct Terms {
   std::array<Term, most_plain_terms> all;
@@ -39,35 +51,45 @@ class TermReader {
 
   // In a loop mostly the values alone are new: what stands before them is in `heads` from last time.
   bool read(Terms& terms, std::span<TermHead> heads) {
-    for (; at_ < end_; ++terms.count) {
-      term_ = at_;
+    for (bool is_open = false; at_ < end_; ++terms.count) {
+      const char16_t* const begin = at_;
+      if (!is_open) {
+        part_ = begin;
+        terms_before_ = terms.count;
+      }
       if (terms.count == terms.all.size()) return false;
       TermHead& head = heads[terms.count];
-      if (!head.text.empty() && common_prefix(rest(), head.text) == head.text.size()) {
+      const bool is_known = !head.text.empty() && head.is_alternative == is_open;
+      if (is_known && common_prefix(rest(), head.text) == head.text.size()) {
         at_ += head.text.size();
       } else {
         skip_blanks();
         if (terms.count && at_ == end_) return true;
         head.text.clear();
-        if ((terms.count && !take_and()) || !read_head(head)) return false;
-        head.text.assign(term_, at_);
+        head.is_alternative = is_open;
+        if ((terms.count && !take_joint(is_open ? u"or" : u"and")) || !read_head(head)) return false;
+        head.text.assign(begin, at_);
       }
       Term& term = terms.all[terms.count];
       term.column = head.column;
       term.op = head.op;
+      term.is_alternative = head.is_alternative;
       if (!read_value(term.value, head.type)) {
         head.text.clear();  // it may have been the beginning of a longer one
         return false;
       }
+      is_open = (is_open || head.opens) && !take_closing();
+      if (is_open && at_ == end_) return false;  // as a mistake that the parser tells
     }
     return terms.count;
   }
 
   // After read() has met something else: what stands behind the terms and an `and`. Empty if it isn't so.
-  Text others(const Terms& terms) {
-    at_ = term_;
+  Text others(Terms& terms) {
+    at_ = part_;
+    terms.count = terms_before_;
     skip_blanks();
-    return terms.count && take_and() ? rest() : Text();
+    return terms.count && take_joint(u"and") ? rest() : Text();
   }
 
  private:
@@ -87,13 +109,19 @@ class TermReader {
     while (is_name_character(peek())) ++at_;
     return {begin, size_t(at_ - begin)};
   }
-  bool take_and() {
-    const bool there = same_name(take_word(), u"and");
+  bool take_joint(Text word) {
+    const bool there = same_name(take_word(), word);
     skip_blanks();
     return there;
   }
+  bool take_closing() {
+    skip_blanks();
+    return take(u')');
+  }
 
   bool read_head(TermHead& head) {
+    head.opens = !head.is_alternative && take(u'(');
+    skip_blanks();
     const int number = store_.column_number(take_word());
     if (!store_.has_column(number)) return false;
     const Field& field = store_.definition().field(number - 1);
@@ -175,7 +203,9 @@ class TermReader {
   }
 
   const Store& store_;
-  const char16_t *at_, *const end_, *term_ = at_;
+  const char16_t *at_, *const end_;
+  const char16_t* part_ = at_;  // that is being read, behind an `and`
+  size_t terms_before_ = 0;
 };
 
 // ---- Searching
@@ -183,7 +213,9 @@ class TermReader {
 // The columns that must have certain values, and the joined key of these.
 struct Wanted {
   explicit Wanted(std::span<const Term> terms) {
-    for (const Term& term : terms) {
+    for (size_t i = 0; i < terms.size(); ++i) {
+      const Term& term = terms[i];
+      if (term.is_alternative || (i + 1 < terms.size() && terms[i + 1].is_alternative)) continue;
       const SearchKey one = term.op == Op::equal && columns.has_room_for(term.column) ? key_of(term.value) : any_key;
       if (one <= any_key) continue;
       key = columns.empty() ? one : joined_key(key, one);
@@ -212,8 +244,7 @@ int32_t search(Rows& rows, std::span<const Term> terms, int32_t from, int32_t to
     if (!row || !within(row)) break;
     ++looked_at;
     const RowSlot slot = rows.slot(Buffer::primary, row);
-    const auto holds = [&](const Term& term) { return term.holds(rows.column(term.column), slot); };
-    if (std::ranges::all_of(terms, holds) && (!others_hold || (*others_hold)(Place{slot, row}))) found = row;
+    if (all_hold(terms, rows, slot) && (!others_hold || (*others_hold)(Place{slot, row}))) found = row;
     if (index && others_hold) index = rows.keys(wanted.columns);  // a script may have changed it
   }
   constexpr int few = 8;  // no index would be quicker

@@ -59,12 +59,14 @@ void Store::forget_results(const Change& change) {
   if (of_selection ? definition_->watches_selection() : change.kind != Change::text) {
     ++data_version_;
     const int column = change.kind == Change::item ? change.column : 0;
-    if (columns_of_sums_.has(column)) {
-      std::erase_if(sums_, [&](const auto& known) { return known.second->columns.has(column) && !known.second->outlives(change); });
+    if (!sums_.empty() && columns_of_sums_.has(column)) {
+      std::erase_if(sums_, [&](const auto& known) {
+        return known.second->columns.has(column) && !known.second->outlives(change);
+      });
       columns_of_sums_ = {};
       for (const auto& [serial, sums] : sums_) columns_of_sums_.add(sums->columns);
     }
-    if (group_columns_.has(column)) {
+    if (!group_starts_.empty() && group_columns_.has(column)) {
       group_starts_.clear();
       group_columns_ = {};
     }
@@ -186,6 +188,15 @@ int32_t Store::insert_row(int32_t before) {
   const int32_t row = put_row(before, slot);
   announce_row();
   return row;
+}
+
+bool Store::delete_plainly(int32_t row) {
+  if (!attached_ || rows_->held() || !rows_->has(Buffer::primary, row)) return false;
+  const bool announces = row == current_row_ || current_id_ != announced_id_;
+  if (announces && has_script(kxm_zqnrowchange)) return false;
+  rows_->remove(Buffer::primary, row);
+  announced_id_ = current_id_;
+  return true;
 }
 
 bool Store::delete_row(int32_t row) {

@@ -70,6 +70,7 @@ struct TermHead {
   int column = 0;
   Op op = Op::equal;
   uint16_t type = type_void;
+  bool is_alternative = false, opens = false;  // behind an `or` within parentheses; behind the opening one
 };
 constexpr size_t most_plain_terms = 6;
 
@@ -130,6 +131,7 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   int32_t insert_row(int32_t before) override;
   std::optional<int32_t> insert_plainly(int32_t before);  // nothing if a script may run
   bool delete_row(int32_t row);
+  bool delete_plainly(int32_t row);  // false if a script may run
   bool discard_rows(int32_t first, int32_t last) override { return discard_rows(first, last, Buffer::primary); }
   bool discard_rows(int32_t first, int32_t last, Buffer);
   bool copy_rows(int32_t first, int32_t last, Buffer from, Store& target, int32_t before, Buffer to, bool move);
