@@ -13,33 +13,37 @@ namespace kx::compiler {
 static constexpr std::u16string_view posted_reference =
     u"a posted call can't fill in a ref parameter: nobody waits for it";
 
+// Finds the types of the arguments. False when one of them has none, which has been reported.
 bool Checker::check_arguments(Expr& e, std::vector<GivenArgument>& given) {
   bool known = true;
-  for (Expr*& x : e.items) {
-    Type t = value(x);
-    known &= t.known();
-    e.calls_out |= x->calls_out;
-    bool variable = !x->constant && (x->kind == Expr::named || x->kind == Expr::member || x->kind == Expr::index);
-    for (const Expr* part = x; variable; part = part->left) {
-      if (property_of(*part)) variable = false;
-      if (part->kind != Expr::index && !(part->kind == Expr::member && part->left->type.structure)) break;
-    }
-    if (x->binding && x->binding->kind == Binding::outside_member) variable = false;
-    if (t.known() && (lender(*x) || guarded_field(*x))) variable = false;
-    given.push_back({t, variable});
+  for (Expr*& argument : e.items) {
+    const Type type = value(argument);
+    e.calls_out |= argument->calls_out;
+    if (!type.known()) known = false;
+    given.push_back({type, type.known() && can_be_changed(*argument)});
   }
   return known;
+}
+
+// Whether a ref parameter could write to it.
+bool Checker::can_be_changed(const Expr& e) const {
+  if (e.constant || is_outside_member(e)) return false;
+  if (e.kind != Expr::named && e.kind != Expr::member && e.kind != Expr::index) return false;
+  // A property gives a copy: what is written to that, or to a part of it, would be lost.
+  for (const Expr* part = &e; part; part = container_of(*part))
+    if (property_of(*part)) return false;
+  return !lender(e) && !guarded_field(e);
 }
 
 // Arguments that are variables and enumerated values at once become the values; false when there is none.
 bool Checker::use_values_for_names(Expr& e, std::vector<GivenArgument>& given) {
   bool changed = false;
   for (size_t i = 0; i < e.items.size(); ++i) {
-    Expr*& x = e.items[i];
-    if (x->kind != Expr::named || !x->binding) continue;
-    Type t = enumerated(x, x->name, nullptr);
-    if (!t.known()) continue;
-    given[i] = {t, false};
+    Expr*& argument = e.items[i];
+    if (argument->kind != Expr::named || !argument->binding) continue;
+    const Type type = enumerated(argument, argument->name, nullptr);
+    if (!type.known()) continue;
+    given[i] = {type, false};
     changed = true;
   }
   return changed;
@@ -47,7 +51,9 @@ bool Checker::use_values_for_names(Expr& e, std::vector<GivenArgument>& given) {
 
 Type Checker::call(Expr*& e) {
   if (e->kind != Expr::call) return value(e);
-  return e->type = any_call(e);
+  const Type type = any_call(e);
+  e->type = type;
+  return type;
 }
 
 Type Checker::any_call(Expr*& e) {
@@ -57,18 +63,20 @@ Type Checker::any_call(Expr*& e) {
     receiver = value(e->left);
     e->calls_out |= e->left->calls_out;
   }
-  std::vector<GivenArgument> given;
   std::vector<size_t> marked;  // with `ref`; checking may put other nodes in their places
-  for (size_t i = 0; i < e->items.size(); ++i)
-    if (std::exchange(e->items[i]->by_ref, false)) marked.push_back(i);
-  bool known = check_arguments(*e, given);
+  for (size_t i = 0; i < e->items.size(); ++i) {
+    if (!e->items[i]->by_ref) continue;
+    e->items[i]->by_ref = false;
+    marked.push_back(i);
+  }
+  std::vector<GivenArgument> given;
+  const bool known = check_arguments(*e, given);
   if (!known || !receiver.known()) return type_unknown;
   if (!e->left && datetime_literal(e)) return e->type;
   const Type result = e->left ? member_call(*e, given) : bare_call(e, given);
   if (marked.empty() || !result.known()) return result;
-  const bool outside = e->binding && e->binding->kind == Binding::outside_member;
   const auto automation = model_.find_class(names_.find(u"omobject"));
-  if (!outside || !automation || !model_.descends(e->binding->target->owner, *automation)) {
+  if (!is_outside_member(*e) || !automation || !model_.descends(e->binding->target->owner, *automation)) {
     errors_.add(e->place.line, u"'ref' stands only in calls of an oleobject; other functions declare it themselves");
     return type_unknown;
   }
@@ -79,6 +87,7 @@ Type Checker::any_call(Expr*& e) {
   return result;
 }
 
+// A call without an object in front.
 Type Checker::bare_call(Expr*& e, std::vector<GivenArgument>& given) {
   if (e->flags & call_dynamic) {
     if (!in_object(*e, u"a dynamic call")) return type_unknown;
@@ -89,28 +98,32 @@ Type Checker::bare_call(Expr*& e, std::vector<GivenArgument>& given) {
     e->left = self;
     return member_call(*e, given);
   }
-  Miss miss = Miss::unknown;
+  Miss reason = Miss::unknown;  // what to tell: why the nearest function of this name can't be called
+  const auto missed = [&](Miss miss) {
+    if (reason == Miss::unknown) reason = miss;
+  };
   do {
     uint16_t depth = 0;
     for (Type object = model_.object(); !object.is_void(); object = model_.enclosing(object), ++depth) {
-      Miss here;
-      if (const Target* t = model_.find_routine(object, e->name, false, given, here))
-        return bind_call(*e, Binding::method, *t, depth);
-      if (here != Miss::unknown && miss == Miss::unknown) miss = here;
+      const Found method = model_.find_routine(object, e->name, false, given);
+      if (method.target) return bind_call(*e, Binding::method, *method.target, depth);
+      missed(method.miss);
     }
-    Miss here;
-    if (const Target* t = model_.find_function(e->name, given, here))
-      return bind_call(*e, Binding::class_function, *t, 0);
-    if (here != Miss::unknown && miss == Miss::unknown) miss = here;
-    if (here == Miss::unknown && find_in_line(e->name->text)) {
-      Type type = in_line_call(e);
+    const Found function = model_.find_function(e->name, given);
+    if (function.target) return bind_call(*e, Binding::class_function, *function.target, 0);
+    missed(function.miss);
+    if (function.miss == Miss::unknown && find_in_line(e->name->text)) {
+      const Type type = in_line_call(*e);
       if (type.known()) return type;
     }
-    if (const Target* t = model_.find_routine(model_.system_functions(), e->name, false, given, here))
-      return made_literal(e) ? e->type : bind_call(*e, Binding::class_function, *t, 0);
-    if (here != Miss::unknown) miss = here;
+    const Found built_in = model_.find_routine(model_.system_functions(), e->name, false, given);
+    if (built_in.target) {
+      if (made_literal(e)) return e->type;
+      return bind_call(*e, Binding::class_function, *built_in.target, 0);
+    }
+    if (built_in.miss != Miss::unknown) reason = built_in.miss;
   } while (use_values_for_names(*e, given));
-  return no_function(*e, given, miss, nullptr);
+  return no_function(*e, given, reason, nullptr);
 }
 
 // The class in which the function is looked for. Unknown after an error.
@@ -120,7 +133,7 @@ Type Checker::called_object(Expr& e) {
     if (!in_object(e, u"'super'")) return type_unknown;
     object = model_.ancestor(model_.self());
     if (e.left->name) {
-      auto named = model_.find_class(e.left->name);
+      const auto named = model_.find_class(e.left->name);
       if (!named || object.is_void() || !model_.descends(object, *named)) {
         errors_.add(e.place.line, u"'%s' is no ancestor of this object", e.left->name->text);
         return type_unknown;
@@ -128,15 +141,10 @@ Type Checker::called_object(Expr& e) {
       object = *named;
     }
     e.left->type = object;
-  } else if (e.left->binding && e.left->binding->kind == Binding::outside_member) {
+  } else if (is_outside_member(*e.left)) {
     object = e.left->binding->target->owner;
   }
-  if (object.is_object()) return object;
-  if (object.is_any())
-    errors_.add(e.place.line,
-                u"assign this value to a variable of its class first: what is in an any is known only when it runs");
-  else errors_.add(e.place.line, u"%s has no functions: '%s' can't follow it", type_text(object), e.name->text);
-  return type_unknown;
+  return object.is_object() ? object : no_object(e, object, u"functions");
 }
 
 // The function is looked for when it runs.
@@ -162,14 +170,15 @@ Type Checker::member_call(Expr& e, std::vector<GivenArgument>& given) {
   e.calls_out = true;
   if (e.flags & call_dynamic) return dynamic_call(e, given, object);
   const bool event = e.flags & call_event;
-  Miss miss;
-  do {
-    if (const Target* t = model_.find_routine(object, e.name, event, given, miss))
-      return bind_call(e, Binding::method, *t, 0);
-  } while (miss != Miss::unknown && use_values_for_names(e, given));
-  Type outside = miss == Miss::unknown && !event ? outside_call(e, object) : Type(type_void);
-  if (!outside.is_void()) return e.flags & call_post ? Type(type_void) : outside;
-  return no_function(e, given, miss, &object);
+  Found found = model_.find_routine(object, e.name, event, given);
+  while (!found.target && found.miss != Miss::unknown && use_values_for_names(e, given))
+    found = model_.find_routine(object, e.name, event, given);
+  if (found.target) return bind_call(e, Binding::method, *found.target, 0);
+  if (found.miss == Miss::unknown && !event) {
+    const Type result = outside_call(e, object);
+    if (!result.is_void()) return e.flags & call_post ? Type(type_void) : result;
+  }
+  return no_function(e, given, found.miss, &object);
 }
 
 Type Checker::bind_call(Expr& e, Binding::Kind kind, const Target& target, uint16_t depth) {
@@ -186,22 +195,21 @@ Type Checker::bind_call(Expr& e, Binding::Kind kind, const Target& target, uint1
   return e.flags & call_post ? Type(type_void) : target.result;
 }
 
-// An object of another system takes any member: its class has functions that look them up when it runs.
+// An object of another system takes any member: its class has functions that look them up when it runs. For a call,
+// void means that the object is none of those.
 Type Checker::outside_call(Expr& e, const Type& object) {
-  bool call = e.kind == Expr::call;
-  Type text = type_string, any_list = type_any;
+  const bool call = e.kind == Expr::call;
+  Type any_list = type_any;
   any_list.is_array = true;
-  const GivenArgument get[] = {{text, false}, {type_boolean, false}};
-  const GivenArgument invoke[] = {{text, false}, {type_uint, false}, {any_list, false}, {type_boolean, false}};
-  Miss miss;
-  Name name = names_.find(call ? "__invoke_method" : "__get_attribute");
-  const Target* t = call ? model_.find_routine(object, name, false, invoke, miss)
-                         : model_.find_routine(object, name, false, get, miss);
-  if (t) {
-    bind(e, Binding::outside_member)->target = t;
+  const GivenArgument invoke[] = {{type_string}, {type_uint}, {any_list}, {type_boolean}};
+  const GivenArgument get[] = {{type_string}, {type_boolean}};
+  const Found found = call ? model_.find_routine(object, names_.find("__invoke_method"), false, invoke)
+                           : model_.find_routine(object, names_.find("__get_attribute"), false, get);
+  if (found.target) {
+    bind(e, Binding::outside_member)->target = found.target;
     e.calls_out = true;
-    for (const Expr* x : e.items)
-      if (x->by_ref && e.flags & call_post) errors_.add(x->place.line, posted_reference);
+    for (const Expr* argument : e.items)
+      if (argument->by_ref && e.flags & call_post) errors_.add(argument->place.line, posted_reference);
     return type_any;
   }
   if (call) return type_void;
@@ -225,17 +233,21 @@ std::u16string Checker::what_would_fit(const Expr& e, const Type* object) {
     for (const Target* t : model_.routines_named(owner, e.name, e.flags & call_event)) targets.push_back(t);
   std::ranges::stable_sort(targets, {},
                            [&](const Target* t) { return std::abs(int(t->arguments.size() - e.items.size())); });
-  constexpr size_t most = 4;
   std::vector<std::u16string> lists;
-  for (const Target* t : targets)
-    if (std::u16string list = parameters_text(*t); !std::ranges::count(lists, list)) lists.push_back(std::move(list));
+  for (const Target* t : targets) {
+    std::u16string list = parameters_text(*t);
+    if (!std::ranges::count(lists, list)) lists.push_back(std::move(list));
+  }
+  constexpr size_t most = 4;
   std::u16string text;
-  for (size_t i = 0; i < lists.size() && i <= most; ++i)
-    text += (i ? u" or " : u"; it takes ") + (i < most ? lists[i] : u"others");
+  for (size_t i = 0; i < lists.size() && i <= most; ++i) {
+    text += i == 0 ? u"; it takes " : u" or ";
+    text += i < most ? lists[i] : u"others";
+  }
   return text;
 }
 
-// Says what is there in its place: an event for a function, a function for an event, or one of an inner object.
+// Says what the object has instead: a function for an event, an event for a function, or an inner object with it.
 void Checker::report_unknown(const Expr& e, const std::u16string& what, const Type& object) {
   const uint32_t line = e.place.line;
   const std::u16string& name = e.name->text;
@@ -288,74 +300,89 @@ Type Checker::no_function(Expr& e, const std::vector<GivenArgument>& given, Miss
   return type_unknown;
 }
 
-// ---- Built-in functions that are instructions. An unknown type sends the call on to the built-in functions.
+// ---- Built-in functions that are instructions
 
-Type Checker::in_line_call(Expr*& e) {
-  const InLine& f = *find_in_line(e->name->text);
-  size_t count = e->items.size();
-  auto type = [&](size_t i) -> const Type& { return e->items[i]->type; };
-  auto number = [&](size_t i) { return type(i).is_numeric() || type(i).is_any(); };
-  Type result = f.result;
-  bool ok = count == 1;
+namespace {
+// What the instruction makes of these arguments; unknown if it doesn't take them.
+Type in_line_result(const InLine& f, std::span<Expr* const> given) {
+  const auto is_number = [](const Type& t) { return t.is_numeric() || t.is_any(); };
+  const bool two = given.size() == 2;
+  if (f.shape == InLine::pair) {
+    if (!two || !is_number(given[0]->type) || !is_number(given[1]->type)) return type_unknown;
+    if (given[0]->type.is_any() || given[1]->type.is_any()) return f.result;
+    return promoted(given[0]->type.id, given[1]->type.id);
+  }
+  const bool has_dimension = f.shape == InLine::bound && two && is_number(given[1]->type);
+  if (given.size() != 1 && !has_dimension) return type_unknown;
+  const Type& t = given[0]->type;
+  const bool any = t.is_any();
+  bool fits = true;
   switch (f.shape) {
     case InLine::plain:
-      ok = ok && number(0);
-      if (ok && type(0).is_any() && f.op == SM_CEILING) result = type_any;  // of the number's own type
+      if (any && f.op == SM_CEILING) return type_any;  // of the number's own type
+      fits = is_number(t);
       break;
-    case InLine::text: ok = ok && (type(0).is_text() || type(0).is_any()); break;
     case InLine::own_type:
-      ok = ok && number(0);
-      if (ok && !type(0).is_any()) result = promoted(type(0).id, type_long);
+      if (t.is_numeric()) return promoted(t.id, type_long);
+      fits = any;
       break;
-    case InLine::pair:
-      ok = count == 2 && number(0) && number(1);
-      if (ok && !type(0).is_any() && !type(1).is_any()) result = promoted(type(0).id, type(1).id);
-      break;
-    case InLine::length:
-      ok = ok && !type(0).is_array && (type(0).is_text() || type(0).is_any() || type(0).id == type_blob);
-      break;
-    case InLine::null_test: break;
-    case InLine::object_test: ok = ok && (type(0).is_object() || type(0).is_any()); break;
-    case InLine::bound: ok = (ok || (count == 2 && number(1))) && (type(0).is_array || type(0).is_any()); break;
+    case InLine::text: fits = any || t.is_text(); break;
+    case InLine::length: fits = any || t.is_text() || (t.id == type_blob && !t.is_array); break;
+    case InLine::object_test: fits = any || t.is_object(); break;
+    case InLine::bound: fits = any || t.is_array; break;
+    case InLine::null_test:
+    case InLine::pair: break;
   }
-  if (!ok) return type_unknown;
-  if (result.id == type_real) result = type_double;
-  bind(*e, Binding::in_line)->index = in_line_index(&f);
-  return e->type = result;
+  return fits ? Type(f.result) : Type(type_unknown);
 }
+}  // namespace
+
+// An unknown type sends the call on to the built-in functions.
+Type Checker::in_line_call(Expr& e) {
+  const InLine& f = *find_in_line(e.name->text);
+  Type result = in_line_result(f, e.items);
+  if (!result.known()) return result;
+  if (result.id == type_real) result = type_double;
+  bind(e, Binding::in_line)->index = in_line_index(&f);
+  e.type = result;
+  return result;
+}
+
+// ---- Calls that are constants
 
 // date("2004-3-5") and time("9:5:3") with literal texts are constants. date("3/5/2004") isn't, since it is read by the
 // order of dates where the program runs, not where it is compiled.
 bool Checker::date_literal(Expr*& e) {
-  bool date = e->name->text == u"date", time = e->name->text == u"time";
-  if ((!date && !time) || e->items.size() != 1 || e->items[0]->kind != Expr::literal) return false;
+  const bool date = e->name->text == u"date";
+  if (!date && e->name->text != u"time") return false;
+  if (e->items.size() != 1 || e->items[0]->kind != Expr::literal) return false;
   const Constant* text = e->items[0]->constant;
   if (text->type.id != type_string) return false;
   Constant c;
   c.type = date ? type_date : type_time;
   const DateKind kind = date ? DateKind::date : DateKind::time;
   DateTime ignored;
-  const bool lasting = datetime_parse(ignored, text->text, kind, DateOrder::year_first) &&
-                       datetime_parse(c.date, text->text, kind, DateOrder::anybody);
-  if (!lasting && date && datetime_parse(ignored, text->text, kind)) return false;
-  if (!lasting) {
-    errors_.add(e->place.line,
-                date ? u"\"%s\" is no date; write date(\"2004-3-5\")"
-                     : u"\"%s\" is no time; write "
-                       u"time(\"9:05:03\")",
-                text->text);
-    e->type = type_unknown;
+  const bool same_everywhere = datetime_parse(ignored, text->text, kind, DateOrder::year_first) &&
+                               datetime_parse(c.date, text->text, kind, DateOrder::anybody);
+  if (same_everywhere) {
+    e = literal(e->place, c);
     return true;
   }
-  e = literal(e->place, c);
+  if (date && datetime_parse(ignored, text->text, kind)) return false;
+  const char16_t* const message =
+      date ? u"\"%s\" is no date; write date(\"2004-3-5\")" : u"\"%s\" is no time; write time(\"9:05:03\")";
+  errors_.add(e->place.line, message, text->text);
+  e->type = type_unknown;
   return true;
 }
 
-// So is datetime(date, time) of two constants.
+// datetime(date, time) of two constants is a constant, too.
 bool Checker::datetime_literal(Expr*& e) {
   if (e->name->text != u"datetime" || e->items.size() != 2) return false;
-  const Constant *day = e->items[0]->constant, *time = e->items[1]->constant;
-  if (!day || !time || day->type.id != type_date || time->type.id != type_time) return false;
+  const Constant* day = e->items[0]->constant;
+  const Constant* time = e->items[1]->constant;
+  if (!day || day->type.id != type_date) return false;
+  if (!time || time->type.id != type_time) return false;
   Constant c{.type = type_datetime, .date = time->date};
   c.date.year = day->date.year;
   c.date.month = day->date.month;
@@ -367,30 +394,43 @@ bool Checker::datetime_literal(Expr*& e) {
 // And so are dec("12.50"), date(2027, 1, 31) and time(9, 30, 0), once it is clear that the built-in functions are
 // meant: their arguments alone decide what they answer, whatever the settings.
 bool Checker::made_literal(Expr*& e) {
-  const bool decimal = e->name->text == u"dec", date = e->name->text == u"date", time = e->name->text == u"time";
-  if ((!decimal && !date && !time) || e->flags) return false;
-  Constant c;
-  if (decimal) {
-    const Constant* given = e->items[0]->constant;
-    if (!given) return false;
-    c = *given;
-    if (c.type.id == type_string) c = {.type = type_decimal, .decimal = decimal_or_zero(c.text)};
-    else if (!c.type.is_numeric() || !convert(c, type_decimal)) return false;
-  } else {
-    int64_t parts[4] = {};
-    for (size_t i = 0; i < e->items.size(); ++i) {
-      if (!e->items[i]->constant) return false;
-      Constant part = *e->items[i]->constant;
-      if (!part.type.is_numeric() || !convert(part, i < 3 ? type_integer : type_long)) return false;
-      parts[i] = part.whole;
-    }
-    if (e->items.size() < 3) return false;
-    c.type = date ? type_date : type_time;
-    c.date = date ? made_date(int16_t(parts[0]), int16_t(parts[1]), int16_t(parts[2]))
-                  : made_time(uint8_t(parts[0]), uint8_t(parts[1]), uint8_t(parts[2]), int32_t(parts[3]));
-  }
-  e = literal(e->place, c);
+  if (e->flags) return false;
+  const std::u16string& name = e->name->text;
+  std::optional<Constant> made;
+  if (name == u"dec") made = made_decimal(*e->items[0]);
+  else if (name == u"date" || name == u"time") made = made_moment(e->items, name == u"date");
+  if (!made) return false;
+  e = literal(e->place, *made);
   return true;
+}
+
+std::optional<Constant> Checker::made_decimal(const Expr& given) {
+  if (!given.constant) return std::nullopt;
+  Constant c = *given.constant;
+  if (c.type.id == type_string) return Constant{.type = type_decimal, .decimal = decimal_or_zero(c.text)};
+  if (!c.type.is_numeric() || !convert(c, type_decimal)) return std::nullopt;
+  return c;
+}
+
+// Of year, month and day, or of hour, minute, second and perhaps microseconds.
+std::optional<Constant> Checker::made_moment(std::span<Expr* const> parts, bool date) {
+  if (parts.size() < 3) return std::nullopt;
+  int64_t values[4] = {};
+  for (size_t i = 0; i < parts.size(); ++i) {
+    if (!parts[i]->constant) return std::nullopt;
+    Constant part = *parts[i]->constant;
+    if (!part.type.is_numeric() || !convert(part, i < 3 ? type_integer : type_long)) return std::nullopt;
+    values[i] = part.whole;
+  }
+  Constant c;
+  if (date) {
+    c.type = type_date;
+    c.date = made_date(int16_t(values[0]), int16_t(values[1]), int16_t(values[2]));
+  } else {
+    c.type = type_time;
+    c.date = made_time(uint8_t(values[0]), uint8_t(values[1]), uint8_t(values[2]), int32_t(values[3]));
+  }
+  return c;
 }
 
 }  // namespace kx::compiler

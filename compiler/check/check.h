@@ -12,7 +12,8 @@ struct Local {
   Name name = nullptr;
   Type type;
   uint16_t index = 0;
-  bool reference = false, readonly = false;  // how a parameter is passed
+  bool reference = false;  // how a parameter is passed
+  bool readonly = false;
   bool parameter = false;
   std::u16string_view sql;  // a cursor's or procedure's declaration
 };
@@ -56,10 +57,11 @@ class Checker {
   Type creation(Expr& e);
   Type unary(Expr*& e);
   Type binary(Expr*& e);
-  Type arithmetic(Expr& e, Type a, Type b);
-  Type comparison(Expr& e);
-  Type logic(Expr& e, Type a, Type b);
+  Type arithmetic(Expr& e, const Type& a, const Type& b);
+  Type logic(Expr& e, const Type& a, const Type& b);
+  bool comparable(const Type& a, const Type& b, bool order);
   Type mismatch(Expr& e, const Type& a, const Type& b);
+  Type no_object(const Expr& e, const Type& given, const char16_t* members);
 
   // calls.cpp
   Type any_call(Expr*& e);
@@ -68,7 +70,8 @@ class Checker {
   Type called_object(Expr& e);
   Type dynamic_call(Expr& e, const std::vector<GivenArgument>& given, const Type& object);
   Type outside_call(Expr& e, const Type& object);
-  Type in_line_call(Expr*& e);
+  Type in_line_call(Expr& e);
+  bool can_be_changed(const Expr& e) const;
   bool check_arguments(Expr& e, std::vector<GivenArgument>& given);
   bool use_values_for_names(Expr& e, std::vector<GivenArgument>& given);
   Type bind_call(Expr& e, Binding::Kind kind, const Target& target, uint16_t depth);
@@ -78,9 +81,12 @@ class Checker {
   bool date_literal(Expr*& e);
   bool datetime_literal(Expr*& e);
   bool made_literal(Expr*& e);
+  std::optional<Constant> made_decimal(const Expr& given);
+  std::optional<Constant> made_moment(std::span<Expr* const> parts, bool date);
 
   // fold.cpp
   void fold(Expr*& e);
+  bool compute(const Expr& e, Constant& result);
   bool fold_numbers(Op op, const Constant& a, const Constant& b, Constant& result);
   bool fold_texts(Op op, const Constant& a, const Constant& b, Constant& result);
 

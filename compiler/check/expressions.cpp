@@ -5,6 +5,19 @@
 
 namespace kx::compiler {
 
+namespace {
+
+// The type of a list's items so far, once there is another one.
+Type common_type(const Type& items, const Type& next) {
+  if (items.is_void()) return next;
+  if (items.same(next)) return items.is_numeric() ? next : items;
+  if (items.is_numeric() && next.is_numeric()) return promoted(items.id, next.id);
+  if (items.is_text() && next.is_text()) return type_string;
+  return type_any;
+}
+
+}  // namespace
+
 Checker::Checker(Model& model, NameTable& names, Arena& arena, Errors& errors)
     : model_(model), names_(names), arena_(arena), errors_(errors) {}
 
@@ -24,15 +37,19 @@ const Local* Checker::find_local(Name name) const {
 // The readonly parameter that a place is, or lies in.
 const Local* Checker::lender(const Expr& e) const {
   const Expr* root = &e;
-  while (root->kind == Expr::index || (root->kind == Expr::member && root->left->type.structure)) root = root->left;
-  const Local* local = root->kind == Expr::named ? find_local(root->name) : nullptr;
+  while (const Expr* around = container_of(*root)) root = around;
+  if (root->kind != Expr::named) return nullptr;
+  const Local* local = find_local(root->name);
   return local && local->readonly ? local : nullptr;
 }
 
 // The field that this script may only read, if the place is that field or an item or part of it.
 const Field* Checker::guarded_field(const Expr& e) {
-  if (e.binding && e.binding->kind == Binding::member && !e.binding->field->writable) return e.binding->field;
-  return e.kind == Expr::index || (e.kind == Expr::member && e.left->type.structure) ? guarded_field(*e.left) : nullptr;
+  for (const Expr* part = &e; part; part = container_of(*part)) {
+    const Binding* b = part->binding;
+    if (b && b->kind == Binding::member && !b->field->writable) return b->field;
+  }
+  return nullptr;
 }
 
 std::u16string Checker::parameters_text(const Target& target) {
@@ -59,24 +76,24 @@ std::u16string Checker::type_text(const Type& t) {
 // ---- Types
 
 Type Checker::declared(const TypeName& t, const Bounds& b) {
-  Type type = type_unknown;
-  if (!t.name) return type;
-  if (uint16_t simple = ot_type_srch(t.name->text); simple != 0xFFFF) type = simple;
-  if (!type.known()) {
-    if (auto found = model_.find_class(t.name)) {
-      type = *found;
-    } else {
-      if (!first_report(t.name)) return type;
-      errors_.add(t.place.line, u"there is no type '%s'", t.name->text);
-      errors_.about(t.name->text.substr(0, t.name->text.find(u'`')));
-      return type;
-    }
+  if (!t.name) return type_unknown;
+  Type type;
+  if (const uint16_t simple = ot_type_srch(t.name->text); simple != 0xFFFF) {
+    type = simple;
+  } else if (const auto found = model_.find_class(t.name)) {
+    type = *found;
+  } else {
+    if (!first_report(t.name)) return type_unknown;
+    errors_.add(t.place.line, u"there is no type '%s'", t.name->text);
+    errors_.about(t.name->text.substr(0, t.name->text.find(u'`')));
+    return type_unknown;
   }
   if (t.size >= 0) {
-    bool sized = type.id == type_decimal ? t.size <= 30 : type.id == type_blob && t.size > 0;
-    if (!sized)
-      errors_.add(t.place.line, type.id == type_decimal ? u"a decimal has 0 to 30 places" : u"'%s' takes no size",
-                  t.name->text);
+    if (type.id == type_decimal) {
+      if (t.size > 30) errors_.add(t.place.line, u"a decimal has 0 to 30 places");
+    } else if (type.id != type_blob || t.size == 0) {
+      errors_.add(t.place.line, u"'%s' takes no size", t.name->text);
+    }
     type.places = type.id == type_blob ? 1 : uint8_t(t.size);
     type.size = uint16_t(t.size);
   }
@@ -87,10 +104,14 @@ Type Checker::declared(const TypeName& t, const Bounds& b) {
 
 // Whether a value may be assigned, as far as that is known before it runs.
 bool Checker::fits(const Type& from, const Type& to) {
-  if (!from.known() || !to.known() || from.is_any() || to.is_any()) return true;
-  if (from.is_array != to.is_array)
-    return (from.is_character_array() && to.id == type_string) || (to.is_character_array() && from.id == type_string);
-  Type a = from.item(), b = to.item();
+  if (!from.known() || !to.known()) return true;
+  if (from.is_any() || to.is_any()) return true;
+  if (from.is_array != to.is_array) {
+    if (from.is_character_array()) return to.id == type_string;
+    return to.is_character_array() && from.id == type_string;
+  }
+  const Type a = from.item();
+  const Type b = to.item();
   if (a.is_any() || b.is_any()) return true;
   if (a.is_numeric()) return b.is_numeric();
   if (a.is_text()) return b.is_text();
@@ -99,9 +120,9 @@ bool Checker::fits(const Type& from, const Type& to) {
 }
 
 bool Checker::value_for(Expr*& e, const Type& type, std::u16string_view place) {
-  Type given = value(e, &type);
+  const Type given = value(e, &type);
   if (!given.known() || !type.known()) return false;
-  bool fields = e->kind == Expr::list && type.structure && !type.is_array;  // {1, 2} fills a structure in order
+  const bool fields = e->kind == Expr::list && type.structure && !type.is_array;  // {1, 2} fills them in order
   if (!fields && !fits(given, type)) {
     errors_.add(e->place.line, u"%s takes %s, not %s", place, type_text(type), type_text(given));
     return false;
@@ -138,9 +159,11 @@ Type Checker::value(Expr*& e, const Type* wanted) {
     case Expr::literal: return e->type;
     case Expr::list: type = list(*e, wanted); break;
     case Expr::named: return name(e, wanted);
-    case Expr::self: type = in_object(*e, u"'this'") ? model_.self() : Type(type_unknown); break;
+    case Expr::self:
+      if (in_object(*e, u"'this'")) type = model_.self();
+      break;
     case Expr::parent:
-      if (!in_object(*e, u"'parent'")) return e->type = type_unknown;
+      if (!in_object(*e, u"'parent'")) break;
       type = model_.enclosing(model_.self());
       if (type.is_void()) {
         errors_.add(e->place.line, u"there is no object around this one, so 'parent' means nothing here");
@@ -163,7 +186,8 @@ Type Checker::value(Expr*& e, const Type* wanted) {
     case Expr::binary: type = binary(e); break;
   }
   e->checked = e->kind != Expr::list && type.known();
-  return e->type = type;
+  e->type = type;
+  return type;
 }
 
 bool Checker::in_object(const Expr& e, const char16_t* what) {
@@ -181,13 +205,13 @@ void Checker::condition(Expr*& e) {
 Type Checker::creation(Expr& e) {
   e.calls_out = true;
   if (e.left) {
-    Type text = type_string;
-    value_for(e.left, text, u"'create using'");
+    value_for(e.left, type_string, u"'create using'");
+    // Any class may be named, so the result is of the class that all descend from.
     Type root = model_.self();
     for (Type up = root; !up.is_void(); up = model_.ancestor(up)) root = up;
     return root;
   }
-  Type type = declared({e.place, e.name, -1}, {});
+  const Type type = declared({e.place, e.name, -1}, {});
   if (!type.known()) return type;
   if (type.is_object() && !type.structure) return type;
   errors_.add(e.place.line,
@@ -197,19 +221,21 @@ Type Checker::creation(Expr& e) {
   return type_unknown;
 }
 
+// A variable, field or object, or an enumerated value. Where a value of an enumeration is wanted, that comes first.
 Type Checker::name(Expr*& e, const Type* wanted) {
-  bool found = variable(*e, e->name, false) || variable(*e, e->name, true);
-  if (found && wanted && wanted->enumerated && !e->type.same_class(*wanted)) {
-    Type type = enumerated(e, e->name, wanted);
-    if (type.known()) return type;
+  const Type* enumeration = wanted && wanted->enumerated ? wanted : nullptr;
+  if (variable(*e, e->name, false) || variable(*e, e->name, true)) {
+    if (!enumeration || e->type.same_class(*enumeration)) return e->type;
+    const Type value = enumerated(e, e->name, enumeration);
+    return value.known() ? value : e->type;
   }
-  if (found) return e->type;
-  Type type = enumerated(e, e->name, wanted && wanted->enumerated ? wanted : nullptr);
-  if (!type.known() && wanted) type = enumerated(e, e->name, nullptr);
+  Type type = enumerated(e, e->name, enumeration);
+  if (!type.known() && enumeration) type = enumerated(e, e->name, nullptr);
   return type.known() ? type : unknown_name(*e);
 }
 
-// Locals, shared and global variables, fields, those of the objects around; last the objects themselves.
+// Looks for locals, shared and global variables, fields, and fields of the objects around; with `objects`, only for the
+// global variables that are named like their class.
 bool Checker::variable(Expr& e, Name name, bool objects) {
   if (!objects) {
     if (const Local* local = find_local(name)) {
@@ -244,7 +270,7 @@ bool Checker::variable(Expr& e, Name name, bool objects) {
 
 // An enumerated value, alone or as type`value.
 Type Checker::enumerated(Expr*& e, Name name, const Type* of) {
-  size_t quote = name->text.find(u'`');
+  const size_t quote = name->text.find(u'`');
   std::optional<Type> type;
   if (quote != std::u16string::npos) {
     type = model_.find_class(names_.find(name->text.substr(0, quote)));
@@ -262,12 +288,14 @@ Type Checker::unknown_name(Expr& e) {
   e.type = type_unknown;
   if (!first_report(e.name)) return e.type;
   const std::u16string& text = e.name->text;
-  if (size_t dash = text.find(u'-'); dash != text.npos)
+  if (const size_t dash = text.find(u'-'); dash != text.npos) {
     errors_.add(e.place.line, u"there is no '%s'; a minus needs blanks around it: %s - %s", text, text.substr(0, dash),
                 text.substr(dash + 1));
-  else if (text == u"null")
+  } else if (text == u"null") {
     errors_.add(e.place.line, u"null is no value: setnull(x) makes a variable null, and isnull(x) asks");
-  else errors_.add(e.place.line, u"there is no variable, field or value '%s'", text);
+  } else {
+    errors_.add(e.place.line, u"there is no variable, field or value '%s'", text);
+  }
   errors_.about(text.substr(0, text.find(u'`')));
   return e.type;
 }
@@ -279,47 +307,46 @@ Type Checker::use_field(Expr& e, const Field& field) {
   return field.type;
 }
 
+// The error of a name behind something that is no object.
+Type Checker::no_object(const Expr& e, const Type& given, const char16_t* members) {
+  if (given.is_any())
+    errors_.add(e.place.line,
+                u"assign this value to a variable of its class first: what is in an any is known only when it runs");
+  else errors_.add(e.place.line, u"%s has no %s: '%s' can't follow it", type_text(given), members, e.name->text);
+  return type_unknown;
+}
+
 Type Checker::member(Expr& e) {
   Type object = value(e.left);
   e.calls_out = e.left->calls_out;
   if (!object.known()) return object;
-  if (e.left->binding && e.left->binding->kind == Binding::outside_member) object = e.left->binding->target->owner;
-  if (!object.is_object()) {
-    errors_.add(e.place.line,
-                object.is_any() ? u"assign this value to a variable of its class first: what is in an any "
-                                  u"is known only when it runs"
-                                : u"%s has no fields: '%s' can't follow it",
-                type_text(object), e.name->text);
-    return type_unknown;
-  }
+  if (is_outside_member(*e.left)) object = e.left->binding->target->owner;
+  if (!object.is_object()) return no_object(e, object, u"fields");
   const Field* field = model_.find_field(object, e.name);
   if (!field) return outside_call(e, object);
   bind(e, Binding::member);
-  Type type = use_field(e, *field);
-  if (!field->readable) {
-    errors_.add(e.place.line, u"'%s' of %s can't be used here: it is private or protected", e.name->text,
-                type_text(object));
-    return type_unknown;
-  }
-  return type;
+  const Type type = use_field(e, *field);
+  if (field->readable) return type;
+  errors_.add(e.place.line, u"'%s' of %s can't be used here: it is private or protected", e.name->text,
+              type_text(object));
+  return type_unknown;
 }
 
 Type Checker::item(Expr& e) {
-  Type array = value(e.left);
+  const Type array = value(e.left);
   e.calls_out = e.left->calls_out;
-  Type subscript = type_long;
   for (Expr*& index : e.items) {
-    value_for(index, subscript, u"a subscript");
+    value_for(index, type_long, u"a subscript");
     e.calls_out |= index->calls_out;
   }
   if (!array.known()) return array;
-  if (e.left->binding && e.left->binding->kind == Binding::outside_member) return type_any;
+  if (is_outside_member(*e.left)) return type_any;
+  if (array.is_any()) {
+    errors_.add(e.place.line, u"assign this value to an array first: what is in an any is known only when it runs");
+    return type_unknown;
+  }
   if (!array.is_array) {
-    errors_.add(e.place.line,
-                array.is_any() ? u"assign this value to an array first: what is in an any is known only when "
-                                 u"it runs"
-                               : u"%s is no array",
-                type_text(array));
+    errors_.add(e.place.line, u"%s is no array", type_text(array));
     return type_unknown;
   }
   size_t dimensions = std::max<size_t>(array.bounds.size(), 1);
@@ -333,60 +360,55 @@ Type Checker::item(Expr& e) {
 // The items take the type that is wanted, else the one they have in common, else any.
 Type Checker::list(Expr& e, const Type* wanted) {
   if (wanted && wanted->structure && !wanted->is_array) return structure_list(e, *wanted);
-  Type item = type_void;
-  bool given = wanted && wanted->is_array && wanted->known();
-  if (given) item = wanted->item();
+  const bool given = wanted && wanted->is_array && wanted->known();
+  Type item = given ? wanted->item() : Type(type_void);
   for (Expr*& x : e.items) {
-    Type t = value(x, given ? &item : nullptr);
+    const Type type = value(x, given ? &item : nullptr);
     e.calls_out |= x->calls_out;
-    if (!t.known()) item = type_unknown;
-    else if (t.is_array && !(given && item.structure)) {
+    const bool fills_structure = given && item.structure;
+    if (!type.known()) {
+      item = type_unknown;
+    } else if (type.is_array && !fills_structure) {
       errors_.add(x->place.line, u"a list can't hold arrays");
       item = type_unknown;
     }
-    if (!item.known() || given) continue;
-    if (item.is_void()) item = t;
-    else if (item.is_numeric() && t.is_numeric()) item = item.same(t) ? t : Type(promoted(item.id, t.id));
-    else if (item.is_text() && t.is_text() && !item.same(t)) item = type_string;
-    else if (!item.same(t)) item = type_any;
+    if (item.known() && !given) item = common_type(item, type);
   }
   if (!item.known()) return item;
   if (item.is_void()) item = type_any;
-  size_t room = given && !wanted->bounds.empty() ? 1 : 0;
-  if (room)
+  if (given && !wanted->bounds.empty()) {
+    size_t room = 1;
     for (const ArrayBound& bound : wanted->bounds) room *= bound.extent();
-  if (room && e.items.size() > room) {
-    errors_.add(e.place.line, u"this list has %u items, but the array holds only %u", e.items.size(), room);
-    return type_unknown;
+    if (e.items.size() > room) {
+      errors_.add(e.place.line, u"this list has %u items, but the array holds only %u", e.items.size(), room);
+      return type_unknown;
+    }
   }
   for (Expr*& x : e.items)
     if (!value_for(x, item, u"an item of this list")) return type_unknown;
-  Type type = item;
-  type.is_array = true;
-  return type;
+  item.is_array = true;
+  return item;
 }
 
 // A value for each field. The machine takes them as a list of any.
 Type Checker::structure_list(Expr& e, const Type& structure) {
   const std::vector<Type> fields = model_.structure_fields(structure);
-  bool ok = fields.empty() || fields.size() == e.items.size();
-  if (!ok) {
+  if (!fields.empty() && fields.size() != e.items.size()) {
     errors_.add(e.place.line, u"%s has %u fields, but this list has %u values", type_text(structure), fields.size(),
                 e.items.size());
     errors_.about(fields_of(type_text(structure)));
+    return type_unknown;
   }
-  for (size_t i = 0; i < e.items.size() && ok; ++i) {
+  for (size_t i = 0; i < e.items.size(); ++i) {
     Expr*& x = e.items[i];
-    const Type field = fields.empty() ? type_any : fields[i];
-    ok = value_for(x, x->kind == Expr::list ? type_any : field,
-                   format_text(u"field %u of %s", i + 1, type_text(structure)));
+    const Type field = fields.empty() || x->kind == Expr::list ? Type(type_any) : fields[i];
+    if (!value_for(x, field, format_text(u"field %u of %s", i + 1, type_text(structure)))) return type_unknown;
     e.calls_out |= x->calls_out;
-    if (ok && x->type.is_array) {
+    if (x->type.is_array) {
       errors_.add(x->place.line, u"a list can't hold arrays");
-      ok = false;
+      return type_unknown;
     }
   }
-  if (!ok) return type_unknown;
   Type list = type_any;
   list.is_array = true;
   return list;
@@ -396,34 +418,36 @@ Type Checker::mismatch(Expr& e, const Type& a, const Type& b) {
   static const char16_t* const signs[] = {u"+", u"-",  u"*", u"/",  u"^",   u"=", u"<>",
                                           u"<", u"<=", u">", u">=", u"and", u"or"};
   const char16_t* hint = u"";
-  if (e.op == Op::add && (a.is_text() || b.is_text()) && (a.is_numeric() || b.is_numeric()))
-    hint = u"; string(...) makes a text of a number";
+  const bool text_and_number = (a.is_text() && b.is_numeric()) || (a.is_numeric() && b.is_text());
+  if (e.op == Op::add && text_and_number) hint = u"; string(...) makes a text of a number";
   errors_.add(e.place.line, u"'%s' can't join %s and %s%s", signs[int(e.op)], type_text(a), type_text(b), hint);
   return type_unknown;
 }
 
 Type Checker::unary(Expr*& e) {
-  Type t = value(e->left);
+  const Type t = value(e->left);
   e->calls_out = e->left->calls_out;
   if (!t.known()) return t;
-  bool minus = e->kind == Expr::negate;
-  if (!t.is_any() && !(minus ? t.is_numeric() : t.is_boolean())) {
-    errors_.add(e->place.line,
-                minus ? u"only a number can be negative, but this is %s"
-                      : u"'not' takes true or false, "
-                        u"but this is %s",
-                type_text(t));
+  const bool minus = e->kind == Expr::negate;
+  if (minus && !t.is_numeric() && !t.is_any()) {
+    errors_.add(e->place.line, u"only a number can be negative, but this is %s", type_text(t));
+    return type_unknown;
+  }
+  if (!minus && !t.is_boolean() && !t.is_any()) {
+    errors_.add(e->place.line, u"'not' takes true or false, but this is %s", type_text(t));
     return type_unknown;
   }
   // An int counts as a long, but -5 is a literal like 5.
   const bool small = e->left->constant && e->left->constant->whole != INT16_MIN;
-  e->type = minus && t.id == type_integer && !small ? type_long : t;
+  e->type = t;
+  if (minus && t.id == type_integer && !small) e->type = type_long;
   fold(e);
   return e->type;
 }
 
 Type Checker::binary(Expr*& e) {
-  Type a = type_unknown, b = type_unknown;
+  Type a;
+  Type b;
   if (is_comparison(e->op)) {
     // A name that is a variable, too, is the enumerated value if the other side is one.
     a = value(e->left);
@@ -435,46 +459,49 @@ Type Checker::binary(Expr*& e) {
   }
   e->calls_out = e->left->calls_out || e->right->calls_out;
   if (!a.known() || !b.known()) return type_unknown;
-  if (e->op == Op::both || e->op == Op::either) e->type = logic(*e, a, b);
-  else if (is_comparison(e->op)) e->type = comparison(*e);
-  else e->type = arithmetic(*e, a, b);
+  if (e->op == Op::both || e->op == Op::either) {
+    e->type = logic(*e, a, b);
+  } else if (is_comparison(e->op)) {
+    const bool order = e->op != Op::equal && e->op != Op::not_equal;
+    e->type = comparable(a, b, order) ? Type(type_boolean) : mismatch(*e, a, b);
+  } else {
+    e->type = arithmetic(*e, a, b);
+  }
   if (e->type.known()) fold(e);
   return e->type;
 }
 
-Type Checker::logic(Expr& e, Type a, Type b) {
-  if ((a.is_boolean() || a.is_any()) && (b.is_boolean() || b.is_any())) return type_boolean;
+Type Checker::logic(Expr& e, const Type& a, const Type& b) {
+  const bool possible = (a.is_boolean() || a.is_any()) && (b.is_boolean() || b.is_any());
+  return possible ? Type(type_boolean) : mismatch(e, a, b);
+}
+
+Type Checker::arithmetic(Expr& e, const Type& a, const Type& b) {
+  if (a.is_numeric() && b.is_numeric()) {
+    const Type type = promoted(a.id, b.id);
+    return e.op == Op::divide && type.is_whole() ? Type(type_double) : type;
+  }
+  if (e.op == Op::add) {
+    const auto is_text = [](const Type& t) { return t.is_text() || t.is_character_array(); };
+    if (is_text(a) && is_text(b)) return type_string;
+    if (a.same(b) && a.id == type_blob && !a.is_array) return type_blob;
+  }
+  // What an any holds is known only when it runs.
+  if (a.is_any() && !b.is_array && !b.is_object()) return type_any;
+  if (b.is_any() && !a.is_array && !a.is_object()) return type_any;
   return mismatch(e, a, b);
 }
 
-Type Checker::arithmetic(Expr& e, Type a, Type b) {
-  if (a.is_numeric() && b.is_numeric()) {
-    uint16_t type = promoted(a.id, b.id);
-    bool whole = type == type_long || type == type_ulong || type == type_longlong;
-    return e.op == Op::divide && whole ? Type(type_double) : Type(type);
-  }
-  if (e.op == Op::add) {
-    auto text = [](const Type& t) { return t.is_text() || t.is_character_array(); };
-    if (text(a) && text(b)) return type_string;
-    if (a.same(b) && a.id == type_blob && !a.is_array) return type_blob;
-  }
-  bool possible = (a.is_any() && !b.is_array && !b.is_object()) || (b.is_any() && !a.is_array && !a.is_object());
-  return possible ? Type(type_any) : mismatch(e, a, b);
-}
-
-Type Checker::comparison(Expr& e) {
-  const Type &a = e.left->type, &b = e.right->type;
-  bool order = e.op != Op::equal && e.op != Op::not_equal;
-  auto ok = [&] {
-    if (a.is_any() || b.is_any()) return true;
-    if (a.is_numeric() && b.is_numeric()) return true;
-    if ((a.is_text() || a.is_character_array()) && (b.is_text() || b.is_character_array())) return true;
-    if (a.is_array || b.is_array) return a.is_array && b.is_array && !order && fits(a, b);
-    if (a.is_object() && b.is_object()) return !order && fits(a, b);
-    bool ordered = a.id == type_date || a.id == type_time || a.id == type_datetime;
-    return a.same_class(b) && (!order || ordered);
-  };
-  return ok() ? Type(type_boolean) : mismatch(e, a, b);
+// With `order`, whether one of them can be less than the other.
+bool Checker::comparable(const Type& a, const Type& b, bool order) {
+  if (a.is_any() || b.is_any()) return true;
+  if (a.is_numeric() && b.is_numeric()) return true;
+  const auto is_text = [](const Type& t) { return t.is_text() || t.is_character_array(); };
+  if (is_text(a) && is_text(b)) return true;
+  if (a.is_array != b.is_array) return false;
+  if (a.is_array || (a.is_object() && b.is_object())) return !order && fits(a, b);
+  if (!a.same_class(b)) return false;
+  return !order || a.id == type_date || a.id == type_time || a.id == type_datetime;
 }
 
 bool Checker::target(Expr*& e) {
@@ -482,50 +509,45 @@ bool Checker::target(Expr*& e) {
     errors_.add(e->place.line, u"only a variable, a field or an item of an array can be given a value");
     return false;
   }
-  Expr* place = e;
-  Type t = e->kind == Expr::named && (variable(*e, e->name, false) || variable(*e, e->name, true)) ? e->type : value(e);
-  if (e->kind == Expr::named) e->type = t;
-  if (!t.known()) return false;
-  if (place != e || e->constant || !e->binding) {
-    if (e->kind != Expr::index || e->constant) {
-      errors_.add(place->place.line, u"'%s' is constant and can't be given a value",
-                  place->name ? place->name->text : std::u16string());
-      return false;
-    }
+  const Place place = e->place;
+  const Name name = e->name;
+  if (!value(e).known()) return false;
+  if (e->constant || (!e->binding && e->kind != Expr::index)) {
+    errors_.add(place.line, u"'%s' is constant and can't be given a value", name ? name->text : std::u16string());
+    return false;
   }
-  Expr* root = e;
-  // What a property gives is a copy: a change of an item or a field of it would be lost.
-  while (root->kind == Expr::index || (root->kind == Expr::member && root->left->type.structure && !property_of(*root)))
-    root = root->left;
   if (const Local* local = lender(*e)) {
-    errors_.add(place->place.line, u"'%s' is readonly and can't be given a value", local->name->text);
+    errors_.add(place.line, u"'%s' is readonly and can't be given a value", local->name->text);
     return false;
   }
   if (const Field* field = guarded_field(*e)) {
-    errors_.add(place->place.line, u"'%s' can't be given a value here: that is private or protected",
-                field->name->text);
+    errors_.add(place.line, u"'%s' can't be given a value here: that is private or protected", field->name->text);
     return false;
   }
-  if (const Binding* b = root->binding) {
-    if (root != e && property_of(*root)) {
-      errors_.add(place->place.line, u"'%s' is a property and can only be set as a whole", root->name->text);
-      return false;
-    }
-    if (b->kind == Binding::member && b->field->get && !b->field->set) {
-      errors_.add(place->place.line, u"the property '%s' has no function that sets it", root->name->text);
-      return false;
-    }
+  // What a property gives is a copy: a change of an item or a field of it would be lost.
+  const Expr* root = e;
+  while (!property_of(*root) && container_of(*root)) root = container_of(*root);
+  const Field* property = property_of(*root);
+  if (!property) return true;
+  if (root != e) {
+    errors_.add(place.line, u"'%s' is a property and can only be set as a whole", root->name->text);
+    return false;
+  }
+  if (property->get && !property->set) {
+    errors_.add(place.line, u"the property '%s' has no function that sets it", root->name->text);
+    return false;
   }
   return true;
 }
 
-// A variable that holds a dynamic staging area. Anything else in its place is a name of the database's.
+// A variable that holds a dynamic staging area. Anything else in its place is a name of the database's, so it may be
+// unknown here.
 bool Checker::is_staging(Expr* e) {
   if (!e) return false;
-  size_t errors = errors_.items.size();
-  Type t = value(e);
+  const size_t errors = errors_.items.size();
+  const Type t = value(e);
   errors_.items.resize(std::min(errors, errors_.items.size()));
-  auto staging = model_.find_class(names_.find("dynamicstagingarea"));
+  const auto staging = model_.find_class(names_.find("dynamicstagingarea"));
   return t.known() && t.is_object() && staging && model_.descends(t, *staging);
 }
 

@@ -18,7 +18,7 @@ int64_t cut(int64_t value, uint16_t type) {
   }
 }
 
-bool is_whole(const Type& type) { return type.is_whole(); }
+bool is_whole(uint16_t type) { return Type(type).is_whole(); }
 
 double as_double(const Constant& c) {
   if (c.type.id == type_decimal) return dec_to_double(c.decimal);
@@ -47,29 +47,36 @@ int order_as(uint16_t type, const Constant& a, const Constant& b) {
   return is_whole(type) ? order(a.whole, b.whole) : order(a.real, b.real);
 }
 
+// False when the number is too large for the type.
+bool convert_number(Constant& c, const Type& to) {
+  if (is_whole(to.id)) {
+    if (c.type.id == type_decimal) c.whole = dec_to_longlong(c.decimal);
+    else if (!is_whole(c.type.id)) c.whole = ot_get_longlong_value(node_double(c.real));
+    c.whole = cut(c.whole, to.id);
+    return true;
+  }
+  if (to.id == type_decimal) {
+    if (is_whole(c.type.id)) c.decimal = dec_from_longlong(c.whole);
+    else if (c.type.id != type_decimal && !dec_from_double(c.decimal, c.real)) return false;
+    const bool any_places = to.places == 31;
+    return any_places || dec_round(c.decimal, c.decimal, to.places);
+  }
+  c.real = as_double(c);
+  if (to.id == type_real) c.real = float(c.real);
+  return std::isfinite(c.real);
+}
+
 }  // namespace
 
 bool Checker::convert(Constant& c, const Type& to) {
   if (c.type.is_array || to.is_array) return false;
   if (c.type.is_numeric() && to.is_numeric()) {
-    if (is_whole(to.id)) {
-      if (c.type.id == type_decimal) c.whole = dec_to_longlong(c.decimal);
-      else if (!is_whole(c.type.id)) c.whole = ot_get_longlong_value(node_double(c.real));
-      c.whole = cut(c.whole, to.id);
-    } else if (to.id == type_decimal) {
-      if (is_whole(c.type.id)) c.decimal = dec_from_longlong(c.whole);
-      else if (c.type.id != type_decimal && !dec_from_double(c.decimal, c.real)) return false;
-      if (to.places < 31 && !dec_round(c.decimal, c.decimal, to.places)) return false;
-    } else {
-      c.real = as_double(c);
-      if (to.id == type_real) c.real = float(c.real);
-      if (!std::isfinite(c.real)) return false;
-    }
+    if (!convert_number(c, to)) return false;
   } else if (c.type.id == type_string && to.id == type_character) {
     c.whole = c.text.empty() ? 0 : c.text[0];
   } else if (c.type.id == type_character && to.id == type_string) {
-    char16_t one = char16_t(c.whole);
-    c.text = arena_.text({&one, one ? 1u : 0u});
+    const char16_t character = char16_t(c.whole);
+    c.text = arena_.text({&character, character ? 1u : 0u});
   } else if (!c.type.same_class(to)) {
     return false;
   }
@@ -77,36 +84,43 @@ bool Checker::convert(Constant& c, const Type& to) {
   return true;
 }
 
+// Makes a literal of an operation whose operands are constant.
 void Checker::fold(Expr*& e) {
-  const Constant* a = e->left->constant;
-  const Constant* b = e->right ? e->right->constant : nullptr;
-  if (!a || (e->right && !b)) return;
+  if (!e->left->constant) return;
+  if (e->right && !e->right->constant) return;
   Constant result;
   result.type = e->type;
-  bool done = false;
-  if (e->kind == Expr::invert) {
-    result.whole = !a->whole;
-    done = true;
-  } else if (e->kind == Expr::negate) {
-    result = *a;
-    result.type = e->type;
-    result.whole = cut(-uint64_t(a->whole), e->type.id);
-    result.real = -a->real;
-    result.decimal = dec_neg(a->decimal);
-    done = a->type.is_numeric();
-  } else if (e->op == Op::both || e->op == Op::either) {
-    result.whole = e->op == Op::both ? a->whole && b->whole : a->whole || b->whole;
-    done = true;
-  } else if (a->type.is_numeric() && b->type.is_numeric()) {
-    done = fold_numbers(e->op, *a, *b, result);
-  } else {
-    done = fold_texts(e->op, *a, *b, result);
+  if (compute(*e, result)) e = literal(e->place, result);
+}
+
+bool Checker::compute(const Expr& e, Constant& result) {
+  const Constant& a = *e.left->constant;
+  if (e.kind == Expr::invert) {
+    result.whole = !a.whole;
+    return true;
   }
-  if (done) e = literal(e->place, result);
+  if (e.kind == Expr::negate) {
+    result.whole = cut(-uint64_t(a.whole), e.type.id);
+    result.real = -a.real;
+    result.decimal = dec_neg(a.decimal);
+    return a.type.is_numeric();
+  }
+  const Constant& b = *e.right->constant;
+  if (e.op == Op::both) {
+    result.whole = a.whole && b.whole;
+    return true;
+  }
+  if (e.op == Op::either) {
+    result.whole = a.whole || b.whole;
+    return true;
+  }
+  if (a.type.is_numeric() && b.type.is_numeric()) return fold_numbers(e.op, a, b, result);
+  return fold_texts(e.op, a, b, result);
 }
 
 bool Checker::fold_numbers(Op op, const Constant& left, const Constant& right, Constant& result) {
-  Constant a = left, b = right;
+  Constant a = left;
+  Constant b = right;
   uint16_t type = promoted(a.type.id, b.type.id);
   if (op == Op::divide && is_whole(type)) type = type_double;
   if (!convert(a, type) || !convert(b, type)) return false;
@@ -115,7 +129,8 @@ bool Checker::fold_numbers(Op op, const Constant& left, const Constant& right, C
     return true;
   }
   if (op == Op::power) {  // the machine decides about what is none, or too large
-    const double base = as_double(a), exponent = as_double(b);
+    const double base = as_double(a);
+    const double exponent = as_double(b);
     if (std::fabs(exponent) >= 0x1p31 || !(std::fabs(std::pow(base, exponent)) < 0x1p63)) return false;
   }
   if (type == type_decimal) {
@@ -128,7 +143,8 @@ bool Checker::fold_numbers(Op op, const Constant& left, const Constant& right, C
     }
   }
   if (is_whole(type)) {
-    const uint64_t x = uint64_t(a.whole), y = uint64_t(b.whole);  // these may overflow, as they do in the machine
+    const uint64_t x = uint64_t(a.whole);  // these may overflow, as they do in the machine
+    const uint64_t y = uint64_t(b.whole);
     switch (op) {
       case Op::add: result.whole = int64_t(x + y); break;
       case Op::subtract: result.whole = int64_t(x - y); break;
@@ -154,7 +170,8 @@ bool Checker::fold_numbers(Op op, const Constant& left, const Constant& right, C
 
 // Texts are joined here; how they compare depends on the user's language.
 bool Checker::fold_texts(Op op, const Constant& left, const Constant& right, Constant& result) {
-  Constant a = left, b = right;
+  Constant a = left;
+  Constant b = right;
   if (op != Op::add) {
     if (!a.type.enumerated && !a.type.is_boolean()) return false;
     result.whole = compare(op, order(a.whole, b.whole));

@@ -74,10 +74,11 @@ void GroupModel::set_self(const ClassPlace& type) {
 std::optional<Type> GroupModel::find_class(Name name) {
   auto [known, added] = classes_.try_emplace(name);
   if (!added) return known->second;
-  size_t quote = name->text.find(u'`');
+  const std::u16string_view text = name->text;
+  const size_t quote = text.find(u'`');
   uint16_t id;
-  if (quote == name->text.npos) id = ob_get_local_class(s_, group_, name->text);
-  else id = ob_decl_indirect_sec_class(s_, group_, name->text.substr(0, quote), name->text.substr(quote + 1));
+  if (quote == text.npos) id = ob_get_local_class(s_, group_, text);
+  else id = ob_decl_indirect_sec_class(s_, group_, text.substr(0, quote), text.substr(quote + 1));
   if (ClassPlace p = ob_find_class(s_, &group_, id)) known->second = type_of(p);
   return known->second;
 }
@@ -104,46 +105,46 @@ bool GroupModel::descends(const Type& type, const Type& from) {
 // ---- Values that are known when scripts are compiled
 
 const Constant* GroupModel::constant(const OB_GROUP_DATA& group, const OBDATA& stored, const Type& type) {
-  OBDATA value = stored.style() == style_constant ? ot_resolve_const(s_, group.constants, stored) : stored;
+  OBDATA value = stored;
+  if (stored.style() == style_constant) value = ot_resolve_const(s_, group.constants, stored);
   Constant c;
   c.type = type;
-  if (!value.is_null()) {
-    switch (type.is_class() ? uint16_t(type_integer) : type.id) {
-      case type_double: c.real = value.d; break;
-      case type_real: c.real = value.real(); break;
-      case type_decimal:
-        if (value.dec) c.decimal = *value.dec;
-        break;
-      case type_string:
-        if (value.text) c.text = arena_.text(value.text);
-        break;
-      case type_date:
-      case type_time:
-      case type_datetime:
-        if (value.date) c.date = *value.date;
-        break;
-      default: c.whole = ot_get_longlong_value(type.is_numeric() ? value : node_integer(int16_t(value.u)));
-    }
+  if (value.is_null()) return arena_.make<Constant>(c);
+  switch (type.is_class() ? uint16_t(type_integer) : type.id) {
+    case type_double: c.real = value.d; break;
+    case type_real: c.real = value.real(); break;
+    case type_decimal:
+      if (value.dec) c.decimal = *value.dec;
+      break;
+    case type_string:
+      if (value.text) c.text = arena_.text(value.text);
+      break;
+    case type_date:
+    case type_time:
+    case type_datetime:
+      if (value.date) c.date = *value.date;
+      break;
+    default: c.whole = ot_get_longlong_value(type.is_numeric() ? value : node_integer(int16_t(value.u)));
   }
   return arena_.make<Constant>(c);
 }
 
 const Constant* GroupModel::find_value(Name name, const Type* of) {
   Constant c;
-  if (of) {
-    c.type = *of;
-    for (const EnumValueInfo& v : ob_get_enum_info(s_, class_handle(of->group, of->id)))
-      if (v.name == name->text) {
-        c.whole = v.value;
-        return arena_.make<Constant>(c);
-      }
-    return nullptr;
+  if (!of) {
+    const auto found = ob_enum_reference(s_, group_, name->text);
+    if (!found) return nullptr;
+    c.type = type_of(ob_find_class(s_, class_handle(found->group, found->type)));
+    c.whole = found->value;
+    return arena_.make<Constant>(c);
   }
-  auto found = ob_enum_reference(s_, group_, name->text);
-  if (!found) return nullptr;
-  c.type = type_of(ob_find_class(s_, class_handle(found->group, found->type)));
-  c.whole = found->value;
-  return arena_.make<Constant>(c);
+  for (const EnumValueInfo& value : ob_get_enum_info(s_, class_handle(of->group, of->id))) {
+    if (value.name != name->text) continue;
+    c.type = *of;
+    c.whole = value.value;
+    return arena_.make<Constant>(c);
+  }
+  return nullptr;
 }
 
 // ---- Variables and fields
@@ -153,8 +154,8 @@ std::u16string_view GroupModel::cursor_source(const OB_GROUP_DATA& group, const 
   const uint8_t* at = group.constants.at(uint32_t(value.u), sizeof record);
   if (!at) return {};
   std::memcpy(&record, at, sizeof record);
-  return record.declaration == no_offset ? std::u16string_view()
-                                         : arena_.text(group.constants.text(record.declaration));
+  if (record.declaration == no_offset) return {};
+  return arena_.text(group.constants.text(record.declaration));
 }
 
 const Field* GroupModel::find_field(const Type& t, Name name) {
@@ -167,34 +168,39 @@ const Field* GroupModel::find_field(const Type& t, Name name) {
   if (!added) return known->second;
   const ClassPlace type = place(t);
   FieldPlace found = ob_type_field_ref(s_, type, name->text, self_);
-  bool hidden = found.status == FieldPlace::not_accessible;
+  const bool hidden = found.status == FieldPlace::not_accessible;
   if (hidden) found = ob_type_field_ref(s_, type, name->text);
   if (!found) return nullptr;
+  const OB_GROUP_DATA& group = *found.owner.group;
+  const SymbolTable& table = found.owner.entry->fields;
   Field f;
   f.asked_class = local_id(t);
-  f.shape = ob_shape_of(*found.owner.group, found.owner.entry->fields, *found.entry);
+  f.shape = ob_shape_of(group, table, *found.entry);
   f.name = name;
   f.slot = found.slot;
-  f.type = variable_type(*found.owner.group, found.owner.entry->fields, *found.entry);
-  if (f.type.is_class() &&
-      handle_class(found.type) >= first_class_type) {  // the class's own version of an inner object
-    const Type own = type_of(ob_find_class(s_, found.type));
+  f.type = variable_type(group, table, *found.entry);
+  if (f.type.is_class() && handle_class(found.type) >= first_class_type) {
+    const Type own = type_of(ob_find_class(s_, found.type));  // the class's own version of an inner object
     f.type.id = own.id;
     f.type.group = own.group;
   }
   f.readable = !hidden && ob_is_class_member_accessable(found.read_access(), found.relation, found.inherited);
   f.writable = !hidden && ob_is_class_member_accessable(found.write_access(), found.relation, found.inherited);
-  if (found.entry->a & field_constant) f.constant = constant(*found.owner.group, found.entry->node, f.type);
-  if (found.entry->a & field_indirect)
-    for (const FieldFunction& function : ob_field_get_indattr_funcs(found.owner, found.index)) {
-      Name* const places[] = {&f.get, &f.set, &f.get_item, nullptr, nullptr, &f.upper_bound, &f.lower_bound};
-      if (function.kind < std::size(places) && places[function.kind])
-        *places[function.kind] = names_.find(function.name);
-    }
-  if (f.type.id == type_cursor || f.type.id == type_dbproc)
-    f.sql = cursor_source(*found.owner.group, found.entry->node);
+  if (found.entry->a & field_constant) f.constant = constant(group, found.entry->node, f.type);
+  if (found.entry->a & field_indirect) name_functions(f, found);
+  if (f.type.id == type_cursor || f.type.id == type_dbproc) f.sql = cursor_source(group, found.entry->node);
   f.notifies = f.slot != 0xFFFF && ob_field_requires_update_notification(s_, type, f.slot);
-  return known->second = arena_.make<Field>(f);
+  known->second = arena_.make<Field>(f);
+  return known->second;
+}
+
+// The functions that run when a property is used.
+void GroupModel::name_functions(Field& f, const FieldPlace& place) {
+  Name* const places[] = {&f.get, &f.set, &f.get_item, nullptr, nullptr, &f.upper_bound, &f.lower_bound};
+  for (const FieldFunction& function : ob_field_get_indattr_funcs(place.owner, place.index)) {
+    if (function.kind >= std::size(places) || !places[function.kind]) continue;
+    *places[function.kind] = names_.find(function.name);
+  }
 }
 
 std::vector<Type> GroupModel::structure_fields(const Type& t) {
@@ -205,12 +211,13 @@ std::vector<Type> GroupModel::structure_fields(const Type& t) {
   return types;
 }
 
-// A variable of this file. The one that is named like its class is no shared variable.
+// A variable of this file. The variable that is named like its class is global, so it is found only with `object`.
 std::optional<SharedVariable> GroupModel::own_variable(Name name, bool object) {
-  uint16_t index = ob_looksym_reference(group_.shared, name->text);
-  if (index == 0xFFFF) return std::nullopt;
+  const uint16_t index = ob_looksym_reference(group_.shared, name->text);
+  if (index == none) return std::nullopt;
   const LookupEntry& entry = group_.shared.entries[index];
-  if (!(entry.node.flags & flag_variable) != object) return std::nullopt;
+  const bool is_object = !(entry.node.flags & flag_variable);
+  if (is_object != object) return std::nullopt;
   SharedVariable v;
   v.index = index;
   v.own = true;
@@ -225,18 +232,21 @@ std::optional<SharedVariable> GroupModel::find_shared(Name name) { return own_va
 std::optional<SharedVariable> GroupModel::find_global(Name name, bool object) {
   auto [known, added] = globals_[object].try_emplace(name);
   if (!added) return known->second;
-  if (object && (known->second = own_variable(name, true))) return known->second;
+  if (object) known->second = own_variable(name, true);
+  if (known->second) return known->second;
   const GlobalDeclaration found = ob_global_decl_search(s_, name->text);
   const OB_GROUP_DATA* group = found.group == group_.id ? nullptr : ob_group_data_srch(s_, found.group);
   if (!group || found.index >= group->shared.entries.size()) return std::nullopt;
   const LookupEntry& entry = group->shared.entries[found.index];
-  if (!(entry.node.flags & flag_variable) != object) return std::nullopt;
+  const bool is_object = !(entry.node.flags & flag_variable);
+  if (is_object != object) return std::nullopt;
   SharedVariable v;
   v.type = variable_type(*group, group->shared, entry);
   v.index = ob_add_glbsym_var(group_, name->text, false, v.type.is_class() ? local_id(v.type) : v.type.id, none);
   if (v.index == none || !v.type.known()) return std::nullopt;
   if (entry.a & field_constant) v.constant = constant(*group, entry.node, v.type);
-  return known->second = v;
+  known->second = v;
+  return known->second;
 }
 
 // ---- Functions and events
@@ -263,11 +273,13 @@ const Target* GroupModel::target(const PrototypePlace& p) {
   t.owner = type_of(p.owner);
   t.result = type_of(group, p.prototype->return_type);
   t.arguments = arena_.list(arguments);
-  return known->second = arena_.make<Target>(t);
+  known->second = arena_.make<Target>(t);
+  return known->second;
 }
 
-GroupModel::Found GroupModel::search(const ClassPlace& type, Name name, bool event,
-                                     std::span<const GivenArgument> given, const ClassPlace& user) {
+// `user` is the class whose script calls; without one everything is accessible.
+Found GroupModel::search(const ClassPlace& type, Name name, bool event, std::span<const GivenArgument> given,
+                         const ClassPlace& user) {
   std::string key;
   put(key, user.entry);
   put(key, type.entry);
@@ -280,50 +292,49 @@ GroupModel::Found GroupModel::search(const ClassPlace& type, Name name, bool eve
     put(key, g.type.is_array ? g.type.bounds.data() : nullptr);
     put(key, g.type.is_array);
   }
-  auto [known, added] = calls_.try_emplace(std::move(key), Found{nullptr, Miss::none});
+  auto [known, added] = calls_.try_emplace(std::move(key));
   if (!added) return known->second;
   std::vector<CallArgument> arguments;
   for (const GivenArgument& g : given)
     arguments.push_back({g.type.id, g.type.group, g.type.is_array, g.variable, g.type.bounds});
   CallMatch match;
   const MemberAccess access = ob_get_proto_access_type(s_, type, user);
-  const PrototypePlace found = ob_type_proto_ref(s_, type, name->text, event, access, arguments, match);
-  if (!found) return known->second = {nullptr, Miss(match)};
-  Target* const t = arena_.make<Target>(*target(found));
-  t->asked_class = local_id(type_of(type));
-  return known->second = {t, Miss::none};
-}
-
-const Target* GroupModel::find_accessor(const Type& t, Name name, std::span<const GivenArgument> given, Miss& miss) {
-  const ClassPlace type = place(t);
-  const Found found = type ? search(type, name, false, given, {}) : Found{nullptr, Miss::unknown};
-  miss = found.miss;
-  return found.target;
-}
-
-const Target* GroupModel::find_routine(const Type& t, Name name, bool event, std::span<const GivenArgument> given,
-                                       Miss& miss) {
-  const ClassPlace type = place(t);
-  if (!type) {
-    miss = Miss::unknown;
-    return nullptr;
+  const PrototypePlace place = ob_type_proto_ref(s_, type, name->text, event, access, arguments, match);
+  Found& found = known->second;
+  if (!place) {
+    found.miss = Miss(match);
+    return found;
   }
-  Found found = search(type, name, event, given, self_);
+  Target* const t = arena_.make<Target>(*target(place));
+  t->asked_class = local_id(type_of(type));
+  found = {t, Miss::none};
+  return found;
+}
 
-  miss = found.miss;
+Found GroupModel::find_accessor(const Type& t, Name name, std::span<const GivenArgument> given) {
+  const ClassPlace type = place(t);
+  if (!type) return {};
+  return search(type, name, false, given, {});
+}
+
+Found GroupModel::find_routine(const Type& t, Name name, bool event, std::span<const GivenArgument> given) {
+  const ClassPlace type = place(t);
+  if (!type) return {};
+  Found found = search(type, name, event, given, self_);
   if (found.target && t.id == ids::type::systemfunctions) {
     Target system = *found.target;
     system.reference_class = ids::type::systemfunctions;
     found.target = arena_.make<Target>(system);
   }
-  return found.target;
+  return found;
 }
 
 std::vector<const Target*> GroupModel::routines_named(const Type& t, Name name, bool event) {
   std::vector<const Target*> targets;
   const RoutineFilter filter = event ? RoutineFilter::events : RoutineFilter::functions;
-  for (const PrototypePlace& p : ob_get_type_proto_names(s_, place(t), filter, true))
+  for (const PrototypePlace& p : ob_get_type_proto_names(s_, place(t), filter, true)) {
     if (same_name(prototype_name(*p.owner.group, *p.prototype), name->text)) targets.push_back(target(p));
+  }
   return targets;
 }
 
@@ -342,20 +353,22 @@ Type GroupModel::inner_with(const Type& outer, Name name, bool event) {
 // A call of a function in another group goes through a symbol of the calling class.
 const Target* GroupModel::outside_function(const PrototypePlace& p, Name name) {
   Target t = *target(p);
-  const uint16_t record = ob_add_glbsym_func(group_, name->text, false, p.owner.id(), 0xFFFF);
+  const uint16_t record = ob_add_glbsym_func(group_, name->text, false, p.owner.id(), none);
   t.reference = ob_declare_outside_routine(*self_.entry, name->text, record, t.signature);
   t.reference_class = local_id(t.owner);
-  return record == 0xFFFF || t.reference == 0xFFFF ? nullptr : arena_.make<Target>(t);
+  if (record == none || t.reference == none) return nullptr;
+  return arena_.make<Target>(t);
 }
 
-const Target* GroupModel::find_function(Name name, std::span<const GivenArgument> given, Miss& miss) {
-  miss = Miss::unknown;
+Found GroupModel::find_function(Name name, std::span<const GivenArgument> given) {
   const ClassPlace application = ob_find_class(s_, ob_get_appl_info(s_));
   auto [function, added] = functions_.try_emplace(name);
   if (added) {
-    const GlobalDeclaration found = ob_global_func_decl_search(s_, name->text);
-    if (found.group != no_group) function->second = ob_find_class(s_, class_handle(found.group, found.class_id));
+    const GlobalDeclaration declared = ob_global_func_decl_search(s_, name->text);
+    if (declared.group != no_group)
+      function->second = ob_find_class(s_, class_handle(declared.group, declared.class_id));
   }
+  Miss miss = Miss::unknown;
   for (const ClassPlace& type : {application, function->second}) {
     if (!type) continue;
     const Found found = search(type, name, false, given, self_);
@@ -365,10 +378,11 @@ const Target* GroupModel::find_function(Name name, std::span<const GivenArgument
     }
     const PrototypePlace p = ob_type_vtable_module_srch(s_, type, found.target->slot);
     // Scripts and built-in functions of the application need its object.
-    if (type == application && (p.prototype->kind() == OB_PROTOTYPE::script || p.owner.is_system())) continue;
-    return outside_function(p, name);
+    const bool needs_object = p.prototype->kind() == OB_PROTOTYPE::script || p.owner.is_system();
+    if (type == application && needs_object) continue;
+    return {outside_function(p, name), miss};
   }
-  return nullptr;
+  return {nullptr, miss};
 }
 
 Type GroupModel::system_functions() {

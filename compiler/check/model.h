@@ -41,26 +41,22 @@ class GroupModel : public Model {
   std::vector<Type> structure_fields(const Type&) override;
   std::optional<SharedVariable> find_shared(Name) override;
   std::optional<SharedVariable> find_global(Name, bool object) override;
-  const Target* find_routine(const Type&, Name, bool event, std::span<const GivenArgument>, Miss&) override;
-  const Target* find_accessor(const Type&, Name, std::span<const GivenArgument>, Miss&) override;
+  Found find_routine(const Type&, Name, bool event, std::span<const GivenArgument>) override;
+  Found find_accessor(const Type&, Name, std::span<const GivenArgument>) override;
   std::vector<const Target*> routines_named(const Type&, Name, bool event) override;
   Type inner_with(const Type&, Name, bool event) override;
-  const Target* find_function(Name, std::span<const GivenArgument>, Miss&) override;
+  Found find_function(Name, std::span<const GivenArgument>) override;
   Type system_functions() override;
   uint32_t next_identity() override;
 
  private:
-  struct Found {
-    const Target* target;
-    Miss miss;
-  };
-
   const Constant* constant(const OB_GROUP_DATA&, const OBDATA& value, const Type&);
   std::u16string_view cursor_source(const OB_GROUP_DATA&, const OBDATA& value);
   Type with_bounds(Type, const std::optional<ArrayBounds>&);
   std::optional<SharedVariable> own_variable(Name, bool object);
   // `user` is the class whose script calls; without one everything is accessible.
   Found search(const ClassPlace&, Name, bool event, std::span<const GivenArgument>, const ClassPlace& user);
+  void name_functions(Field&, const FieldPlace&);
   const Target* outside_function(const PrototypePlace&, Name);
 
   ObThis* s_;

@@ -15,11 +15,15 @@ struct Field {
   uint16_t asked_class = no_class;     // the class in which it was sought, as the group being compiled names it
   uint32_t shape = 0;                  // see ob_shape_of
   const Constant* constant = nullptr;  // of a constant: it has no slot
-  Name get = nullptr, set = nullptr;   // of a property: the functions that run for it
-  Name get_item = nullptr, upper_bound = nullptr, lower_bound = nullptr;  // of an array: these needn't make all of it
-  bool readable = true, writable = true;                                  // from the script being compiled
-  bool notifies = false;                                                  // a live object wants to know when it changes
-  std::u16string_view sql;                                                // a cursor's or procedure's declaration
+  Name get = nullptr;                  // of a property: the functions that run for it
+  Name set = nullptr;
+  Name get_item = nullptr;  // of an array: these needn't make all of it
+  Name upper_bound = nullptr;
+  Name lower_bound = nullptr;
+  bool readable = true;  // from the script being compiled
+  bool writable = true;
+  bool notifies = false;    // a live object wants to know when it changes
+  std::u16string_view sql;  // a cursor's or procedure's declaration
 };
 
 struct Argument {
@@ -36,13 +40,16 @@ struct Target {
   Type result;  // void: none
   std::span<const Argument> arguments;
   // Of global functions and the application's external ones: how a class call names them.
-  uint16_t reference = 0, reference_class = 0;
+  uint16_t reference = 0;
+  uint16_t reference_class = 0;
   std::u16string_view signature;    // by which it is found again when its class has changed
   uint16_t asked_class = no_class;  // of a function of an object, as for a field
 
   bool open_list() const { return !arguments.empty() && arguments.back().mode == Parameter::open_list; }
+  // Null for what an open list takes, whose arguments have no declaration of their own.
   const Argument* argument(size_t i) const {
-    return i < arguments.size() && arguments[i].mode != Parameter::open_list ? &arguments[i] : nullptr;
+    if (i >= arguments.size() || arguments[i].mode == Parameter::open_list) return nullptr;
+    return &arguments[i];
   }
 };
 
@@ -53,6 +60,12 @@ enum class Miss : uint8_t {
   wrong_reference = 7, conflict = 8, narrower_reference = 9, ambiguous = 10
 };
 // clang-format on
+
+// What a search for a function or event has come to. Without a target, `miss` says why.
+struct Found {
+  const Target* target = nullptr;
+  Miss miss = Miss::unknown;
+};
 
 struct GivenArgument {
   Type type;
@@ -87,17 +100,17 @@ class Model {
   virtual std::optional<SharedVariable> find_shared(Name) = 0;
   // A global variable; with `object`, one named like its class.
   virtual std::optional<SharedVariable> find_global(Name, bool object) = 0;
-  virtual const Target* find_routine(const Type&, Name, bool event, std::span<const GivenArgument>, Miss&) = 0;
+  virtual Found find_routine(const Type&, Name, bool event, std::span<const GivenArgument>) = 0;
   // The function behind a property; whoever may use the property may call it.
-  virtual const Target* find_accessor(const Type& type, Name name, std::span<const GivenArgument> given, Miss& miss) {
-    return find_routine(type, name, false, given, miss);
+  virtual Found find_accessor(const Type& type, Name name, std::span<const GivenArgument> given) {
+    return find_routine(type, name, false, given);
   }
   // All of that name, to tell what would have fitted.
   virtual std::vector<const Target*> routines_named(const Type&, Name, bool /*event*/) { return {}; }
   // An object of the file within that one, or within one around it, whose own script has the name; or void.
   virtual Type inner_with(const Type&, Name, bool /*event*/) { return type_void; }
   // The application's external functions, then global ones.
-  virtual const Target* find_function(Name, std::span<const GivenArgument>, Miss&) = 0;
+  virtual Found find_function(Name, std::span<const GivenArgument>) = 0;
   virtual Type system_functions() = 0;   // the class of the built-in functions
   virtual uint32_t next_identity() = 0;  // for each cursor and procedure that is declared
 };
@@ -122,11 +135,20 @@ struct Binding {
   const Target* target = nullptr;
 };
 
+// Of an object whose members only it knows.
+inline bool is_outside_member(const Expr& e) { return e.binding && e.binding->kind == Binding::outside_member; }
+
 // The field that an expression names, if functions stand for it.
 inline const Field* property_of(const Expr& e) {
-  const Field* field =
-      e.kind != Expr::index && e.binding && e.binding->kind == Binding::member ? e.binding->field : nullptr;
-  return field && (field->get || field->set) ? field : nullptr;
+  if (e.kind == Expr::index || !e.binding || e.binding->kind != Binding::member) return nullptr;
+  const Field* field = e.binding->field;
+  return field->get || field->set ? field : nullptr;
+}
+
+// The array or structure that holds this item or field in itself; null for what stands alone.
+inline const Expr* container_of(const Expr& e) {
+  if (e.kind == Expr::index) return e.left;
+  return e.kind == Expr::member && e.left->type.structure ? e.left : nullptr;
 }
 
 }  // namespace kx::compiler

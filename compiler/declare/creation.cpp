@@ -7,8 +7,9 @@
 namespace kx::compiler {
 
 bool GroupCompiler::is_a(const ClassPlace& type, std::u16string_view system_class) {
+  if (!type) return false;
   const ClassPlace wanted = ob_find_class(s_, s_->typedef_group, ob_type_reference(*s_->typedef_group, system_class));
-  return wanted && type && ob_is_an_ancestor(s_, type, wanted);
+  return wanted && ob_is_an_ancestor(s_, type, wanted);
 }
 
 // Whether an ancestor that isn't built in has such an event of its own.
@@ -25,6 +26,7 @@ void GroupCompiler::declare_creation(const ClassPlace& type) {
   add_made_event(type, u"destroy", destruction_text(type));
 }
 
+// The script of `create`; empty when the inherited one does it all.
 std::u16string GroupCompiler::creation_text(const ClassPlace& type) {
   std::u16string inner = inner_objects(type) + values_of_parts(type);
   const std::u16string inherited = u"super.event create()\n";
@@ -33,9 +35,11 @@ std::u16string GroupCompiler::creation_text(const ClassPlace& type) {
     if (ob_get_parent_class(s_, type).is_system()) inner = graph_parts(type, {}) + inner;
     return inner.empty() ? inner : inherited + inner;
   }
-  const bool script = find_prototype(type, u"constructor", true) != none;
+  // The ancestor's event runs the constructor, which may use the inner objects.
   if (has_made(type, u"create")) return inner.empty() ? inner : inner + inherited;
-  return inner.empty() && !script ? inner : inherited + inner + u"this.event constructor()\n";
+  const bool has_constructor = find_prototype(type, u"constructor", true) != none;
+  if (inner.empty() && !has_constructor) return {};
+  return inherited + inner + u"this.event constructor()\n";
 }
 
 // Afterwards the runtime destroys the inner objects that are left, also of an object whose constructor has failed.
@@ -43,9 +47,10 @@ std::u16string GroupCompiler::destruction_text(const ClassPlace& type) {
   const std::u16string inherited = u"super.event destroy()\n";
   if (is_a(type, u"application")) {
     std::u16string text;
-    for (const Piece& p : pieces_)  // while they can use the global objects
-      if (p.type && p.place && ob_get_within_class(s_, p.place) == type)
-        text.insert(0, u"destroy this." + p.type->name->text + u"\n");
+    for (const Piece& p : pieces_) {  // while they can use the global objects
+      if (!p.type || !p.place || ob_get_within_class(s_, p.place) != type) continue;
+      text.insert(0, u"destroy this." + p.type->name->text + u"\n");
+    }
     for (const std::u16string_view name : globals_of_every_application)
       if (ob_looksym_reference(group_.shared, name) != none) text += u"destroy " + std::u16string(name) + u"\n";
     return text + inherited;
@@ -53,17 +58,19 @@ std::u16string GroupCompiler::destruction_text(const ClassPlace& type) {
   if (has_made(type, u"destroy") || find_prototype(type, u"destroy", true) != none) return {};
   if (is_a(type, u"window")) return inherited + u"destroy this.menuid\n";
   if (is_a(type, u"graphicobject")) return {};
-  return find_prototype(type, u"destructor", true) == none ? u"" : u"this.event destructor()\n" + inherited;
+  if (find_prototype(type, u"destructor", true) == none) return {};
+  return u"this.event destructor()\n" + inherited;
 }
 
-// By name, so that a descendant's own version of an object is taken.
+// Creates the objects within this one by their names, so that a descendant's own version of an object is taken.
 std::u16string GroupCompiler::inner_objects(const ClassPlace& type) {
   const bool menu = is_a(type, u"menu");
   const bool listed = menu || is_a(type, u"window") || is_a(type, u"userobject") || is_a(type, u"tab");
   const std::u16string list = menu ? u"item" : u"control";
   std::u16string text;
   for (const Piece& p : pieces_) {
-    if (!p.type || !p.type->within || !p.place || ob_get_within_class(s_, p.place) != type) continue;
+    if (!p.type || !p.type->within || !p.place) continue;
+    if (ob_get_within_class(s_, p.place) != type) continue;
     const std::u16string& name = p.type->name->text;
     if (ob_type_field_ref(s_, ob_get_parent_class(s_, type), name)) continue;  // the ancestor makes it
     text += u"this." + name + u" = create using \"" + name + u"\"\n";
@@ -72,14 +79,17 @@ std::u16string GroupCompiler::inner_objects(const ClassPlace& type) {
   return is_a(type, u"window") ? text + window_menu(type) : text;
 }
 
-// Unless a descendant names another one. The variable that is named like the menu gets it, too.
+// Makes the window's menu, unless a descendant names another one. The variable that is named like the menu gets it,
+// too.
 std::u16string GroupCompiler::window_menu(const ClassPlace& type) {
   std::u16string name;
-  for (const Piece& p : pieces_)
-    if (p.type && p.place == type)
-      for (const Property& property : p.type->properties)
-        if (property.path.size() == 1 && property.path[0]->text == u"menuname" && property.value->constant)
-          name = property.value->constant->text;
+  for (const Piece& p : pieces_) {
+    if (!p.type || p.place != type) continue;
+    for (const Property& property : p.type->properties) {
+      const bool names_menu = property.path.size() == 1 && property.path[0]->text == u"menuname";
+      if (names_menu && property.value->constant) name = property.value->constant->text;
+    }
+  }
   if (name.empty()) return {};
   return format_text(
       u"if this.menuname = \"%s\" and not isvalid(this.menuid) then\n%s = create %s\nthis.menuid = %s\nend if\n", name,
@@ -98,10 +108,12 @@ std::u16string GroupCompiler::graph_parts(const ClassPlace& type, std::u16string
   std::u16string text;
   for (const FieldInfo& f : ob_get_type_field_info(s_, type, true)) {
     const ClassPlace part = ob_find_class(s_, f.type);
-    if (!part || !part.is_system() || (part.name() != u"graxis" && part.name() != u"grdispattr")) continue;
+    if (!part || !part.is_system()) continue;
+    const bool is_axis = part.name() == u"graxis";
+    if (!is_axis && part.name() != u"grdispattr") continue;
     const std::u16string place = (path.empty() ? u"this." : std::u16string(path) + u".") + std::u16string(f.name);
     text += place + u" = create " + std::u16string(part.name()) + u"\n";
-    if (part.name() == u"graxis") text += graph_parts(part, place);
+    if (is_axis) text += graph_parts(part, place);
     // Values are read off a grid, which the other axes don't begin with.
     if (f.name == u"values")
       text += place + u".majorgridline = linestyle`continuous\n" + place + u".primaryline = linestyle`noline\n";
@@ -109,7 +121,7 @@ std::u16string GroupCompiler::graph_parts(const ClassPlace& type, std::u16string
   return text;
 }
 
-// Its global objects, with the classes that `global variables` give them.
+// An application's global objects, with the classes that `global variables` give them.
 std::u16string GroupCompiler::application_text(const ClassPlace&) {
   // clang-format off
   static const struct { std::u16string_view name, type; } objects[] = {
@@ -137,11 +149,13 @@ void GroupCompiler::add_made_event(const ClassPlace& type, std::u16string_view n
   const uint16_t index = ob_new_event(s_, type, {.name = name, .event = true});
   if (index == none) return;
   ob_rout_declare(type, index);
-  if (text.find(name == u"create" ? u"this.event constructor()" : u"this.event destructor()") != text.npos)
+  const std::u16string_view life_event = name == u"create" ? u"this.event constructor()" : u"this.event destructor()";
+  if (text.find(life_event) != text.npos)
     type.entry->modules.entries[type.entry->prototypes[index].module].a |= symbol_runs_life_event;
   made_.push_back({type, index, std::move(text)});
 }
 
+// Compiles a text that the compiler made. Its errors have lines from `line` on.
 void GroupCompiler::write_made(const ClassPlace& type, std::u16string_view text, uint32_t line, Routine& routine,
                                Errors& errors) {
   Arena arena;
@@ -150,7 +164,8 @@ void GroupCompiler::write_made(const ClassPlace& type, std::u16string_view text,
   CodeWriter(model_, names_, arena, errors, routine, group_.constants).body(statements, {});
 }
 
-// Their symbols say that they have no text, so that the source of the object is put together without them.
+// The symbols of these events say that they have no text, so that the object's source is
+// put together without them.
 void GroupCompiler::write_made_events() {
   constexpr uint16_t without_text = 2 << 1;
   for (const auto& [owner, property] : parts_) {  // each alone first, for errors with their lines

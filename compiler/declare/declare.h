@@ -42,6 +42,7 @@ class GroupCompiler {
   bool find_owner(Piece&);
   void declare_type(Piece&);
   void declare_enumeration(Piece&);
+  std::optional<int16_t> enumerated_number(const compiler::EnumItem&);
   void declare_global(const ClassPlace&, bool object);
   void declare_function_class(Piece&);
   bool contains(const Type& outer, const Type& wanted, std::vector<Type>& seen);

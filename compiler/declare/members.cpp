@@ -9,7 +9,7 @@ namespace kx::compiler {
 
 namespace {
 
-// Declarations copy it.
+// The value of a field or variable, freed at the end, since declarations copy it.
 struct FirstValue : std::optional<OBDATA> {
   explicit FirstValue(ObThis* session) : s(session) {}
   FirstValue(const FirstValue&) = delete;
@@ -34,11 +34,12 @@ void GroupCompiler::declare_members(Piece& p) {
 bool GroupCompiler::declare_variable(Variable& v, FieldDeclaration& d, std::optional<OBDATA>& value) {
   Type type = check_.declared(v.type, v.bounds);
   if (v.sql) type = v.sql->kind == SqlStatement::declare_procedure ? type_dbproc : type_cursor;
-  if (type.known() && v.constant && (!v.value || type.is_array || type.is_any()))
-    errors_.add(v.place.line,
-                v.value ? u"the constant '%s' can't be an array or any" : u"the constant '%s' has no value",
-                v.name->text);
-  else if (type.known() && v.value) value = live_value(*v.value, type);
+  if (type.known()) {
+    if (v.constant && !v.value) errors_.add(v.place.line, u"the constant '%s' has no value", v.name->text);
+    else if (v.constant && (type.is_array || type.is_any()))
+      errors_.add(v.place.line, u"the constant '%s' can't be an array or any", v.name->text);
+    else if (v.value) value = live_value(*v.value, type);
+  }
   if (!type.known() || (v.constant && !value)) {
     errors_.lose(v.name->text);
     return false;
@@ -61,11 +62,9 @@ void GroupCompiler::declare_field(const ClassPlace& type, Variable& v) {
   if (!declare_variable(v, d, value)) return errors_.lose(fields_of(type.name()));
   const uint32_t line = v.place.line;
   if (ob_type_field_ref(s_, type, d.name)) {
-    errors_.add(line,
-                ob_type_field_search(s_, type, d.name) ? u"'%s' is declared in this type already"
-                                                       : u"'%s' is declared in an ancestor already",
-                v.name->text);
-    return;
+    const char16_t* const message = ob_type_field_search(s_, type, d.name) ? u"'%s' is declared in this type already"
+                                                                           : u"'%s' is declared in an ancestor already";
+    return errors_.add(line, message, v.name->text);
   }
   const uint16_t index = ob_type_field_decl(s_, type, d);
   if (index == none) {
@@ -91,7 +90,7 @@ void GroupCompiler::declare_field(const ClassPlace& type, Variable& v) {
 void GroupCompiler::declare_variables(const SourceBlock& b) {
   const bool global = b.name == u"global";
   const ClassPlace own = ob_find_class(s_, &group_, ob_type_reference(group_, name_));
-  std::span<Variable> list = parser(b, arena_).variables();
+  const std::span<Variable> list = parser(b, arena_).variables();
   if (global && !is_a(own, u"application")) {
     errors_.add(b.first_line, u"only an application declares global variables; use shared variables here");
     for (const Variable& v : list) errors_.lose(v.name->text);
@@ -116,8 +115,9 @@ void GroupCompiler::declare_variables(const SourceBlock& b) {
   }
 }
 
+// The first value of an inherited field. Those of fields of parts are set when the object is created.
 void GroupCompiler::set_property(const ClassPlace& type, Property& p) {
-  Name name = p.path[0];
+  const Name name = p.path[0];
   if (p.path.size() > 1) {
     if (!is_a(type, u"structure")) parts_.push_back({type, &p});
     else errors_.add(p.place.line, u"a structure can't give first values to the fields of its parts");
@@ -140,24 +140,27 @@ void GroupCompiler::set_property(const ClassPlace& type, Property& p) {
 
 // ---- First values
 
+// The value that the object has from the start. Nothing when it isn't constant, which has been reported.
 std::optional<OBDATA> GroupCompiler::live_value(Expr& given, const Type& type) {
   Expr* e = &given;
   const size_t before = errors_.count();
   if (!check_.value_for(e, type, u"this field")) return std::nullopt;
-  auto not_constant = [&](const Expr& x) {
-    if (errors_.count() == before)
-      errors_.add(x.place.line,
-                  u"a first value is a literal, a constant or a list of these; compute others in 'constructor'");
-    return std::nullopt;
-  };
   if (type.structure) {
     errors_.add(e->place.line, u"a structure gets its values from a script, such as 'constructor'");
     return std::nullopt;
   }
-  if (!type.is_array) return e->constant ? std::optional(live_value(*e->constant)) : not_constant(*e);
-  if (e->kind != Expr::list) return not_constant(*e);
-  for (const Expr* x : e->items)
-    if (!x->constant) return not_constant(*x);
+  if (!type.is_array && e->constant) return live_value(*e->constant);
+  const Expr* variable = type.is_array && e->kind == Expr::list ? nullptr : e;
+  if (!variable) {
+    const auto found = std::ranges::find(e->items, nullptr, &Expr::constant);
+    if (found != e->items.end()) variable = *found;
+  }
+  if (variable) {
+    if (errors_.count() == before)
+      errors_.add(variable->place.line,
+                  u"a first value is a literal, a constant or a list of these; compute others in 'constructor'");
+    return std::nullopt;
+  }
   const OB_CLASS_HNDL item = class_handle(type.is_class() ? type.group : no_group, type.id);
   const uint16_t flags = ot_type_node_flags(s_, item);
   const uint32_t count = uint32_t(e->items.size());
@@ -172,7 +175,7 @@ std::optional<OBDATA> GroupCompiler::live_value(Expr& given, const Type& type) {
 }
 
 OBDATA GroupCompiler::live_value(const Constant& c) {
-  if (c.type.enumerated) {  // it is stored in this group
+  if (c.type.enumerated) {  // the class is named as this group mentions it
     const ClassPlace type = ob_find_class(s_, class_handle(c.type.group, c.type.id));
     return node_enumerated(uint16_t(c.whole), ob_get_local_class(s_, group_, type), group_.id);
   }
@@ -201,7 +204,7 @@ PrototypeDeclaration GroupCompiler::prototype(const ClassPlace&, const Prototype
   d.name = p.name->text;
   d.event = p.event;
   d.access = p.access;
-  auto id = [&](const Type& t) -> uint16_t {
+  const auto id = [&](const Type& t) -> uint16_t {
     if (!t.known()) return type_any;
     return t.is_class() ? model_.local_id(t) : t.id;
   };
@@ -237,8 +240,8 @@ void GroupCompiler::declare_event(const ClassPlace& type, const Prototype& e) {
   const std::u16string_view token = e.token ? std::u16string_view(e.token->text) : std::u16string_view();
   const bool given = e.has_parameters || e.has_result;
   if (ob_new_event(s_, type, prototype(type, e), token, given) != none) return;
-  errors_.add(e.place.line, e.token ? u"there is no system event '%s' for '%s'" : u"'%s%s' can't be declared", token,
-              e.name->text);
+  if (e.token) errors_.add(e.place.line, u"there is no system event '%s' for '%s'", token, e.name->text);
+  else errors_.add(e.place.line, u"'%s' can't be declared", e.name->text);
   errors_.lose(e.name->text);
 }
 
@@ -283,7 +286,9 @@ void GroupCompiler::declare_script(Piece& p) {
 
 void GroupCompiler::declare_external(const ClassPlace& type, const Prototype& e) {
   PrototypeDeclaration d = prototype(type, e);
-  d.kind = e.native ? OB_PROTOTYPE::native : e.library.empty() ? OB_PROTOTYPE::procedure : OB_PROTOTYPE::external;
+  d.kind = OB_PROTOTYPE::external;
+  if (e.library.empty()) d.kind = OB_PROTOTYPE::procedure;
+  if (e.native) d.kind = OB_PROTOTYPE::native;
   d.library = e.library;
   d.alias = e.alias;
   const size_t before = type.entry->prototypes.size();

@@ -23,7 +23,8 @@ void GroupCompiler::declare_types() {
   for (const SourceBlock& b : blocks_) {
     Piece piece{&b};
     if (b.kind == SourceKind::type || b.kind == SourceKind::continuation) {
-      if ((piece.type = parser(b, arena_).type_declaration())) declare_type(piece);
+      piece.type = parser(b, arena_).type_declaration();
+      if (piece.type) declare_type(piece);
       if (piece.type && !piece.place) errors_.lose(piece.type->name->text);
     } else if (b.kind == SourceKind::script) {
       piece.script = parser(b, arena_).script(false);
@@ -36,9 +37,8 @@ void GroupCompiler::declare_types() {
 // The type that a block stands below. False for blocks that belong to the file.
 bool GroupCompiler::find_owner(Piece& p) {
   const SourceKind kind = p.block->kind;
-  if (!p.script && kind != SourceKind::external_prototypes && kind != SourceKind::forward_prototypes &&
-      kind != SourceKind::instance_variables)
-    return false;
+  const bool prototypes = kind == SourceKind::external_prototypes || kind == SourceKind::forward_prototypes;
+  if (!p.script && !prototypes && kind != SourceKind::instance_variables) return false;
   if (!p.place) p.place = ob_find_class(s_, &group_, ob_type_reference(group_, p.block->owner));
   return true;
 }
@@ -71,9 +71,10 @@ bool GroupCompiler::declare() {
     if (p.block->kind == SourceKind::external_prototypes)
       for (const Prototype& e : parser(*p.block, arena_).prototypes(true)) declare_external(p.place, e);
   }
-  for (Piece& p : pieces_)
-    if (p.place && p.block->kind == SourceKind::forward_prototypes)
-      for (const Prototype& f : parser(*p.block, arena_).prototypes(false)) declare_forward(p.place, f);
+  for (Piece& p : pieces_) {
+    if (!p.place || p.block->kind != SourceKind::forward_prototypes) continue;
+    for (const Prototype& f : parser(*p.block, arena_).prototypes(false)) declare_forward(p.place, f);
+  }
   for (Piece& p : pieces_)
     if (p.type && p.place.is_object()) declare_creation(p.place);
   for (size_t i = 0; i < group_.types.classes.size(); ++i)  // images can declare more
@@ -84,22 +85,28 @@ bool GroupCompiler::declare() {
 }
 
 bool GroupCompiler::check_room() {
-  const auto full = [&](const SymbolTable& table, const OB_CLASS_ENTRY* type, const char16_t* what) {
+  const auto is_full = [&](const SymbolTable& table, const OB_CLASS_ENTRY* type, const char16_t* what) {
     if (table.entries.size() <= most_names) return false;
-    const auto piece =
-        std::ranges::find_if(pieces_, [&](const Piece& p) { return p.type && type && p.place.entry == type; });
+    uint32_t line = 1;
+    std::u16string name = name_;
+    for (const Piece& p : pieces_) {
+      if (!p.type || !type || p.place.entry != type) continue;
+      line = p.type->place.line;
+      name = p.type->name->text;
+      break;
+    }
     errors_.items.clear();
-    errors_.add(piece == pieces_.end() ? 1 : piece->type->place.line, u"'%s' has more than %u %s: split it",
-                piece == pieces_.end() ? name_ : piece->type->name->text, most_names, what);
+    errors_.add(line, u"'%s' has more than %u %s: split it", name, most_names, what);
     return true;
   };
-  for (const ClassSlot& type : group_.types.classes)
-    if (full(type->fields, type.get(), u"fields") ||
-        full(type->modules, type.get(), u"functions and events, with the global functions that it calls"))
+  for (const ClassSlot& type : group_.types.classes) {
+    if (is_full(type->fields, type.get(), u"fields")) return false;
+    if (is_full(type->modules, type.get(), u"functions and events, with the global functions that it calls"))
       return false;
-  return !full(group_.shared, nullptr, u"shared and global variables") &&
-         !full(group_.types.types, nullptr, u"types, with those that it uses") &&
-         !full(group_.types.enum_values, nullptr, u"enumerated values");
+  }
+  if (is_full(group_.shared, nullptr, u"shared and global variables")) return false;
+  if (is_full(group_.types.types, nullptr, u"types, with those that it uses")) return false;
+  return !is_full(group_.types.enum_values, nullptr, u"enumerated values");
 }
 
 // ---- Types
@@ -115,11 +122,14 @@ void GroupCompiler::declare_type(Piece& p) {
     return errors_.add(line, u"this file has a type '%s' already", t.name->text);
   if (t.enumerated) return declare_enumeration(p);
   uint16_t enclosing = no_class;
-  if (t.within && (enclosing = ob_type_reference(group_, t.within->text)) == no_class) {
-    errors_.add(line, u"there is no '%s' above, which should be around '%s'", t.within->text, t.name->text);
-    return errors_.about(t.within->text);
+  if (t.within) {
+    enclosing = ob_type_reference(group_, t.within->text);
+    if (enclosing == no_class) {
+      errors_.add(line, u"there is no '%s' above, which should be around '%s'", t.within->text, t.name->text);
+      return errors_.about(t.within->text);
+    }
   }
-  auto ancestor = model_.find_class(t.ancestor.name);
+  const auto ancestor = model_.find_class(t.ancestor.name);
   if (!ancestor || !ancestor->is_class() || ancestor->enumerated) {
     errors_.add(t.ancestor.place.line, u"there is no class '%s', from which '%s' should descend", t.ancestor.name->text,
                 t.name->text);
@@ -136,6 +146,20 @@ void GroupCompiler::declare_type(Piece& p) {
   model_.forget();
 }
 
+// The number that is written behind a value of an enumeration.
+std::optional<int16_t> GroupCompiler::enumerated_number(const compiler::EnumItem& item) {
+  Expr* e = item.value;
+  if (!e) return std::nullopt;
+  check_.value(e);
+  if (!e->type.known()) return std::nullopt;
+  if (e->constant && e->type.is_whole()) {
+    const int64_t number = e->constant->whole;
+    if (number == int16_t(number)) return int16_t(number);
+  }
+  errors_.add(item.place.line, u"the number of '%s' must be a whole one from -32768 to 32767", item.name->text);
+  return std::nullopt;
+}
+
 void GroupCompiler::declare_enumeration(Piece& p) {
   TypeDeclaration& t = *p.type;
   const uint16_t id = ob_type_declare(s_, group_, t.name->text, OB_TYPE_DESCRIPT::an_enum);
@@ -145,15 +169,7 @@ void GroupCompiler::declare_enumeration(Piece& p) {
       errors_.add(item.place.line, u"'%s' has a value '%s' already", t.name->text, item.name->text);
       continue;
     }
-    std::optional<int16_t> value;
-    if (item.value) {
-      Expr* e = item.value;
-      check_.value(e);
-      if (e->constant && e->type.is_whole() && e->constant->whole == int16_t(e->constant->whole))
-        value = int16_t(e->constant->whole);
-      else if (e->type.known())
-        errors_.add(item.place.line, u"the number of '%s' must be a whole one from -32768 to 32767", item.name->text);
-    }
+    const std::optional<int16_t> value = enumerated_number(item);
     items.push_back({item.name->text, value});
   }
   p.place = ob_find_class(s_, &group_, id);
@@ -191,34 +207,35 @@ void GroupCompiler::declare_function_class(Piece& p) {
 
 void GroupCompiler::complete(const ClassPlace& type) {
   if (!type.is_object()) return;
-  if (!ob_type_process_protos(s_, type) || !ob_build_instance_image(s_, group_, type.id()))
-    errors_.add(0,
-                u"'%s' can't be put together: something that it inherits is missing, or it has more than 65535 "
-                u"functions and events with those of its ancestors",
-                type.name());
+  if (ob_type_process_protos(s_, type) && ob_build_instance_image(s_, group_, type.id())) return;
+  errors_.add(0,
+              u"'%s' can't be put together: something that it inherits is missing, or it has more than 65535 "
+              u"functions and events with those of its ancestors",
+              type.name());
 }
 
+// Completes the group's own record: when it was compiled, what it is, and which of its functions others may call.
 void GroupCompiler::stamp() {
   const uint32_t now = uint32_t(time(nullptr));
   if (!group_.edit_time) group_.edit_time = now;
   group_.compile_time = now;
   group_.flags = uint16_t((group_.flags & ~0x14) | 0x08);  // complete
-  group_.object_type =
-      ob_get_ancestor_system_class(s_, ob_find_class(s_, &group_, ob_type_reference(group_, name_))).id();
+  const ClassPlace own = ob_find_class(s_, &group_, ob_type_reference(group_, name_));
+  group_.object_type = ob_get_ancestor_system_class(s_, own).id();
   group_.modified = true;
   if (group_.group_name() != name_) group_.name = add_text(group_.constants, name_);
-  const ClassPlace function = ob_find_class(s_, &group_, ob_type_reference(group_, name_));
   for (const Piece& p : pieces_) {
     if (!p.place || p.prototype == none) continue;
     OB_PROTOTYPE& prototype = p.place.entry->prototypes[p.prototype];
     // The functions of the event scripts that the compiler made are told apart by their symbols.
-    if (p.script && p.script->header.global && p.place == function)
-      ob_add_glbsym_func(group_, name_, true, function.id(), prototype.module);
+    if (p.script && p.script->header.global && p.place == own)
+      ob_add_glbsym_func(group_, name_, true, own.id(), prototype.module);
   }
   if (group_.object_type != kind_application) return;
-  for (const OB_PROTOTYPE& p : function.entry->prototypes)  // every object may call its external functions
-    if (!p.is_event() && p.kind() != OB_PROTOTYPE::script)
-      ob_add_glbsym_func(group_, prototype_name(group_, p), true, function.id(), p.module);
+  for (const OB_PROTOTYPE& p : own.entry->prototypes) {  // every object may call its external functions
+    if (p.is_event() || p.kind() == OB_PROTOTYPE::script) continue;
+    ob_add_glbsym_func(group_, prototype_name(group_, p), true, own.id(), p.module);
+  }
 }
 
 // ---- Scripts
@@ -245,13 +262,13 @@ void GroupCompiler::scripts() {
   write_made_events();
 }
 
-// Against the declaration of the event, or the function that it would replace.
+// Compares a script's header with the declaration of the event, or with the function that it would replace.
 void GroupCompiler::check_header(const Prototype& h, const Target& target) {
   if (h.event) {
     const auto same = [&](const Parameter& p, const Argument& a) {
+      const bool both_or_none = (p.mode == Parameter::by_reference) == (a.mode == Parameter::by_reference);
       const Type type = check_.declared(p.type, p.bounds);
-      return (!type.known() || type.same(a.type)) &&
-             (p.mode == Parameter::by_reference) == (a.mode == Parameter::by_reference);
+      return both_or_none && (!type.known() || type.same(a.type));
     };
     if (h.has_parameters && !std::ranges::equal(h.parameters, target.arguments, same))
       errors_.add(h.place.line, u"the event '%s' is declared with %s", h.name->text, check_.parameters_text(target));
@@ -260,18 +277,18 @@ void GroupCompiler::check_header(const Prototype& h, const Target& target) {
   if (model_.place(model_.ancestor(model_.self())).is_system()) return;
   std::vector<GivenArgument> given;
   for (const Argument& a : target.arguments) given.push_back({a.type, true});
-  Miss miss;
-  const Target* found = model_.find_accessor(model_.self(), h.name, given, miss);
-  if (found ? found->owner.same_class(model_.self()) : miss != Miss::conflict && miss != Miss::ambiguous) return;
+  const Found found = model_.find_accessor(model_.self(), h.name, given);
+  if (found.target && found.target->owner.same_class(model_.self())) return;
+  if (!found.target && found.miss != Miss::conflict && found.miss != Miss::ambiguous) return;
   errors_.add(h.place.line, u"'%s' differs from the inherited function in its result or in ref and readonly",
               h.name->text);
   errors_.lose(h.name->text);
 }
 
-// One that couldn't be declared is only read, for what else is wrong with it.
+// A script that couldn't be declared is only read, for what else is wrong with it.
 void GroupCompiler::write_script(Piece& p) {
   Arena arena;
-  Script* s = parser(*p.block, arena).script(true);
+  const Script* s = parser(*p.block, arena).script(true);
   if (!s || p.prototype == none) return;
   OB_CLASS_ENTRY& type = *p.place.entry;
   const OB_PROTOTYPE& prototype = type.prototypes[p.prototype];

@@ -11,7 +11,7 @@ namespace {
 int slots(std::string_view letters, std::span<const uint16_t> words) {
   int count = 0;
   for (size_t i = 0; i < letters.size(); ++i) {
-    char c = letters[i];
+    const char c = letters[i];
     if (c == '@' || c == '&') continue;
     if (c >= '0' && c <= '9') {
       count += words[size_t(c - '0')];
@@ -26,14 +26,13 @@ int slots(std::string_view letters, std::span<const uint16_t> words) {
 }  // namespace
 
 uint16_t node_flags(const Type& t) {
-  uint16_t style = style_heap, flags = 0;
-  if (t.is_class()) {
-    if (t.enumerated) {
-      style = style_word;
-      flags = flag_enumerated;
-    } else if (t.structure) {
-      flags = flag_autoinstantiate;
-    }
+  uint16_t style = style_heap;
+  uint16_t flags = t.is_array ? flag_array : 0;
+  if (t.enumerated) {
+    style = style_word;
+    flags |= flag_enumerated;
+  } else if (t.is_class()) {
+    if (t.structure) flags |= flag_autoinstantiate;
   } else if (t.id == type_any) {
     style = style_word;
   } else if (t.id == type_cursor || t.id == type_dbproc) {
@@ -41,12 +40,12 @@ uint16_t node_flags(const Type& t) {
   } else {
     style = (flags_of_type(t.id) & style_mask) >> style_shift;
   }
-  if (t.id == type_decimal) flags = uint16_t(t.places << places_shift);
+  if (t.id == type_decimal) flags |= uint16_t(t.places << places_shift);
   if (t.id == type_blob && t.size) {  // its node holds the size: PCode::variable()
     style = style_long;
-    flags = 1 << places_shift;
+    flags |= 1 << places_shift;
   }
-  return uint16_t(flags | style << style_shift | (t.is_array ? flag_array : 0));
+  return uint16_t(flags | style << style_shift);
 }
 
 PCode::PCode(Routine& routine) : routine_(routine), code_(routine.code.code) {
@@ -99,15 +98,16 @@ uint16_t PCode::variable(std::u16string_view name, const Type& type, uint16_t lo
 
 // The variable's value is its statement record.
 uint16_t PCode::cursor(std::u16string_view name, bool procedure, uint32_t record) {
-  Type type = procedure ? type_dbproc : type_cursor;
-  uint16_t index = variable(name, type, type.id);
+  const Type type = procedure ? type_dbproc : type_cursor;
+  const uint16_t index = variable(name, type, type.id);
   if (index != no_entry) routine_.locals.entries[index].node.u = record;
   return index;
 }
 
 uint16_t PCode::hidden(const Type& type, uint16_t local_class) {
+  ++hidden_;
   std::u16string name = u"\1";
-  for (int n = ++hidden_; n; n /= 10) name += char16_t(u'0' + n % 10);
+  for (int n = hidden_; n; n /= 10) name += char16_t(u'0' + n % 10);
   return variable(name, type, local_class);
 }
 

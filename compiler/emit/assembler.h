@@ -69,7 +69,9 @@ class PCode {
   std::vector<int32_t> places_;
   std::vector<std::pair<uint32_t, int>> jumps_;  // word that holds a target, label
   std::map<std::pair<uint16_t, std::string>, uint32_t> constants_;
-  int depth_ = 0, deepest_ = 0, hidden_ = 0;
+  int depth_ = 0;
+  int deepest_ = 0;
+  int hidden_ = 0;
 };
 
 }  // namespace kx::compiler

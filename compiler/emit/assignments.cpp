@@ -8,16 +8,28 @@ namespace kx::compiler {
 
 namespace {
 
-// A variable that held it would have a copy.
+// Whether it names a structure where that lies. A variable that held it would have a copy.
 bool is_structure_place(const Expr& e) { return e.type.structure && e.kind != Expr::call && !property_of(e); }
+
+// Whether adding, subtracting or multiplying in the variable's own type gives what the wider type would, once that is
+// stored into the variable.
+bool can_compute_in(const Type& variable, const Expr& value) {
+  if (!variable.is_numeric() || !value.type.is_numeric()) return false;
+  const uint16_t common = promoted(variable.id, value.type.id);
+  if (common == variable.id) return true;
+  // Adding the low bits gives the low bits of the sum, so whole numbers need no wider type.
+  if (promoted(common, type_longlong) == type_longlong) return true;
+  // A real looks at its own range, so a number with a point is made one before. It may be too large for that.
+  if (variable.id != type_real || value.type.id != type_double) return false;
+  return !value.constant || std::fabs(value.constant->real) <= std::numeric_limits<float>::max();
+}
 
 }  // namespace
 
 // Properties, and members that only their object knows, have no place: functions read and set them.
 bool CodeWriter::set_by_call(const Expr& e) {
-  const Binding* b = e.kind == Expr::index ? e.left->binding : e.binding;
-  if (b && b->kind == Binding::outside_member) return true;
-  return property_of(e);
+  const Expr& named = e.kind == Expr::index ? *e.left : e;
+  return is_outside_member(named) || property_of(e);
 }
 
 Expr* CodeWriter::local_variable(const Type& type) {
@@ -50,9 +62,12 @@ void CodeWriter::let_go() {
 // The same place with everything that has to be computed for it in variables, so that it can be used twice.
 Expr* CodeWriter::hold_objects(Expr& e) {
   Expr* copy = arena_.make<Expr>(e);
-  if (e.kind == Expr::member && e.left->kind != Expr::self && e.left->kind != Expr::parent &&
-      !(e.left->kind == Expr::named && e.left->binding->kind == Binding::local))
-    copy->left = is_structure_place(*e.left) ? hold_objects(*e.left) : hold_value(*e.left, e.left->type);
+  if (e.kind == Expr::member) {
+    const Expr& object = *e.left;
+    const bool is_variable = object.kind == Expr::named && object.binding->kind == Binding::local;
+    const bool lasts = object.kind == Expr::self || object.kind == Expr::parent || is_variable;
+    if (!lasts) copy->left = is_structure_place(object) ? hold_objects(*e.left) : hold_value(*e.left, object.type);
+  }
   if (e.kind == Expr::index) {
     copy->left = hold_objects(*e.left);
     std::vector<Expr*> items;
@@ -84,14 +99,16 @@ CodeWriter::Place CodeWriter::push_own_place(Expr& e) {
     push(a, a.type);
     subscripts(e, a.type);
     code_.add(SM_INDEX_LV);
-    return {Place::direct, e.type, a.kind == Expr::named && a.binding && a.binding->kind == Binding::reference};
+    const bool of_caller = a.kind == Expr::named && a.binding && a.binding->kind == Binding::reference;
+    return {Place::direct, e.type, of_caller};
   }
   const Binding& b = *e.binding;
   if (b.kind == Binding::member) {
     const Field& f = *b.field;
     receiver(e.kind == Expr::member ? e.left : nullptr, b.depth);
     push_field_reference(f);
-    constexpr uint16_t silent = 1, notifying = 2;
+    constexpr uint16_t silent = 1;
+    constexpr uint16_t notifying = 2;
     code_.add(SM_DOT_LV, f.notifies ? notifying : silent);
     return {Place::package, e.type};
   }
@@ -121,8 +138,9 @@ void CodeWriter::assign_top(const Place& p, const Type& from) {
   } else if (to.enumerated) {
     code_.add(SM_ASSIGN_ENUM, p.form);
   } else if (to.is_class()) {
-    bool sure = !p.may_be_narrower && (!from.is_object() || model_.descends(from, to));  // others were converted to it
-    code_.add(sure ? SM_ASSIGN_OBINST : SM_ASSIGN_ANCESTOR, p.form);
+    // Values of other types were converted to it.
+    const bool fits = !from.is_object() || model_.descends(from, to);
+    code_.add(fits && !p.may_be_narrower ? SM_ASSIGN_OBINST : SM_ASSIGN_ANCESTOR, p.form);
   } else {
     code_.add(opcode(Act::assign, to.id), p.form);
   }
@@ -130,18 +148,21 @@ void CodeWriter::assign_top(const Place& p, const Type& from) {
 
 // s = s + a + b becomes s = s + (a + b), so that `s` can grow where it is.
 Expr* CodeWriter::appended(const Expr& target, Expr& value) {
+  if (value.type.id != type_string && value.type.id != type_blob) return &value;
   const auto joins = [&](const Expr* e) { return e->kind == Expr::binary && !e->constant && e->type.same(value.type); };
-  if ((value.type.id != type_string && value.type.id != type_blob) || !joins(&value)) return &value;
+  if (!joins(&value)) return &value;
   std::vector<Expr*> sums{&value};
   while (joins(sums.back()->left)) sums.push_back(sums.back()->left);
+  if (sums.size() == 1) return &value;
   Expr* first = sums.back();
-  if (sums.size() == 1 || first->left->kind != target.kind || first->left->name != target.name) return &value;
+  if (first->left->kind != target.kind || first->left->name != target.name) return &value;
   Expr* whole = arena_.make<Expr>(value);
   whole->left = first->left;
   whole->right = first->right;
   for (auto sum = sums.rbegin() + 1; sum != sums.rend(); ++sum) {
     Expr* tail = arena_.make<Expr>(**sum);
-    tail->left = std::exchange(whole->right, tail);
+    tail->left = whole->right;
+    whole->right = tail;
   }
   return whole;
 }
@@ -160,16 +181,16 @@ void CodeWriter::assign(Expr& target, Expr& value) {
     if (value.calls_out) v = hold_value(value, target.type);
     else if (target.calls_out) to = hold_objects(target);
   }
-  Place p = push_place(*to);
-  keep(*v, p.type.is_object() && v->type.is_object() ? v->type : p.type);  // the assignment looks at the class
+  const Place p = push_place(*to);
+  const bool objects = p.type.is_object() && v->type.is_object();  // the assignment looks at the class
+  keep(*v, objects ? v->type : p.type);
   assign_top(p, v->constant || p.type.is_any() ? p.type : v->type);
 }
 
 void CodeWriter::set_property(Expr& target, Expr& value) {
   const Field& f = *target.binding->field;
-  Miss miss = Miss::unknown;
   const GivenArgument given[] = {{f.type, false}};
-  const Target* set = f.set ? model_.find_accessor(owner(target), f.set, given, miss) : nullptr;
+  const Target* set = f.set ? model_.find_accessor(owner(target), f.set, given).target : nullptr;
   if (!set) {
     errors_.add(target.place.line, u"'%s' has no function that could set it to %s", target.name->text,
                 check_.type_text(f.type));
@@ -190,15 +211,10 @@ void CodeWriter::combine(Expr& target, Expr& sum) {
     return assign(*place, sum);
   }
   if (target.kind == Expr::index && value->calls_out) value = hold_value(*value, value->type);
-  const Type &t = target.type, &v = value->type;
-  Place p = push_place(target);
-  // Adding the low bits gives the low bits of the sum, so whole numbers need no wider type.
-  uint16_t common = promoted(t.id, v.id);
-  bool whole = t.is_numeric() && v.is_numeric() && promoted(common, type_longlong) == type_longlong;
-  // A real looks at its own range, so a number with a point is made one before. It may be too large for that.
-  const bool real = t.id == type_real && v.id == type_double &&
-                    !(value->constant && std::fabs(value->constant->real) > std::numeric_limits<float>::max());
-  if (sum.op < Op::divide && t.is_numeric() && v.is_numeric() && (whole || real || common == t.id)) {
+  const Type& t = target.type;
+  const Type& v = value->type;
+  const Place p = push_place(target);
+  if (sum.op < Op::divide && can_compute_in(t, *value)) {
     push(*value, t);
     Act act = Act::multiply_assign;
     if (sum.op == Op::add) act = Act::add_assign;
@@ -206,21 +222,18 @@ void CodeWriter::combine(Expr& target, Expr& sum) {
     code_.add(opcode(act, t.id), p.form, 0);
     return;
   }
-  bool any = sum.type.is_any();
-  Hold right = push(*value, any ? v : sum.type);
+  const bool any = sum.type.is_any();
+  const Hold right = push(*value, any ? v : sum.type);
   code_.add(SM_DUP_STACKED_LVALUE, 0);
-  Hold left = convert(t, any ? t : sum.type, t.on_heap() ? Hold::variable : Hold::word, top + 1);
-  if (sum.type.id == type_string || sum.type.id == type_blob) {
-    join_top(sum.type, left, right);
-  } else {
-    code_.add(opcode(act_of(sum.op), sum.type.id));
-  }
+  const Hold left = convert(t, any ? t : sum.type, t.on_heap() ? Hold::variable : Hold::word, top + 1);
+  if (sum.type.id == type_string || sum.type.id == type_blob) join_top(sum.type, left, right);
+  else code_.add(opcode(act_of(sum.op), sum.type.id));
   convert(sum.type, t, Hold::temporary);
   assign_top(p, sum.type);
 }
 
 void CodeWriter::step(Expr& target, bool down) {
-  Place p = push_place(target);
+  const Place p = push_place(target);
   code_.add(opcode(down ? Act::decrement : Act::increment, target.type.id), p.form, 0);
 }
 

@@ -17,7 +17,7 @@ CodeWriter::Hold CodeWriter::call(Expr& e) {
   if (b.kind == Binding::outside_member) return outside(e, "__invoke_method", nullptr);
   if (b.kind == Binding::class_function) return call_routine(*b.target, e.items, e.flags, true);
   receiver(e.left, b.depth);
-  bool inherited = e.left && e.left->kind == Expr::ancestor;
+  const bool inherited = e.left && e.left->kind == Expr::ancestor;
   return call_routine(*b.target, e.items, e.flags, false, inherited ? &e.left->type : nullptr);
 }
 
@@ -30,14 +30,15 @@ CodeWriter::Hold CodeWriter::call_routine(const Target& t, std::span<Expr*> argu
     uint16_t depth;
   };
   std::vector<Lent> lent;
-  bool posted = flags & call_post;
-  size_t n = arguments.size();
+  const bool posted = flags & call_post;
+  const size_t n = arguments.size();
   for (size_t i = 0; i < n; ++i) {
     Expr& x = *arguments[i];
     const Argument* a = t.argument(i);
-    uint16_t depth = uint16_t(n - i);
+    const uint16_t depth = uint16_t(n - i);
     if (a && a->mode == Parameter::by_reference) {
-      if (push_reference(x, !(flags & call_dynamic))) lent.push_back({SM_FREE_REF_PAK_N, depth});
+      const bool grows = !(flags & call_dynamic);
+      if (push_reference(x, grows)) lent.push_back({SM_FREE_REF_PAK_N, depth});
     } else if (a && a->mode == Parameter::readonly && !posted) {
       if (push(x, a->type) == Hold::temporary) lent.push_back({SM_FREE_NODE_N, depth});
     } else {
@@ -54,12 +55,13 @@ CodeWriter::Hold CodeWriter::call_routine(const Target& t, std::span<Expr*> argu
   } else {
     constexpr Forms call{SM_DOTFUNCCALL, SM_DOTFUNCCALL_DOUBLE, SM_DOTFUNCCALL_LONGLONG, SM_DOTFUNCCALL_DEC,
                          SM_DOTFUNCCALL_ANY};
-    uint16_t owner = version ? local_id(*version) : class_of_object;
+    const uint16_t owner = version ? local_id(*version) : class_of_object;
     code_.add32(call.of(result), call_reference(t, owner), n, flags);
   }
   for (const Lent& l : lent) code_.add(l.free, l.depth);
   code_.add(SM_POP_N_TIMES, on_class ? n : n + 1);  // the arguments, and the object
-  return t.result.on_heap() || t.result.structure || result.id == type_any ? Hold::temporary : Hold::word;
+  const bool has_to_be_freed = t.result.on_heap() || t.result.structure || result.id == type_any;
+  return has_to_be_freed ? Hold::temporary : Hold::word;
 }
 
 // A variable, field or item as a package that the called function writes through. The packages of ref parameters are
@@ -90,9 +92,9 @@ bool CodeWriter::push_reference(Expr& e, bool grows) {
 const Target* CodeWriter::getter(Expr& property, Name function, std::span<Expr*> arguments) {
   std::vector<GivenArgument> given;
   for (const Expr* x : arguments) given.push_back({x->type, false});
-  Miss miss;
-  const Target* get = model_.find_accessor(owner(property), function, given, miss);
-  return get && !get->result.is_void() ? get : nullptr;
+  const Target* get = model_.find_accessor(owner(property), function, given).target;
+  if (!get || get->result.is_void()) return nullptr;
+  return get;
 }
 
 CodeWriter::Hold CodeWriter::property_call(Expr& property, Name function, std::span<Expr*> arguments,
@@ -122,15 +124,18 @@ CodeWriter::Hold CodeWriter::property_item(Expr& e) {
 // Members of an object that only it knows are named by text: o.x, o.x[i], o.f(a), each also with a new value.
 CodeWriter::Hold CodeWriter::outside(Expr& e, const char* function, Expr* value) {
   Expr& member = e.kind == Expr::index ? *e.left : e;
-  Type owner = member.binding->target->owner;
-  Type longs = type_long, anys = type_any;
-  longs.is_array = anys.is_array = true;
-  std::vector<GivenArgument> given{{type_string, false}};
-  bool call = e.kind == Expr::call, item = e.kind == Expr::index;
-  if (call || item) given.insert(given.end(), {{type_uint, false}, {call ? anys : longs, false}});
-  given.push_back({value ? type_any : type_boolean, false});
-  Miss miss;
-  const Target* t = model_.find_routine(owner, names_.find(function), false, given, miss);
+  const Type owner = member.binding->target->owner;
+  const bool call = e.kind == Expr::call;
+  const bool item = e.kind == Expr::index;
+  std::vector<GivenArgument> given{{type_string}};
+  if (call || item) {
+    Type list = call ? type_any : type_long;
+    list.is_array = true;
+    given.push_back({type_uint});
+    given.push_back({list});
+  }
+  given.push_back({value ? type_any : type_boolean});
+  const Target* t = model_.find_routine(owner, names_.find(function), false, given).target;
   if (!t) {
     errors_.add(e.place.line, u"%s can't do this with '%s'", check_.type_text(owner), member.name->text);
     return Hold::word;
@@ -141,7 +146,7 @@ CodeWriter::Hold CodeWriter::outside(Expr& e, const char* function, Expr* value)
   std::vector<int> lent;  // positions from 1 of what has to be freed after the call
   if (call || item) {
     code_.add(SM_PUSH_CONST_UINT, e.items.size());
-    Type list = call ? Type(type_any) : Type(type_long);
+    const Type list = call ? type_any : type_long;
     for (Expr* x : e.items) {
       if (x->by_ref) push_reference(*x, true);  // the package goes with the list
       else keep(*x, list);

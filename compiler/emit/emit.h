@@ -148,6 +148,7 @@ class CodeWriter {
   void sql_open(SqlStatement& s, const Cursor& c);
   void sql_fetch(SqlStatement& s, const Cursor& c);
   void sql_execute_staged(SqlStatement& s);
+  std::u16string_view declaration_of(Name cursor);
   std::optional<Cursor> find_cursor(Name name, uint32_t line);
   void push_cursor(const Cursor& c);
   void push_source(const SqlStatement& s, const Cursor& c);  // the transaction or staging area of a cursor
@@ -163,12 +164,14 @@ class CodeWriter {
   Expr* local_variable(const Type& type);
 
   struct LoopScope {
-    PCode::Label again, out;
-    size_t tries;
+    PCode::Label again;
+    PCode::Label out;
+    size_t tries;  // around the loop
   };
   struct TryScope {
-    PCode::Label last;
-    bool has_last, in_last;
+    PCode::Label last;  // its `finally` part
+    bool has_last;
+    bool in_last;  // which is being written
   };
 
   Model& model_;

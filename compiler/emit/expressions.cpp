@@ -40,7 +40,7 @@ Opcode named(const std::string& name) {
     for (uint16_t op = 0; op < opcode_count; ++op) map[opcode_info(op)->name.substr(3)] = Opcode(op);
     return map;
   }();
-  auto found = all.find(name);
+  const auto found = all.find(name);
   return found == all.end() ? SM_NOOP : found->second;
 }
 
@@ -48,7 +48,8 @@ constexpr uint16_t types = type_code_count;
 
 struct ClassRef {
   uint32_t name;
-  uint16_t type, none = 0;
+  uint16_t type;
+  uint16_t none = 0;
 };
 
 }  // namespace
@@ -69,8 +70,10 @@ Opcode CodeWriter::opcode(Act act, uint16_t type) {
     for (size_t a = 0; a < t.size(); ++a)
       for (uint16_t i = 0; i < types; ++i) t[a][i] = named(names[a] + std::string(suffix(i)));
     auto& assign = t[size_t(Act::assign)];
-    assign[type_boolean] = assign[type_character] = SM_ASSIGN_INT;
-    assign[type_date] = assign[type_datetime] = SM_ASSIGN_TIME;
+    assign[type_boolean] = SM_ASSIGN_INT;
+    assign[type_character] = SM_ASSIGN_INT;
+    assign[type_date] = SM_ASSIGN_TIME;
+    assign[type_datetime] = SM_ASSIGN_TIME;
     assign[type_blob] = SM_ASSIGN_BLOB;
     assign[type_objhandle] = SM_ASSIGN_ULONG;
     return t;
@@ -86,13 +89,15 @@ Opcode CodeWriter::conversion(uint16_t from, uint16_t to) {
         t[a][b] = named("CNV_" + std::string(suffix(a)) + "_TO_" + std::string(suffix(b)));
     return t;
   }();
-  return from < types && to < types ? table[from][to] : SM_NOOP;
+  if (from >= types || to >= types) return SM_NOOP;
+  return table[from][to];
 }
 
 // After an error the rest of the script is still looked at. Its code is thrown away, but has to be written.
 bool CodeWriter::faulty(const Expr& e) {
-  bool named = e.kind == Expr::named || e.kind == Expr::member || e.kind == Expr::call;
-  return !e.type.known() || (named && !e.binding && !e.constant);
+  if (!e.type.known()) return true;
+  const bool needs_binding = e.kind == Expr::named || e.kind == Expr::member || e.kind == Expr::call;
+  return needs_binding && !e.binding && !e.constant;
 }
 
 CodeWriter::Hold CodeWriter::push(Expr& e, const Type& want) {
@@ -110,17 +115,19 @@ CodeWriter::Hold CodeWriter::push(Expr& e, const Type& want) {
   if (e.kind == Expr::list) return list(e, &want);
   if (const Field* property = property_of(e); property && property->get && e.type.is_array && want.is_any())
     return property_call(e, property->get, {}, want);  // which may be null, as no array can
-  Hold hold = raw(e);
-  // The conversion copies only a structure that a variable holds, and what is lent may be a result.
-  if (e.type.is_any() && e.kind == Expr::named && want.structure && !want.is_array &&
-      std::ranges::any_of(check_.locals, [&](const Local& local) { return local.readonly && local.name == e.name; }))
-    code_.add(SM_COPY_STRUCTURE_INSTANCE, top);
+  const Hold hold = raw(e);
+  if (e.kind == Expr::named && e.type.is_any() && want.structure && !want.is_array) {
+    // The conversion copies only a structure that a variable holds, and what is lent may be a result.
+    const Local* local = check_.find_local(e.name);
+    if (local && local->readonly) code_.add(SM_COPY_STRUCTURE_INSTANCE, top);
+  }
   return convert(e.type, want, hold);
 }
 
 void CodeWriter::keep(Expr& e, const Type& want) {
-  Hold hold = push(e, want);
-  make_private(want.is_any() || want.is_void() ? e.type : want, hold);
+  const Hold hold = push(e, want);
+  const bool as_it_is = want.is_any() || want.is_void();
+  make_private(as_it_is ? e.type : want, hold);
 }
 
 // What is kept must be a block of its own, since its target takes it over.
@@ -135,22 +142,25 @@ CodeWriter::Hold CodeWriter::raw(Expr& e) {
   switch (e.kind) {
     case Expr::literal: return constant(*e.constant);
     case Expr::list: return list(e, nullptr);
-    case Expr::named: return e.binding->kind == Binding::member ? field(e) : variable(*e.binding, e.type);
+    case Expr::named:
+      if (e.binding->kind == Binding::member) return field(e);
+      return variable(*e.binding, e.type);
     case Expr::self: code_.add(SM_PUSH_THIS); return e.type.structure ? Hold::variable : Hold::word;
     case Expr::parent: code_.add(SM_PUSH_PARENT); return e.type.structure ? Hold::variable : Hold::word;
     case Expr::ancestor: code_.add(SM_PUSH_THIS); return Hold::word;
     case Expr::member:
-      return e.binding->kind == Binding::outside_member ? outside(e, "__get_attribute", nullptr) : field(e);
+      if (is_outside_member(e)) return outside(e, "__get_attribute", nullptr);
+      return field(e);
     case Expr::index: return item(e);
     case Expr::call: {  // within a place, too, it only reads
-      bool growing = std::exchange(growing_, false);
-      Hold hold = e.binding->kind == Binding::in_line ? in_line(e) : call(e);
+      const bool growing = std::exchange(growing_, false);
+      const Hold hold = e.binding->kind == Binding::in_line ? in_line(e) : call(e);
       growing_ = growing;
       return hold;
     }
     case Expr::create: return create(e);
     case Expr::negate: {
-      Hold hold = push(*e.left, e.type);
+      const Hold hold = push(*e.left, e.type);
       code_.add(opcode(Act::negate, e.type.id));
       return hold;
     }
@@ -185,7 +195,7 @@ CodeWriter::Hold CodeWriter::constant(const Constant& c) {
       code_.add(SM_COPY_CONST_DATETIME, top);
       return Hold::temporary;
     case type_character: {
-      char16_t text = char16_t(c.whole);
+      const char16_t text = char16_t(c.whole);
       code_.add32(SM_PUSH_CONST_STRING, code_.text({&text, text ? 1u : 0u}));
       code_.add(SM_CNV_STRING_TO_CHAR, top, false);
       return Hold::word;
@@ -207,22 +217,18 @@ Opcode Forms::of(const Type& type) const {
 
 namespace {
 
-struct Pushes {
-  Forms value;
-  Opcode place, reference;
-};
-
-const Pushes& pushes(Binding::Kind kind) {
+// The instructions that push a variable.
+const Forms& pushes(Binding::Kind kind) {
   // clang-format off
-  static const Pushes all[] = {
-      {{SM_PUSH_LOCAL_VAR, SM_PUSH_LOCAL_VAR_DOUBLE, SM_PUSH_LOCAL_VAR_LONGLONG, SM_PUSH_LOCAL_VAR_DEC,
-        SM_PUSH_LOCAL_VAR_ANY}, SM_PUSH_LOCAL_VAR_LV, SM_PUSH_LOCAL_VAR_RP},
-      {{SM_PUSH_LOCAL_ARGREF, SM_PUSH_LOCAL_ARGREF_DOUBLE, SM_PUSH_LOCAL_ARGREF_LONGLONG, SM_PUSH_LOCAL_ARGREF_DEC,
-        SM_PUSH_LOCAL_ARGREF_ANY}, SM_PUSH_LOCAL_ARGREF_LV, SM_PUSH_LOCAL_ARGREF_RP},
-      {{SM_PUSH_SHARED_VAR, SM_PUSH_SHARED_VAR_DOUBLE, SM_PUSH_SHARED_VAR_LONGLONG, SM_PUSH_SHARED_VAR_DEC,
-        SM_PUSH_SHARED_VAR_ANY}, SM_PUSH_SHARED_VAR_LV, SM_PUSH_SHARED_VAR_RP},
-      {{SM_PUSH_LOCAL_GLOBREF, SM_PUSH_LOCAL_GLOBREF_DOUBLE, SM_PUSH_LOCAL_GLOBREF_LONGLONG, SM_PUSH_LOCAL_GLOBREF_DEC,
-        SM_PUSH_LOCAL_GLOBREF_ANY}, SM_PUSH_LOCAL_GLOBREF_LV, SM_PUSH_LOCAL_GLOBREF_RP},
+  static const Forms all[] = {
+      {SM_PUSH_LOCAL_VAR, SM_PUSH_LOCAL_VAR_DOUBLE, SM_PUSH_LOCAL_VAR_LONGLONG, SM_PUSH_LOCAL_VAR_DEC,
+       SM_PUSH_LOCAL_VAR_ANY},
+      {SM_PUSH_LOCAL_ARGREF, SM_PUSH_LOCAL_ARGREF_DOUBLE, SM_PUSH_LOCAL_ARGREF_LONGLONG, SM_PUSH_LOCAL_ARGREF_DEC,
+       SM_PUSH_LOCAL_ARGREF_ANY},
+      {SM_PUSH_SHARED_VAR, SM_PUSH_SHARED_VAR_DOUBLE, SM_PUSH_SHARED_VAR_LONGLONG, SM_PUSH_SHARED_VAR_DEC,
+       SM_PUSH_SHARED_VAR_ANY},
+      {SM_PUSH_LOCAL_GLOBREF, SM_PUSH_LOCAL_GLOBREF_DOUBLE, SM_PUSH_LOCAL_GLOBREF_LONGLONG, SM_PUSH_LOCAL_GLOBREF_DEC,
+       SM_PUSH_LOCAL_GLOBREF_ANY},
   };
   // clang-format on
   return all[kind];
@@ -236,7 +242,7 @@ CodeWriter::Hold CodeWriter::held_value(const Type& type) {
 }
 
 CodeWriter::Hold CodeWriter::variable(const Binding& b, const Type& type) {
-  code_.add(pushes(b.kind).value.of(type), b.index);
+  code_.add(pushes(b.kind).of(type), b.index);
   return held_value(type);
 }
 
@@ -263,9 +269,9 @@ CodeWriter::Hold CodeWriter::field(Expr& e) {
   return held_value(f.type);
 }
 
-// Subscripts as one index from 0, with the array below them.
+// Subscripts as one index from 0, with the array below them. What they read makes nothing grow.
 void CodeWriter::subscripts(Expr& e, const Type& array) {
-  bool growing = std::exchange(growing_, false);
+  const bool growing = std::exchange(growing_, false);
   array_index(e, array);
   growing_ = growing;
 }
@@ -292,11 +298,10 @@ void CodeWriter::array_index(Expr& e, const Type& array) {
 }
 
 CodeWriter::Hold CodeWriter::item(Expr& e) {
-  if (e.left->binding && e.left->binding->kind == Binding::outside_member)
-    return outside(e, "__get_attribute_item", nullptr);
+  if (is_outside_member(*e.left)) return outside(e, "__get_attribute_item", nullptr);
   const Field* property = property_of(*e.left);
   if (property && property->get_item) return property_item(e);
-  Type array = e.left->type;
+  const Type array = e.left->type;
   push(*e.left, array);
   subscripts(e, array);
   constexpr Forms checked{SM_INDEX_ERR_CHK, SM_INDEX_ERR_CHK_DBL, SM_INDEX_ERR_CHK_LONGLONG, SM_INDEX_ERR_CHK_DEC,
@@ -309,14 +314,16 @@ CodeWriter::Hold CodeWriter::item(Expr& e) {
 }
 
 CodeWriter::Hold CodeWriter::list(Expr& e, const Type* want) {
-  Type item = e.type.item();
+  const Type item = e.type.item();
   for (Expr* x : e.items) keep(*x, item);
-  bool bounded = want && want->is_array && want->bounds.size() == 1 && want->bounds[0].lower == 1;
-  if (bounded)
-    code_.add(SM_BUILD_BOUNDED_ARRAYLIST, local_id(item), node_flags(item), e.items.size(), want->bounds[0].upper,
-              want->bounds[0].upper >> 16);
-  else code_.add(SM_BUILD_UNBOUNDED_ARRAYLIST, local_id(item), node_flags(item), e.items.size());
-  if (!want || bounded || want->is_any() || want->is_void()) return Hold::temporary;
+  const bool bounded = want && want->is_array && want->bounds.size() == 1 && want->bounds[0].lower == 1;
+  if (bounded) {
+    const int32_t upper = want->bounds[0].upper;
+    code_.add(SM_BUILD_BOUNDED_ARRAYLIST, local_id(item), node_flags(item), e.items.size(), upper, upper >> 16);
+    return Hold::temporary;
+  }
+  code_.add(SM_BUILD_UNBOUNDED_ARRAYLIST, local_id(item), node_flags(item), e.items.size());
+  if (!want || want->is_any() || want->is_void()) return Hold::temporary;
   if (want->structure && !want->is_array) {
     code_.add(SM_CNV_ANY_TO_OBJECT, top, local_id(*want));
     return Hold::temporary;
@@ -326,7 +333,7 @@ CodeWriter::Hold CodeWriter::list(Expr& e, const Type* want) {
 
 CodeWriter::Hold CodeWriter::create(Expr& e) {
   if (e.left) {
-    Hold hold = push(*e.left, type_string);
+    const Hold hold = push(*e.left, type_string);
     code_.add(SM_CREATE_USING, hold == Hold::temporary);
   } else {
     code_.add32(SM_CREATE_EXT_OBJ, code_.record(ClassRef{code_.text(e.name->text), local_id(e.type)}, pool_class_ref));
@@ -341,7 +348,8 @@ CodeWriter::Hold CodeWriter::convert(const Type& from, const Type& to, Hold hold
   if (from.is_array || to.is_array) return convert_array(from, to, hold);
   if (to.is_any() || from.same_class(to)) return hold;
   if (from.is_any()) {
-    if (to.is_class()) code_.add(to.enumerated ? SM_CNV_ANY_TO_ENUM : SM_CNV_ANY_TO_OBJECT, depth, local_id(to));
+    if (to.enumerated) code_.add(SM_CNV_ANY_TO_ENUM, depth, local_id(to));
+    else if (to.is_class()) code_.add(SM_CNV_ANY_TO_OBJECT, depth, local_id(to));
     else code_.add(conversion(type_any, to.id), depth);
     return to.on_heap() || to.structure ? hold : Hold::word;
   }
@@ -387,9 +395,9 @@ CodeWriter::Hold CodeWriter::convert_array(const Type& from, const Type& to, Hol
     }
     return Hold::temporary;
   }
-  auto equal = [](const ArrayBound& a, const ArrayBound& b) { return a.lower == b.lower && a.upper == b.upper; };
+  const auto equal = [](const ArrayBound& a, const ArrayBound& b) { return a.lower == b.lower && a.upper == b.upper; };
   if (from.is_array && from.same_class(to) && std::ranges::equal(from.bounds, to.bounds, equal)) return hold;
-  uint16_t type = local_id(to.item());
+  const uint16_t type = local_id(to.item());
   if (to.bounds.empty()) {
     Opcode transform = SM_TRANSFORM_BOUNDED_TO_UNBOUNDED;
     if (from.is_any()) transform = SM_TRANSFORM_ANY_TO_UNBOUNDED;
@@ -400,12 +408,11 @@ CodeWriter::Hold CodeWriter::convert_array(const Type& from, const Type& to, Hol
   array_bounds(to);
   uint32_t items = 1;
   for (const ArrayBound& b : to.bounds) items *= b.extent();
-  uint16_t dimensions = to.bounds.size() == 1 && to.bounds[0].lower == 1 ? 0 : uint16_t(to.bounds.size());
-  if (from.is_array && !from.bounds.empty())
-    code_.add(SM_TRANSFORM_BOUNDED_TO_BOUNDED, type, dimensions, items, items >> 16, hold == Hold::temporary);
-  else
-    code_.add(from.is_any() ? SM_TRANSFORM_ANY_TO_BOUNDED : SM_TRANSFORM_UNBOUNDED_TO_BOUNDED, type, dimensions, items,
-              items >> 16);
+  const bool counts_from_1 = to.bounds.size() == 1 && to.bounds[0].lower == 1;
+  const size_t dimensions = counts_from_1 ? 0 : to.bounds.size();
+  if (from.is_any()) code_.add(SM_TRANSFORM_ANY_TO_BOUNDED, type, dimensions, items, items >> 16);
+  else if (from.bounds.empty()) code_.add(SM_TRANSFORM_UNBOUNDED_TO_BOUNDED, type, dimensions, items, items >> 16);
+  else code_.add(SM_TRANSFORM_BOUNDED_TO_BOUNDED, type, dimensions, items, items >> 16, hold == Hold::temporary);
   return Hold::temporary;
 }
 
@@ -413,9 +420,10 @@ CodeWriter::Hold CodeWriter::convert_array(const Type& from, const Type& to, Hol
 
 CodeWriter::Hold CodeWriter::binary(Expr& e) {
   if (is_comparison(e.op)) return compare(e);
-  const Type &a = e.left->type, &b = e.right->type;
+  const Type& a = e.left->type;
+  const Type& b = e.right->type;
   if (e.op == Op::both || e.op == Op::either) {
-    bool any = a.is_any() || b.is_any();
+    const bool any = a.is_any() || b.is_any();
     push(*e.left, a);
     push(*e.right, b);
     if (e.op == Op::both) code_.add(any ? SM_AND_ANY : SM_AND);
@@ -423,12 +431,11 @@ CodeWriter::Hold CodeWriter::binary(Expr& e) {
     return Hold::word;
   }
   if (e.type.id == type_string || e.type.id == type_blob) return join(e);
-  const Type& own_a = e.type.is_any() ? a : e.type;
-  const Type& own_b = e.type.is_any() ? b : e.type;
-  push(*e.left, own_a);
-  push(*e.right, own_b);
+  const bool any = e.type.is_any();  // each side stays what it is
+  push(*e.left, any ? a : e.type);
+  push(*e.right, any ? b : e.type);
   code_.add(opcode(act_of(e.op), e.type.id));
-  return e.type.is_any() ? Hold::temporary : Hold::word;
+  return any ? Hold::temporary : Hold::word;
 }
 
 CodeWriter::Hold CodeWriter::join(Expr& e) {
@@ -445,25 +452,34 @@ void CodeWriter::join_top(const Type& type, Hold left, Hold right) {
   code_.add(clean_up[left == Hold::temporary][right == Hold::temporary]);
 }
 
+namespace {
+// What both sides of a comparison are converted to.
+Type compared_as(const Type& a, const Type& b) {
+  if (a.is_any() || b.is_any()) return type_any;
+  if (a.is_numeric()) return a.same(b) ? a : Type(promoted(a.id, b.id));
+  if (a.is_text() && !b.is_array) return a.same(b) ? a : Type(type_string);
+  if (a.is_character_array() != b.is_character_array()) return type_string;
+  return a;
+}
+}  // namespace
+
 CodeWriter::Hold CodeWriter::compare(Expr& e) {
-  const Type &a = e.left->type, &b = e.right->type;
-  Type common = a;
-  if (a.is_any() || b.is_any()) common = type_any;
-  else if (a.is_numeric()) common = a.same(b) ? a : Type(promoted(a.id, b.id));
-  else if (!a.is_array && !b.is_array && a.is_text()) common = a.same(b) ? a : Type(type_string);
-  else if (a.is_character_array() != b.is_character_array()) common = type_string;
-  bool any = common.is_any() || common.is_object();  // each side stays what it is
-  bool left = push(*e.left, any ? a : common) == Hold::temporary;
-  bool right = push(*e.right, any ? b : common) == Hold::temporary;
-  bool equal = e.op == Op::equal;
-  const auto comparison = [&](uint16_t type) { return opcode(act_of(e.op), type); };
+  const Type& a = e.left->type;
+  const Type& b = e.right->type;
+  const Type common = compared_as(a, b);
+  const bool any = common.is_any() || common.is_object();  // each side stays what it is
+  const bool free_left = push(*e.left, any ? a : common) == Hold::temporary;
+  const bool free_right = push(*e.right, any ? b : common) == Hold::temporary;
+  const bool equal = e.op == Op::equal;
+  const bool order = !equal && e.op != Op::not_equal;
+  const Act act = act_of(e.op);
   if (common.is_array) code_.add(equal ? SM_EQ_ARRAY : SM_NE_ARRAY);
-  else if (common.enumerated && (equal || e.op == Op::not_equal)) code_.add(equal ? SM_EQ_ENUM : SM_NE_ENUM);
-  else if (common.enumerated) code_.add(comparison(type_integer));
+  else if (common.enumerated && order) code_.add(opcode(act, type_integer));
+  else if (common.enumerated) code_.add(equal ? SM_EQ_ENUM : SM_NE_ENUM);
   else if (common.is_class()) code_.add(equal ? SM_EQ_OBINST : SM_NE_OBINST);
   else if (common.id == type_objhandle) code_.add(equal ? SM_EQ_ULONG : SM_NE_ULONG);
-  else if (common.on_heap()) code_.add(comparison(common.id), right, left);
-  else code_.add(comparison(common.id));
+  else if (common.on_heap()) code_.add(opcode(act, common.id), free_right, free_left);
+  else code_.add(opcode(act, common.id));
   return Hold::word;
 }
 
@@ -478,7 +494,7 @@ CodeWriter::Hold CodeWriter::in_line(Expr& e) {
       return Hold::word;
     }
     case InLine::text: {
-      Hold hold = push(first, type_string);
+      const Hold hold = push(first, type_string);
       code_.add(f.op, hold == Hold::temporary);
       if (f.op == SM_ASC) code_.add(SM_CNV_INT_TO_UINT, top);  // the instruction's number has a sign
       return f.result == type_string ? Hold::temporary : Hold::word;
@@ -491,20 +507,20 @@ CodeWriter::Hold CodeWriter::in_line(Expr& e) {
       Act act = Act::modulo;
       if (f.op == SM_MIN_ANY) act = Act::minimum;
       if (f.op == SM_MAX_ANY) act = Act::maximum;
-      bool any = e.type.is_any();
+      const bool any = e.type.is_any();
       push(first, any ? first.type : e.type);
       push(*e.items[1], any ? e.items[1]->type : e.type);
       code_.add(opcode(act, e.type.id));
       return Hold::word;
     }
     case InLine::length: {
-      bool blob = first.type.id == type_blob || first.type.is_any();
-      Hold hold = push(first, blob ? first.type : Type(type_string));
+      const bool blob = first.type.id == type_blob || first.type.is_any();
+      const Hold hold = push(first, blob ? first.type : Type(type_string));
       code_.add(blob ? SM_LEN_BINARY : SM_LEN_STRING, hold == Hold::temporary);
       return Hold::word;
     }
     case InLine::null_test: {
-      Hold hold = push(first, first.type.is_array ? Type(type_any) : first.type);
+      const Hold hold = push(first, first.type.is_array ? Type(type_any) : first.type);
       code_.add(f.op, hold == Hold::temporary);
       return Hold::word;
     }
@@ -513,11 +529,12 @@ CodeWriter::Hold CodeWriter::in_line(Expr& e) {
       code_.add(f.op);
       return Hold::word;
     case InLine::bound: {
-      if (const Field* property = property_of(first))
-        if (Name function = f.op == SM_UPPERBOUND ? property->upper_bound : property->lower_bound)
-          if (getter(first, function, e.items.subspan(1)))
-            return property_call(first, function, e.items.subspan(1), e.type);
-      Hold hold = push(first, first.type);
+      if (const Field* property = property_of(first)) {
+        const Name function = f.op == SM_UPPERBOUND ? property->upper_bound : property->lower_bound;
+        const std::span<Expr*> dimension = e.items.subspan(1);
+        if (function && getter(first, function, dimension)) return property_call(first, function, dimension, e.type);
+      }
+      const Hold hold = push(first, first.type);
       if (e.items.size() == 2) push(*e.items[1], type_integer);
       code_.add(f.op, e.items.size(), hold == Hold::temporary);
       return Hold::word;

@@ -53,7 +53,7 @@ void CodeWriter::sql(SqlStatement& s) {
 // open, execute, fetch, close
 void CodeWriter::sql_of_cursor(SqlStatement& s) {
   using Kind = SqlStatement::Kind;
-  auto cursor = s.cursor ? find_cursor(s.cursor, s.place.line) : std::nullopt;
+  const auto cursor = s.cursor ? find_cursor(s.cursor, s.place.line) : std::nullopt;
   if (!cursor) {
     if (s.kind == Kind::execute && !s.descriptor) return sql_execute_staged(s);
     errors_.add(s.place.line, u"there is no cursor or procedure '%s'", s.cursor ? s.cursor->text : std::u16string());
@@ -79,11 +79,11 @@ uint32_t sql_constant(ConstPool& group, const void* data, PoolKind kind, size_t 
 uint32_t add_record(ConstPool& group, const SqlRecord& r) { return sql_constant(group, &r, pool_cursor, sizeof r); }
 
 uint32_t add_text_record(ConstPool& group, const SqlStatement& s, SqlRecord r) {
+  const std::span<uint16_t> markers = s.markers;
   r.text = add_text(group, s.text) | pool_of_group;
-  r.inputs = uint16_t(s.markers.size() / 2);
-  if (!s.markers.empty())
-    r.markers =
-        sql_constant(group, s.markers.data(), pool_u16_list, s.markers.size_bytes(), uint16_t(s.markers.size()));
+  r.inputs = uint16_t(markers.size() / 2);
+  if (!markers.empty())
+    r.markers = sql_constant(group, markers.data(), pool_u16_list, markers.size_bytes(), uint16_t(markers.size()));
   return add_record(group, r);
 }
 
@@ -104,8 +104,8 @@ void CodeWriter::sql_declare(const SqlStatement& s) {
     errors_.add(s.place.line, u"'%s' is declared in this script already", s.cursor->text);
     return;
   }
-  bool procedure = s.kind == SqlStatement::declare_procedure;
-  bool dynamic = check_.is_staging(s.staging);
+  const bool procedure = s.kind == SqlStatement::declare_procedure;
+  const bool dynamic = check_.is_staging(s.staging);
   if (s.staging && !procedure && !dynamic) {
     errors_.add(s.place.line, u"a cursor is declared for a select statement or a dynamic staging area such as sqlsa");
     return;
@@ -123,23 +123,24 @@ void CodeWriter::sql_select(SqlStatement& s) {
     return;
   }
   SqlRecord outer;  // about the variables
-  uint16_t out = push_outputs(s.outputs, outer);
-  uint16_t in = push_inputs(s.inputs);
+  const uint16_t out = push_outputs(s.outputs, outer);
+  const uint16_t in = push_inputs(s.inputs);
   push_transaction(s.transaction, s.place.line);
   outer.inner = add_text_record(group_, s, {});  // the same as all statements have
-  uint32_t record = add_record(group_, outer);
+  const uint32_t record = add_record(group_, outer);
   code_.add32(s.kind == SqlStatement::select ? SM_DBSELECT : SM_DBSELECTBLOB, record, in, out);
   return_indicators();
 }
 
 void CodeWriter::sql_change(SqlStatement& s) {
-  bool blob = s.kind == SqlStatement::update_blob;
+  const bool blob = s.kind == SqlStatement::update_blob;
   if (blob && s.inputs.empty()) {
     errors_.add(s.place.line, u"'updateblob' takes its value from a variable: set column = :name");
     return;
   }
   std::optional<Cursor> cursor;
-  if (s.cursor && !(cursor = find_cursor(s.cursor, s.place.line))) {
+  if (s.cursor) cursor = find_cursor(s.cursor, s.place.line);
+  if (s.cursor && !cursor) {
     errors_.add(s.place.line, u"there is no cursor '%s'", s.cursor->text);
     return;
   }
@@ -150,27 +151,34 @@ void CodeWriter::sql_change(SqlStatement& s) {
   } else {
     push_transaction(s.transaction, s.place.line);
   }
-  uint32_t record = add_text_record(group_, s, {});
+  const uint32_t record = add_text_record(group_, s, {});
   if (blob) --in;  // the instruction takes the blob besides
   code_.add32(opcode_of_change(s.kind, cursor.has_value()), record, in);
 }
 
 // ---- Cursors and procedures
 
+// The source of a cursor's or procedure's declaration: among the locals, the variables of the file, or the fields of
+// this object and those around it. Empty when there is none.
+std::u16string_view CodeWriter::declaration_of(Name cursor) {
+  if (const Local* local = check_.find_local(cursor)) return local->sql;
+  if (const auto shared = model_.find_shared(cursor)) return shared->sql;
+  for (Type object = model_.self(); !object.is_void(); object = model_.enclosing(object)) {
+    const Field* field = model_.find_field(object, cursor);
+    if (field && !field->sql.empty()) return field->sql;
+  }
+  return {};
+}
+
 // Only the text of a declaration is kept, since it may stand in another script or class. It is parsed for each use: the
 // statement that opens the cursor computes the inputs, and needs expressions of its own for that.
 std::optional<CodeWriter::Cursor> CodeWriter::find_cursor(Name name, uint32_t line) {
+  const std::u16string_view source = declaration_of(name);
+  if (source.empty()) return std::nullopt;
   Expr* e = arena_.make<Expr>();
   e->kind = Expr::named;
   e->name = name;
   e->place.line = line;
-  std::u16string_view source;
-  if (const Local* local = check_.find_local(name)) source = local->sql;
-  else if (auto shared = model_.find_shared(name)) source = shared->sql;
-  else
-    for (Type object = model_.self(); !object.is_void() && source.empty(); object = model_.enclosing(object))
-      if (const Field* field = model_.find_field(object, name)) source = field->sql;
-  if (source.empty()) return std::nullopt;
   Errors ignored;  // they have been reported where it stands
   Cursor c;
   c.declaration = Parser(names_, ignored, arena_, source, line).sql_declaration();
@@ -189,7 +197,7 @@ void CodeWriter::push_source(const SqlStatement& s, const Cursor& c) {
 }
 
 void CodeWriter::sql_open(SqlStatement& s, const Cursor& c) {
-  bool procedure = c.declaration->kind == SqlStatement::declare_procedure;
+  const bool procedure = c.declaration->kind == SqlStatement::declare_procedure;
   if (procedure != (s.kind == SqlStatement::execute)) {
     errors_.add(s.place.line,
                 procedure ? u"'%s' is a procedure: 'execute' runs it" : u"'%s' is a cursor: 'open' opens it",
@@ -204,18 +212,17 @@ void CodeWriter::sql_open(SqlStatement& s, const Cursor& c) {
     }
     push_cursor(c);
     push_source(s, c);
-    uint16_t in = push_inputs(c.declaration->inputs);
+    const uint16_t in = push_inputs(c.declaration->inputs);
     return code_.add(procedure ? SM_DBEXECUTE : SM_DBOPEN, in);
   }
-  SqlRecord record;
-  uint32_t reference = add_record(group_, record);
+  const uint32_t reference = add_record(group_, SqlRecord());
   if (s.descriptor) {
     push_object(s.descriptor, "dynamicdescriptionarea", u"'using descriptor'");
     push_cursor(c);
     push_source(s, c);
     return code_.add32(procedure ? SM_DBEXECDYNWITHDESC : SM_DBOPENDYNWITHDESC, reference);
   }
-  uint16_t in = push_inputs(s.inputs);
+  const uint16_t in = push_inputs(s.inputs);
   push_cursor(c);
   push_source(s, c);
   code_.add32(procedure ? SM_DBEXECDYNPROC : SM_DBOPENDYN, reference, in);
@@ -230,7 +237,7 @@ void CodeWriter::sql_fetch(SqlStatement& s, const Cursor& c) {
     push_source(s, c);
     return code_.add32(SM_DBFETCHWITHDESC, add_record(group_, record));
   }
-  uint16_t out = push_outputs(s.outputs, record);
+  const uint16_t out = push_outputs(s.outputs, record);
   push_cursor(c);
   push_source(s, c);
   code_.add32(SM_DBFETCH, add_record(group_, record), out);
@@ -240,17 +247,16 @@ void CodeWriter::sql_fetch(SqlStatement& s, const Cursor& c) {
 // execute sqlsa using :a, :b
 void CodeWriter::sql_execute_staged(SqlStatement& s) {
   push_object(s.staging, "dynamicstagingarea", u"'execute'");
-  uint16_t in = push_inputs(s.inputs);
-  SqlRecord record;
-  code_.add32(SM_DBEXECUTEDYN, add_record(group_, record), in);
+  const uint16_t in = push_inputs(s.inputs);
+  code_.add32(SM_DBEXECUTEDYN, add_record(group_, SqlRecord()), in);
 }
 
 // ---- What statements take from the stack
 
 void CodeWriter::push_object(Expr* e, const char* class_name, std::u16string_view what) {
-  Type t = check_.value(e);
+  const Type t = check_.value(e);
   if (!t.known()) return;
-  auto wanted = model_.find_class(names_.find(class_name));
+  const auto wanted = model_.find_class(names_.find(class_name));
   if (!t.is_object() || (wanted && !model_.descends(t, *wanted))) {
     errors_.add(e->place.line, u"%s needs a %s, not %s", what, class_name, check_.type_text(t));
     return;
@@ -275,8 +281,8 @@ void CodeWriter::push_text(Expr* e) {
 
 bool CodeWriter::fits_a_column(const Expr& e) {
   const Type& t = e.type;
-  const bool fits = t.is_array ? t.is_character_array()
-                               : !t.is_object() && t.id != type_cursor && t.id != type_dbproc && t.id != type_objhandle;
+  const bool is_value = !t.is_object() && t.id != type_cursor && t.id != type_dbproc && t.id != type_objhandle;
+  const bool fits = t.is_array ? t.is_character_array() : is_value;
   if (!fits) errors_.add(e.place.line, u"a host variable holds the value of one column, not %s", check_.type_text(t));
   return fits;
 }

@@ -1,10 +1,13 @@
 // The code of statements and scripts.
+#include <algorithm>
+
 #include "compiler/emit/emit.h"
 
 namespace kx::compiler {
 
 // The first operand of SM_RETURN. The second one makes it an error.
-constexpr uint16_t without_value = 0, with_value = 1;
+constexpr uint16_t without_value = 0;
+constexpr uint16_t with_value = 1;
 
 CodeWriter::CodeWriter(Model& model, NameTable& names, Arena& arena, Errors& errors, Routine& routine, ConstPool& group)
     : model_(model), names_(names), arena_(arena), errors_(errors), group_(group), code_(routine),
@@ -15,27 +18,29 @@ void CodeWriter::script(const Script& s, std::span<const Argument> parameters, c
   const Prototype& h = s.header;
   // A type that doesn't exist has been reported, and was declared as any.
   const auto unless_lost = [](const Type& type, const TypeName& written) {
-    return type.id == type_any && written.name && written.name->text != u"any" ? Type(type_unknown) : type;
+    const bool lost = type.id == type_any && written.name && written.name->text != u"any";
+    return lost ? Type(type_unknown) : type;
   };
   result_ = unless_lost(result, h.result);
   for (size_t i = 0; i < parameters.size(); ++i) {
     const Argument& a = parameters[i];
     if (a.mode == Parameter::open_list) continue;
+    const Parameter* written = i < h.parameters.size() ? &h.parameters[i] : nullptr;  // events may have no list
     Local v;
-    v.name = i < h.parameters.size() ? h.parameters[i].name : a.name;  // events without a list: as declared
-    v.type = i < h.parameters.size() ? unless_lost(a.type, h.parameters[i].type) : a.type;
-    Type stored = a.type;
-    if (a.mode == Parameter::by_value && a.type.id == type_decimal && i < h.parameters.size())  // not in the prototype
-      stored.places = check_.declared(h.parameters[i].type, {}).places;
+    v.name = written ? written->name : a.name;
+    v.type = written ? unless_lost(a.type, written->type) : a.type;
     v.reference = a.mode == Parameter::by_reference;
     v.readonly = a.mode == Parameter::readonly;
     v.parameter = true;
+    Type stored = a.type;
+    if (written && a.mode == Parameter::by_value && a.type.id == type_decimal)  // the prototype doesn't have them
+      stored.places = check_.declared(written->type, {}).places;
     uint16_t mode = 0;
     if (v.reference) mode = mode_reference;
     if (v.readonly) mode = mode_readonly;
     if (v.name && check_.find_local(v.name)) errors_.add(h.place.line, u"there are two parameters '%s'", v.name->text);
-    v.index = code_.variable(v.name ? v.name->text : u"\1p" + std::u16string(1, char16_t(u'0' + i)), stored,
-                             local_id(a.type), mode);
+    const std::u16string name = v.name ? v.name->text : u"\1p" + std::u16string(1, char16_t(u'0' + i));
+    v.index = code_.variable(name, stored, local_id(a.type), mode);
     check_.locals.push_back(v);
   }
   code_.line(h.place.line - base_line);
@@ -121,7 +126,7 @@ void CodeWriter::assign(Assign& s) {
     return;
   }
   Expr* sum = operation(s.op, *target, *s.value);
-  Type type = check_.value(sum);
+  const Type type = check_.value(sum);
   if (!type.known()) return;
   if (check_.fits(type, target->type)) combine(*target, *sum);
   else
@@ -145,7 +150,7 @@ void CodeWriter::step(Step& s) {
 }
 
 void CodeWriter::raise(Raise& s) {
-  Type t = check_.value(s.value);
+  const Type t = check_.value(s.value);
   if (!t.known()) return;
   if (!can_be_thrown(t)) {
     errors_.add(s.line, u"only exceptions can be thrown, but this is %s", check_.type_text(t));
@@ -156,7 +161,7 @@ void CodeWriter::raise(Raise& s) {
 }
 
 void CodeWriter::destroy(Destroy& s) {
-  Type t = check_.value(s.value);
+  const Type t = check_.value(s.value);
   if (!t.known()) return;
   if (!t.is_object() || t.structure) {
     errors_.add(s.line, u"only objects can be destroyed, but this is %s", check_.type_text(t));
@@ -168,19 +173,21 @@ void CodeWriter::destroy(Destroy& s) {
 
 // Exceptions of several clauses may have one name and different classes, and a variable after them the same name again.
 uint16_t CodeWriter::new_variable(Name name, const Type& type) {
-  for (const Local& old : named_)
-    if (old.name == name) return old.type.same(type) ? old.index : code_.hidden(type, local_id(type));
-  uint16_t index = code_.variable(name->text, type, local_id(type));
+  for (const Local& old : named_) {
+    if (old.name != name) continue;
+    if (old.type.same(type)) return old.index;
+    return code_.hidden(type, local_id(type));
+  }
+  const uint16_t index = code_.variable(name->text, type, local_id(type));
   named_.push_back({.name = name, .type = type, .index = index});
   return index;
 }
 
 bool CodeWriter::add_local(const Variable& v, const Type& type) {
   if (const Local* old = check_.find_local(v.name)) {
-    errors_.add(
-        v.place.line,
-        old->parameter ? u"'%s' is a parameter of this script already" : u"'%s' is declared in this script already",
-        v.name->text);
+    const char16_t* const message =
+        old->parameter ? u"'%s' is a parameter of this script already" : u"'%s' is declared in this script already";
+    errors_.add(v.place.line, message, v.name->text);
     return false;
   }
   Local local{.name = v.name, .type = type};
@@ -191,10 +198,12 @@ bool CodeWriter::add_local(const Variable& v, const Type& type) {
 
 void CodeWriter::declare(Declare& s) {
   for (Variable& v : s.variables) {
-    Type type = check_.declared(v.type, v.bounds);
+    const Type type = check_.declared(v.type, v.bounds);
     Expr* value = v.value;
-    bool ok = !value || !v.type.name || check_.value_for(value, type, u"'" + v.name->text + u"'");
-    if (!add_local(v, type) || !value || !ok) continue;
+    // A declaration with an error has no type; its value isn't looked at.
+    const bool ok = !value || !v.type.name || check_.value_for(value, type, u"'" + v.name->text + u"'");
+    const bool added = add_local(v, type);
+    if (!added || !value || !ok) continue;
     Expr target;
     target.kind = Expr::named;
     target.name = v.name;
@@ -237,7 +246,8 @@ void CodeWriter::loop_body(Statement* body, PCode::Label again, PCode::Label out
 }
 
 void CodeWriter::loop(Loop& s) {
-  PCode::Label again = code_.label(), out = code_.label();
+  const PCode::Label again = code_.label();
+  const PCode::Label out = code_.label();
   code_.place(again);
   condition(s.condition, out);
   loop_body(s.body, again, out);
@@ -270,7 +280,8 @@ bool CodeWriter::check_count(Count& s, Type& range) {
   if (!last) return true;
   Constant held = *last;
   check_.convert(held, last->whole < 0 ? range : type);
-  return held.whole == last->whole || refuse(u"'%s' is %s and can't hold the last value of the loop");
+  if (held.whole != last->whole) return refuse(u"'%s' is %s and can't hold the last value of the loop");
+  return true;
 }
 
 // The last value less one step, in a type that is wide enough for it.
@@ -289,7 +300,9 @@ Expr* CodeWriter::last_but_one(Expr& last, Expr& by, const Type& range) {
 
 // Limits are computed once. Comparing before stepping ends the loop at the type's last number, too.
 void CodeWriter::count(Count& s) {
-  const PCode::Label body = code_.label(), again = code_.label(), out = code_.label();
+  const PCode::Label body = code_.label();
+  const PCode::Label again = code_.label();
+  const PCode::Label out = code_.label();
   Type range;
   if (!check_count(s, range)) return loop_body(s.body, again, out);
   Expr& variable = *s.variable;
@@ -310,7 +323,8 @@ void CodeWriter::count(Count& s) {
       check_.convert(sign, type_double);
       return write(sign.real < 0 ? Act::greater_equal : Act::less_equal);
     }
-    const PCode::Label down = code_.label(), end = code_.label();
+    const PCode::Label down = code_.label();
+    const PCode::Label end = code_.label();
     test(by, Act::greater_equal, *check_.number(by.place, 0, range));
     code_.jump(SM_JUMPFALSE, down);
     write(Act::less_equal);
@@ -346,28 +360,27 @@ void CodeWriter::leave_tries(size_t down_to) {
 }
 
 void CodeWriter::leave(const Statement& s) {
-  bool exit = s.kind == Statement::leave;
+  const bool exit = s.kind == Statement::leave;
   if (loops_.empty()) {
     errors_.add(s.line, u"'%s' stands only in a loop", exit ? u"exit" : u"continue");
     return;
   }
   const LoopScope& loop = loops_.back();
-  for (size_t i = loop.tries; i < tries_.size(); ++i)
-    if (tries_[i].in_last) {
-      errors_.add(s.line, u"a 'finally' part can't be left by '%s'", exit ? u"exit" : u"continue");
-      return;
-    }
+  for (size_t i = loop.tries; i < tries_.size(); ++i) {
+    if (!tries_[i].in_last) continue;
+    errors_.add(s.line, u"a 'finally' part can't be left by '%s'", exit ? u"exit" : u"continue");
+    return;
+  }
   leave_tries(loop.tries);
   code_.jump(SM_JUMP, exit ? loop.out : loop.again);
 }
 
 void CodeWriter::give(Give& s) {
-  for (const TryScope& t : tries_)
-    if (t.in_last) {
-      errors_.add(s.line, u"a 'finally' part can't be left by 'return'");
-      if (s.value) check_.value(s.value);
-      return;
-    }
+  if (std::ranges::any_of(tries_, &TryScope::in_last)) {
+    errors_.add(s.line, u"a 'finally' part can't be left by 'return'");
+    if (s.value) check_.value(s.value);
+    return;
+  }
   if (!s.value) {
     if (!result_.is_void() && result_.known()) {
       errors_.add(s.line, u"'return' needs a value here: %s", check_.type_text(result_));
@@ -393,18 +406,19 @@ void CodeWriter::give(Give& s) {
 
 bool CodeWriter::can_be_thrown(const Type& type) {
   const auto throwable = model_.find_class(names_.find("throwable"));
-  return type.is_object() && (!throwable || model_.descends(type, *throwable));
+  if (!type.is_object()) return false;
+  return !throwable || model_.descends(type, *throwable);
 }
 
-// Goes to `last` when it has run, and to the next one when the exception isn't its own.
+// Goes to `last` after the clause's code, and to the next clause when the exception is of another class.
 void CodeWriter::clause(Clause& c, PCode::Label last) {
-  PCode::Label next = code_.label();
+  const PCode::Label next = code_.label();
   Type type = c.name ? check_.declared(c.type, {}) : Type(type_unknown);
   if (type.known() && !can_be_thrown(type)) {
     errors_.add(c.place.line, u"'%s' is no exception, so it can't be caught", c.type.name->text);
     type = type_unknown;
   }
-  size_t locals = check_.locals.size();
+  const size_t locals = check_.locals.size();
   Local variable{.name = c.name, .type = type};
   if (type.known()) {
     variable.index = new_variable(c.name, type);
@@ -422,7 +436,10 @@ void CodeWriter::clause(Clause& c, PCode::Label last) {
 
 // The parts lie one after another: body, clauses, the call of the `finally` part, that part itself.
 void CodeWriter::attempt(Attempt& s) {
-  PCode::Label clauses = code_.label(), last = code_.label(), part = code_.label(), end = code_.label();
+  const PCode::Label clauses = code_.label();
+  const PCode::Label last = code_.label();
+  const PCode::Label part = code_.label();
+  const PCode::Label end = code_.label();
   code_.jump(SM_PUSH_TRY, clauses, last);
   tries_.push_back({part, s.has_last, false});
   block(s.body);

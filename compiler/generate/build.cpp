@@ -44,7 +44,8 @@ bool is_program(const std::string& name) {
 Words find_cxx() {
   if (const char* wanted = std::getenv("CXX"); wanted && *wanted) {
     const Words words = split(wanted);
-    return !words.empty() && is_program(words[0]) ? words : Words{};
+    if (words.empty() || !is_program(words[0])) return {};
+    return words;
   }
   for (const char* name : {"g++", "clang++", "c++"})
     if (is_program(name)) return {name};
@@ -65,7 +66,8 @@ class Jobs {
 
   size_t running() const { return running_.size(); }
   bool start(Words words) {
-    Job job{0, folder_ / ("output" + std::to_string(++started_))};
+    ++started_;
+    Job job{0, folder_ / ("output" + std::to_string(started_))};
     std::vector<char*> arguments;
     for (std::string& word : words) arguments.push_back(word.data());
     arguments.push_back(nullptr);
@@ -87,7 +89,7 @@ class Jobs {
     running_.push_back(job);
     return true;
   }
-  // Takes away those that have ended. False when one has failed.
+  // Forgets the programs that have ended. False when one has failed.
   bool look() {
     for (size_t i = running_.size(); i-- > 0;) {
       int status = 0;
@@ -130,7 +132,7 @@ std::u16string first_lines(const std::string& text) {
   return to_utf16(text.substr(0, end));
 }
 
-// False after an error, and when it is cancelled.
+// Compiles the sources side by side and links them. False after an error, and when it is cancelled.
 bool compile(MachineCodeBuild& build, const Words& cxx, const std::vector<std::string>& units) {
   const std::filesystem::path path = std::filesystem::path(build.output).parent_path();
   const auto write = [&](const std::string& name, const std::string& text) {
@@ -148,7 +150,8 @@ bool compile(MachineCodeBuild& build, const Words& cxx, const std::vector<std::s
   const size_t at_once = std::max(1u, std::thread::hardware_concurrency());
   // The last one is the table, which is nothing to speak of.
   const size_t parts = units.size() - 1;
-  // Until no more than `most` of those that were started are running. False when one has failed, or it is cancelled.
+  // Waits until no more than `most` of those that were started are running. False when one has failed, or the user has
+  // cancelled.
   const auto wait = [&](size_t started, size_t most) {
     while (jobs.running() > most) {
       if (build.progress && !build.progress(std::min(started - jobs.running(), parts), parts)) return false;
@@ -158,13 +161,14 @@ bool compile(MachineCodeBuild& build, const Words& cxx, const std::vector<std::s
     return jobs.failure().empty();
   };
   const auto give_up = [&] {
-    const bool cancelled = jobs.failure().empty();
-    if (!cancelled)
-      build.error = u"The C++ compiler " + to_utf16(cxx[0]) + u" has failed:\n" + first_lines(jobs.failure());
+    const std::string& failure = jobs.failure();  // none when it was cancelled
+    if (!failure.empty())
+      build.error = u"The C++ compiler " + to_utf16(cxx[0]) + u" has failed:\n" + first_lines(failure);
     return false;
   };
   for (size_t i = 0; i < units.size(); ++i) {
-    const std::string name = std::to_string(i), object = path / (name + ".o");
+    const std::string name = std::to_string(i);
+    const std::string object = path / (name + ".o");
     write(name + ".cpp", units[i]);
     Words words = each;
     words.insert(words.end(), {"-c", "-o", object, path / (name + ".cpp")});

@@ -86,9 +86,11 @@ std::string operand_c(const MachineStep& step, const std::string& own) {
 
 // One call of a macro of runtime/engine/machine/generated.h, which explains them.
 std::string line_of(const MachineStep& step, bool runs_often) {
-  const std::string at = std::to_string(step.at), own = "code[" + at + "]";
+  const std::string at = std::to_string(step.at);
+  const std::string own = "code[" + at + "]";
   const bool plain_return = step.code == ins_RETURN_NUMBER || (step.code == ins_RETURN && step.b == 1);
-  std::string macro, operands;
+  std::string macro;
+  std::string operands;
   if (plain_return || (returns(step.code) && runs_often)) {
     macro = "RETURN";
     operands = std::to_string(step.a) + ", " + std::to_string(step.b) + ", ";
@@ -106,7 +108,7 @@ std::string line_of(const MachineStep& step, bool runs_often) {
   return line + ")\n";
 }
 
-// In a loop, or in a short routine, which loops may call.
+// Which instructions are in a loop, or in a short routine, which loops may call.
 std::vector<bool> often_run(const std::vector<MachineStep>& steps) {
   constexpr size_t is_short = 34;
   std::vector<bool> often(steps.size(), steps.size() <= is_short);
@@ -153,7 +155,8 @@ void ModuleWriter::add(const DecodedRoutine& routine) {
   out += ")\n";
   size_t slot = parts.parameters;
   for (const RoutineParts::Variable& variable : parts.variables) {
-    const std::string at = std::to_string(++slot);
+    ++slot;
+    const std::string at = std::to_string(slot);
     if (variable.copied) out += "  COPIED(" + at + ", " + std::to_string(parts.parameters) + ")\n";
     else
       out += "  VARIABLE(" + at + ", " + std::to_string(variable.word) + "u, " + std::to_string(variable.meta) + "u)\n";
@@ -166,7 +169,8 @@ void ModuleWriter::add(const DecodedRoutine& routine) {
 // A note in the module's file, by which the runtime sees for which machine it was made before it loads it
 // (read_module_note). All notes have this form: the sizes of two texts, a number, the texts.
 static std::string module_note() {
-  const std::string owner = machine_code_note, stamp = machine_code_stamp;
+  const std::string owner = machine_code_note;
+  const std::string stamp = machine_code_stamp;
   const std::string sizes = std::to_string(owner.size() + 1) + ", " + std::to_string(stamp.size());
   std::string code = "asm(\n";
   for (const std::string& line :

@@ -13,22 +13,25 @@ struct Opening {
   Token words[5];
   int count = 0;
   bool is(int i, std::u16string_view text) const { return i < count && words[i].name && words[i].name->text == text; }
-  // The size in decimal(2) is no word.
   void add(const Token& t) {
-    const bool size =
-        t.kind == Tok::close_round && count >= 2 && kind(count - 1) == Tok::whole && kind(count - 2) == Tok::open_round;
-    if (size) count -= 2;
-    else if (count < 5) words[count++] = t;
+    // The size in decimal(2) is no word.
+    if (t.kind == Tok::close_round && kind(count - 1) == Tok::whole && kind(count - 2) == Tok::open_round) {
+      count -= 2;
+      return;
+    }
+    if (count == 5) return;
+    words[count] = t;
+    ++count;
   }
   bool ends_at(int i) const { return i >= count; }
-  Tok kind(int i) const { return i < count ? words[i].kind : Tok::line_end; }
+  Tok kind(int i) const { return i >= 0 && i < count ? words[i].kind : Tok::line_end; }
 };
 
 bool is_access(const Opening& s) { return s.is(0, u"public") || s.is(0, u"private") || s.is(0, u"protected"); }
 
 // The block that a statement opens; false when it opens none.
 bool opens(const Opening& s, SourceBlock& b) {
-  auto named = [&](SourceKind kind, int name) {
+  const auto named = [&](SourceKind kind, int name) {
     b.kind = kind;
     b.name = name < s.count && s.words[name].name ? s.words[name].name->text : u"";
     return true;
@@ -44,7 +47,7 @@ bool opens(const Opening& s, SourceBlock& b) {
     b.is_event = true;
     return named(SourceKind::script, s.is(1, u"type") ? 3 : 1);
   }
-  int f = is_access(s) || s.is(0, u"global");
+  const int f = is_access(s) || s.is(0, u"global");
   if (s.kind(f) == Tok::kw_function) return named(SourceKind::script, f + 2);
   if (s.kind(f) == Tok::kw_subroutine) return named(SourceKind::script, f + 1);
   return false;
@@ -76,11 +79,14 @@ bool closes(const Opening& s, SourceKind kind) {
 bool interrupts(const Opening& s, SourceKind open) {
   SourceBlock next;
   if (open == SourceKind::forward || !opens(s, next)) return false;
-  bool prototypes = open == SourceKind::external_prototypes || open == SourceKind::forward_prototypes;
-  if (next.kind == SourceKind::script) return !prototypes && !(next.is_event && open == SourceKind::type);
-  return next.kind != SourceKind::forward;
+  if (next.kind == SourceKind::forward) return false;
+  if (next.kind != SourceKind::script) return true;
+  // The headers of functions stand among prototypes, those of events in types.
+  if (open == SourceKind::external_prototypes || open == SourceKind::forward_prototypes) return false;
+  return !next.is_event || open != SourceKind::type;
 }
 
+// `stop` is where the next line begins.
 bool blank_line(std::u16string_view text, size_t at, size_t& stop) {
   for (stop = at; stop < text.size(); ++stop) {
     if (text[stop] == u'\n') {
@@ -97,14 +103,12 @@ class Splitter {
   explicit Splitter(std::u16string_view text) : text_(text), scanner_(names_, text) {}
 
   std::vector<SourceBlock> run() {
-    for (Token t = scanner_.next(); t.kind != Tok::end;) {
-      if (t.kind == Tok::line_end || t.kind == Tok::semicolon) {
-        t = scanner_.next();
-        continue;
-      }
+    Token t = scanner_.next();
+    while (t.kind != Tok::end) {
       Opening s;
       for (; t.kind != Tok::end && t.kind != Tok::line_end && t.kind != Tok::semicolon; t = scanner_.next()) s.add(t);
-      statement(s);
+      if (s.count) statement(s);
+      if (t.kind != Tok::end) t = scanner_.next();
     }
     finish();
     return std::move(blocks_);
@@ -113,13 +117,13 @@ class Splitter {
  private:
   void statement(const Opening& s) {
     if (open_ && closes(s, block_.kind)) {
-      size_t line_end = std::min(text_.find(u'\n', s.words[0].at), text_.size() - 1) + 1;
+      const size_t line_end = std::min(text_.find(u'\n', s.words[0].at), text_.size() - 1) + 1;
       close(uint32_t(line_end), s.words[0].line);
     } else if (!open_ || interrupts(s, block_.kind)) {
       SourceBlock next;
       if (!opens(s, next)) return;
       if (open_) {
-        size_t line_start = text_.rfind(u'\n', s.words[0].at) + 1;
+        const size_t line_start = text_.rfind(u'\n', s.words[0].at) + 1;
         close(uint32_t(line_start), s.words[0].line - 1);
       }
       open(std::move(next));
@@ -153,16 +157,16 @@ class Splitter {
 
   // The last block takes what follows it, without the blank line that ends a stored text.
   void finish() {
-    size_t stop = text_.size(), after;
     if (!open_) {
-      bool blank = text_.find_first_not_of(u" \t\r\n", start_) == text_.npos;
-      if (blocks_.empty() && blank) return;
+      const bool blank = text_.find_first_not_of(u" \t\r\n", start_) == text_.npos;
+      if (blank) return;
       if (blocks_.empty()) open({});
-      else if (blank) return;
       else reopen();
     }
+    size_t stop = text_.size();
     if (stop >= 2 && text_[stop - 1] == u'\n') {
-      size_t line = text_.rfind(u'\n', stop - 2);
+      const size_t line = text_.rfind(u'\n', stop - 2);
+      size_t after;
       if (line != text_.npos && line + 1 > start_ && blank_line(text_, line + 1, after)) stop = line + 1;
     }
     uint32_t lines = first_line_;
@@ -184,7 +188,8 @@ class Splitter {
   std::vector<SourceBlock> blocks_;
   SourceBlock block_;
   std::u16string owner_;
-  uint32_t start_ = 0, first_line_ = 1;
+  uint32_t start_ = 0;
+  uint32_t first_line_ = 1;
   bool open_ = false;
 };
 
@@ -197,18 +202,19 @@ bool cm_is_word_reserved(std::u16string_view word) { return is_keyword(NameTable
 std::vector<BundleFile> cm_split_bundle(std::u16string_view text) {
   std::vector<BundleFile> files;
   size_t begin = 0;
-  auto end_file = [&](size_t stop) {
+  const auto end_file = [&](size_t stop) {
     if (!files.empty()) files.back().text = text.substr(begin, stop - begin);
   };
   uint32_t line = 1;
   for (size_t at = 0; at < text.size(); ++line) {
-    size_t stop = std::min(text.find(u'\n', at), text.size());
+    const size_t stop = std::min(text.find(u'\n', at), text.size());
+    const size_t next = std::min(stop + 1, text.size());
     std::u16string_view s = text.substr(at, stop - at);
     while (!s.empty() && (s.back() == u'\r' || s.back() == u' ' || s.back() == u'\t')) s.remove_suffix(1);
-    size_t next = std::min(stop + 1, text.size());
     if (s.size() > 6 && s.starts_with(u"-- ") && s.ends_with(u" --")) {
-      std::u16string_view name = s.substr(3, s.size() - 6);
-      if (name.find(u'.') != name.npos && name.find_first_of(u" \t/\\") == name.npos) {
+      const std::u16string_view name = s.substr(3, s.size() - 6);
+      const bool is_file = name.find(u'.') != name.npos && name.find_first_of(u" \t/\\") == name.npos;
+      if (is_file) {
         end_file(at);
         files.push_back({std::u16string(name), {}, line + 1});
         begin = next;

@@ -25,10 +25,11 @@ TypeName Parser::type_name() {
   return t;
 }
 
+// A bound of an array: a whole number, perhaps negative.
 int32_t Parser::bound() {
-  bool negative = accept(Tok::minus);
+  const bool negative = accept(Tok::minus);
   if (!at(Tok::whole)) expected(u"a whole number as bound of the array");
-  int64_t value = literal()->constant->whole;
+  const int64_t value = literal()->constant->whole;
   if (value > INT32_MAX) stop(last_line_, u"a bound of %lld is too large", value);
   return int32_t(negative ? -value : value);
 }
@@ -42,7 +43,10 @@ Bounds Parser::bounds() {
   uint64_t items = 1;
   do {
     ArrayBound dimension{1, bound()};
-    if (accept_word(u"to")) dimension = {dimension.upper, bound()};
+    if (accept_word(u"to")) {
+      dimension.lower = dimension.upper;
+      dimension.upper = bound();
+    }
     if (dimension.lower > dimension.upper)
       stop(last_line_, u"the bounds %d to %d hold nothing: the greater one stands last", dimension.lower,
            dimension.upper);
@@ -60,13 +64,13 @@ void Parser::field(Variable& v) {
   v.place = place();
   v.name = need_name(u"a name");
   v.bounds = bounds();
-  if (at_word(u"get") || at_word(u"set")) {
-    while (look().name && (at_word(u"get") || at_word(u"set"))) {
-      Name& target = take().name->text == u"get" ? v.get : v.set;
-      target = need_name(u"the function that runs for this property");
-    }
-  } else if (accept(Tok::equal)) {
+  if (accept(Tok::equal)) {
     v.value = expression();
+    return;
+  }
+  while (at_word(u"get") || at_word(u"set")) {
+    Name& function = take().name->text == u"get" ? v.get : v.set;
+    function = need_name(u"the function that runs for this property");
   }
 }
 
@@ -86,6 +90,7 @@ void Parser::variable_list(std::vector<Variable>& list, const Variable& modifier
   } while (accept(Tok::comma));
 }
 
+// `declare ... cursor` or `declare ... procedure` in the place of a variable.
 bool Parser::declared_statement(Variable& v) {
   if (!at_word(u"declare") || !look(1).name) return false;
   v.place = place();
@@ -105,43 +110,52 @@ bool Parser::field_modifier(Variable& v) {
       {u"privatewrite", &Variable::write, 1}, {u"protectedwrite", &Variable::write, 2},
       {u"systemwrite", &Variable::write, 3}};
   // clang-format on
-  if (accept(Tok::kw_constant)) return v.constant = true;
-  if (!at(Tok::name) || (look(1).kind != Tok::name && look(1).kind != Tok::kw_constant)) return false;
-  for (auto& w : words)
-    if (at_word(w.word)) {
-      take();
-      v.*w.part = w.value;
-      return true;
-    }
+  if (accept(Tok::kw_constant)) {
+    v.constant = true;
+    return true;
+  }
+  // A type may have such a name, so another word has to follow that could be a type.
+  if (!at(Tok::name)) return false;
+  if (look(1).kind != Tok::name && look(1).kind != Tok::kw_constant) return false;
+  for (auto& w : words) {
+    if (!at_word(w.word)) continue;
+    take();
+    v.*w.part = w.value;
+    return true;
+  }
   return false;
 }
 
 // Goes to the line that opens the piece: its first or second word is one of these. False when there is none.
 bool Parser::opening(std::initializer_list<std::u16string_view> words) {
-  const auto here = [&](std::u16string_view word) { return at_word(word) || (!at(Tok::kw_end) && at_word(word, 1)); };
+  const auto begins_line = [&](std::u16string_view word) {
+    if (at_word(word)) return true;
+    return !at(Tok::kw_end) && at_word(word, 1);
+  };
   skip_line_ends();
-  if (!std::ranges::any_of(words, here))
+  if (!std::ranges::any_of(words, begins_line))
     errors_.add(look().line, u"expected a function, an event or a type but found %s", found());
   for (; !at(Tok::end); skip_statement(), skip_line_ends())
-    if (std::ranges::any_of(words, here)) return true;
+    if (std::ranges::any_of(words, begins_line)) return true;
   return false;
 }
 
+// Reads `end WORD`, after which the piece has to end. `line` is where it began.
 void Parser::closing(const char16_t* word, uint32_t line) {
-  if (at(Tok::kw_end) && at_word(word, 1)) {
-    take();
-    take();
-    skip_line_ends();
-    if (!at(Tok::end)) errors_.add(look().line, u"expected a function, an event or a type but found %s", found());
-  } else {
+  if (!at(Tok::kw_end) || !at_word(word, 1)) {
     errors_.add(line, u"'end %s' is missing", word);
+    return;
   }
+  take();
+  take();
+  skip_line_ends();
+  if (!at(Tok::end)) errors_.add(look().line, u"expected a function, an event or a type but found %s", found());
 }
 
 std::span<Variable> Parser::variables() {
   std::vector<Variable> list;
   if (!opening({u"variables"})) return {};
-  uint32_t line = look().line;
+  const uint32_t line = look().line;
   skip_statement();
   Variable section;
   for (skip_line_ends(); !at(Tok::end) && !at(Tok::kw_end); skip_line_ends()) {
@@ -178,7 +192,7 @@ uint8_t Parser::access_word() {
 std::span<Prototype> Parser::prototypes(bool external) {
   std::vector<Prototype> list;
   if (!opening({u"prototypes"})) return {};
-  uint32_t line = look().line;
+  const uint32_t line = look().line;
   skip_statement();
   uint8_t section = 0;
   for (skip_line_ends(); !at(Tok::end) && !at(Tok::kw_end); skip_line_ends()) {
@@ -188,7 +202,7 @@ std::span<Prototype> Parser::prototypes(bool external) {
         need(Tok::colon, u"public, protected or private before ':'");
         continue;
       }
-      bool own_access = at_word(u"public") || at_word(u"private") || at_word(u"protected");
+      const bool own_access = at_word(u"public") || at_word(u"private") || at_word(u"protected");
       Prototype p = header(external);
       if (!own_access) p.access = section;
       list.push_back(p);
@@ -220,7 +234,8 @@ Prototype Parser::header(bool external) {
     expected(external ? u"'function' or 'subroutine'" : u"'function', 'subroutine' or 'event'");
   }
   p.place = place();
-  p.name = declaring_ = need_name(u"the name of the function");
+  p.name = need_name(u"the name of the function");
+  declaring_ = p.name;
   p.parameters = parameters();
   p.has_parameters = true;
   p.throws = throws_list();
@@ -248,7 +263,8 @@ Prototype Parser::event_line() {
     p.result = type_name();
   }
   p.place = place();
-  p.name = declaring_ = need_name(u"the name of the event");
+  p.name = need_name(u"the name of the event");
+  declaring_ = p.name;
   if (at(Tok::open_round)) {
     p.parameters = parameters();
     p.has_parameters = true;
@@ -304,13 +320,14 @@ std::span<TypeName> Parser::throws_list() {
 TypeDeclaration* Parser::type_declaration() {
   if (!opening({u"type"})) return nullptr;
   TypeDeclaration* t = arena_.make<TypeDeclaration>();
-  uint32_t line = look().line;
+  const uint32_t line = look().line;
   try {
     t->global = accept_word(u"global");
     t->place = place();
     need_word(u"type");
     t->place = place();
-    t->name = declaring_ = need_name(u"the name of the type");
+    t->name = need_name(u"the name of the type");
+    declaring_ = t->name;
     need_word(u"from");
     t->ancestor = type_name();
     t->enumerated = t->ancestor.name->text == u"enumerated";
@@ -341,6 +358,8 @@ TypeDeclaration* Parser::type_declaration() {
   return t->name ? t : nullptr;
 }
 
+// One line of a type block: a value of an enumeration, a section such as `private:`, an event, the value of an
+// inherited field, or a new field.
 void Parser::type_line(TypeDeclaration& type, Variable& section, std::vector<Variable>& fields,
                        std::vector<Property>& properties, std::vector<Prototype>& events,
                        std::vector<EnumItem>& items) {

@@ -13,7 +13,9 @@ Expr* Parser::node(Expr::Kind kind, Place place) {
 // Trees are walked by recursion, so their height is limited.
 Expr* Parser::measured(Expr* e) {
   constexpr int max_height = 1000;
-  int below = std::max(e->left ? e->left->height : 0, e->right ? e->right->height : 0);
+  int below = 0;
+  if (e->left) below = e->left->height;
+  if (e->right) below = std::max<int>(below, e->right->height);
   for (const Expr* x : e->items) below = std::max<int>(below, x->height);
   if (below >= max_height) stop(e->place.line, u"this expression is too long: split it");
   e->height = uint16_t(below + 1);
@@ -229,8 +231,11 @@ std::span<Expr*> Parser::arguments(Tok close, const char16_t* wanted) {
   if (accept(close)) return {};
   for (;;) {
     // `ref` is no keyword: it counts only when a variable follows.
-    const bool by_ref = close == Tok::close_round && at_word(u"ref") &&
-                        (look(1).kind == look().kind || look(1).kind == Tok::kw_this || look(1).kind == Tok::kw_parent);
+    bool by_ref = false;
+    if (close == Tok::close_round && at_word(u"ref")) {
+      const Tok next = look(1).kind;
+      by_ref = next == look().kind || next == Tok::kw_this || next == Tok::kw_parent;
+    }
     if (by_ref) take();
     list.push_back(expression());
     list.back()->by_ref = by_ref;
@@ -253,17 +258,18 @@ Expr* Parser::creation() {
 }
 
 Expr* Parser::literal() {
-  Token t = take();
+  const Token t = take();
   Expr* e = node(Expr::literal, {t.line, t.at});
   Constant* c = arena_.make<Constant>();
-  std::u16string_view word = scanner_.text().substr(t.at, t.length);
+  const std::u16string_view word = scanner_.text().substr(t.at, t.length);
   switch (t.kind) {
     case Tok::whole: {
       uint64_t value = 0;
-      for (char16_t digit : word) {
-        if (value > (uint64_t(INT64_MAX) - (digit - u'0')) / 10)
+      for (const char16_t sign : word) {
+        const unsigned digit = sign - u'0';
+        if (value > (uint64_t(INT64_MAX) - digit) / 10)
           stop(t.line, u"%s is too large for a whole number; write %s.0 for a decimal", word, word);
-        value = value * 10 + (digit - u'0');
+        value = value * 10 + digit;
       }
       c->whole = int64_t(value);
       c->type = type_longlong;
@@ -291,10 +297,10 @@ Expr* Parser::literal() {
   return e;
 }
 
-// Only what stands together belongs to a host variable.
+// A host variable. Only what stands together belongs to it, since a database's own text may follow.
 Expr* Parser::reference() {
   if (!at(Tok::name) && !at(Tok::kw_this) && !at(Tok::kw_parent)) expected(u"the name of a variable after ':'");
-  Token t = take();
+  const Token t = take();
   Expr::Kind kind = Expr::named;
   if (t.kind == Tok::kw_this) kind = Expr::self;
   if (t.kind == Tok::kw_parent) kind = Expr::parent;

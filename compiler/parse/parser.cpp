@@ -14,8 +14,9 @@ Parser::Nesting::Nesting(Parser& parser) : depth(parser.depth_) {
   ++depth;
 }
 
+// The next word, or one behind it, without taking any.
 const Token& Parser::look(int ahead) {
-  while (count_ <= ahead) ahead_[(first_ + count_++) & 7] = scanner_.next();
+  for (; count_ <= ahead; ++count_) ahead_[(first_ + count_) & 7] = scanner_.next();
   return ahead_[(first_ + ahead) & 7];
 }
 
@@ -63,16 +64,19 @@ void Parser::skip_statement() {
 }
 
 void Parser::skip_declaration() {
-  if (declaring_) errors_.lose(std::exchange(declaring_, nullptr)->text);
+  if (declaring_) errors_.lose(declaring_->text);
+  declaring_ = nullptr;
   skip_statement();
 }
 
-// To the next one outside of brackets, or to the end of the statement.
+// To the next comma outside of brackets, or to the end of the statement.
 void Parser::skip_to_comma() {
-  for (int open = 0; !at_statement_end() && (open > 0 || !at(Tok::comma));) {
+  int open = 0;
+  while (!at_statement_end()) {
+    if (open <= 0 && at(Tok::comma)) return;
     const Tok t = take().kind;
-    open += t == Tok::open_round || t == Tok::open_square || t == Tok::open_curly;
-    open -= t == Tok::close_round || t == Tok::close_square || t == Tok::close_curly;
+    if (t == Tok::open_round || t == Tok::open_square || t == Tok::open_curly) ++open;
+    if (t == Tok::close_round || t == Tok::close_square || t == Tok::close_curly) --open;
   }
 }
 

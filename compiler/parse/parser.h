@@ -26,6 +26,7 @@ class Parser {
 
  private:
   struct Stop {};  // thrown after an error, caught where reading can go on
+  // A block that has no end yet.
   struct Open {
     const char16_t* what;
     uint32_t line;
@@ -61,7 +62,8 @@ class Parser {
     errors_.add(line, format, values...);
     throw Stop();
   }
-  std::u16string found();
+  std::u16string found();      // the next word as a message names it
+  std::u16string found_end();  // `end` with the word after it
   Place place() { return {look().line, look().at}; }
   std::u16string_view text_literal(const Token& t);
 
@@ -135,7 +137,8 @@ class Parser {
   Arena& arena_;
   Scanner scanner_;
   Token ahead_[8];  // words already read
-  int first_ = 0, count_ = 0;
+  int first_ = 0;
+  int count_ = 0;
   int depth_ = 0;
   uint32_t last_line_ = 0;    // of the word taken last
   Name declaring_ = nullptr;  // the function, event or type whose line is being read

@@ -92,7 +92,7 @@ bool Scanner::line_continues() const {
   return true;
 }
 
-// Skips blanks, comments and carried-on line ends; false when a comment has no end.
+// Skips blanks, comments and line ends that a `&` carries on; false when a comment has no end.
 bool Scanner::skip_blanks(Token& t) {
   for (;; t.after_blank = true) {
     char16_t c = look();
@@ -121,7 +121,7 @@ bool Scanner::skip_blanks(Token& t) {
 
 Token Scanner::next() {
   Token t;
-  bool ok = skip_blanks(t);
+  const bool ok = skip_blanks(t);
   t.at = at_;
   t.line = line_;
   if (!ok) {
@@ -153,8 +153,11 @@ Token Scanner::next() {
 // A dash between two characters of a name belongs to it, and so does a backquote.
 void Scanner::scan_name(Token& t) {
   for (++at_; at_ < text_.size(); ++at_) {
-    char16_t c = text_[at_];
-    if (!continues_name(c) && !(c == u'-' && continues_name(look(1))) && !(c == u'`' && starts_name(look(1)))) break;
+    const char16_t c = text_[at_];
+    if (continues_name(c)) continue;
+    if (c == u'-' && continues_name(look(1))) continue;
+    if (c == u'`' && starts_name(look(1))) continue;
+    break;
   }
   t.name = names_.find(text_.substr(t.at, at_ - t.at));
   t.kind = t.name->kind;
@@ -181,16 +184,17 @@ void Scanner::scan_number(Token& t) {
 }
 
 void Scanner::scan_text(Token& t) {
-  char16_t quote = text_[at_++];
+  const char16_t quote = text_[at_];
+  ++at_;
   for (;; ++at_) {
-    char16_t c = look();
+    const char16_t c = look();
     if (at_ >= text_.size() || c == u'\n') {
       t.kind = Tok::error;
       t.problem = quote == u'"' ? u"this text has no end: \" is missing" : u"this text has no end: ' is missing";
       return;
     }
     if (c == quote) break;
-    if (c == u'~' && look(1) != u'\n' && look(1) != u'\r') ++at_;
+    if (c == u'~' && look(1) != u'\n' && look(1) != u'\r') ++at_;  // the next character is part of the text
   }
   ++at_;
   t.kind = Tok::text;
@@ -211,23 +215,25 @@ void Scanner::scan_sign(Token& t) {
                  {u']', Tok::close_square}, {u'*', Tok::times},       {u'/', Tok::divide},    {u'^', Tok::power},
                  {u'<', Tok::less},         {u'>', Tok::greater},     {u';', Tok::semicolon}, {u':', Tok::colon},
                  {u'{', Tok::open_curly},   {u'}', Tok::close_curly}};
-  char16_t c = text_[at_++], d = look();
+  const char16_t c = text_[at_];
+  ++at_;
+  const char16_t d = look();
   if (c == u'.' && d == u'.' && look(1) == u'.') {
     at_ += 2;
     t.kind = Tok::ellipsis;
     return;
   }
-  for (auto& pair : pairs)
-    if (pair.first == c && pair.second == d) {
-      ++at_;
-      t.kind = pair.kind;
-      return;
-    }
-  for (auto& single : singles)
-    if (single.sign == c) {
-      t.kind = single.kind;
-      return;
-    }
+  for (const auto& pair : pairs) {
+    if (pair.first != c || pair.second != d) continue;
+    ++at_;
+    t.kind = pair.kind;
+    return;
+  }
+  for (const auto& single : singles) {
+    if (single.sign != c) continue;
+    t.kind = single.kind;
+    return;
+  }
   t.kind = Tok::error;
   t.problem = u"this character has no meaning here";
   if (c == u'!' && d == u'=') t.problem = u"write <> for values that differ";
@@ -247,11 +253,12 @@ std::u16string text_value(std::u16string_view literal, char16_t& bad) {
       value += literal[i];
       continue;
     }
-    char16_t c = literal[++i], meaning = 0;
-    for (auto& code : codes)
-      if (code[0] == to_lower(c)) meaning = code[1];
-    if (!meaning) bad = c;
-    value += meaning ? meaning : c;
+    ++i;
+    char16_t meaning = 0;
+    for (const auto& code : codes)
+      if (code[0] == to_lower(literal[i])) meaning = code[1];
+    if (!meaning) bad = literal[i];
+    value += meaning ? meaning : literal[i];
   }
   return value;
 }

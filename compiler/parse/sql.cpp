@@ -52,7 +52,8 @@ class SqlReader {
   Parser& p_;
   SqlStatement& s_;
   std::u16string_view text_;
-  uint32_t at_ = 0, line_ = 1;
+  uint32_t at_ = 0;
+  uint32_t line_ = 1;
   int depth_ = 0;  // of round brackets
   int cases_ = 0;  // that have no `end` yet
   std::u16string out_;
@@ -130,6 +131,7 @@ void SqlReader::statement() {
   }
 }
 
+// Reads the ';'. Where it is missing, the error is told in the line before, not where the next statement begins.
 void SqlReader::end() {
   if (!p_.at(Tok::semicolon) && (p_.look().line > p_.last_line_ || p_.at(Tok::end)))
     p_.stop(p_.last_line_, u"expected ';' at the end of the SQL statement");
@@ -144,13 +146,14 @@ void SqlReader::transaction() {
   end();
 }
 
+// :variable, or :variable:indicator written together
 HostVariable SqlReader::host_variable() {
   p_.need(Tok::colon, u"':' and a variable");
   HostVariable v{p_.reference(), nullptr};
-  if (p_.at(Tok::colon) && !p_.look().after_blank && p_.look(1).name && p_.look(1).at == p_.look().stop()) {
-    p_.take();
-    v.indicator = p_.reference();
-  }
+  if (!p_.at(Tok::colon) || p_.look().after_blank) return v;
+  if (!p_.look(1).name || p_.look(1).at != p_.look().stop()) return v;
+  p_.take();
+  v.indicator = p_.reference();
   return v;
 }
 
@@ -189,12 +192,13 @@ void SqlReader::fetch() {
       {u"next", SqlStatement::forward}, {u"first", SqlStatement::first}, {u"last", SqlStatement::last},
       {u"prior", SqlStatement::prior}};
   // clang-format on
-  for (auto& w : words)
-    if (p_.at_word(w.word) && p_.look(1).name && !p_.at_word(u"into", 1)) {
-      s_.direction = w.direction;
-      p_.take();
-      break;
-    }
+  for (auto& w : words) {
+    // A cursor may have such a name, too: then `into` follows.
+    if (!p_.at_word(w.word) || !p_.look(1).name || p_.at_word(u"into", 1)) continue;
+    s_.direction = w.direction;
+    p_.take();
+    break;
+  }
   s_.cursor = p_.need_name(u"the name of a cursor or procedure");
   if (p_.accept_word(u"using")) {
     p_.need_word(u"descriptor");
@@ -245,6 +249,7 @@ void SqlReader::declare() {
   s_.declaration = p_.arena_.text(text_.substr(s_.place.at, at_ - s_.place.at));
 }
 
+// A single blank, unless there is one.
 void SqlReader::blank() {
   if (!out_.empty() && !is_blank(out_.back())) out_ += u' ';
 }
@@ -255,6 +260,7 @@ std::u16string_view SqlReader::peek_word(uint32_t at) const {
   return text_.substr(at, stop - at);
 }
 
+// Reports the statement at its first word: where its ';' should be, nobody knows.
 void SqlReader::missing_end() {
   p_.move_to(s_.place.at, s_.place.line);
   p_.take();
@@ -267,13 +273,11 @@ void SqlReader::quoted(bool escapes) {
   const char16_t quote = look();
   size_t stop = at_ + 1;
   for (; stop < text_.size(); ++stop) {
-    if (escapes && text_[stop] == u'\\') {
-      ++stop;
-    } else if (text_[stop] == quote) {
-      const bool is_doubled = escapes && stop + 1 < text_.size() && text_[stop + 1] == quote;
-      if (!is_doubled) break;
-      ++stop;
-    }
+    const bool escape = escapes && text_[stop] == u'\\';
+    if (!escape && text_[stop] != quote) continue;
+    const bool is_doubled = escapes && stop + 1 < text_.size() && text_[stop + 1] == quote;
+    if (!escape && !is_doubled) break;
+    ++stop;  // the next character is part of the text
   }
   if (stop >= text_.size()) missing_end();
   out_ += text_.substr(at_, stop + 1 - at_);
@@ -282,8 +286,7 @@ void SqlReader::quoted(bool escapes) {
 
 // The words of the language's own in an SQL text; others are copied.
 void SqlReader::word(bool outputs) {
-  std::u16string_view word = peek_word(at_);
-  uint32_t after = at_ + uint32_t(word.size());
+  const std::u16string_view word = peek_word(at_);
   if (same_name(word, u"e") && look(1) == u'\'') {  // E'it\'s', a text of PostgreSQL's
     out_ += word;
     ++at_;
@@ -294,8 +297,10 @@ void SqlReader::word(bool outputs) {
   } else if (same_name(word, u"end") && cases_ > 0) {
     --cases_;
   } else if (same_name(word, u"end")) {
+    // The end of a block of the script shows that the ';' is missing.
+    uint32_t after = at_ + uint32_t(word.size());
     while (after < text_.size() && (text_[after] == u' ' || text_[after] == u'\t')) ++after;
-    std::u16string_view next = peek_word(after);
+    const std::u16string_view next = peek_word(after);
     for (const char16_t* closer : {u"if", u"while", u"for", u"try", u"function", u"subroutine", u"event"})
       if (same_name(next, closer)) missing_end();
   } else if (outputs && depth_ == 0 && s_.outputs.empty() && same_name(word, u"into")) {
@@ -315,15 +320,20 @@ void SqlReader::word(bool outputs) {
   at_ += uint32_t(word.size());
 }
 
-// `using T;`
+// Reads `using T;`, where T may be a.b[i].c. Anything else behind `using` is the database's.
 bool SqlReader::ends_with_transaction() {
   to_words(5);
   bool name_due = true;
-  for (int brackets = 0; name_due || !p_.at(Tok::semicolon);) {
+  int brackets = 0;
+  while (name_due || !p_.at(Tok::semicolon)) {
     const Token t = p_.take();
     if (t.kind == Tok::end || t.kind == Tok::semicolon) return false;
-    if (!brackets && (name_due ? !t.name : t.kind != Tok::dot && t.kind != Tok::open_square)) return false;
-    brackets += (t.kind == Tok::open_square) - (t.kind == Tok::close_square);
+    if (!brackets) {
+      if (name_due && !t.name) return false;
+      if (!name_due && t.kind != Tok::dot && t.kind != Tok::open_square) return false;
+    }
+    if (t.kind == Tok::open_square) ++brackets;
+    if (t.kind == Tok::close_square) --brackets;
     name_due = t.kind == Tok::dot;
   }
   to_words(5);
@@ -338,6 +348,7 @@ void SqlReader::current_of() {
   if (p_.accept_word(u"of")) s_.cursor = p_.look().name;
 }
 
+// A host variable becomes a '?'.
 void SqlReader::marker() {
   to_words();
   inputs_.push_back(host_variable());
@@ -359,9 +370,9 @@ bool SqlReader::carries_on() {
 }
 
 void SqlReader::statement_text(bool outputs) {
-  bool one_line = s_.kind == Kind::select_blob || s_.kind == Kind::update_blob;
+  const bool one_line = s_.kind == Kind::select_blob || s_.kind == Kind::update_blob;
   for (;;) {
-    char16_t c = look();
+    const char16_t c = look();
     if (at_ >= text_.size()) missing_end();
     if (out_.size() > 60000) p_.stop(s_.place.line, u"this SQL statement is too long");
     if (c == u';') break;
@@ -391,7 +402,8 @@ void SqlReader::statement_text(bool outputs) {
       if (c == u'(') ++depth_;
       if (c == u')') --depth_;
       // The brackets around a procedure's arguments aren't a part of its text.
-      if (s_.kind == Kind::declare_procedure && depth_ != before && std::min(depth_, before) == 0) blank();
+      const bool outermost = depth_ != before && std::min(depth_, before) == 0;
+      if (s_.kind == Kind::declare_procedure && outermost) blank();
       else out_ += c;
       step();
     }

@@ -20,37 +20,52 @@ T* Parser::statement_node(Statement::Kind kind, uint32_t line) {
 
 // The end of such a block, as other languages write it.
 bool Parser::at_false_end(std::u16string_view what) {
-  if (!at(Tok::name) || (look(1).kind != Tok::line_end && look(1).kind != Tok::semicolon)) return false;
+  if (!at(Tok::name)) return false;
+  if (look(1).kind != Tok::line_end && look(1).kind != Tok::semicolon) return false;
   const std::u16string_view word = look().name->text;
-  return (word.starts_with(u"end") && word.substr(3) == what) || (what == u"for" && word == u"next") ||
-         (what == u"while" && word == u"wend");
+  if (word == u"next") return what == u"for";
+  if (word == u"wend") return what == u"while";
+  return word.starts_with(u"end") && word.substr(3) == what;
 }
 
 bool Parser::ends_script() {
-  return at(Tok::end) ||
-         (at(Tok::kw_end) && (at_word(u"function", 1) || at_word(u"subroutine", 1) || at_word(u"event", 1)));
+  if (at(Tok::end)) return true;
+  return at(Tok::kw_end) && (at_word(u"function", 1) || at_word(u"subroutine", 1) || at_word(u"event", 1));
 }
 
 // True when the `end` or `else` here belongs to one of the open blocks.
 bool Parser::closes_outer() {
+  if (ends_script()) return true;
   std::u16string_view divided;
   if (at(Tok::kw_else) || at(Tok::kw_elseif)) divided = u"if";
   if (at(Tok::kw_catch) || at(Tok::kw_finally)) divided = u"try";
-  return ends_script() || std::ranges::any_of(open_, [&](const Open& o) {
-           return (at(Tok::kw_end) && at_word(o.what, 1)) || at_false_end(o.what) || o.what == divided;
-         });
+  return std::ranges::any_of(open_, [&](const Open& block) {
+    if (block.what == divided || at_false_end(block.what)) return true;
+    return at(Tok::kw_end) && at_word(block.what, 1);
+  });
+}
+
+std::u16string Parser::found_end() {
+  return look(1).name ? u"'end " + look(1).name->text + u"'" : std::u16string(u"'end'");
 }
 
 // A word that ends or divides no block is reported and passed over.
 bool Parser::ends_body() {
   for (;; skip_statement()) {
     skip_line_ends();
-    if (closes_outer() || (at(Tok::kw_end) && !open_.empty())) return true;
-    if (at(Tok::kw_else) || at(Tok::kw_elseif)) errors_.add(look().line, u"%s without an 'if' before it", found());
-    else if (at(Tok::kw_catch) || at(Tok::kw_finally))
-      errors_.add(look().line, u"%s without a 'try' before it", found());
-    else if (!at(Tok::kw_end)) return false;
-    else errors_.add(look().line, u"%s closes nothing", look(1).name ? u"'end " + look(1).name->text + u"'" : u"'end'");
+    if (closes_outer()) return true;
+    const uint32_t line = look().line;
+    switch (look().kind) {
+      case Tok::kw_else:
+      case Tok::kw_elseif: errors_.add(line, u"%s without an 'if' before it", found()); break;
+      case Tok::kw_catch:
+      case Tok::kw_finally: errors_.add(line, u"%s without a 'try' before it", found()); break;
+      case Tok::kw_end:
+        if (!open_.empty()) return true;
+        errors_.add(line, u"%s closes nothing", found_end());
+        break;
+      default: return false;
+    }
   }
 }
 
@@ -116,15 +131,17 @@ void Parser::close_block(const char16_t* what, uint32_t line) {
     errors_.add(line, u"the '%s' of this line has no 'end %s'", what, what);
     return;
   }
-  errors_.add(look().line, u"expected 'end %s' but found %s", what,
-              at(Tok::kw_end) && look(1).name ? u"'end " + look(1).name->text + u"'" : found());
-  bool end = at(Tok::kw_end) || at_false_end(what);
+  const bool at_end = at(Tok::kw_end);
+  errors_.add(look().line, u"expected 'end %s' but found %s", what, at_end && look(1).name ? found_end() : found());
+  const bool ended = at_end || at_false_end(what);
   skip_statement();
-  if (end) return;
+  if (ended) return;
+  // What follows belongs to the block as well, up to its end.
   body();
   if (at(Tok::kw_end) && at_word(what, 1)) skip_statement();
 }
 
+// Takes the `else` of a wrong `else if`, so that `if` is next.
 bool Parser::at_elseif() {
   if (!at(Tok::kw_else) || look(1).kind != Tok::kw_if) return at(Tok::kw_elseif);
   errors_.add(take().line, u"write 'elseif' as one word");
@@ -132,7 +149,7 @@ bool Parser::at_elseif() {
 }
 
 Statement* Parser::choice() {
-  uint32_t line = take().line;
+  const uint32_t line = take().line;
   Choice* s = statement_node<Choice>(Statement::choice, line);
   bool block;
   try {
@@ -196,8 +213,7 @@ Statement* Parser::loop() {
 Statement* Parser::count() {
   Count* s = statement_node<Count>(Statement::count, take().line);
   try {
-    Place p = place();
-    s->variable = node(Expr::named, p);
+    s->variable = node(Expr::named, place());
     s->variable->name = need_name(u"the variable that counts");
     need(Tok::equal, u"'=' and the first value");
     s->first = expression();
@@ -251,7 +267,7 @@ Statement* Parser::attempt() {
 
 // A statement that fits on one line with others.
 Statement* Parser::simple_statement() {
-  uint32_t line = look().line;
+  const uint32_t line = look().line;
   switch (look().kind) {
     case Tok::kw_if: {
       const Nesting nesting(*this);
@@ -304,8 +320,8 @@ Statement* Parser::simple_statement() {
     return s;
   }
   // No declaration and no expression has three names in a row.
-  if (look().name && look(1).name && look(2).name && !at_word(u"using", 1) &&
-      std::ranges::find(data_definitions, look().name->text) != std::end(data_definitions))
+  const bool three_names = look().name && look(1).name && look(2).name;
+  if (three_names && !at_word(u"using", 1) && std::ranges::count(data_definitions, look().name->text))
     stop(line, u"SQL that begins with '%s' is run as a text: execute immediate :text;", look().name->text);
   return at_declaration() ? declaration() : assignment_or_call();
 }
@@ -332,10 +348,14 @@ bool Parser::at_sql() {
 // TYPE NAME, also decimal(2) NAME
 bool Parser::at_declaration() {
   if (!at(Tok::name)) return false;
-  if (look(1).kind == Tok::name) return !(at_word(u"post") || at_word(u"dynamic")) || look(2).kind != Tok::open_round;
-  if (is_keyword(look(1).kind) && look(2).kind == Tok::equal) return true;  // a name that can't be one
-  return look(1).kind == Tok::open_round && look(2).kind == Tok::whole && look(3).kind == Tok::close_round &&
-         look(4).kind == Tok::name;
+  const Tok next = look(1).kind;
+  if (next == Tok::name) {
+    const bool may_be_call = at_word(u"post") || at_word(u"dynamic");
+    return !may_be_call || look(2).kind != Tok::open_round;
+  }
+  if (is_keyword(next) && look(2).kind == Tok::equal) return true;  // a name that can't be one
+  if (next != Tok::open_round || look(2).kind != Tok::whole) return false;
+  return look(3).kind == Tok::close_round && look(4).kind == Tok::name;
 }
 
 Statement* Parser::declaration() {
@@ -347,7 +367,7 @@ Statement* Parser::declaration() {
 }
 
 Statement* Parser::assignment_or_call() {
-  uint32_t line = look().line;
+  const uint32_t line = look().line;
   uint8_t flags = 0;
   while ((at_word(u"post") || at_word(u"dynamic")) && look(1).name && look(1).kind != Tok::kw_and) {
     if (look(1).kind == Tok::kw_event) stop(line, u"a call of an event names its object: this.post event name(...)");
@@ -400,7 +420,7 @@ Statement* Parser::statements() {
 Script* Parser::script(bool with_body) {
   if (!opening({u"function", u"subroutine", u"event"})) return nullptr;
   Script* s = arena_.make<Script>();
-  uint32_t line = look().line;
+  const uint32_t line = look().line;
   try {
     s->header = header(false);
     end_statement(u"the end of the line");
@@ -411,11 +431,14 @@ Script* Parser::script(bool with_body) {
   s->last_line = line;
   if (!with_body) return s->header.name ? s : nullptr;
   s->body = body();
-  const char16_t* word = s->header.event ? u"event" : s->header.has_result ? u"function" : u"subroutine";
+  const char16_t* word = u"subroutine";
+  if (s->header.has_result) word = u"function";
+  if (s->header.event) word = u"event";
   s->last_line = look().line;
-  if (at(Tok::end) && s->header.name) errors_.add(line, u"this script has no 'end %s'", word);
-  else if (s->header.name && !at_word(word, 1)) errors_.add(look().line, u"this script ends with 'end %s'", word);
-  if (!at(Tok::end)) {
+  if (at(Tok::end)) {
+    if (s->header.name) errors_.add(line, u"this script has no 'end %s'", word);
+  } else {
+    if (s->header.name && !at_word(word, 1)) errors_.add(look().line, u"this script ends with 'end %s'", word);
     take();
     take();
   }

@@ -193,7 +193,10 @@ struct Parameter {
 struct Prototype {
   Place place;
   Name name = nullptr;
-  bool event = false, global = false, has_parameters = false, has_result = false;
+  bool event = false;
+  bool global = false;
+  bool has_parameters = false;
+  bool has_result = false;
   uint8_t access = 0;
   TypeName result;
   std::span<Parameter> parameters;
@@ -226,9 +229,12 @@ struct EnumItem {
 
 struct TypeDeclaration {
   Place place;
-  Name name = nullptr, within = nullptr;
+  Name name = nullptr;
+  Name within = nullptr;
   TypeName ancestor;
-  bool global = false, autoinstantiate = false, enumerated = false;
+  bool global = false;
+  bool autoinstantiate = false;
+  bool enumerated = false;
   std::span<Variable> fields;
   std::span<Property> properties;
   std::span<Prototype> events;

@@ -1,6 +1,7 @@
 global type w_articles from w_sheet
    title = "Articles"; icon = "Table!"
    width = 2080; height = 1280
+   unsaved = "Save the articles?"
 end type
 
 event open
@@ -21,17 +22,6 @@ function boolean save ()
    rollback;
    return false
 end function
-
-// "No" leaves the rows alone: another sheet may refuse to close, and then this one stays, too.
-event closequery
-   if rows.accepttext() <> 1 then return 1    // what is being typed isn't allowed
-   if rows.modifiedcount() + rows.deletedcount() = 0 then return 0
-   integer answer = messagebox("Shop", "Save the articles?", question, yesnocancel)
-   if answer = 3 then return 1
-   if answer = 1 then
-      if not save() then return 1
-   end if
-end event
 
 type rows from w_sheet`rows within w_articles
    dataobject = "d_articles"

@@ -1,6 +1,7 @@
 global type w_order from w_sheet
    title = "New order"; icon = "Form!"
    width = 2080; height = 920
+   unsaved = "Book the order?"
 end type
 
 event open

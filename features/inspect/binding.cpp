@@ -22,7 +22,8 @@ struct Bindings : FeatureState {
   uint32_t last_handle = 0;
 
   void run_ends(ObThis* s) override {
-    for (const auto& [object, binding] : std::exchange(by_object, {})) binding.native->unbound(s);
+    const auto ended = std::exchange(by_object, {});
+    for (const auto& [object, binding] : ended) binding.native->unbound(s);
   }
 };
 
@@ -32,9 +33,14 @@ void NativeObject_Set(ObThis* s, OB_OBJECT_BASE* object, std::shared_ptr<ObNativ
   if (!object || object->isNonLocal()) return;
   Bindings& all = state_of<Bindings>(s);
   const auto old = all.by_object.extract(object);
-  if (native && !++all.last_handle) ++all.last_handle;
-  ob_set_ulong_field(object, handle_field, native ? all.last_handle : 0);
-  if (native) all.by_object[object] = {all.last_handle, std::move(native)};
+  uint32_t handle = 0;
+  if (native) {
+    ++all.last_handle;
+    if (all.last_handle == 0) ++all.last_handle;  // 0 is none
+    handle = all.last_handle;
+    all.by_object[object] = {handle, std::move(native)};
+  }
+  ob_set_ulong_field(object, handle_field, handle);
   if (old) old.mapped().native->unbound(s);
 }
 

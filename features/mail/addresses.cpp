@@ -26,7 +26,8 @@ std::optional<mail::Recipient> parse_recipient(std::string_view text) {
     who.address = who.address.substr(open + 1, who.address.size() - open - 2);
   }
   if (who.name.empty()) who.name = who.address;
-  return mail::is_address(who.address) ? std::optional(who) : std::nullopt;
+  if (!mail::is_address(who.address)) return std::nullopt;
+  return who;
 }
 
 std::vector<mail::Recipient> address_book() {
@@ -37,9 +38,9 @@ std::vector<mail::Recipient> address_book() {
 }
 
 bool set_in_address_book(const mail::Recipient& who) {
-  const bool fits = !who.name.empty() && who.name.find_first_of("=[;\r\n") == who.name.npos;
-  return fits && mail::is_address(who.address) &&
-         ini_set(settings_path(), book_section, to_utf16(who.name), to_utf16(who.address));
+  const bool can_be_key = !who.name.empty() && who.name.find_first_of("=[;\r\n") == who.name.npos;
+  if (!can_be_key || !mail::is_address(who.address)) return false;
+  return ini_set(settings_path(), book_section, to_utf16(who.name), to_utf16(who.address));
 }
 
 std::vector<mail::Recipient> resolve_name(std::string_view name) {
@@ -68,9 +69,12 @@ bool compose_on_desktop(const MailDraft& draft) {
   for (const std::string& path : draft.paths) add("--attach", std::filesystem::absolute(path));
   for (const mail::Recipient& who : draft.letter.recipients) {
     if (!mail::is_address(who.address) || who.address.starts_with('-')) continue;
-    if (who.kind == mail::Recipient::to) words.push_back(who.address);
-    else if (who.kind != mail::Recipient::originator)
-      add(who.kind == mail::Recipient::cc ? "--cc" : "--bcc", who.address);
+    switch (who.kind) {
+      case mail::Recipient::to: words.push_back(who.address); break;
+      case mail::Recipient::cc: add("--cc", who.address); break;
+      case mail::Recipient::bcc: add("--bcc", who.address); break;
+      case mail::Recipient::originator: break;
+    }
   }
   if (words.size() == 2) words.push_back("mailto:");
   return names_display() && start_program(std::move(words));
@@ -78,8 +82,8 @@ bool compose_on_desktop(const MailDraft& draft) {
 
 MailDialogs* mail_dialogs(ObThis* s) {
   DesktopServices* const desktop = desktop_in_use(s);
-  void* const entry =
-      desktop && desktop->has_display() ? feature_symbol(s, u"libkxmail_dialogs.so", "kx_mail_dialogs") : nullptr;
+  if (!desktop || !desktop->has_display()) return nullptr;
+  void* const entry = feature_symbol(s, u"libkxmail_dialogs.so", "kx_mail_dialogs");
   return entry ? reinterpret_cast<MailDialogs* (*)()>(entry)() : nullptr;
 }
 

@@ -26,8 +26,11 @@ void set_text(OB_OBJECT_BASE* object, uint32_t field, std::string_view value) {
 std::vector<OB_OBJECT_BASE*> items(OB_OBJECT_BASE* object, uint32_t field) {
   std::vector<OB_OBJECT_BASE*> all;
   const ScriptArray* array = ob_get_array_field(object, field);
-  for (uint32_t i = 0; array && i < array->count; ++i)
-    if (const OBDATA& item = *array->at(i); item.is_object() && item.object) all.push_back(item.object);
+  if (!array) return all;
+  for (uint32_t i = 0; i < array->count; ++i) {
+    const OBDATA& item = *array->at(i);
+    if (item.is_object() && item.object) all.push_back(item.object);
+  }
   return all;
 }
 
@@ -36,23 +39,22 @@ std::vector<OB_OBJECT_BASE*> new_items(ObThis* s, OB_OBJECT_BASE* object, uint32
   return items(object, field);
 }
 
+// Empty for a time that isn't known.
 std::string local_time(int64_t seconds) {
   const time_t time = seconds;
   tm local;
+  if (seconds <= 0 || !localtime_r(&time, &local)) return "";
   char text[32];
-  return seconds > 0 && localtime_r(&time, &local)
-             ? std::string(text, strftime(text, sizeof text, "%Y/%m/%d %H:%M", &local))
-             : "";
+  return std::string(text, strftime(text, sizeof text, "%Y/%m/%d %H:%M", &local));
 }
 
 }  // namespace
 
 mail::Recipient recipient_of(OB_OBJECT_BASE* object) {
+  mail::Recipient who{mail::Recipient::to, text(object, person::name), text(object, person::address)};
   const int16_t kind = ob_get_int_field(object, person::recipienttype);
-  mail::Recipient who{kind == mail::Recipient::cc || kind == mail::Recipient::bcc || kind == mail::Recipient::originator
-                          ? mail::Recipient::Kind(kind)
-                          : mail::Recipient::to,
-                      text(object, person::name), text(object, person::address)};
+  for (const mail::Recipient::Kind known : {mail::Recipient::cc, mail::Recipient::bcc, mail::Recipient::originator})
+    if (kind == known) who.kind = known;
   // An entry's id is its address, which older scripts write with the name of its kind in front.
   const std::span<const uint8_t> id = bytes_of(ob_get_field(object, person::entryid));
   if (who.address.empty()) who.address.assign(id.begin(), id.end());
@@ -75,7 +77,8 @@ MailDraft draft_of(OB_OBJECT_BASE* object) {
                    .wants_receipt = ob_get_int_field(object, message::receiptrequested) != 0}};
   for (OB_OBJECT_BASE* item : items(object, message::attachmentfile)) {
     const std::string& path = draft.paths.emplace_back(native_path(ob_get_string_field(item, file::pathname)));
-    const std::string given = text(item, file::filename), name = given.empty() ? path : given;
+    const std::string given = text(item, file::filename);
+    const std::string name = given.empty() ? path : given;
     const int16_t kind = ob_get_int_field(item, file::filetype);
     const bool known = kind >= mail::Attachment::file && kind <= mail::Attachment::picture_of_ole;
     draft.letter.attachments.push_back({.name = name.substr(name.find_last_of("/\\") + 1),
@@ -96,8 +99,10 @@ void set_recipient(ObThis* s, OB_OBJECT_BASE* object, const mail::Recipient& who
 
 void set_recipients(ObThis* s, OB_OBJECT_BASE* object, const std::vector<mail::Recipient>& people) {
   size_t next = 0;
-  for (OB_OBJECT_BASE* item : new_items(s, object, message::recipient, people.size()))
-    set_recipient(s, item, people[next++]);
+  for (OB_OBJECT_BASE* item : new_items(s, object, message::recipient, people.size())) {
+    set_recipient(s, item, people[next]);
+    ++next;
+  }
 }
 
 void set_message(ObThis* s, OB_OBJECT_BASE* object, const MailDraft& draft, const mail::Stored& stored) {
@@ -115,11 +120,12 @@ void set_message(ObThis* s, OB_OBJECT_BASE* object, const MailDraft& draft, cons
   set_recipients(s, object, people);
   size_t next = 0;
   for (OB_OBJECT_BASE* item : new_items(s, object, message::attachmentfile, draft.paths.size())) {
+    const mail::Attachment& one = letter.attachments[next];
     set_text(item, file::pathname, draft.paths[next]);
-    const mail::Attachment& one = letter.attachments[next++];
     set_text(item, file::filename, one.name);
     ob_set_field(item, file::filetype, node_enumerated(one.kind, ids::type::mailfiletype, s->typedef_group_id));
     ob_set_ulong_field(item, file::position, one.position);
+    ++next;
   }
 }
 

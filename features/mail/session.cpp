@@ -49,7 +49,7 @@ class MailCall : public Arguments {
   int32_t id() const { return self() ? ob_get_long_field(self(), ids::mailsession::sessionid) : 0; }
   OB_OBJECT_BASE* structure() {
     const OBDATA value = any();
-    null |= !value.is_object() || !value.object;
+    if (!value.is_object() || !value.object) null = true;
     return null ? nullptr : value.object;
   }
   int32_t answer(Code code) {
@@ -58,9 +58,11 @@ class MailCall : public Arguments {
     ot_set_return_val(s_, value);
     return 1;
   }
+  // Without arguments that are null or a session that isn't logged on, there is nothing to do.
   template <class Work>
   int32_t run(Work&& work) {
-    return answer(null || !account ? mailreturnfailure : Code(work()));
+    if (null || !account) return answer(mailreturnfailure);
+    return answer(Code(work()));
   }
 
   std::shared_ptr<mail::Account> account;  // null unless logged on
@@ -73,17 +75,21 @@ class MailCall : public Arguments {
 Code code_of(bool done) { return done ? mailreturnsuccess : mailreturnfailure; }
 
 Code code_of(mail::Outcome outcome) {
-  if (outcome == mail::Outcome::login_refused) return mailreturnloginfailure;
-  return outcome == mail::Outcome::unknown_recipient ? mailreturnunknownrecipient
-                                                     : code_of(outcome == mail::Outcome::done);
+  switch (outcome) {
+    case mail::Outcome::done: return mailreturnsuccess;
+    case mail::Outcome::login_refused: return mailreturnloginfailure;
+    case mail::Outcome::unknown_recipient: return mailreturnunknownrecipient;
+    default: return mailreturnfailure;
+  }
 }
 
 // ---- Logging on
 
 // The section [mail NAME] of the settings; without one, NAME is a user of the servers in [mail].
 mail::Profile profile_named(const std::u16string& name) {
-  const bool own = !name.empty() && !ini_section(settings_path(), u"mail " + name).empty();
-  const auto setting = [&](std::u16string_view key) { return get_setting(own ? u"mail " + name : u"mail", key, u""); };
+  const std::u16string own_section = u"mail " + name;
+  const bool own = !name.empty() && !ini_section(settings_path(), own_section).empty();
+  const auto setting = [&](std::u16string_view key) { return get_setting(own ? own_section : u"mail", key, u""); };
   const std::u16string authorities = setting(u"cafile");
   return {.from = parse_recipient(to_utf8(setting(u"from"))).value_or(mail::Recipient()),
           .smtp = to_utf8(setting(u"smtp")),
@@ -92,16 +98,19 @@ mail::Profile profile_named(const std::u16string& name) {
           .authorities = authorities.empty() ? "" : native_path(authorities)};
 }
 
+// Asks for the password again and again while it is wrong, if there is somebody to ask.
 Code log_on(ObThis* s, MailCall& call, mail::Profile profile, bool may_ask) {
   for (;;) {
     const auto account = std::make_shared<mail::Account>(profile);
     const mail::Outcome outcome = account->log_in();
     if (outcome == mail::Outcome::done && call.self()) {
       MailContext& context = state_of<MailContext>(s);
-      context.accounts[++context.last_id] = account;
+      ++context.last_id;
+      context.accounts[context.last_id] = account;
       ob_set_long_field(call.self(), ids::mailsession::sessionid, context.last_id);
     }
-    MailDialogs* dialogs = may_ask && outcome == mail::Outcome::login_refused ? mail_dialogs(s) : nullptr;
+    const bool asks = may_ask && outcome == mail::Outcome::login_refused;
+    MailDialogs* dialogs = asks ? mail_dialogs(s) : nullptr;
     if (!dialogs) return code_of(outcome);
     const std::optional<std::string> password = dialogs->ask_password(profile.user);
     if (!password) return mailreturnuserabort;
@@ -111,6 +120,8 @@ Code log_on(ObThis* s, MailCall& call, mail::Profile profile, bool may_ask) {
 
 // ---- Letters on their way out
 
+// Adds what a letter lacks: its sender, the addresses of those who are only named, and the contents of its files. A
+// draft may have names that nobody knows yet.
 Code complete(MailDraft& draft, const mail::Account& account, bool is_draft = false) {
   mail::Letter& letter = draft.letter;
   letter.from = account.profile().from;
@@ -119,9 +130,8 @@ Code complete(MailDraft& draft, const mail::Account& account, bool is_draft = fa
   for (mail::Recipient& who : letter.recipients) {
     if (!who.address.empty()) continue;
     const std::vector<mail::Recipient> meant = resolve_name(who.name);
-    if (meant.size() != 1 && is_draft) continue;
-    if (meant.size() != 1) return mailreturnunknownrecipient;
-    who = {who.kind, meant[0].name, meant[0].address};
+    if (meant.size() == 1) who = {who.kind, meant[0].name, meant[0].address};
+    else if (!is_draft) return mailreturnunknownrecipient;
   }
   for (size_t i = 0; i < draft.paths.size(); ++i) {
     std::error_code error;
@@ -133,11 +143,13 @@ Code complete(MailDraft& draft, const mail::Account& account, bool is_draft = fa
   return mailreturnsuccess;
 }
 
+// A letter without a first recipient is finished in the person's own mail program.
 Code send(MailDraft draft, mail::Account& account) {
   const std::vector<mail::Recipient>& people = draft.letter.recipients;
   const bool unfinished = people.empty() || people[0].name.empty();
-  if (const Code code = complete(draft, account); code && !(unfinished && code == mailreturnunknownrecipient))
-    return code;
+  const Code code = complete(draft, account);
+  const bool only_lacks_people = unfinished && code == mailreturnunknownrecipient;
+  if (code != mailreturnsuccess && !only_lacks_people) return code;
   if (unfinished) return compose_on_desktop(draft) ? mailreturnsuccess : mailreturnuserabort;
   return code_of(account.send(draft.letter));
 }
@@ -186,10 +198,14 @@ Code read(ObThis* s, mail::Account& account, const std::string& id, OB_OBJECT_BA
   std::vector<mail::Attachment>& files = draft.letter.attachments;
   if (option == mailenvelopeonly) draft.letter.text.clear();
   if (option == mailenvelopeonly || option == mailsuppressattachments) files.clear();
-  if (option == mailbodyasfile) files.insert(files.begin(), {"message.txt", std::exchange(draft.letter.text, {})});
+  if (option == mailbodyasfile) {
+    files.insert(files.begin(), {"message.txt", draft.letter.text});
+    draft.letter.text.clear();
+  }
   if (const Code code = write_attachments(s, draft)) return code;
   set_message(s, message, draft, *stored);
-  return code_of(!mark || !stored->unread || account.mark_read(id));
+  if (!mark || !stored->unread) return mailreturnsuccess;
+  return code_of(account.mark_read(id));
 }
 
 }  // namespace
@@ -200,7 +216,8 @@ int32_t fnmailLogon(ObThis* s, uint32_t count) {
   mail::Profile profile = profile_named(count >= 2 ? std::u16string(call.text()) : u"");
   if (count >= 2) profile.password = to_utf8(call.text());
   if (call.more()) call.choice();
-  return call.answer(call.null ? mailreturnfailure : log_on(s, call, std::move(profile), count < 2));
+  if (call.null) return call.answer(mailreturnfailure);
+  return call.answer(log_on(s, call, std::move(profile), count < 2));
 }
 
 int32_t fnmailLogoff(ObThis* s, uint32_t count) {
@@ -271,11 +288,15 @@ int32_t fnmailAddress(ObThis* s, uint32_t count) {
   MailCall call(s, count);
   const KeptValue message(s, count ? call.structure() : nullptr);
   return call.run([&] {
-    const auto before = count ? recipients_of(message.value.object) : std::vector<mail::Recipient>();
     MailDialogs* dialogs = mail_dialogs(s);
-    const auto chosen = dialogs ? dialogs->choose_recipients(address_book(), count ? &before : nullptr) : std::nullopt;
-    if (chosen && !chosen->empty() && message.value.object) set_recipients(s, message.value.object, *chosen);
-    return chosen ? mailreturnsuccess : mailreturnuserabort;
+    if (!dialogs) return mailreturnuserabort;
+    OB_OBJECT_BASE* const letter = message.value.object;
+    std::vector<mail::Recipient> before;
+    if (letter) before = recipients_of(letter);
+    const auto chosen = dialogs->choose_recipients(address_book(), letter ? &before : nullptr);
+    if (!chosen) return mailreturnuserabort;
+    if (letter && !chosen->empty()) set_recipients(s, letter, *chosen);
+    return mailreturnsuccess;
   });
 }
 
@@ -285,11 +306,13 @@ int32_t fnmailResolveRecipient(ObThis* s, uint32_t count) {
   RefPackage* const variable = call.variable();
   if (call.more()) call.boolean();
   const OBDATA* value = variable ? ot_ref_place(s, *variable) : nullptr;
-  call.null |= !value || (value->is_object() && !value->object);
+  const bool names_nobody = !value || (value->is_object() && !value->object);
+  if (names_nobody) call.null = true;
   return call.run([&] {
     const KeptValue object(s, value->is_object() ? value->object : nullptr);
-    const mail::Recipient asked =
-        value->is_object() ? recipient_of(value->object) : mail::Recipient{.name = to_utf8(text_of(*value))};
+    mail::Recipient asked;
+    if (value->is_object()) asked = recipient_of(value->object);
+    else asked.name = to_utf8(text_of(*value));
     const std::vector<mail::Recipient> meant = resolve_name(asked.name);
     MailDialogs* dialogs = meant.size() > 1 ? mail_dialogs(s) : nullptr;
     if (meant.size() != 1 && !dialogs) return mailreturnfailure;

@@ -119,7 +119,8 @@ void set_address(SmiProperties& properties, std::u16string_view address) {
 // What a driver of one's own knows beside these, only it can tell.
 std::u16string wrong_setting(const SmiProperties& properties, std::u16string_view settings) {
   if (properties.getString(u"__DriverName").find(u'@') != std::u16string::npos) return {};
-  return find_wrong_setting(settings, {u"MaxConnections", u"MaxMessage", u"IdleTimeOut"}, {u"PipeFolder", u"Trace"});
+  return find_wrong_setting(settings,
+                            {{u"MaxConnections", u"MaxMessage"}, {u"IdleTimeOut"}, {u"PipeFolder", u"Trace"}});
 }
 
 // Also those of clients that have left, as long as their scripts run.
@@ -153,9 +154,11 @@ class ClientListener final : public HostedServer {
     set_address(*listener_->properties, address);
     if (const std::u16string wrong = wrong_setting(*listener_->properties, settings); !wrong.empty())
       throw std::runtime_error("this setting is wrong: " + to_utf8(wrong));
-    if (!listener_->properties->setList(u"__Options", settings) ||
-        !listener_->trace->setOptions(listener_->properties->getString(u"Trace")))
-      throw std::runtime_error("These settings are wrong: " + to_utf8(settings));
+    if (!listener_->properties->setList(u"__Options", settings))
+      throw std::runtime_error("these settings are wrong: " + to_utf8(settings));
+    if (const std::u16string wrong = listener_->trace->setOptions(listener_->properties->getString(u"Trace"));
+        !wrong.empty())
+      throw std::runtime_error("Trace: " + to_utf8(wrong));
     raise_descriptor_limit();
     inner_->properties->set(u"__DriverName", u"Inproc");  // for the server's own scripts
     dkx_register_session_service();

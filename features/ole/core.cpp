@@ -24,6 +24,9 @@ bool guarded(ObThis* s, const std::function<void()>& work) {
   }
 }
 
+bool is_usable(const ObThis* s) { return ob_session_exists(s) && on_owner_thread(s); }
+bool is_usable(const ObThis* s, const OB_OBJECT_BASE* object) { return is_usable(s) && ob_instance_exists(s, object); }
+
 bool is_a(ObThis* s, OB_OBJECT_BASE* object, uint16_t type) {
   return object && !object->isNonLocal() && object_is_a(s, object, class_handle(s->typedef_group_id, type));
 }

@@ -26,6 +26,11 @@ ThreadCounts& thread_counts();
 // Code that isn't ours. False when it has faulted or thrown.
 bool guarded(ObThis*, const std::function<void()>&);
 
+// Hosts cast what they give, so it may be anything: whether it is a session that the thread may use now, and an object
+// of that session.
+bool is_usable(const ObThis*);
+bool is_usable(const ObThis*, const OB_OBJECT_BASE*);
+
 bool is_a(ObThis*, OB_OBJECT_BASE*, uint16_t built_in_class);
 OBDATA node_of(OB_OBJECT_BASE*);
 void drop(ObThis*, OBDATA& value);  // one that is on its way, and won't arrive

@@ -193,13 +193,13 @@ int32_t KXADO_GetRecordSet(ObThis* s, uint32_t) {
 }  // namespace kx
 
 KXOleObject* KXADO_CreateResultSetFromDISPATCH(KXOleSession* s, IDispatch* recordset) {
-  if (!s || !recordset) return nullptr;
+  if (!kx::ole::is_usable(s) || !recordset) return nullptr;
   const kx::RunsAllTheSame runs(s);
   return kx::create_result_set(s, std::make_shared<kx::KXADORESULTSET>(recordset));
 }
 
 HRESULT KXADO_ResultSetToDispatch(KXOleSession* s, KXOleObject* object, IDispatch** out) {
-  if (!s || !out) return E_POINTER;
+  if (!kx::ole::is_usable(s, object) || !out) return E_POINTER;
   const auto rows = kx::FromResultSet(kx::result_set_of(s, object));
   return (*out = rows ? kx::com::Ref(rows->recordset->pdispVal).take() : nullptr) ? S_OK : E_FAIL;
 }

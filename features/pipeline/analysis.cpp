@@ -17,22 +17,25 @@ bool is_any(const db::Token& token, std::initializer_list<std::u16string_view> w
 // The name that begins with this token, points and all. The token is then the one behind it.
 std::u16string take_name(db::Tokens& tokens, db::Token& token) {
   std::u16string name(token.text);
-  while (tokens.next(token) && token.is(u".") && tokens.next(token)) name.append(u".").append(token.text);
+  while (tokens.next(token) && token.is(u".")) {
+    if (!tokens.next(token)) break;
+    name.append(u".").append(token.text);
+  }
   return name;
 }
 
-// Those behind FROM and JOIN, as they are written; the tables of subqueries aren't among them.
+// The tables behind FROM and JOIN, as they are written; those of subqueries aren't among them.
 std::vector<std::u16string> tables_of(db::Connection& connection, std::u16string_view statement) {
   std::vector<std::u16string> tables;
   db::Tokens tokens(statement, connection.syntax(statement));
   db::Token token;
   if (!tokens.find(u"from", token)) return tables;
   while (!token.text.empty()) {
-    if (token.depth == 0 && is_any(token, {u"where", u"group", u"having", u"order", u"union", u"except", u"intersect",
-                                           u"limit", u"window", u"for"})) {
+    const bool outside = token.depth == 0;
+    if (outside && is_any(token, {u"where", u"group", u"having", u"order", u"union", u"except", u"intersect", u"limit",
+                                  u"window", u"for"}))
       break;
-    }
-    const bool table_follows = token.depth == 0 && is_any(token, {u"from", u"join", u","});
+    const bool table_follows = outside && is_any(token, {u"from", u"join", u","});
     if (tokens.next(token) && table_follows && !token.is(u"(")) tables.push_back(take_name(tokens, token));
   }
   return tables;
@@ -62,7 +65,8 @@ std::vector<Column*> key_columns(Table& table, const std::vector<std::u16string>
     const auto column = std::ranges::find_if(table.columns, [&](const Column& c) {
       const std::vector<Name> parts = split_name(c.name, 2);
       const std::u16string& qualifier = parts.size() == 2 ? parts[0].text : c.table;
-      return same_name(parts.back().text, name) && (qualifier.empty() || same_name(qualifier, of_table));
+      if (!same_name(parts.back().text, name)) return false;
+      return qualifier.empty() || same_name(qualifier, of_table);
     });
     if (column == table.columns.end()) return {};
     found.push_back(&*column);
@@ -76,7 +80,8 @@ std::vector<db::Column> result_columns(db::Connection& connection, std::u16strin
   if (calls_procedure(statement)) return open_result(connection, statement)->columns();
   check(Side::source, connection.describe(statement, columns));
   const bool guessed = std::ranges::any_of(columns, [](const db::Column& c) { return c.type_name.empty(); });
-  return guessed && db::begins_with(statement, {u"select"}) ? open_result(connection, statement)->columns() : columns;
+  if (!guessed || !db::begins_with(statement, {u"select"})) return columns;
+  return open_result(connection, statement)->columns();
 }
 
 bool is_name(std::u16string_view name) { return !name.empty() && name.find_first_of(u"()?*+-/|'") == name.npos; }
@@ -99,16 +104,21 @@ void find_keys(db::Connection& connection, Definition& d) {
   }
 }
 
+// Makes the source's table of what its statement gives.
 void analyse_source(db::Connection& connection, Definition& d) {
   const std::u16string statement = bind_arguments(connection, d, std::vector<Argument>(d.parameters.size()));
   const std::vector<db::Column> columns = result_columns(connection, statement);
   check_count(columns.size());
   if (columns.empty()) throw Failure{columns_differ, std::u16string(message_text(205))};
   d.source = {};
-  if (calls_procedure(statement)) d.source.name = procedure_of(statement);
-  else
-    for (const std::u16string& table : tables_of(connection, statement))
-      d.source.name += (d.source.name.empty() ? u"" : u"/") + split_name(table, 3).back().text;
+  if (calls_procedure(statement)) {
+    d.source.name = procedure_of(statement);
+  } else {
+    for (const std::u16string& table : tables_of(connection, statement)) {
+      if (!d.source.name.empty()) d.source.name += u"/";
+      d.source.name += split_name(table, 3).back().text;
+    }
+  }
   for (const db::Column& found : columns) {
     Column& column = d.source.columns.emplace_back(define_column(connection.types(), found));
     if (found.table.empty() && !is_name(found.name))

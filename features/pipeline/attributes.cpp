@@ -22,7 +22,11 @@ const Catalog columns{u"kxcatcol",
 const Catalog formats{u"kxcatfmt", {u"name", u"picture", u"#kind", u"#counter"}};
 const Catalog rules{u"kxcatvld", {u"name", u"rule_text", u"#kind", u"#counter", u"message"}};
 const Catalog styles{u"kxcatedt", {u"name", u"style_text", u"#kind", u"#counter", u"#place", u"#flags", u"more_text"}};
-constexpr size_t column_place = 2, column_format = 3, column_rule = 4, column_style = 5, counter = 3;
+constexpr size_t column_place = 2;
+constexpr size_t column_format = 3;
+constexpr size_t column_rule = 4;
+constexpr size_t column_style = 5;
+constexpr size_t counter = 3;
 
 std::u16string text_at(const CatalogRow& row, size_t place) {
   const db::Value value = row[place].get();
@@ -59,7 +63,8 @@ bool make(db::Connection& connection, const Catalog& catalog) {
 
 // The catalog is made when it is first needed; a user who isn't allowed to goes without.
 void write(db::Connection& connection, const Catalog& catalog, const std::vector<CatalogRow>& rows) {
-  if (rows.empty() || (!connection.find_table({catalog.name, u""}) && !make(connection, catalog))) return;
+  if (rows.empty()) return;
+  if (!connection.find_table({catalog.name, u""}) && !make(connection, catalog)) return;
   std::u16string text = u"insert into " + catalog.name + u" values(?";
   for (size_t i = 1; i < catalog.columns.size(); i++) text += u", ?";
   for (const CatalogRow& row : rows) {
@@ -72,16 +77,18 @@ void write(db::Connection& connection, const Catalog& catalog, const std::vector
 // The formats, rules or styles that the columns name and the destination doesn't have yet.
 void copy_named(db::Connection& source, db::Connection& destination, const Catalog& catalog,
                 const std::vector<CatalogRow>& described, size_t place) {
-  const std::vector<CatalogRow> offered = read(source, catalog), known = read(destination, catalog);
+  const std::vector<CatalogRow> offered = read(source, catalog);
+  const std::vector<CatalogRow> known = read(destination, catalog);
   std::vector<CatalogRow> added;
   for (const CatalogRow& column : described) {
     const std::u16string name = text_at(column, place);
-    if (name.empty() || !named(known, name).empty() || !named(added, name).empty()) continue;
+    if (name.empty()) continue;
+    if (!named(known, name).empty() || !named(added, name).empty()) continue;
     for (CatalogRow& row : named(offered, name)) {
       row[counter] = db::Value(int64_t(&catalog == &styles));
       if (&catalog == &rules && db::is_null(row.back().get())) row.back() = db::Value(u"");
       added.push_back(std::move(row));
-      if (&catalog != &styles) break;  // only those have several rows
+      if (&catalog != &styles) break;  // only styles have several rows
     }
   }
   write(destination, catalog, added);
@@ -105,10 +112,11 @@ void copy_attributes(db::Connection& source, std::span<const db::Column> result,
   const db::Value table = std::u16string_view(place.name.name);
   std::vector<CatalogRow> described;
   for (size_t i = 0; i < result.size(); i++) {
+    if (result[i].table.empty()) continue;
     const auto found = std::ranges::find_if(all, [&](const CatalogRow& row) {
       return same_name(text_at(row, 0), result[i].table) && same_name(text_at(row, 1), result[i].origin);
     });
-    if (found == all.end() || result[i].table.empty()) continue;
+    if (found == all.end()) continue;
     CatalogRow& row = described.emplace_back(*found);
     row[0] = table;
     row[1] = db::Value(column_name(d.destination.columns[i]).stored(destination));

@@ -21,20 +21,25 @@ class RowsInMemory final : public ErrorRows {
   bool exist() override { return !closed; }
   std::vector<int32_t> ids() override { return {order_.begin(), order_.end()}; }
   int32_t append(const std::vector<Cell>& cells) override {
-    rows_[++last_id_] = cells;
-    return order_.emplace_back(last_id_);
+    ++last_id_;
+    rows_[last_id_] = cells;
+    order_.push_back(last_id_);
+    return last_id_;
   }
   std::optional<std::vector<Cell>> read(int32_t id) override {
-    return rows_.contains(id) ? std::optional(rows_[id]) : std::nullopt;
+    if (!rows_.contains(id)) return {};
+    return rows_[id];
   }
   void remove(int32_t id) override {
     if (rows_.erase(id)) order_.erase(std::ranges::lower_bound(order_, id));
   }
 
   int32_t count() const { return int32_t(order_.size()); }
+  // Row 0 has the headings.
   Cell* cell(int32_t row, int32_t column) {
     if (row < 0 || row > count() || column < 0 || size_t(column) >= headings_.size()) return nullptr;
-    return &(row ? rows_[order_[size_t(row - 1)]] : headings_)[size_t(column)];
+    std::vector<Cell>& cells = row ? rows_[order_[size_t(row - 1)]] : headings_;
+    return &cells[size_t(column)];
   }
   bool closed = false;
 
@@ -45,7 +50,7 @@ class RowsInMemory final : public ErrorRows {
   int32_t last_id_ = 0;
 };
 
-// It lasts as long as a pipeline knows it, though without its link.
+// A connection of the host's. The record lasts as long as a pipeline knows it, though without its link.
 struct HostConnection {
   db::ConnectionPtr link;
   bool autocommit = false;
@@ -59,7 +64,7 @@ struct HostConnection {
   }
 };
 
-// The calling thread has it to itself; nobody has it when another thread does.
+// An object of the host's for the calling thread alone. Null while another thread has it.
 template <class Object>
 class Taken {
  public:
@@ -106,14 +111,16 @@ struct HostPipe final : Host {
     message = to_utf8(failure.message);
     record.message = message.c_str();
     record.database_code = failure.database_code;
-    return record.result = failure.result;
+    record.result = failure.result;
+    return record.result;
   }
 
   // No exception may reach the host.
   template <class Body>
   int32_t attempt(const Body& body) try {
     if (pipe.busy()) return already_running;
-    const Taken from(source), to(destination);
+    const Taken from(source);
+    const Taken to(destination);
     if ((source && !from) || (destination && !to)) return already_running;
     body();
     return keep({});
@@ -124,17 +131,28 @@ struct HostPipe final : Host {
   } catch (const std::exception& error) {
     return keep({unreadable, to_utf16(error.what())});
   }
-  db::Connection& needed(Side side) { return connection(side) ? *connection(side) : throw Failure{no_connection}; }
+  db::Connection& needed(Side side) {
+    db::Connection* const found = connection(side);
+    if (!found) throw Failure{no_connection};
+    return *found;
+  }
   RowsInMemory* error_rows() { return static_cast<RowsInMemory*>(pipe.error_rows()); }
-  const char* give(const Cell& text) { return text ? (given = to_utf8(*text)).c_str() : nullptr; }
+  // The host may read the text until it asks for the next one.
+  const char* give(const Cell& text) {
+    if (!text) return nullptr;
+    given = to_utf8(*text);
+    return given.c_str();
+  }
 
   Pipe pipe;
   DPNotify* callback = nullptr;
   void* context = nullptr;
-  std::shared_ptr<HostConnection> source, destination;
+  std::shared_ptr<HostConnection> source;
+  std::shared_ptr<HostConnection> destination;
   std::vector<std::u16string> arguments;
   DPRunRecord record{};
-  std::string message, given;
+  std::string message;
+  std::string given;
   Definition draft;
   bool closing = false;
   OneThread thread;
@@ -155,7 +173,8 @@ int32_t with(DPinfo* info, Work&& work) {
   const std::shared_ptr<HostPipe> known = pipes().find(info);
   if (!known) return unreadable;
   const Taken pipe(known);
-  return pipe ? work(*known) : already_running;
+  if (!pipe) return already_running;
+  return work(*known);
 }
 
 template <class Body>
@@ -185,11 +204,13 @@ DPConnection* DP_Connect(const DPSettings* settings_given, char* error, size_t s
 
 int32_t DP_Commit(DPConnection* handle) {
   const Taken connection(connections().find(handle));
-  return connection ? connection->end(&db::Connection::commit) : no_connection;
+  if (!connection) return no_connection;
+  return connection->end(&db::Connection::commit);
 }
 int32_t DP_Rollback(DPConnection* handle) {
   const Taken connection(connections().find(handle));
-  return connection ? connection->end(&db::Connection::rollback) : no_connection;
+  if (!connection) return no_connection;
+  return connection->end(&db::Connection::rollback);
 }
 
 void DP_Disconnect(DPConnection* handle) {
@@ -249,15 +270,20 @@ int32_t DP_RTRepairPipe(DPinfo* info, DPConnection* destination) {
 // Also from another thread, while it is at work.
 int32_t DP_RTCancelPipe(DPinfo* info) {
   const auto pipe = pipes().find(info);
-  if (pipe) pipe->pipe.cancel();
-  return pipe ? done : unreadable;
+  if (!pipe) return unreadable;
+  pipe->pipe.cancel();
+  return done;
 }
 
 int32_t DP_RTClosePipe(DPinfo* info) {
   if (!info) return done;
   return with(info, [&](HostPipe& pipe) -> int32_t {
-    if (pipe.pipe.busy()) return pipe.record.result = still_running;
-    if (std::exchange(pipe.closing, true)) return done;  // it is the callback that asks
+    if (pipe.pipe.busy()) {
+      pipe.record.result = still_running;
+      return still_running;
+    }
+    if (pipe.closing) return done;  // it is the callback that asks
+    pipe.closing = true;
     pipe.notify(Notice::closing, pipe.pipe.progress());
     pipes().end(info);
     return done;
@@ -283,8 +309,9 @@ int32_t DP_SetErrorCell(DPinfo* info, int32_t row, int32_t column, const char* t
   const Taken pipe(pipes().find(info));
   RowsInMemory* const rows = pipe ? pipe->error_rows() : nullptr;
   Cell* const cell = rows && row > 0 && column > 0 ? rows->cell(row, column) : nullptr;
-  if (cell) *cell = text ? Cell(text_of(text)) : Cell();
-  return cell ? 0 : -1;
+  if (!cell) return -1;
+  *cell = text ? Cell(text_of(text)) : Cell();
+  return 0;
 }
 
 void DP_zqCloseError(DPinfo* info) {

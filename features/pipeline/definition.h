@@ -43,17 +43,22 @@ struct Parameter {
 
 // A column that is no part of the statement, but read for each row by its key.
 struct Blob {
-  std::u16string table, keylist;  // names of source columns, separated by "/"
-  Column source, destination;
+  std::u16string table;
+  std::u16string keylist;  // names of source columns, separated by "/"
+  Column source;
+  Column destination;
 };
 
 struct Definition {
-  std::u16string source_connect, destination_connect, keyname;
+  std::u16string source_connect;
+  std::u16string destination_connect;
+  std::u16string keyname;
   Mode mode = Mode::create;
   int32_t commit = 100;   // 0: at the end; -1: never
   uint32_t errors = 100;  // 0: no limit
   bool attributes = false;
-  Table source, destination;
+  Table source;
+  Table destination;
   std::u16string statement;
   std::vector<Parameter> parameters;
   std::vector<Blob> blobs;
@@ -63,7 +68,8 @@ struct Definition {
 
 // Where and why a text can't be read.
 struct SyntaxError {
-  uint32_t line = 1, column = 1;
+  uint32_t line = 1;
+  uint32_t column = 1;
   std::u16string reason;
   bool too_many_columns = false;
 };

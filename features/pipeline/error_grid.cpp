@@ -6,7 +6,8 @@
 namespace kx::pipeline {
 namespace {
 
-constexpr int32_t button_colour = 0x4000000, window_colour = 0x40000000;
+constexpr int32_t button_colour = 0x4000000;
+constexpr int32_t window_colour = 0x40000000;
 
 class ErrorGrid final : public ErrorRows {
  public:
@@ -23,8 +24,11 @@ class ErrorGrid final : public ErrorRows {
   int32_t append(const std::vector<Cell>& cells) override {
     const int32_t row = grid_->insert_row(0);
     if (row < 1) return 0;
-    for (int column = 1; const Cell& cell : cells)
-      grid_->set_item(row, column++, cell ? db::Value(*cell) : db::Value());
+    int column = 1;
+    for (const Cell& cell : cells) {
+      grid_->set_item(row, column, cell ? db::Value(*cell) : db::Value());
+      column++;
+    }
     grid_->mark_unchanged(row);
     return grid_->row_id(row);
   }
@@ -57,14 +61,14 @@ std::unique_ptr<ErrorRows> make_error_grid(ObThis* s, OB_OBJECT_BASE* object,
       format_text(u"ravelin(color=%ld units=2 processing=1 row.resize=0 selected.mouse=no grid.columnmove=no)\nSOURCE(",
                   button_colour);
   for (size_t i = 0; i < headings.size(); i++) {
-    const std::u16string look = i == 0
-                                    ? u"edit.displayonly=yes width=2500 background.mode=1"
-                                    : format_text(u"width=1000 background.mode=0 background.color=%ld", window_colour);
+    std::u16string look = u"edit.displayonly=yes width=2500 background.mode=1";  // of the message
+    if (i > 0) look = format_text(u"width=1000 background.mode=0 background.color=%ld", window_colour);
     text += format_text(u"COLUMN(name=column_%d type=varchar %s label=%s)\n", i + 1, look, engine->quoted(headings[i]));
   }
   std::u16string error;
   std::shared_ptr<RavelinObject> grid = engine->create(s, object, text + u")", error);
-  return grid ? std::make_unique<ErrorGrid>(std::move(grid), int(headings.size())) : nullptr;
+  if (!grid) return nullptr;
+  return std::make_unique<ErrorGrid>(std::move(grid), int(headings.size()));
 }
 
 }  // namespace kx::pipeline

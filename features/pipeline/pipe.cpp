@@ -6,6 +6,7 @@
 
 namespace kx::pipeline {
 
+// Runs the body as the pipeline's only work. What it throws is the result.
 template <class Body>
 Result Pipe::attempt(Host& host, bool repairing, const Body& body) {
   if (busy_) return already_running;
@@ -38,8 +39,8 @@ static void check_destination(Host& host) {
 }
 
 Failure failure_of(const SyntaxError& error) {
-  return {error.too_many_columns ? too_many_columns : unreadable,
-          format_text(u"line %d, column %d: %s", error.line, error.column, error.reason)};
+  const Result result = error.too_many_columns ? too_many_columns : unreadable;
+  return {result, format_text(u"line %d, column %d: %s", error.line, error.column, error.reason)};
 }
 
 Result Pipe::run(Host& host, std::u16string_view text, std::optional<std::vector<Argument>> arguments) {
@@ -52,7 +53,8 @@ Result Pipe::run(Host& host, std::u16string_view text, std::optional<std::vector
 
 Result Pipe::repair(Host& host) {
   return attempt(host, true, [&] {
-    if (refused_ && !refused_->definition.blobs.empty() && !host.connection(Side::source)) throw Failure{no_connection};
+    const bool needs_source = refused_ && !refused_->definition.blobs.empty();
+    if (needs_source && !host.connection(Side::source)) throw Failure{no_connection};
     check_destination(host);
     if (!refused_ || !refused_->rows->exist()) throw Failure{no_error_rows};
     repair_rows(*this, host, refused_);
@@ -109,14 +111,17 @@ void Work::restore_mode() {
 void Work::roll_back() {
   db::Connection* destination = host_.connection(Side::destination);
   if (commits_ && destination) destination->rollback();
+  bool undone = commits_;
   // What is left to the host's own transaction is gone with that one.
-  const bool undone = commits_ || (!host_.autocommit() && (!destination || destination->has_lost_transaction()));
+  if (!commits_ && !host_.autocommit()) undone = !destination || destination->has_lost_transaction();
   if (undone) progress_.written = committed_;
   restore_mode();
 }
 
 void Work::transfer(const std::function<bool()>& rows) {
-  progress_.read = progress_.written = progress_.in_error = 0;
+  progress_.read = 0;
+  progress_.written = 0;
+  progress_.in_error = 0;
   bool finished = false;
   try {
     report(Notice::start, Phase::start);
@@ -125,7 +130,8 @@ void Work::transfer(const std::function<bool()>& rows) {
   } catch (const Failure& failure) {
     roll_back();
     result_ = nullptr;
-    report(Notice::end, failure.result == no_error_rows && !progress_.repairing ? Phase::cancelled : Phase::end);
+    const bool cancelled = failure.result == no_error_rows && !progress_.repairing;
+    report(Notice::end, cancelled ? Phase::cancelled : Phase::end);
     throw;
   } catch (...) {  // the application is ending
     roll_back();

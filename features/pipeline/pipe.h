@@ -27,7 +27,9 @@ enum class Notice { progress = 0, start = 1, end = 2, error_rows = 3, closing = 
 enum class Phase { none = 0, start = 1, end = 2, error_rows = 3, fetched = 50, written = 51, cancelled = 52 };
 
 struct Progress {
-  int64_t read = 0, written = 0, in_error = 0;
+  int64_t read = 0;
+  int64_t written = 0;
+  int64_t in_error = 0;
   Phase phase = Phase::none;
   bool repairing = false;
   Failure failure;  // of the last run or repair

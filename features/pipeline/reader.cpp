@@ -20,7 +20,9 @@ const std::vector<TypeWord> type_words = {
 
 namespace {
 
-constexpr size_t longest_statement = 64000, longest_keyname = 31, longest_parameter = 40;
+constexpr size_t longest_statement = 64000;
+constexpr size_t longest_keyname = 31;
+constexpr size_t longest_parameter = 40;
 
 std::u16string_view without_trailing_spaces(std::u16string_view text) {
   return text.substr(0, text.find_last_not_of(u' ') + 1);
@@ -62,11 +64,15 @@ class Reader {
 
 void Reader::fail(std::u16string reason, bool too_many_columns) const {
   const std::u16string_view before = text_.substr(0, blamed_);
-  throw SyntaxError{uint32_t(std::ranges::count(before, u'\n') + 1), uint32_t(before.size() - before.rfind(u'\n')),
-                    std::move(reason), too_many_columns};
+  const auto line = uint32_t(std::ranges::count(before, u'\n') + 1);
+  const auto column = uint32_t(before.size() - before.rfind(u'\n'));  // rfind is -1 in the first line
+  throw SyntaxError{line, column, std::move(reason), too_many_columns};
 }
 
-void Reader::skip_blanks() { blamed_ = at_ = std::min(text_.find_first_not_of(u" \r\n", at_), text_.size()); }
+void Reader::skip_blanks() {
+  at_ = std::min(text_.find_first_not_of(u" \r\n", at_), text_.size());
+  blamed_ = at_;
+}
 
 bool Reader::take(std::u16string_view word) {
   skip_blanks();
@@ -85,21 +91,30 @@ bool Reader::next_attribute() {
   if (end == text_.npos) fail(u"an attribute or ')' is expected");
   keyword_ = without_trailing_spaces(text_.substr(at_, end - at_));
   opens_block_ = text_[end] == u'(';
-  at_ = end + !opens_block_;
+  at_ = opens_block_ ? end : end + 1;
   return true;
 }
 
+// The text up to a comma or bracket outside quotes. A ~ stands in front of a character that is meant as it is.
 std::u16string Reader::value() {
   skip_blanks();
   std::u16string value;
-  for (bool quoted = false;; at_++) {
+  bool quoted = false;
+  for (;; at_++) {
     if (at_ == text_.size()) fail(u"the text ends within this value");
-    const char16_t c = text_[at_];
+    char16_t c = text_[at_];
     if (!quoted && (c == u',' || c == u')')) break;
-    if (c == u'"') quoted = !quoted;
-    else value += c == u'~' && at_ + 1 < text_.size() ? text_[++at_] : c;
+    if (c == u'"') {
+      quoted = !quoted;
+      continue;
+    }
+    if (c == u'~' && at_ + 1 < text_.size()) {
+      at_++;
+      c = text_[at_];
+    }
+    value += c;
   }
-  at_ += text_[at_] == u',';
+  if (text_[at_] == u',') at_++;
   value.resize(without_trailing_spaces(value).size());
   return value;
 }
@@ -112,7 +127,8 @@ std::u16string Reader::filled_value() {
 
 int32_t Reader::count() {
   const std::u16string text = value();
-  return text.size() >= 40 ? 100 : int32_t(std::clamp<int64_t>(parse_longlong(text), INT32_MIN, INT32_MAX));
+  if (text.size() >= 40) return 100;  // no number
+  return int32_t(std::clamp<int64_t>(parse_longlong(text), INT32_MIN, INT32_MAX));
 }
 
 void Reader::head(Definition& d) {
@@ -157,9 +173,13 @@ Table Reader::table(bool is_destination) {
   Table table;
   expect(u"(");
   while (next_attribute()) {
-    if (is(u"name")) table.name = value();
-    else if (!opens(u"column")) unknown();
-    else if (table.columns.emplace_back(column(false)).name.empty() && is_destination) fail(u"the column has no name");
+    if (is(u"name")) {
+      table.name = value();
+      continue;
+    }
+    if (!opens(u"column")) unknown();
+    table.columns.push_back(column(false));
+    if (is_destination && table.columns.back().name.empty()) fail(u"the column has no name");
   }
   if (table.columns.empty()) fail(u"the table has no columns");
   if (table.columns.size() > most_columns) fail(format_message(203, table.columns.size(), most_columns), true);
@@ -170,7 +190,8 @@ Table Reader::table(bool is_destination) {
 Parameter Reader::parameter() {
   expect(u"(");
   skip_blanks();
-  const size_t comma = text_.find(u',', at_), end = text_.find(u')', at_);
+  const size_t comma = text_.find(u',', at_);
+  const size_t end = text_.find(u')', at_);
   if (end == text_.npos || comma > end) fail(u"an argument is written (NAME,TYPE)");
   const std::u16string_view name = without_trailing_spaces(text_.substr(at_, comma - at_));
   if (name.empty() || name.size() > longest_parameter) fail(u"the name of an argument has 1 to 40 characters");
@@ -196,9 +217,13 @@ std::vector<Parameter> Reader::parameters() {
 void Reader::retrieve(Definition& d) {
   expect(u"(");
   while (next_attribute()) {
-    if (opens(u"arguments")) d.parameters = parameters();
-    else if (!is(u"statement")) unknown();
-    else if ((d.statement = value()).size() > longest_statement) fail(u"the statement has more than 64,000 characters");
+    if (opens(u"arguments")) {
+      d.parameters = parameters();
+      continue;
+    }
+    if (!is(u"statement")) unknown();
+    d.statement = value();
+    if (d.statement.size() > longest_statement) fail(u"the statement has more than 64,000 characters");
   }
 }
 

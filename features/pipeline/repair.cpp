@@ -12,8 +12,10 @@ namespace kx::pipeline {
 namespace {
 
 std::u16string replaced(std::u16string text, std::u16string_view old, std::u16string_view by) {
-  const size_t at = old.empty() ? text.npos : text.find(old);
-  return at == text.npos ? text : text.replace(at, old.size(), by);
+  if (old.empty()) return text;
+  const size_t at = text.find(old);
+  if (at != text.npos) text.replace(at, old.size(), by);
+  return text;
 }
 std::u16string with_separator(std::u16string number) {
   return replaced(std::move(number), u".", display_settings().decimal_separator);
@@ -35,11 +37,11 @@ std::optional<Typed> typed_as(db::Type type) {
 }
 
 std::u16string shown_double(double number) {
+  const bool readable = std::abs(number) <= INT32_MAX;
   std::u16string text;
-  format_double(text, *compile_number_format(std::abs(number) <= INT32_MAX ? u"[GENERAL]" : u"0.0##############e+##0"),
-                number);
-  return parse_double(with_point(text)) == number ? with_separator(text)
-                                                  : with_separator(double_text(number));  // with all its digits
+  format_double(text, *compile_number_format(readable ? u"[GENERAL]" : u"0.0##############e+##0"), number);
+  if (parse_double(with_point(text)) != number) text = double_text(number);  // with all its digits
+  return with_separator(text);
 }
 
 std::u16string shown_moment(const DateTime& moment) {
@@ -64,14 +66,13 @@ bool read_cell(const Cell& cell, db::Type type, OwnedValue& result) {
     result = {};
     return true;
   }
-  const db::Group group = db::group_of(type);
   const std::optional<Typed> as = typed_as(type);
   const std::optional<std::u16string> text = as ? read_typed(*cell, {}, *as) : *cell;
   if (!text) return false;
   db::Value value = std::u16string_view(*text);
   std::u16string buffer;
-  if (!db::convert(value, db::Column{.type = type}, group == db::Group::whole ? db::Type::int64 : type, buffer))
-    return false;
+  const db::Type kept_as = db::group_of(type) == db::Group::whole ? db::Type::int64 : type;
+  if (!db::convert(value, db::Column{.type = type}, kept_as, buffer)) return false;
   result = value;
   return true;
 }
@@ -118,16 +119,19 @@ bool Repair::write_rows(const std::vector<int32_t>& ids) {
     write_row(id, *cells);
     progress_.written++;
     report(Notice::progress, Phase::written);
-    if (!commits_ || (definition_.commit > 0 && progress_.written % definition_.commit == 0)) keep_written();
+    const bool commit_due = definition_.commit > 0 && progress_.written % definition_.commit == 0;
+    if (!commits_ || commit_due) keep_written();
     if (!goes_on()) return false;
   }
   keep_written();
   return true;
 }
 
+// The rows that have arrived for good are no errors any more.
 void Repair::keep_written() {
   commit();
-  for (const int32_t id : std::exchange(uncommitted_, {})) remove(id);
+  const std::vector<int32_t> arrived = std::exchange(uncommitted_, {});
+  for (const int32_t id : arrived) remove(id);
 }
 
 void Repair::remove(int32_t id) {
@@ -150,7 +154,8 @@ std::u16string Repair::corrected(const std::vector<Cell>& cells, std::vector<Own
 
 void Repair::write_row(int32_t id, const std::vector<Cell>& cells) {
   const auto known = refused_->values.find(id);
-  Refused::Values row = known == refused_->values.end() ? Refused::Values() : known->second;
+  Refused::Values row;
+  if (known != refused_->values.end()) row = known->second;
   std::u16string message = corrected(cells, row.destination);
   std::vector<db::Value> values;
   writer_->complete(borrowed(row.destination), values);

@@ -21,6 +21,7 @@ const db::Outcome& execute(db::Connection& connection, std::u16string_view text,
   return connection.execute(with_literals, values, result);
 }
 
+// Runs a statement for several rows. A server that would keep some of them gets a savepoint.
 bool all_or_nothing(db::Connection& destination, std::u16string_view text, Row values) {
   const bool guarded = !destination.capabilities().fails_whole;
   if (guarded) check(Side::destination, destination.execute(u"SAVEPOINT kx_batch"));
@@ -77,6 +78,7 @@ void RowWriter::add_blob(const Definition& d, const Blob& blob, const Place& pla
       {.in_sql = place.column_in_sql(destination, blob.destination), .type = db::Type::blob, .nullable = true});
 }
 
+// Reads the blob that belongs to the row. Null when there is none.
 void RowWriter::read_blob(db::Connection& source, BlobSource& blob, Row source_row) {
   std::u16string condition;
   std::vector<db::Value> values;
@@ -87,7 +89,8 @@ void RowWriter::read_blob(db::Connection& source, BlobSource& blob, Row source_r
   }
   db::StatementPtr found;
   check(Side::source, execute(source, blob.select + condition, values, &found));
-  blob.value = found && check(Side::source, found->fetch()).ok() ? found->row()[0] : db::Value();
+  blob.value = {};
+  if (found && check(Side::source, found->fetch()).ok()) blob.value = found->row()[0];
 }
 
 // ---- Values
@@ -110,12 +113,14 @@ void RowWriter::fit(db::Connection& destination, const Target& target, db::Value
     if (group == db::Group::moment) db::convert(value, target.type, buffer);  // some servers take 5.4.2027 for May
     return;
   }
-  if (group == db::Group::text || (group == db::Group::moment && std::holds_alternative<DateTime>(value))) {
+  const bool is_moment = std::holds_alternative<DateTime>(value);
+  if (group == db::Group::text || (group == db::Group::moment && is_moment)) {
     db::convert(value, target.type, buffer);
-  } else if (auto* number = std::get_if<double>(&value); number && group == db::Group::whole) {
+  } else if (group == db::Group::whole && std::holds_alternative<double>(value)) {
     db::convert(value, db::Column{.type = target.type}, db::Type::int64, buffer);
-  } else if (auto* exact = std::get_if<Decimal>(&value); exact && target.scale >= 0 && exact->places() > target.scale) {
-    if (!destination.refusal(value).empty()) dec_round(*exact, *exact, target.scale);  // as a server would
+  } else if (auto* exact = std::get_if<Decimal>(&value); exact && target.scale >= 0) {
+    const bool too_exact = exact->places() > target.scale && !destination.refusal(value).empty();
+    if (too_exact) dec_round(*exact, *exact, target.scale);  // as a server would
   }
 }
 
@@ -123,18 +128,22 @@ void RowWriter::fit(db::Connection& destination, const Target& target, db::Value
 
 RowWriter::Statement RowWriter::insert_for(Row values) const {
   Statement insert;
-  std::u16string names, markers;
+  std::u16string names;
+  std::u16string markers;
   for (size_t i = 0; i < targets_.size(); i++) {
     const Target& target = targets_[i];
-    if (!target.written || (!values.empty() && target.nullable && db::is_null(values[i]))) continue;
-    join(names, u", ", target.in_sql);
-    const auto* truth =
-        !values.empty() && target.type == db::Type::boolean ? std::get_if<int64_t>(&values[i]) : nullptr;
+    const db::Value* const value = values.empty() ? nullptr : &values[i];
+    if (!target.written) continue;
+    if (value && target.nullable && db::is_null(*value)) continue;
     std::u16string_view marker = u"?";
-    if (truth && *truth == 0) marker = u"false";
-    if (truth && *truth == 1) marker = u"true";
+    if (value && target.type == db::Type::boolean) {
+      const auto* truth = std::get_if<int64_t>(value);
+      if (truth && *truth == 0) marker = u"false";
+      if (truth && *truth == 1) marker = u"true";
+    }
+    join(names, u", ", target.in_sql);
     join(markers, u", ", marker);
-    if (markers.ends_with(u'?')) insert.targets.push_back(i);
+    if (marker == u"?") insert.targets.push_back(i);
   }
   if (names.empty() && !values.empty()) return insert_for({});
   insert.text = u"INSERT INTO " + table_ + u" ( " + names + u" ) VALUES ( " + markers + u" )";
@@ -143,7 +152,8 @@ RowWriter::Statement RowWriter::insert_for(Row values) const {
 
 RowWriter::Statement RowWriter::find_for(Row values) const {
   Statement find;
-  std::u16string assignments, condition;
+  std::u16string assignments;
+  std::u16string condition;
   for (size_t i = 0; i < targets_.size(); i++) {
     if (!targets_[i].updated) continue;
     join(assignments, u", ", targets_[i].in_sql + u" = ?");
@@ -155,15 +165,17 @@ RowWriter::Statement RowWriter::find_for(Row values) const {
     join(condition, u" AND ", targets_[i].in_sql + (null ? u" IS NULL" : u" = ?"));
     if (!null) find.targets.push_back(i);
   }
-  find.text = (assignments.empty() ? u"SELECT '1' FROM " + table_ : u"UPDATE " + table_ + u" SET " + assignments) +
-              u" WHERE " + condition;
+  find.text = assignments.empty() ? u"SELECT '1' FROM " + table_ : u"UPDATE " + table_ + u" SET " + assignments;
+  find.text += u" WHERE " + condition;
   return find;
 }
 
 // A statement that can't even be prepared, and a database that is out of order, are no faults of the row.
 bool RowWriter::run(db::Connection& destination, Statement& statement, db::StatementPtr* result) {
-  if (!std::exchange(statement.tried, true) && (&statement == &insert_ || &statement == &find_)) {
+  const bool is_general = &statement == &insert_ || &statement == &find_;
+  if (is_general && !statement.tried) {
     std::vector<db::Column> none;
+    statement.tried = true;
     check(Side::destination, destination.describe(statement.text, none));
   }
   bound_.resize(statement.targets.size());
@@ -173,10 +185,13 @@ bool RowWriter::run(db::Connection& destination, Statement& statement, db::State
   return false;
 }
 
+// Sets the values of the row with that key, if it is `found`. False when the database refuses them.
 bool RowWriter::update(db::Connection& destination, bool& found) {
   bool null_in_key = false;
-  for (size_t i = 0; i < columns_; i++) null_in_key |= targets_[i].key && db::is_null(values_[i]);
-  Statement special = null_in_key ? find_for(values_) : Statement();
+  for (size_t i = 0; i < columns_; i++)
+    if (targets_[i].key && db::is_null(values_[i])) null_in_key = true;
+  Statement special;
+  if (null_in_key) special = find_for(values_);
   db::StatementPtr rows;
   if (!run(destination, null_in_key ? special : find_, &rows)) return false;
   found = rows ? check(Side::destination, rows->fetch()).ok() : destination.outcome().rows > 0;
@@ -201,10 +216,11 @@ bool RowWriter::write(db::Connection* source, db::Connection& destination, Row s
 size_t RowWriter::write_together(db::Connection& destination, Row rows, size_t width) {
   const db::Capabilities& can = destination.capabilities();
   const size_t markers = insert_.targets.size();
-  if (!can.batches || !destination.in_transaction() || !can.binds || updates_ || !blobs_.empty() || markers == 0)
-    return 0;
+  if (!can.batches || !can.binds || !destination.in_transaction()) return 0;
+  if (updates_ || !blobs_.empty() || markers == 0) return 0;
   const size_t count = std::min(rows.size() / width, most_markers / markers);
-  if (count != std::exchange(together_rows_, count)) {
+  if (count != together_rows_) {
+    together_rows_ = count;
     const std::u16string one = insert_.text.substr(insert_.text.rfind(u'('));
     together_ = insert_.text;
     for (size_t i = 1; i < count; i++) together_ += u", " + one;

@@ -26,8 +26,10 @@ class RowWriter {
     std::u16string in_sql;
     db::Type type = db::Type::text;
     int32_t scale = -1;  // of a decimal, if the definition says it
-    bool key = false, nullable = false;
-    bool written = true, updated = true;
+    bool key = false;
+    bool nullable = false;
+    bool written = true;
+    bool updated = true;
     OwnedValue initial;
     db::Type today = db::Type::none;  // the initial value is the present moment, of this kind
   };
@@ -55,10 +57,12 @@ class RowWriter {
   const size_t columns_;  // the targets behind them are blobs
   std::vector<Target> targets_;
   std::vector<BlobSource> blobs_;
-  Statement insert_, find_;
+  Statement insert_;
+  Statement find_;
   std::u16string together_;  // the INSERT of so many rows:
   size_t together_rows_ = 0;
-  std::vector<db::Value> values_, bound_;  // of the row at hand, by target and by marker
+  std::vector<db::Value> values_;  // of the row at hand, by target
+  std::vector<db::Value> bound_;   // and by marker
   std::vector<std::u16string> buffers_;
 };
 

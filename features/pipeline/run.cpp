@@ -13,15 +13,20 @@ namespace {
 constexpr int32_t largest_batch = 100;
 
 bool share_a_file(db::Connection& a, db::Connection& b) {
+  if (&a == &b) return false;
   std::error_code ignored;
-  return &a != &b && std::filesystem::equivalent(to_utf8(a.file()), to_utf8(b.file()), ignored);
+  return std::filesystem::equivalent(to_utf8(a.file()), to_utf8(b.file()), ignored);
+}
+
+size_t batch_size(const Definition& definition) {
+  if (definition.commit < 1) return largest_batch;
+  return size_t(std::min(definition.commit, largest_batch));
 }
 
 class Run : Work {
  public:
   Run(Pipe& pipe, Host& host, const Definition& definition)
-      : Work(pipe, host, definition), width_(definition.source.columns.size()),
-        batch_size_(size_t(definition.commit >= 1 ? std::min(definition.commit, largest_batch) : largest_batch)) {}
+      : Work(pipe, host, definition), width_(definition.source.columns.size()), batch_size_(batch_size(definition)) {}
   void go(std::optional<std::vector<Argument>> arguments);
 
  private:
@@ -36,9 +41,11 @@ class Run : Work {
   void write_batch();
   void refuse(Row source, Row values);
 
-  const size_t width_, batch_size_;
+  const size_t width_;  // the columns of a row
+  const size_t batch_size_;
   std::optional<RowWriter> writer_;
-  std::vector<db::Value> batch_, values_;
+  std::vector<db::Value> batch_;
+  std::vector<db::Value> values_;
   std::vector<std::u16string> texts_;  // fetched ones only last until the next row
   size_t count_ = 0;                   // of the rows in the batch
 };
@@ -53,14 +60,17 @@ void Run::check_table(const Place& place) {
 
 // Blobs are read row by row, so their table must not be the one that is emptied beforehand.
 void Run::check_blobs(const Place& place) {
-  if (!place.exists || (definition_.mode != Mode::replace && definition_.mode != Mode::refresh)) return;
-  db::Connection &source = connection(Side::source), &destination = connection(Side::destination);
-  const bool same_server =
-      source.file().empty() && source.capabilities().owners && source.settings() == destination.settings();
+  const bool empties = definition_.mode == Mode::replace || definition_.mode == Mode::refresh;
+  if (!place.exists || !empties) return;
+  db::Connection& source = connection(Side::source);
+  db::Connection& destination = connection(Side::destination);
+  const bool on_server = source.file().empty() && source.capabilities().owners;
+  const bool same_server = on_server && source.settings() == destination.settings();
   if (&source != &destination && !share_a_file(source, destination) && !same_server) return;
   for (const Blob& blob : definition_.blobs) {
     const db::TableName from = Place(source, Side::source, blob.table).name;
-    const auto a = source.find_table(from), b = destination.find_table(place.name);
+    const auto a = source.find_table(from);
+    const auto b = destination.find_table(place.name);
     if (a && b && a->name == b->name && a->owner == b->owner)
       throw Failure{destination_failed, u"The table can't be emptied: the blobs are read from it", db::code_refused};
   }
@@ -77,14 +87,17 @@ std::vector<Argument> Run::ask_arguments() {
   return arguments;
 }
 
+// Starts the source's statement. Its columns must be those that the definition names, as far as their types tell.
 void Run::open_source(std::span<const Argument> arguments) {
   db::Connection& source = connection(Side::source);
   result_ = open_result(source, bind_arguments(source, definition_, arguments));
   const std::vector<db::Column>& found = result_->columns();
   std::vector<db::Type> types;
-  for (size_t i = 0; i < found.size() && i < width_ && can_fetch(found[i], definition_.source.columns[i].type); i++) {
+  for (size_t i = 0; i < found.size() && i < width_; i++) {
+    const db::Type defined = definition_.source.columns[i].type;
+    if (!can_fetch(found[i], defined)) break;
     const bool moment = db::group_of(found[i].type) == db::Group::moment;  // keeps all that it has
-    types.push_back(moment ? found[i].type : fetched_as(definition_.source.columns[i].type));
+    types.push_back(moment ? found[i].type : fetched_as(defined));
   }
   if (found.size() != width_ || types.size() != width_)
     throw Failure{columns_differ, std::u16string(message_text(205))};
@@ -92,6 +105,7 @@ void Run::open_source(std::span<const Argument> arguments) {
   if (share_a_file(source, connection(Side::destination))) result_->read_ahead();  // else no commit could get through
 }
 
+// Some databases end a transaction when a table is made or dropped.
 void Run::in_own_transaction(const std::function<void()>& step) {
   db::Connection& destination = connection(Side::destination);
   // The source may have read the table, and keep it until we are done.
@@ -138,17 +152,21 @@ void Run::go(std::optional<std::vector<Argument>> arguments) {
   writer_.emplace(definition_, place, blob_source(), destination);
   if (definition_.makes_table()) in_own_transaction([&] { make_table(destination, definition_, place); });
   if (definition_.makes_table() && definition_.attributes) {
-    in_own_transaction(
-        [&] { copy_attributes(connection(Side::source), result_->columns(), destination, definition_, place); });
+    const auto copy = [&] {
+      copy_attributes(connection(Side::source), result_->columns(), destination, definition_, place);
+    };
+    in_own_transaction(copy);
   }
   if (definition_.mode == Mode::refresh) empty_table(place);
   transfer([&] { return copy_rows(); });
 }
 
+// False when it was cancelled.
 bool Run::copy_rows() {
   batch_.resize(batch_size_ * width_);
   texts_.resize(batch_.size());
-  for (bool more = !cancelled_; more;) {
+  bool more = !cancelled_;
+  while (more) {
     more = fetch_batch();
     report(Notice::progress, Phase::fetched);
     if (!goes_on()) return false;
@@ -162,7 +180,8 @@ bool Run::copy_rows() {
       throw Failure{error_limit, std::u16string(message_text(206))};
     }
     if (!wanted) return false;
-    if (const int32_t every = definition_.commit; every > 0 && progress_.written / every > committed_ / every) commit();
+    const int32_t every = definition_.commit;
+    if (every > 0 && progress_.written / every > committed_ / every) commit();
   }
   return !cancelled_;
 }
@@ -173,8 +192,12 @@ bool Run::fetch_batch() {
     if (!check(Side::source, result_->fetch()).ok()) return false;
     size_t place = count_ * width_;
     for (const db::Value& value : result_->row()) {
-      const auto* text = std::get_if<std::u16string_view>(&value);
-      batch_[place] = text ? std::u16string_view(texts_[place] = *text) : value;
+      if (const auto* text = std::get_if<std::u16string_view>(&value)) {
+        texts_[place] = *text;
+        batch_[place] = std::u16string_view(texts_[place]);
+      } else {
+        batch_[place] = value;
+      }
       place++;
     }
     progress_.read++;
@@ -188,22 +211,28 @@ void Run::write_batch() {
   db::Connection& destination = connection(Side::destination);
   db::Connection* const source = blob_source();
   Row rest = Row(batch_).first(count_ * width_);
-  while (const size_t count = rest.empty() ? 0 : writer_->write_together(destination, rest, width_)) {
+  while (!rest.empty()) {
+    const size_t count = writer_->write_together(destination, rest, width_);
+    if (count == 0) break;
     progress_.written += int64_t(count);
     rest = rest.subspan(count * width_);
   }
   for (; !rest.empty(); rest = rest.subspan(width_)) {
-    writer_->complete(rest.first(width_), values_);
-    if (writer_->write(source, destination, rest.first(width_), values_)) {
+    const Row row = rest.first(width_);
+    writer_->complete(row, values_);
+    if (writer_->write(source, destination, row, values_)) {
       progress_.written++;
       continue;
     }
-    refuse(rest.first(width_), values_);
-    // Making the error rows, and adding one, can raise events.
-    if (connection(Side::destination), blob_source(); progress_.in_error == definition_.errors) return;
+    refuse(row, values_);
+    // Making the error rows, and adding one, can raise events, which may have ended a connection.
+    connection(Side::destination);
+    blob_source();
+    if (progress_.in_error == definition_.errors) return;
   }
 }
 
+// Shows the row to the host, with what the database has said about it.
 void Run::refuse(Row source, Row values) {
   const std::u16string message = connection(Side::destination).outcome().message;
   if (!refused_) {
@@ -211,7 +240,8 @@ void Run::refuse(Row source, Row values) {
     for (const Column& column : definition_.destination.columns) headings.push_back(column_name(column).text);
     std::unique_ptr<ErrorRows> rows = host_.make_error_rows(headings);
     if (!rows) throw Failure{no_error_rows};
-    latest_ = refused_ = std::make_shared<Refused>(Refused{definition_, std::move(rows), {}});
+    refused_ = std::make_shared<Refused>(Refused{definition_, std::move(rows), {}});
+    latest_ = refused_;
   }
   refused_->add(message, source, values);
   progress_.in_error++;

@@ -36,11 +36,16 @@ struct Borrowed final : ConnectionUser {
 
 struct Record {
   Pipe pipe;
-  std::shared_ptr<Borrowed> source, destination;  // a repair still reads its blobs from the source
+  std::shared_ptr<Borrowed> source;  // from which a repair still reads its blobs
+  std::shared_ptr<Borrowed> destination;
 
+  // False when the transaction object isn't connected.
   bool borrow(ObThis* s, OB_OBJECT_BASE* transaction, Side side) {
-    auto& borrowed = (side == Side::source ? source : destination) = std::make_shared<Borrowed>(pipe, side);
-    return (borrowed->connection = rtdb_lend_connection(s, transaction, borrowed)) != nullptr;
+    const auto borrowed = std::make_shared<Borrowed>(pipe, side);
+    if (side == Side::source) source = borrowed;
+    else destination = borrowed;
+    borrowed->connection = rtdb_lend_connection(s, transaction, borrowed);
+    return borrowed->connection;
   }
 };
 
@@ -66,7 +71,8 @@ class ScriptHost final : public Host {
 
   db::Connection* connection(Side side) override {
     if (side == Side::destination) return destination_.value.object ? record_.destination->connection : nullptr;
-    return record_.source && (repairs_ || source_.value.object) ? record_.source->connection : nullptr;
+    const bool has_object = repairs_ || source_.value.object;
+    return has_object && record_.source ? record_.source->connection : nullptr;
   }
 
   bool autocommit() override {
@@ -91,7 +97,7 @@ class ScriptHost final : public Host {
 
   bool let_others_run() override { return ob_run_waiting_work(s_) && pipeline_.value.object; }
 
-  // Where nobody can answer, it counts as cancelled.
+  // Where nobody can answer, the question counts as cancelled.
   std::optional<std::vector<std::u16string>> ask(std::span<const pipeline::Parameter> parameters) override {
     DesktopServices* const desktop = s_->server_component ? nullptr : desktop_in_use(s_);
     if (!desktop || !desktop->has_display()) return {};
@@ -108,8 +114,9 @@ class ScriptHost final : public Host {
       };
       arguments.push_back({parameter.name, parameter.array ? type + u" array" : type, {}, valid});
     }
-    void* const dialog = feature_symbol(s_, arguments_dialog_library, arguments_dialog_function);
-    if (!dialog || !reinterpret_cast<AskForArguments*>(dialog)(s_, arguments)) return {};
+    auto* const dialog =
+        reinterpret_cast<AskForArguments*>(feature_symbol(s_, arguments_dialog_library, arguments_dialog_function));
+    if (!dialog || !dialog(s_, arguments)) return {};
     std::vector<std::u16string> texts;
     for (AskedArgument& argument : arguments) texts.push_back(std::move(argument.text));
     return texts;
@@ -121,22 +128,24 @@ class ScriptHost final : public Host {
 
  private:
   void tell_transaction(const Failure& failure) {
-    OB_OBJECT_BASE* transaction = (failure.result == source_failed ? source_ : destination_).value.object;
+    const KeptValue& side = failure.result == source_failed ? source_ : destination_;
+    OB_OBJECT_BASE* const transaction = side.value.object;
     if (transaction) rtdb_set_status(transaction, -1, failure.database_code, 0, failure.message);
   }
 
   ObThis* const s_;
   Record& record_;
   const bool repairs_;
-  const KeptValue pipeline_, source_, destination_, errors_;
+  const KeptValue pipeline_;
+  const KeptValue source_;
+  const KeptValue destination_;
+  const KeptValue errors_;
   bool autocommit_;
 };
 
 bool add_value(const OBDATA& value, Argument& argument) {
-  if (!value.is_null() &&
-      (value.is_array() || value.type == type_blob || (value.is_class() && !value.is_enumerated()))) {
-    return false;
-  }
+  const bool is_object = value.is_class() && !value.is_enumerated();
+  if (!value.is_null() && (value.is_array() || is_object || value.type == type_blob)) return false;
   std::forward_list<std::u16string> texts;
   argument.emplace_back(database_value(value, texts));
   return true;
@@ -196,7 +205,7 @@ int32_t fnpipeCreate(ObThis* s, uint32_t) {
   return 1;
 }
 
-// One that is at work stops at its next pause, and keeps its record until then.
+// A pipeline that is at work stops at its next pause, and keeps its record until then.
 int32_t fnpipeDestroy(ObThis* s, uint32_t) {
   OB_OBJECT_BASE* object = ot_get_curr_obinst_expr(s);
   if (!object) return answer_null(s);
@@ -228,7 +237,9 @@ class AtWork {
 
 int32_t fnStart(ObThis* s, uint32_t count) {
   Arguments given(s, count);
-  OB_OBJECT_BASE *source = given.object(), *destination = given.object(), *errors = given.object();
+  OB_OBJECT_BASE* source = given.object();
+  OB_OBJECT_BASE* destination = given.object();
+  OB_OBJECT_BASE* errors = given.object();
   OB_OBJECT_BASE* object = ot_get_curr_obinst_expr(s);
   if (!object || given.null) return answer_null(s);
   const std::shared_ptr<Record> record = record_of(s, object);
@@ -241,8 +252,8 @@ int32_t fnStart(ObThis* s, uint32_t count) {
   const std::u16string text(ob_get_string_field(object, fields::syntax));
   if (!record || !source || !destination || !errors) return answer(s, something_missing);
   const bool has_source = record->borrow(s, source, Side::source);
-  if (!record->borrow(s, destination, Side::destination) || !has_source || text.empty())
-    return answer(s, something_missing);
+  const bool has_destination = record->borrow(s, destination, Side::destination);
+  if (!has_source || !has_destination || text.empty()) return answer(s, something_missing);
   const AtWork at_work(s, object);
   ScriptHost host(s, *record, object, source, destination, errors);
   return answer(s, record->pipe.run(host, text, std::move(arguments)));
@@ -250,12 +261,13 @@ int32_t fnStart(ObThis* s, uint32_t count) {
 
 int32_t fnRepair(ObThis* s, uint32_t) {
   Arguments given(s);
-  OB_OBJECT_BASE *destination = given.object(), *object = ot_get_curr_obinst_expr(s);
+  OB_OBJECT_BASE* destination = given.object();
+  OB_OBJECT_BASE* object = ot_get_curr_obinst_expr(s);
   if (!object || given.null) return answer_null(s);
   const std::shared_ptr<Record> record = record_of(s, object);
   if (record && record->pipe.busy()) return answer(s, already_running);
-  if (!record || !destination || !record->borrow(s, destination, Side::destination))
-    return answer(s, something_missing);
+  if (!record || !destination) return answer(s, something_missing);
+  if (!record->borrow(s, destination, Side::destination)) return answer(s, something_missing);
   const AtWork at_work(s, object);
   ScriptHost host(s, *record, object, nullptr, destination, nullptr);
   return answer(s, record->pipe.repair(host));
@@ -265,8 +277,9 @@ int32_t fnCancel(ObThis* s, uint32_t) {
   OB_OBJECT_BASE* object = ot_get_curr_obinst_expr(s);
   if (!object) return answer_null(s);
   const std::shared_ptr<Record> record = record_of(s, object);
-  if (record) record->pipe.cancel();
-  return answer(s, record ? done : something_missing);
+  if (!record) return answer(s, something_missing);
+  record->pipe.cancel();
+  return answer(s, done);
 }
 
 }  // namespace kx

@@ -16,13 +16,14 @@ std::u16string_view skip(std::u16string_view text, std::u16string_view character
   return text.substr(std::min(text.find_first_not_of(characters), text.size()));
 }
 
-// People type them, as they write values in their country.
+// Arguments that people type, as they write values in their country.
 OwnedValue typed_number(std::u16string_view text) {
   const std::optional<std::u16string> read = read_typed(text, {}, Typed::number);
   if (!read) throw Failure{bad_arguments, format_message(200, text)};
   if (read->empty()) return {};
   Decimal exact;
-  return dec_from_string(exact, *read) ? db::Value(exact) : db::Value(parse_double(*read));
+  if (dec_from_string(exact, *read)) return db::Value(exact);
+  return db::Value(parse_double(*read));
 }
 
 OwnedValue typed_moment(std::u16string_view text, Typed as, db::Type type) {
@@ -49,7 +50,9 @@ OwnedValue as_declared(const OwnedValue& given, const Parameter& parameter) {
   const db::Value& value = given.get();
   if (parameter.kind == Parameter::string || db::is_null(value)) return given;
   if (const auto* text = std::get_if<std::u16string_view>(&value)) return typed_value(*text, parameter.kind);
-  if (std::holds_alternative<DateTime>(value) == (parameter.kind != Parameter::number)) return given;
+  const bool is_moment = std::holds_alternative<DateTime>(value);
+  const bool wants_moment = parameter.kind != Parameter::number;
+  if (is_moment == wants_moment) return given;
   throw Failure{bad_arguments, format_message(200, parameter.name)};
 }
 
@@ -73,16 +76,18 @@ Argument parse_argument(std::u16string_view text, const Parameter& parameter) {
   if (!parameter.array) return {typed_value(text, parameter.kind)};
   constexpr std::u16string_view separators = u", \t\r\n";
   Argument items;
-  while (!(text = skip(text, separators)).empty()) {
+  for (;;) {
+    text = skip(text, separators);
+    if (text.empty()) return items;
     const bool quoted = text[0] == u'\'';
     text.remove_prefix(quoted);
     const size_t end = std::min(text.find_first_of(quoted ? u"'" : separators), text.size());
     items.push_back(typed_value(text.substr(0, end), parameter.kind));
     text.remove_prefix(std::min(end + 1, text.size()));
   }
-  return items;
 }
 
+// The statement with literals in place of its `:name`s.
 std::u16string bind_arguments(db::Connection& connection, const Definition& d, std::span<const Argument> arguments) {
   const std::u16string_view text = d.statement;
   if (d.parameters.empty()) return d.statement;
@@ -93,8 +98,9 @@ std::u16string bind_arguments(db::Connection& connection, const Definition& d, s
   db::Tokens tokens(text, connection.syntax(text));
   for (db::Token token; tokens.next(token);) {
     const size_t at = token.at;
-    const bool names_one = at > 0 && text[at - 1] == u':' && (at < 2 || text[at - 2] != u':') && begins_name(text[at]);
-    if (!names_one) continue;
+    const bool behind_colon = at > 0 && text[at - 1] == u':';
+    const bool is_cast = at > 1 && text[at - 2] == u':';  // value::type
+    if (!behind_colon || is_cast || !begins_name(text[at])) continue;
     const auto found = std::ranges::find_if(d.parameters, [&](const Parameter& p) { return token.is(p.name); });
     if (found == d.parameters.end()) throw wrong;
     bound.append(text.substr(copied, at - 1 - copied)).append(u" ");
@@ -116,6 +122,7 @@ db::StatementPtr open_result(db::Connection& connection, std::u16string_view sta
   }
   db::StatementPtr result;
   if (calls_procedure(statement)) {
+    // Digits in front say which of the procedure's results is meant.
     const size_t digits = std::min<size_t>(statement.find_first_not_of(u"0123456789"), 5);
     const int64_t wanted = digits ? parse_longlong(statement.substr(0, digits)) : 1;
     check(Side::source, connection.execute_procedure(statement.substr(std::min(digits, statement.size())), {}, result));

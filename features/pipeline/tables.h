@@ -39,6 +39,9 @@ struct Place {
   std::u16string in_sql;
   bool exists = false;
   std::vector<db::Column> columns;  // of one that exists
+
+ private:
+  bool is_meant(db::Connection&, const db::TableName& found, const Name& written) const;
 };
 
 // ---- Types

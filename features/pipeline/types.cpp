@@ -42,15 +42,16 @@ const db::TypeEntry& entry_for(const Entries& entries, Type type, int32_t id = 0
 }
 
 const db::TypeEntry* entry_named(const Entries& entries, std::u16string_view dbtype) {
-  const auto found = std::ranges::find_if(entries, [&](const db::TypeEntry& entry) {
-    return entry.name == (entry.has_length ? dbtype.substr(0, dbtype.find(u'(')) : dbtype);
-  });
-  return found == entries.end() ? nullptr : &*found;
+  const std::u16string_view without_length = dbtype.substr(0, dbtype.find(u'('));
+  for (const db::TypeEntry& entry : entries)
+    if (entry.name == (entry.has_length ? without_length : dbtype)) return &entry;
+  return nullptr;
 }
 
 int32_t number_after(std::u16string_view text, char16_t sign) {
   const size_t at = text.find(sign);
-  return at == text.npos ? 0 : int32_t(std::clamp<int64_t>(parse_longlong(text.substr(at + 1)), 0, INT32_MAX));
+  if (at == text.npos) return 0;
+  return int32_t(std::clamp<int64_t>(parse_longlong(text.substr(at + 1)), 0, INT32_MAX));
 }
 
 }  // namespace
@@ -62,7 +63,8 @@ OwnedValue::OwnedValue(const db::Value& value) : value_(value) {
 
 db::Value OwnedValue::get() const {
   if (std::holds_alternative<std::u16string_view>(value_)) return std::u16string_view(text_);
-  return std::holds_alternative<db::Bytes>(value_) ? db::Bytes(bytes_) : value_;
+  if (std::holds_alternative<db::Bytes>(value_)) return db::Bytes(bytes_);
+  return value_;
 }
 
 db::Column match_type(const Entries& entries, const Column& column) {
@@ -90,8 +92,8 @@ Column define_column(const Entries& entries, const db::Column& found) {
   const db::TypeEntry& entry = entry_for(entries, unlimited ? long_text : found.type, found.type_id);
   Column column{.name = written_name(found.name), .dbtype = entry.name, .type = entry.type};
   if (entry.has_length && found.length > 0) {
-    column.dbtype +=
-        entry.has_scale ? format_text(u"(%d,%d)", found.length, found.scale) : format_text(u"(%d)", found.length);
+    if (entry.has_scale) column.dbtype += format_text(u"(%d,%d)", found.length, found.scale);
+    else column.dbtype += format_text(u"(%d)", found.length);
   }
   column.nulls = found.nullable ? Nulls::allowed : Nulls::refused;
   column.default_value = found.default_text;
@@ -110,10 +112,12 @@ Type fetched_as(Type type) {
   }
 }
 
+// Whether a column of the result can be one of the definition's type.
 bool can_fetch(const db::Column& found, Type defined) {
   if (defined == none || defined == blob || found.type == blob) return false;
   if (found.type_name.empty() || defined == timestamp) return true;  // the first is a guess from one row
-  const db::Group given = db::group_of(found.type), wanted = db::group_of(defined);
+  const db::Group given = db::group_of(found.type);
+  const db::Group wanted = db::group_of(defined);
   if (given == db::Group::text || given == db::Group::moment) return wanted == given;
   if (wanted == db::Group::text || wanted == db::Group::moment) return false;
   const bool narrow = among(found.type, {int16, integer, int32, uint16, uint32});

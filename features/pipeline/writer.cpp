@@ -7,7 +7,7 @@
 namespace kx::pipeline {
 namespace {
 
-struct Incomplete {};
+struct Incomplete {};  // thrown where something has no name or type
 
 std::u16string escaped(std::u16string_view value, std::u16string_view signs) {
   std::u16string text;
@@ -20,6 +20,7 @@ std::u16string escaped(std::u16string_view value, std::u16string_view signs) {
 
 std::u16string in_quotes(std::u16string_view value) { return u'"' + escaped(value, u"\"~") + u'"'; }
 
+// A value without quotes.
 std::u16string bare(std::u16string_view value) {
   const bool begins_blank = value.find_first_of(u" \r\n") == 0;
   return (begins_blank ? u"~" : u"") + escaped(value, u"(),\"~");
@@ -28,26 +29,32 @@ std::u16string bare(std::u16string_view value) {
 std::u16string type_and_names(const Column& column, bool qualified) {
   const auto type = std::ranges::find(type_words, column.type, &TypeWord::type);
   if (type == type_words.end() || column.name.empty() || column.dbtype.empty()) throw Incomplete();
-  const std::u16string name = qualified && !column.table.empty() ? column.table + u"." + column.name : column.name;
+  std::u16string name = column.name;
+  if (qualified && !column.table.empty()) name = column.table + u"." + name;
   return format_text(u"type=%s,name=%s,dbtype=%s", type->word, in_quotes(name), in_quotes(column.dbtype));
 }
 
 std::u16string column_text(const Column& column, bool qualified) {
-  const bool nullable = column.nulls == Nulls::allowed;
-  std::u16string text = u"COLUMN(" + type_and_names(column, qualified) + (column.key ? u",key=yes" : u"") +
-                        u",nulls_allowed=" + (nullable ? u"yes" : u"no");
-  if (!nullable && !column.initial_value.empty()) text += u",initial_value=" + in_quotes(column.initial_value);
+  std::u16string text = u"COLUMN(" + type_and_names(column, qualified);
+  if (column.key) text += u",key=yes";
+  if (column.nulls == Nulls::allowed) {
+    text += u",nulls_allowed=yes";
+  } else {
+    text += u",nulls_allowed=no";
+    if (!column.initial_value.empty()) text += u",initial_value=" + in_quotes(column.initial_value);
+  }
   if (!column.default_value.empty()) text += u",default_value=" + in_quotes(column.default_value);
   return text + u")";
 }
 
 std::u16string table_text(const Table& table, bool qualified) {
   if (table.columns.empty()) throw Incomplete();
-  std::u16string text = u"(name=" + in_quotes(table.name) + u",";
+  std::u16string text;
   for (const Column& column : table.columns) {
-    text += column_text(column, qualified) + (&column == &table.columns.back() ? u")\r\n" : u"\r\n ");
+    text += text.empty() ? u"(name=" + in_quotes(table.name) + u"," : u"\r\n ";
+    text += column_text(column, qualified);
   }
-  return text;
+  return text + u")\r\n";
 }
 
 std::u16string head_text(const Definition& d) {

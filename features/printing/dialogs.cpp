@@ -15,14 +15,16 @@ namespace {
 
 using ui::Ref;
 
+// A dialog that changes settings. What the user has chosen is taken over only when the dialog is accepted.
 class Form {
  public:
   explicit Form(std::u16string_view title) : dialog_(std::make_shared<ui::Dialog>(ui::translated(title))) {}
 
   void add_printer(print::Settings& settings) {
     const std::vector<std::u16string> names = print::printers();
-    const auto now = std::ranges::find(names, settings.printer.empty() ? print::default_printer() : settings.printer);
-    add_list(u"&Printer", names, now == names.end() ? 0 : size_t(now - names.begin()),
+    const std::u16string now = settings.printer.empty() ? print::default_printer() : settings.printer;
+    const auto found = std::ranges::find(names, now);
+    add_list(u"&Printer", names, found == names.end() ? 0 : size_t(found - names.begin()),
              [&settings, names](size_t chosen) { settings.printer = names[chosen]; });
   }
 
@@ -52,7 +54,8 @@ class Form {
       return number >= 1 && number <= 9999 && number == std::trunc(number);
     });
     const auto collate = std::make_shared<ui::CheckBox>();
-    const std::u16string usual = u"C&ollate", label = ui::translated(usual);
+    const std::u16string usual = u"C&ollate";
+    const std::u16string label = ui::translated(usual);
     collate->set_text(label == usual ? u"Co&llate" : label);  // in English the orientation has the other letter
     collate->set_back_color(dialog_->back_color());
     collate->set_state(ui::Choice::State(settings.collate));
@@ -90,14 +93,15 @@ class Form {
     return checks_.emplace_back(dialog_->add_edit(ui::translated(label), text), valid).first;
   }
 
+  // A wrong entry gets the keyboard, so that it can be written anew.
   bool all_valid() const {
-    for (const auto& [edit, valid] : checks_)
-      if (!valid(edit->text())) {
-        ui::beep();
-        edit->focus();
-        edit->select_all();
-        return false;
-      }
+    for (const auto& [edit, valid] : checks_) {
+      if (valid(edit->text())) continue;
+      ui::beep();
+      edit->focus();
+      edit->select_all();
+      return false;
+    }
     return true;
   }
 

@@ -32,7 +32,8 @@ struct Printing : FeatureState {
 std::shared_ptr<ScriptJob> find_job(ObThis* s, int32_t number) {
   const auto& jobs = state_of<Printing>(s).jobs;
   const auto found = jobs.find(number);
-  return found != jobs.end() && found->second->job->is_open() ? found->second : nullptr;
+  if (found == jobs.end() || !found->second->job->is_open()) return nullptr;
+  return found->second;
 }
 
 // A function whose first argument is a job.
@@ -45,7 +46,11 @@ struct JobCall : Arguments {
   ScriptJob* operator->() const { return job.get(); }
   draw::Point point() { return {integer(), integer()}; }
   draw::Size size() { return {integer(), integer()}; }
-  int32_t value(int32_t n) { return answer(node_integer(int16_t(n < 0 || n > INT16_MAX ? -1 : n))); }
+  // Scripts get an integer; -1 also for what is too large for one.
+  int32_t value(int32_t n) {
+    const bool fits = n >= 0 && n <= INT16_MAX;
+    return answer(node_integer(fits ? int16_t(n) : int16_t(-1)));
+  }
   int32_t status(bool done) { return value(done ? 1 : -1); }
   int32_t mark(const std::function<void(draw::Canvas&)>& marks) {
     if (!ready()) return status(false);
@@ -60,7 +65,8 @@ draw::Pen pen_of(int32_t thickness) { return {draw::Color{}, thickness ? thickne
 int32_t print_shape(ObThis* s, uint32_t count, bool oval) {
   JobCall call(s, count);
   const draw::Point at = call.point();
-  const draw::Size size = call.size(), radii = count > 6 ? call.size() : draw::Size();
+  const draw::Size size = call.size();
+  const draw::Size radii = count > 6 ? call.size() : draw::Size();
   const int32_t thickness = call.integer();
   if (size.width < 0 || size.height < 0 || thickness < 0) return call.status(false);
   const draw::Size corners = oval ? size : draw::Size{2 * radii.width, 2 * radii.height};
@@ -79,7 +85,7 @@ int32_t print_picture(JobCall& call, const draw::ImageRef& picture, draw::Point 
   return call.mark([&](draw::Canvas& c) { c.image(*picture, {at.x, at.y, size.width, size.height}); });
 }
 
-// Twice as fine as the screen, since paper shows every pixel.
+// What the widgets show of that area. Twice as fine as the screen, since paper shows every pixel.
 draw::ImageRef picture_of_area(draw::Rect area, std::span<const Ref<ui::Widget>> from_the_top) {
   if (area.empty()) return nullptr;
   draw::Surface surface(area.size(), 2);
@@ -98,12 +104,12 @@ draw::ImageRef picture_of_object(OB_OBJECT_BASE* object) {
   const Ref<CtlData> record = FN_GetObjectWindowRecord(object);
   if (!record) return nullptr;
   const ui::Widget& widget = *record->widget;
-  const draw::Rect area =
-      record->classId == ids::type::window ? widget.client().moved(widget.to_screen({})) : widget.screen_bounds();
+  const bool is_window = record->classId == ids::type::window;
+  const draw::Rect area = is_window ? widget.client().moved(widget.to_screen({})) : widget.screen_bounds();
   return picture_of_area(area, {&record->widget, 1});
 }
 
-// What other programs show is not ours to read.
+// The windows of this application: what other programs show is not ours to read.
 draw::ImageRef picture_of_screen() {
   std::vector<Ref<ui::Widget>> windows = ui::desktop().windows();
   std::erase_if(windows, [](const Ref<ui::Widget>& window) { return !window->visible(); });
@@ -120,11 +126,15 @@ int32_t print_pixels(ObThis* s, uint32_t count, const std::function<draw::ImageR
 // The family decides when the face isn't there; the drawing library itself knows stand-ins for the usual sans faces.
 std::u16string face_for(const draw::Font& font, uint16_t family) {
   enum { anyfont, roman, swiss, modern };
-  if (family == anyfont || family == swiss) return !font.face.empty() || font.fixed_pitch ? font.face : u"Sans";
+  if (family == anyfont || family == swiss) {
+    const bool usual_sans = font.face.empty() && !font.fixed_pitch;
+    return usual_sans ? u"Sans" : font.face;
+  }
   if (std::ranges::binary_search(draw::installed_faces(), font.face, NameLess())) return font.face;
   return font.fixed_pitch || family == modern ? u"Monospace" : u"Serif";
 }
 
+// Texts and positions can stand in the same place, and only their types tell them apart.
 bool is_text_argument(ObThis* s, uint32_t index) {
   const ArgumentList& list = s->call.arguments;
   const auto* node = reinterpret_cast<const OBDATA*>(reinterpret_cast<const char*>(list.nodes) + index * list.stride);
@@ -132,30 +142,35 @@ bool is_text_argument(ObThis* s, uint32_t index) {
   return node && (node->type == type_string || node->type == type_character);
 }
 
+// (job [, tab before], text [, tab after])
 int32_t print_text(ObThis* s, uint32_t count) {
   JobCall call(s, count);
-  const int32_t before = count == 2 || (count == 3 && is_text_argument(s, 1)) ? -1 : call.integer();
+  const bool begins_with_text = count == 2 || (count == 3 && is_text_argument(s, 1));
+  const int32_t before = begins_with_text ? -1 : call.integer();
   const Text text = call.text();
   const int32_t after = call.more() ? call.integer() : -1;
   if (call.ready()) call->write(before, text, after);
   return call.status(call.ready());
 }
 
+// Reports that are being printed end, too.
 void stop_reports(ObThis* s) {
   constexpr uint32_t cancel_printing = WM_USER + 327;
   if (!s->app_info || !s->app_info->windows) return;
-  for (const WindowLayer::Shown& shown : s->app_info->windows->shown())
-    if (const Ref<ui::Widget> widget = ui::Widget::find(shown.handle);
-        widget && shown.system_class == ids::type::ravelin)
-      widget->send(cancel_printing);
+  for (const WindowLayer::Shown& shown : s->app_info->windows->shown()) {
+    if (shown.system_class != ids::type::ravelin) continue;
+    if (const Ref<ui::Widget> widget = ui::Widget::find(shown.handle)) widget->send(cancel_printing);
+  }
 }
 
+// Answers 1, 0 when the user has cancelled, and -1 where there is nobody to ask.
 int32_t set_up(ObThis* s, bool (*dialog)(print::Settings&)) {
-  const bool possible = main_window(s) && ui::desktop().has_user();
+  Arguments call(s);
+  if (!main_window(s) || !ui::desktop().has_user()) return call.answer(node_integer(-1));
   print::Settings chosen = settings(s);
-  const bool accepted = possible && dialog(chosen);
+  const bool accepted = dialog(chosen);
   if (accepted) settings(s) = chosen;
-  return Arguments(s).answer(node_integer(possible ? accepted : -1));
+  return call.answer(node_integer(accepted));
 }
 
 }  // namespace
@@ -189,11 +204,12 @@ int32_t fnPrintOpen(ObThis* s, uint32_t count) {
   const Text name = call.more() ? call.text() : Text();
   const bool ask = call.more() && call.boolean();
   print::Settings chosen = settings(s);
-  if (call.null || (ask && !ask_before_printing(s, chosen))) return call.answer(node_long(-1));
-  const std::shared_ptr<print::Job> job = print::Job::to_printer(name, chosen);
+  const bool goes_on = !call.null && (!ask || ask_before_printing(s, chosen));
+  const std::shared_ptr<print::Job> job = goes_on ? print::Job::to_printer(name, chosen) : nullptr;
   if (!job) return call.answer(node_long(-1));
   Printing& state = state_of<Printing>(s);
-  state.jobs[++state.last_number] = std::make_shared<ScriptJob>(job);
+  ++state.last_number;
+  state.jobs[state.last_number] = std::make_shared<ScriptJob>(job);
   return call.answer(node_long(state.last_number));
 }
 
@@ -218,11 +234,12 @@ int32_t fnPrintPage(ObThis* s, uint32_t count) {
   return call.status(true);
 }
 
+// (job, text [, the character that stands for 0])
 int32_t fnPrintSend(ObThis* s, uint32_t count) {
   JobCall call(s, count);
   std::u16string text(call.text());
-  if (call.more())
-    if (const int16_t zero = call.integer(); zero > 0) std::ranges::replace(text, char16_t(zero), u'\0');
+  const int16_t zero = call.more() ? call.integer() : 0;
+  if (zero > 0) std::ranges::replace(text, char16_t(zero), u'\0');
   const std::optional<std::string> bytes = call.ready() ? to_ansi(text) : std::nullopt;
   if (bytes) call->job->send(*bytes);
   return call.status(bytes.has_value());
@@ -230,8 +247,10 @@ int32_t fnPrintSend(ObThis* s, uint32_t count) {
 
 // ---- Text
 
+// With a text this prints it; without one, the object whose function it is: (job, x, y [, width, height]).
 int32_t fnPrint(ObThis* s, uint32_t count) {
-  if (count != 5 && (count != 3 || is_text_argument(s, 1) || is_text_argument(s, 2))) return print_text(s, count);
+  const bool is_object = count == 5 || (count == 3 && !is_text_argument(s, 1) && !is_text_argument(s, 2));
+  if (!is_object) return print_text(s, count);
   return print_pixels(s, count, [s] { return picture_of_object(ot_get_curr_obinst_expr(s)); });
 }
 
@@ -239,9 +258,11 @@ int32_t fnPrintText(ObThis* s, uint32_t count) {
   JobCall call(s, count);
   const Text text = call.text();
   const draw::Point at = call.point();
-  std::optional<int> font;
-  if (const int number = call.more() ? call.integer() : -1; number != -1) font = number;
-  return call.value(call.ready() && (!font || call->has_font(*font)) ? call->write_at(text, at, font) : -1);
+  const int number = call.more() ? call.integer() : -1;
+  std::optional<int> font;  // without one, the font that is set
+  if (number != -1) font = number;
+  if (!call.ready() || (font && !call->has_font(*font))) return call.value(-1);
+  return call.value(call->write_at(text, at, font));
 }
 
 int32_t fnPrintDefineFont(ObThis* s, uint32_t count) {
@@ -249,7 +270,8 @@ int32_t fnPrintDefineFont(ObThis* s, uint32_t count) {
   JobCall call(s, count);
   const int number = call.integer();
   draw::Font font{std::u16string(call.text())};
-  const int height = std::abs(call.integer()), weight = call.integer();
+  const int height = std::abs(call.integer());
+  const int weight = call.integer();
   font.height = float(height ? height : 139);
   font.weight = int16_t(weight > 0 ? std::clamp(weight, 100, 1000) : 400);
   font.fixed_pitch = call.choice() == fixed;
@@ -265,7 +287,8 @@ int32_t fnPrintDefineFont(ObThis* s, uint32_t count) {
 int32_t fnPrintSetFont(ObThis* s, uint32_t count) {
   JobCall call(s, count);
   const int number = call.integer();
-  return call.value(call.ready() && call->has_font(number) ? call->set_font(number) : -1);
+  if (!call.ready() || !call->has_font(number)) return call.value(-1);
+  return call.value(call->set_font(number));
 }
 
 int32_t fnPrintSetSpacing(ObThis* s, uint32_t count) {
@@ -296,7 +319,8 @@ int32_t fnPrintY(ObThis* s, uint32_t count) {
 
 int32_t fnPrintLine(ObThis* s, uint32_t count) {
   JobCall call(s, count);
-  const draw::Point from = call.point(), to = call.point();
+  const draw::Point from = call.point();
+  const draw::Point to = call.point();
   const int32_t thickness = call.integer();
   if (thickness < 0) return call.status(false);
   return call.mark([&](draw::Canvas& canvas) { canvas.line(from, to, pen_of(thickness)); });
@@ -336,15 +360,20 @@ int32_t fnSetupPrinter(ObThis* s, uint32_t) { return set_up(s, choose_printer); 
 int32_t fnSetPrinter(ObThis* s, uint32_t) {
   Arguments call(s);
   const Text name = call.text();
-  const std::vector<std::u16string> known =
-      std::exchange(call.null, false) ? std::vector<std::u16string>() : print::printers();
+  if (call.null) {
+    call.null = false;  // it answers -1, not null
+    return call.answer(node_integer(-1));
+  }
+  const std::vector<std::u16string> known = print::printers();
   const auto found = std::ranges::find_if(known, [name](Text each) { return same_name(each, name); });
-  if (found != known.end()) settings(s).printer = *found;
-  return call.answer(node_integer(found != known.end() ? 1 : -1));
+  if (found == known.end()) return call.answer(node_integer(-1));
+  settings(s).printer = *found;
+  return call.answer(node_integer(1));
 }
 
 int32_t fnGetPrinter(ObThis* s, uint32_t) {
-  return Arguments(s).answer_text(settings(s).printer.empty() ? print::default_printer() : settings(s).printer);
+  const std::u16string& chosen = settings(s).printer;
+  return Arguments(s).answer_text(chosen.empty() ? print::default_printer() : chosen);
 }
 
 int32_t fnGetPrinters(ObThis* s, uint32_t) {

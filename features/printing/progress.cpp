@@ -38,7 +38,8 @@ class ProgressWindow final : public ui::Window {
     button->begin(this);
     button->set_visible(true);
     watcher_ = ui::desktop().watch_input([this, unasked](Widget& target, const Message& m) {
-      if (unasked && m.message >= WM_KEYDOWN && m.message <= WM_SYSCHAR && contains(target)) return true;
+      const bool typed = m.message >= WM_KEYDOWN && m.message <= WM_SYSCHAR;
+      if (unasked && typed && contains(target)) return true;
       if (m.message == WM_KEYDOWN && (m.wparam == u'\x1B' || m.wparam == u'\r')) job_->cancel();
       return false;
     });
@@ -78,7 +79,8 @@ class ProgressWindow final : public ui::Window {
   }
 
   const std::shared_ptr<print::Job> job_;
-  std::u16string name_, state_;
+  const std::u16string name_;
+  std::u16string state_;
   std::vector<ui::Ref<Widget>> disabled_;
   ui::Ref<ui::Desktop::Watcher> watcher_;
 };
@@ -104,7 +106,10 @@ Progress::~Progress() {
 bool Progress::page(int32_t number, int32_t pages) {
   Inside& p = *inside_;
   if (!p.wanted || Clock::now() < p.next_look || !ui::desktop().display()) return p.job->is_open();
-  if (!p.window) (p.window = std::make_shared<ProgressWindow>(p.job, p.name))->open();
+  if (!p.window) {
+    p.window = std::make_shared<ProgressWindow>(p.job, p.name);
+    p.window->open();
+  }
   p.window->show_page(number, pages);
   if (!ob_run_waiting_work(p.session) || p.window->ended()) p.job->cancel();  // the application halts
   p.next_look = Clock::now() + 50ms;

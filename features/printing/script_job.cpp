@@ -59,7 +59,7 @@ void ScriptJob::end_line() {
   line_height_ = 0;
 }
 
-// Its first line begins at the cursor, the others at `left`. The cursor stays at its end.
+// The paragraph's first line begins at the cursor, the others at `left`. The cursor stays at its end.
 void ScriptJob::write_paragraph(Text text, int32_t left) {
   const draw::Size page = room();
   if (cursor_.x > left && cursor_.x + font().height > page.width && !text.empty()) {
@@ -93,7 +93,8 @@ void ScriptJob::write(int32_t tab_before, Text text, int32_t tab_after) {
     if (text[end] == u'\f') turn_page();
     else end_line();
     cursor_.x = left;
-    text.remove_prefix(end + (text.substr(end, 2) == u"\r\n" ? 2 : 1));
+    const bool two = text.substr(end, 2) == u"\r\n";
+    text.remove_prefix(end + (two ? 2 : 1));
   }
   if (tab_after >= 0) cursor_.x = tab_after;
   else end_line();

@@ -20,25 +20,30 @@ constexpr uintmax_t largest_file = 256 << 20;
 std::optional<std::string> bytes_of(ObThis* s, Text file) {
   if (file.empty()) return {};
   if (const auto carried = ob_read_entry_along_list(s, file)) return std::string(carried->begin(), carried->end());
-  std::error_code error;
+  if (s->restrictions) return {};
   const std::string path = native_path(file);
-  if (s->restrictions || std::filesystem::file_size(path, error) > largest_file || error) return {};
+  std::error_code error;
+  const uintmax_t size = std::filesystem::file_size(path, error);
+  if (error || size > largest_file) return {};
   return read_whole_file(path);
 }
 
+// By its byte order mark; without one in the user's code page or, if that doesn't fit, as Western European.
 std::u16string decoded(std::string_view bytes) {
   if (bytes.starts_with("\xFF\xFE")) return decode(bytes, Encoding::utf16le);
   if (bytes.starts_with("\xFE\xFF")) return decode(bytes, Encoding::utf16be);
   if (bytes.starts_with("\xEF\xBB\xBF")) return to_utf16(bytes.substr(3));
   size_t used = 0;
   const std::u16string text = from_ansi(bytes, &used);
-  return used == bytes.size() ? text : from_code_page(bytes, 1252);
+  if (used == bytes.size()) return text;
+  return from_code_page(bytes, 1252);
 }
 
 std::optional<std::string> encoded(const std::u16string& text, Encoding encoding) {
   constexpr std::string_view marks[] = {"", "\xFF\xFE", "\xEF\xBB\xBF", "\xFE\xFF"};
   const std::optional<std::string> bytes = encode(text, encoding);
-  return bytes ? std::optional(std::string(marks[size_t(encoding)]) + *bytes) : std::nullopt;
+  if (!bytes) return {};
+  return std::string(marks[size_t(encoding)]) + *bytes;
 }
 
 }  // namespace
@@ -47,17 +52,20 @@ FileType type_by_extension(Text file) {
   const std::u16string name = to_lower(file);
   if (name.ends_with(u".rtf")) return FileType::rtf;
   if (name.ends_with(u".pdf")) return FileType::pdf;
-  return name.ends_with(u".htm") || name.ends_with(u".html") ? FileType::html : FileType::plain;
+  if (name.ends_with(u".htm") || name.ends_with(u".html")) return FileType::html;
+  return FileType::plain;
 }
 
 std::optional<Document> RichText::read_file(Text file, FileType type) const {
-  const std::optional<std::string> bytes = type <= FileType::plain ? bytes_of(session, file) : std::nullopt;
+  if (type != FileType::rtf && type != FileType::plain) return {};
+  const std::optional<std::string> bytes = bytes_of(session, file);
   if (!bytes) return {};
   PageSetup page = document().page;
   page.paper.reset();
   if (type == FileType::rtf) {
     const bool is_wide = bytes->starts_with("\xFF\xFE") || bytes->starts_with("\xFE\xFF");
-    return is_wide ? read_rtf(decoded(*bytes), Extent::file, page) : read_rtf(*bytes, Extent::file, page);
+    if (!is_wide) return read_rtf(*bytes, Extent::file, page);
+    return read_rtf(decoded(*bytes), Extent::file, page);
   }
   Document plain;
   plain.page = page;
@@ -76,8 +84,9 @@ bool RichText::insert_file(Text file, FileType type, bool in_place_of_all) {
 
 bool RichText::insert_picture(Text file) {
   const draw::ImageRef image = FN_ResCreateBitmap(session, file);
-  if (image) insert(make_picture(image, bytes_of(session, file).value_or("")));
-  return image != nullptr;
+  if (!image) return false;
+  insert(make_picture(image, bytes_of(session, file).value_or("")));
+  return true;
 }
 
 bool RichText::save(const std::string& path, FileType type, std::optional<Encoding> encoding) {

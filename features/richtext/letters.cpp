@@ -20,34 +20,48 @@ class Letter : public RichText {
   bool damaged() const { return damaged_; }
 
   void fetch() override {
-    if (const auto store = source(); store && definition_ != store->hold_definition()) follow(*store);
+    const auto store = source();
+    if (store && definition_ != store->hold_definition()) follow(*store);
     RichText::fetch();
   }
 
   void settle() override {
     const auto store = source();
-    if (store && std::exchange(kept_, edits() + loads()) != kept_) keep(*store);
+    const uint64_t now = edits() + loads();
+    if (store && now != kept_) {
+      kept_ = now;
+      keep(*store);
+    }
     RichText::settle();
   }
 
  private:
+  // Takes over a definition that has changed.
   void follow(Store& store) {
-    const bool is_first = !std::exchange(definition_, store.hold_definition());
+    const bool is_first = !definition_;
+    definition_ = store.hold_definition();
     const Block& block = definition_->part(Kind::document);
-    const Text rtf = block.text(u"rtf"), file = block.text(u"file");
+    const Text rtf = block.text(u"rtf");
+    const Text file = block.text(u"file");
     if (is_first || rtf != rtf_ || file != file_) {
-      const bool from_file = !file.empty() && (rtf.empty() || (!is_first && rtf == rtf_));
-      set_page({});
-      std::optional<Document> read = Document();
-      if (from_file) read = read_file(file, type_by_extension(file));
-      else if (!rtf.empty()) read = read_rtf(rtf, Extent::file);
-      damaged_ = !read;
-      load(std::move(read).value_or(Document()));
-      rtf_ = rtf;
-      file_ = file;
-      if (!from_file || rtf.empty()) kept_ = edits() + loads();
+      // The text in the definition holds, unless only the name of the file has changed.
+      const bool has_old_text = !is_first && rtf == rtf_;
+      const bool from_file = !file.empty() && (rtf.empty() || has_old_text);
+      read_text(rtf, file, from_file);
     }
     follow_page();
+  }
+
+  void read_text(Text rtf, Text file, bool from_file) {
+    set_page({});
+    std::optional<Document> read = Document();
+    if (from_file) read = read_file(file, type_by_extension(file));
+    else if (!rtf.empty()) read = read_rtf(rtf, Extent::file);
+    damaged_ = !read;
+    load(std::move(read).value_or(Document()));
+    rtf_ = rtf;
+    file_ = file;
+    if (!from_file || rtf.empty()) kept_ = edits() + loads();
   }
 
   // What PAGE says holds over the text's own paper and margins.
@@ -61,9 +75,11 @@ class Letter : public RichText {
                                                  {u"margin.top", page.top},
                                                  {u"margin.right", page.right},
                                                  {u"margin.bottom", page.bottom}};
-    for (const auto& [path, margin] : margins)
-      if (const ravelin::Setting* set = block.find(path) ? block.find(path) : block.find(u"margins"))
-        margin = twips(set->number * definition_->pixels_per_unit());
+    for (const auto& [path, margin] : margins) {
+      const ravelin::Setting* set = block.find(path);
+      if (!set) set = block.find(u"margins");
+      if (set) margin = twips(set->number * definition_->pixels_per_unit());
+    }
     if (block.find(u"paper") || block.find(u"landscape")) {
       const std::optional<print::Paper> named = print::paper_named(block.text(u"paper"));
       const print::Paper sheet = (named ? *named : paper()).turned(block.on(u"landscape"));
@@ -72,6 +88,7 @@ class Letter : public RichText {
     set_page(page);
   }
 
+  // Puts the text into the definition.
   void keep(Store& store) {
     damaged_ = false;
     rtf_ = to_utf16(write_rtf(filled_from(0), Extent::file));
@@ -111,17 +128,21 @@ class Letters : public ravelin::Pages {
   }
   bool print_into(uint32_t number) override {
     const std::shared_ptr<print::Job> job = printing::job_numbered(store_.session, number);
-    return job ? ready() && letter->print(*job) : store_.fail(u"there is no such print job");
+    if (!job) return store_.fail(u"there is no such print job");
+    return ready() && letter->print(*job);
   }
   bool save_pdf(const std::string& path) override {
-    return ready() && (letter->save(path, FileType::pdf, {}) || store_.fail(u"%s can't be written", path));
+    if (!ready()) return false;
+    if (letter->save(path, FileType::pdf, {})) return true;
+    return store_.fail(u"%s can't be written", path);
   }
 
  private:
   bool ready() {
     letter->fetch();
     if (letter->damaged()) return store_.fail(u"the document can't be read");
-    return !letter->printing() || store_.fail(u"the document is being printed");
+    if (letter->printing()) return store_.fail(u"the document is being printed");
+    return true;
   }
   void count_pages();
 
@@ -135,7 +156,8 @@ class Letters : public ravelin::Pages {
 void Letters::count_pages() {
   letter->fetch();
   const std::tuple now{store_.data_version(), letter->edits() + letter->loads(), letter->paper()};
-  if (std::exchange(counted_, now) == now) return;
+  if (counted_ == now) return;
+  counted_ = now;
   std::vector<int32_t> first_pages{1};
   for (int32_t row = 1; row <= std::max(store_.row_count(), 1); ++row)
     first_pages.push_back(first_pages.back() + letter->pages_of(letter->filled_from(row)).count());
@@ -157,7 +179,8 @@ bool Letters::print(bool cancel_dialog, bool print_dialog) {
   const int32_t pages = count();
   if (store_.raise(kxm_zqnprintstart, {node_long(pages)})) return store_.fail(u"printing was refused");
   const std::u16string name = u"Document";
-  const std::shared_ptr<print::Job> job = job_ = print::Job::to_printer(name, settings);
+  const std::shared_ptr<print::Job> job = print::Job::to_printer(name, settings);
+  job_ = job;
   if (!job) return store_.fail(u"no print job can be opened");
   printing::Progress progress(s, job, name, cancel_dialog);
   const bool made = letter->print(*job, *range, [&](const PrintedPage& next) {
@@ -173,14 +196,16 @@ bool Letters::print(bool cancel_dialog, bool print_dialog) {
 
 std::shared_ptr<Letter> letter_of(Store& store) {
   const auto* const letters = store.is_document() ? dynamic_cast<Letters*>(store.pages()) : nullptr;
-  return letters ? letters->letter : nullptr;
+  if (!letters) return nullptr;
+  return letters->letter;
 }
 
 }  // namespace
 
 std::shared_ptr<RichText> text_of_store(ObThis* s, OB_OBJECT_BASE* object) {
   const ravelin::StorePtr store = object ? ravelin::FN_ZQGetEngineObject(s, object) : nullptr;
-  return store ? letter_of(*store) : nullptr;
+  if (!store) return nullptr;
+  return letter_of(*store);
 }
 
 extern "C" ravelin::Pages* kx_richtext_pages(Store& store) { return new Letters(store); }

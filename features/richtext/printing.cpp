@@ -12,9 +12,11 @@ print::Paper RichText::paper() {
     return {double(own->width) / twips_per_pixel, double(own->height) / twips_per_pixel};
   const print::Settings& settings = printing::settings(session);
   if (settings.paper) return settings.paper->turned(settings.landscape);
-  if (!printer_ || printer_->first != settings.printer)
-    printer_ = {settings.printer,
-                print::paper_of(settings.printer.empty() ? print::default_printer() : settings.printer)};
+  const bool is_known = printer_ && printer_->first == settings.printer;
+  if (!is_known) {
+    const auto named = settings.printer.empty() ? print::default_printer() : settings.printer;
+    printer_ = {settings.printer, print::paper_of(named)};
+  }
   return printer_->second.turned(settings.landscape);
 }
 
@@ -25,7 +27,10 @@ Pages RichText::pages_of(const Document& document) {
 
 std::shared_ptr<const Pages> RichText::pages() {
   const std::tuple now{revision(), has_bands, paper()};
-  if (std::exchange(pages_for_, now) != now) pages_ = std::make_shared<Pages>(pages_of(document()));
+  if (pages_for_ != now) {
+    pages_for_ = now;
+    pages_ = std::make_shared<Pages>(pages_of(document()));
+  }
   return pages_;
 }
 
@@ -36,15 +41,18 @@ bool RichText::print(print::Job& job, const print::PageRange& range, const Befor
   const std::unique_ptr<ravelin::Rows::Hold> rows(store ? new auto(store->hold_rows()) : nullptr);
   const int32_t last_row = store ? store->row_count() : 0;
   bool goes_on = true;
-  for (int32_t row = std::min(1, last_row), in_job = 0; row <= last_row && goes_on; ++row) {
+  int32_t in_job = 0;
+  for (int32_t row = std::min(1, last_row); row <= last_row && goes_on; ++row) {
     printed_row_ = row;
     fetch();
     const std::shared_ptr<const Pages> copy = pages();
     const print::Paper sheet = paper();
     for (int32_t page = 1; page <= copy->count() && goes_on; ++page) {
-      if (!range.has(++in_job)) continue;
-      goes_on = !before_page || before_page({page, copy->count(), row, in_job});
-      goes_on = goes_on && job.is_open() && !(store && store->stopped());
+      ++in_job;
+      if (!range.has(in_job)) continue;
+      const bool is_wanted = !before_page || before_page({page, copy->count(), row, in_job});
+      const bool has_ended = store && store->stopped();
+      goes_on = is_wanted && job.is_open() && !has_ended;
       if (!goes_on) break;
       copy->paint(job.begin_page(sheet), page, document());
       job.end_page();

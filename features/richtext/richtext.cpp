@@ -27,7 +27,8 @@ void RichText::settle() {
 
 ravelin::StorePtr RichText::source() const {
   const ravelin::StorePtr store = source_.lock();
-  return store && store->attached() ? store : nullptr;
+  if (store && store->attached()) return store;
+  return nullptr;
 }
 
 void RichText::set_source(const ravelin::StorePtr& store) {
@@ -42,7 +43,8 @@ int32_t RichText::current_row() const { return source() ? source()->current_row(
 
 int32_t RichText::scroll_to_row(int32_t row) {
   const ravelin::StorePtr store = source();
-  return store ? store->scroll(ravelin::Scroll::to_row, row) : -1;
+  if (!store) return -1;
+  return store->scroll(ravelin::Scroll::to_row, row);
 }
 
 // Only of the fields that have a column or formula.
@@ -61,7 +63,8 @@ void RichText::fetch() {
   const ravelin::StorePtr store = source();
   if (!store) return;
   const Fetched now{store->version(), edits() + loads(), shown_row()};
-  if (std::exchange(fetched_, now) == now) return;
+  if (fetched_ == now) return;
+  fetched_ = now;
   for (const auto& [field, value] : values_of_row(now.row)) set_value(field, value, false);
 }
 
@@ -73,12 +76,13 @@ Document RichText::filled_from(int32_t row) {
 }
 
 bool RichText::has_field(Text field) const {
+  if (field.empty()) return false;
   const auto has_it = [&](const Paragraphs& band) { return find_field(band, {}, true, field).has_value(); };
-  return !field.empty() && std::ranges::any_of(document().bands, has_it);
+  return std::ranges::any_of(document().bands, has_it);
 }
 
 bool RichText::change_field(Text field, Text value) {
-  if (!has_field(field) || same_name(field, page_field) || same_name(field, pages_field)) return false;
+  if (!has_field(field) || counts_pages(field)) return false;
   const ravelin::StorePtr store = source();
   const int column = store ? store->column_number(field) : 0;
   if (!column) {
@@ -86,7 +90,8 @@ bool RichText::change_field(Text field, Text value) {
     return true;
   }
   const bool taken = store->type_into(shown_row(), column, value);
-  if (!taken && store->pending_text() == value) store->drop_text();  // else it is another item's, for people to correct
+  // A text that isn't taken is dropped; one that waits in another item is for people to correct.
+  if (!taken && store->pending_text() == value) store->drop_text();
   fetch();
   return taken;
 }

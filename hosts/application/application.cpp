@@ -35,11 +35,14 @@ std::u16string read_text(const std::string& path) {
   return text;
 }
 
+// Stored components stand one behind the other, each after its size.
 bool holds_components(std::string_view bytes) {
-  for (uint32_t size; bytes.size() >= sizeof size; bytes.remove_prefix(size)) {
+  while (bytes.size() >= sizeof(uint32_t)) {
+    uint32_t size;
     std::memcpy(&size, bytes.data(), sizeof size);
     bytes.remove_prefix(sizeof size);
     if (size > bytes.size()) return false;
+    bytes.remove_prefix(size);
   }
   return bytes.empty();
 }
@@ -85,7 +88,8 @@ void check_exists(const std::u16string& library) {
 // ---- Sources
 
 std::string SourceFiles::Error::message() const {
-  return path + ":" + std::to_string(line) + (warning ? ": warning: " : ": ") + to_utf8(text);
+  const std::string place = path + ":" + std::to_string(line) + ": ";
+  return place + (warning ? "warning: " : "") + to_utf8(text);
 }
 
 void SourceFiles::add(const std::string& path, const std::u16string& library) {
@@ -126,11 +130,13 @@ std::u16string SourceFiles::application() const {
 
 void SourceFiles::keep_errors(ObThis* s) {
   for (const CompileError& error : compiler().errors(s)) {
-    const File* file = nullptr;
-    for (const File& one : files_)
-      if (same_name(one.name, error.file)) file = &one;
-    errors_.push_back({file ? file->path : to_utf8(error.file),
-                       error.line + (file && error.line ? file->first_line - 1 : 0), error.warning, error.text});
+    Error told{to_utf8(error.file), error.line, error.warning, error.text};
+    for (const File& file : files_) {
+      if (!same_name(file.name, error.file)) continue;
+      told.path = file.path;
+      told.line = error.line ? error.line + file.first_line - 1 : 0;
+    }
+    errors_.push_back(std::move(told));
   }
   compiler().free_error_list(s);
 }

@@ -59,12 +59,15 @@ class SourceFiles {
  private:
   struct File {
     std::string path;
-    std::u16string library, name, text;
+    std::u16string library;
+    std::u16string name;
+    std::u16string text;
     uint32_t first_line;
   };
   struct Components {
     std::string path;
-    std::u16string library, entry;
+    std::u16string library;
+    std::u16string entry;
     std::string bytes;
   };
   void keep_errors(ObThis*);

@@ -19,11 +19,12 @@ namespace {
 // Who interrupts a build gets a tidy end: the old output, and nothing left over.
 volatile std::sig_atomic_t interrupted = 0;
 
-// Machine code takes a while to compile. Called several times a second.
+// Shows how many parts of the machine code are compiled, which takes a while. Called several times a second.
 size_t shown = SIZE_MAX;
 bool in_line = false;
 bool show_compiling(size_t done, size_t of) {
-  if (::isatty(STDERR_FILENO) && std::exchange(shown, done) != done) {
+  if (done != shown && ::isatty(STDERR_FILENO)) {
+    shown = done;
     in_line = done != of;
     std::fprintf(stderr, "\rcompiling machine code: %zu of %zu%s", done, of, in_line ? "" : "\n");
   }

@@ -22,25 +22,28 @@ static bool is_other_file(const std::string& path) {
 
 int compile_command(Words words) {
   SourceFiles files;
-  LibraryNames libraries, others;
+  LibraryNames libraries;
+  LibraryNames others;
   std::u16string output;
-  size_t given = 0, left_out = 0;
+  size_t given = 0;
+  size_t left_out = 0;
   for (size_t i = 0; i < words.size(); ++i) {
     const std::string word = words[i];
     if (word == "-o" && i + 1 < words.size()) {
-      const LibraryNames named = library_names(words[++i]);
-      libraries.push_back(output = named.front());
+      ++i;
+      const LibraryNames named = library_names(words[i]);
+      output = named.front();
+      libraries.push_back(output);
       others.insert(others.end(), named.begin() + 1, named.end());
-    } else if (output.empty()) {
-      throw CommandError("kx compile: first comes -o LIBRARY");
+      continue;
+    }
+    if (output.empty()) throw CommandError("kx compile: first comes -o LIBRARY");
+    ++given;
+    if (is_other_file(word)) {
+      ++left_out;
+      std::fprintf(stderr, "%s: no source, left out\n", word.c_str());
     } else {
-      ++given;
-      if (is_other_file(word)) {
-        ++left_out;
-        std::fprintf(stderr, "%s: no source, left out\n", word.c_str());
-      } else {
-        files.add(word, output);
-      }
+      files.add(word, output);
     }
   }
   if (given && left_out == given) throw CommandError("there is no source among these files");

@@ -40,12 +40,13 @@ void register_file(const std::string& path) {
   if (!registry().import(text)) throw CommandError(path + ": has a wrong line, or the registry can't be written");
 }
 
+// By its name, or by its number in curly brackets.
 CLSID class_named(const char* given) {
   const std::u16string name = to_utf16(given);
   CLSID id;
-  if (FAILED(AUTOMATION(CLSIDFromProgID)(name.c_str(), &id)) && FAILED(AUTOMATION(CLSIDFromString)(name.c_str(), &id)))
-    throw CommandError(std::string(given) + ": no such class is registered");
-  return id;
+  if (SUCCEEDED(AUTOMATION(CLSIDFromProgID)(name.c_str(), &id))) return id;
+  if (SUCCEEDED(AUTOMATION(CLSIDFromString)(name.c_str(), &id))) return id;
+  throw CommandError(std::string(given) + ": no such class is registered");
 }
 
 }  // namespace
@@ -67,35 +68,53 @@ int members_command(Words words) {
   return 0;
 }
 
+namespace {
+
+// Does what the objects are asked for, for some milliseconds. False when nobody holds one.
+bool serve_calls(uint32_t milliseconds) {
+  static const auto calls = AUTOMATION(CoServeCalls);
+  Message message;  // what the objects post to themselves, and their timers
+  for (int turn = 0; turn < 1000 && MessageQueue::of_thread()->peek(message, true); ++turn) dispatch_message(message);
+  return calls(milliseconds);
+}
+
+// Makes the class known to other processes: as a factory, or by one object that runs. The answer revokes it.
+uint32_t offer(const char* class_name, bool running) {
+  const CLSID id = class_named(class_name);
+  const std::string failure = std::string(class_name) + ": can't be made in this process";
+  void* offered = nullptr;
+  uint32_t cookie = 0;
+  HRESULT result;
+  if (running) {
+    check(AUTOMATION(CoCreateInstance)(&id, CLSCTX_INPROC_SERVER, &IID_IUnknown, &offered), failure);
+    result = AUTOMATION(RegisterActiveObject)(&id, static_cast<IUnknown*>(offered), CLSCTX_SERVER, &cookie);
+  } else {
+    check(AUTOMATION(CoGetClassObject)(&id, &IID_IClassFactory, &offered), failure);
+    result = AUTOMATION(CoRegisterClassObject)(&id, static_cast<IClassFactory*>(offered), CLSCTX_SERVER, &cookie);
+  }
+  if (result != S_OK) throw CommandError("kx serve: there is no session bus");
+  return cookie;
+}
+
+}  // namespace
+
 // A factory is served until nobody has held an object for some seconds, a running object until the program is ended.
 int serve_command(Words words) {
-  constexpr uint32_t patience = 5000, step = 100;
+  constexpr uint32_t patience = 5000;
+  constexpr uint32_t step = 100;
   const bool running = words.size() == 2 && !std::strcmp(words[0], "--running");
   const bool address = words.size() == 1 && (std::strchr(words[0], ':') || std::isdigit(uint8_t(*words[0])));
   if (address || (words.size() > 1 && !running)) return serve_application(words);
   if (words.size() != 1u + running)
     throw CommandError("kx serve: a registered class, or an address, libraries and an application");
-  const CLSID id = class_named(words.back());
-  void* offered = nullptr;
-  uint32_t cookie = 0;
-  check(running ? AUTOMATION(CoCreateInstance)(&id, CLSCTX_INPROC_SERVER, &IID_IUnknown, &offered)
-                : AUTOMATION(CoGetClassObject)(&id, &IID_IClassFactory, &offered),
-        std::string(words.back()) + ": can't be made in this process");
-  const HRESULT result =
-      running ? AUTOMATION(RegisterActiveObject)(&id, static_cast<IUnknown*>(offered), CLSCTX_SERVER, &cookie)
-              : AUTOMATION(CoRegisterClassObject)(&id, static_cast<IClassFactory*>(offered), CLSCTX_SERVER, &cookie);
-  if (result != S_OK) throw CommandError("kx serve: there is no session bus");
+  const uint32_t cookie = offer(words.back(), running);
   std::puts("ready");
   std::fflush(stdout);
-  const auto serve = [calls = AUTOMATION(CoServeCalls)](uint32_t milliseconds) {
-    Message message;  // what the objects post to themselves, and their timers
-    for (int turn = 0; turn < 1000 && MessageQueue::of_thread()->peek(message, true); ++turn) dispatch_message(message);
-    return calls(milliseconds);
-  };
-  for (uint32_t last_use = tick_count(); running || tick_count() - last_use < patience;)
-    if (serve(step)) last_use = tick_count();
+  uint32_t last_use = tick_count();
+  while (running || tick_count() - last_use < patience)
+    if (serve_calls(step)) last_use = tick_count();
   AUTOMATION(CoRevokeClassObject)(cookie);
-  while (serve(step)) {}  // somebody may have come at the last moment
+  while (serve_calls(step)) {}  // somebody may have come at the last moment
   return 0;
 }
 

@@ -44,7 +44,7 @@ class Faces {
       if (whole || field.access() == access_public) add(ob_find_class(s_, field.type));
     for (size_t slot = ancestor.entry->vtable.size(); slot < type.entry->vtable.size(); ++slot) {
       const std::optional<PrototypeInfo> p = ob_get_proto_info(s_, type, uint16_t(slot));
-      if (!p || !(p->event || p->access == access_public)) continue;
+      if (!p || (!p->event && p->access != access_public)) continue;
       add(ob_find_class(s_, *type.group, p->return_type));
       for (const ArgumentInfo& argument : p->arguments) add(ob_find_class(s_, *type.group, argument.type_name));
       for (const ClassPlace& exception : p->exceptions) add(exception);
@@ -65,32 +65,35 @@ class Faces {
   std::vector<OB_CLASS_HNDL> types;  // their faces are made
 
  private:
+  // Whether objects of the class go to the client themselves, and not a proxy.
   bool travels(const ClassPlace& type) const {
+    if (type.is_enum()) return false;
+    if (type.entry->descriptor.autoinstantiate()) return true;
     const auto is_a = [&](uint16_t built_in) {
       return ob_is_an_ancestor(s_, type, ob_find_class(s_, class_handle(s_->typedef_group_id, built_in)));
     };
-    return !type.is_enum() &&
-           (type.entry->descriptor.autoinstantiate() || is_a(ids::type::throwable) || is_a(ids::type::corbaunion));
+    return is_a(ids::type::throwable) || is_a(ids::type::corbaunion);
   }
-  // Libraries that were built for delivery have none.
+  // False when there is no source: libraries that were built for delivery have none.
   bool add_source(const ClassPlace& type) {
     for (const std::u16string& library : libraries_) {
       const Library file(native_path(library));
       for (const char16_t* kind : {u".sru", u".srs", u".srx"}) {
         const std::u16string entry = std::u16string(type.name()) + kind;
         std::optional<std::u16string> text = ob_read_source_entry(file, entry);
-        if (text) {
-          whole_.push_back({type, {{{}, entry}, std::move(*text)}});
-          return true;
-        }
+        if (!text) continue;
+        whole_.push_back({type, {{{}, entry}, std::move(*text)}});
+        return true;
       }
     }
     return false;
   }
+  // Whether clients have all that the class mentions.
   bool stands_alone(const OB_GROUP_DATA& group) const {
-    return std::ranges::all_of(group.globals, [&](const GlobalSymbol& g) {
-      const ClassPlace type = ob_find_class(s_, group.constants.text(g.name));
-      return g.is_declaration() || (type && (type.is_system() || known_.contains(type.handle())));
+    return std::ranges::all_of(group.globals, [&](const GlobalSymbol& symbol) {
+      if (symbol.is_declaration()) return true;
+      const ClassPlace type = ob_find_class(s_, group.constants.text(symbol.name));
+      return type && (type.is_system() || known_.contains(type.handle()));
     });
   }
 

@@ -29,7 +29,7 @@ int run(LibraryNames libraries, const std::u16string& application, Words argumen
   return *status;
 }
 
-// What a signal that ends the program would leave behind. Never destroyed: one can come at any time.
+// The files that a signal which ends the program would leave behind. Never destroyed: one can come at any time.
 auto& left_file = *new std::string;
 auto& left_folder = *new std::string;
 

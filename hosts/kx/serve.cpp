@@ -15,7 +15,8 @@ UnreadOutput::UnreadOutput() {
 }
 
 UnreadOutput::~UnreadOutput() {
-  if (std::fflush(stdout) != 0 || std::ferror(stdout)) (void)!std::freopen("/dev/null", "w", stdout);
+  const bool written = std::fflush(stdout) == 0 && !std::ferror(stdout);
+  if (!written) (void)!std::freopen("/dev/null", "w", stdout);  // or the program's end would count as failed
 }
 
 int serve_application(Words words) {
@@ -26,9 +27,10 @@ int serve_application(Words words) {
   const auto serve =
       reinterpret_cast<decltype(&kx_serve_clients)>(needed_function(u"libkxnetwork.so", "kx_serve_clients"));
   const bool bundle = words.size() > 1 && std::string_view(words[1]).ends_with(".kxs");
-  if (words.size() < (bundle ? 2u : 3u))
+  const size_t needed = bundle ? 2 : 3;
+  if (words.size() < needed)
     throw CommandError("kx serve: after the address come the libraries and the name of the application");
-  const Words settings = words.subspan(bundle ? 2 : 3);
+  const Words settings = words.subspan(needed);
   if (settings.size() > 1) throw CommandError("kx serve: the settings are one word, in quotes");
 
   const TemporaryFolder folder;

@@ -1,6 +1,7 @@
 /* For programs that host the machine and want to speak to its scripts in VARIANTs. The functions are in libkxole, and
  * are called on the session's own thread. A session is what GetRuntime of object_model.h answers, an object what
- * GetRuntimeInstance does: cast them. docs/automation.md has more. */
+ * GetRuntimeInstance does: cast them. One that has ended, or is something else, is refused.
+ * docs/automation.md has more. */
 #ifndef KX_AUTOMATION_H
 #define KX_AUTOMATION_H
 #include <stdint.h>

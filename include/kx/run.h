@@ -5,8 +5,9 @@
  * - A function that fails answers 0 or null, unless it says otherwise, and FN_GetLastError tells why.
  * - Texts, records and lists that a function answers are the caller's, who frees each with one ob_free_memory. An empty
  *   list is not null.
- * - A runtime, with all that it has answered, is used by one thread at a time; while it runs an application, and as a
- *   plug-in, only by that thread. Calls of another one fail meanwhile. Only ob_free_memory can be called by any thread.
+ * - A runtime, with all that it has answered, is used by one thread at a time; while it runs an application, as a
+ *   plug-in, and from its first window on, only by that thread. Calls of another one fail then. Only ob_free_memory can
+ *   be called by any thread.
  * - Runtimes, values and variables that have ended are refused, and ob_free_memory leaves alone what is no answer. */
 #ifndef KX_RUN_H
 #define KX_RUN_H

@@ -20,9 +20,9 @@ class Connection {
  public:
   Connection() {
     if (wake_ < 0 || sd_bus_open_user(&bus_) < 0) return;
-    if (sd_bus_match_signal(bus_, nullptr, "org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus",
-                            "NameOwnerChanged", owner_changed, this) < 0)
-      return;
+    const int matched = sd_bus_match_signal(bus_, nullptr, "org.freedesktop.DBus", "/org/freedesktop/DBus",
+                                            "org.freedesktop.DBus", "NameOwnerChanged", owner_changed, this);
+    if (matched < 0) return;
     alive = true;
     start_thread("bus", [this](std::stop_token) { serve(); }).detach();
   }
@@ -38,18 +38,26 @@ class Connection {
   std::vector<std::function<void(const std::string&)>> watchers;  // the bus's thread's own
 
  private:
+  // A program whose name has no owner any more is gone.
   static int owner_changed(sd_bus_message* message, void* self, sd_bus_error*) {
-    const char *name, *before, *now;
-    if (sd_bus_message_read(message, "sss", &name, &before, &now) > 0 && name[0] == ':' && !now[0])
-      for (const auto& watcher : static_cast<Connection*>(self)->watchers) watcher(name);
+    const char* name = "";
+    const char* before = "";
+    const char* now = "";
+    if (sd_bus_message_read(message, "sss", &name, &before, &now) <= 0) return 0;
+    const bool is_gone = name[0] == ':' && now[0] == 0;
+    if (!is_gone) return 0;
+    for (const auto& watcher : static_cast<Connection*>(self)->watchers) watcher(name);
     return 0;
   }
 
   std::vector<Work> take_work() {
     const std::lock_guard lock(mutex_);
-    return std::exchange(waiting_, {});
+    std::vector<Work> all;
+    all.swap(waiting_);
+    return all;
   }
 
+  // Until the bus has something, wants to be asked again, or there is work.
   void wait() {
     uint64_t until = UINT64_MAX;  // microseconds of the monotonic clock
     sd_bus_get_timeout(bus_, &until);
@@ -61,14 +69,18 @@ class Connection {
     else if (until != UINT64_MAX) timeout = int(std::min<uint64_t>((until - micros) / 1000 + 1, 60'000));
     pollfd files[] = {{sd_bus_get_fd(bus_), short(sd_bus_get_events(bus_)), 0}, {wake_, POLLIN, 0}};
     eventfd_t count;
-    if (::poll(files, 2, timeout) > 0 && files[1].revents) eventfd_read(wake_, &count);
+    const int ready = ::poll(files, 2, timeout);
+    if (ready > 0 && files[1].revents) eventfd_read(wake_, &count);
   }
 
+  // The connection belongs to this thread alone, until it ends.
   void serve() {
-    for (int done = 0; done >= 0; done = sd_bus_process(bus_, nullptr)) {
+    int done = 0;  // 0: there was nothing to do; negative: the connection has ended
+    while (done >= 0) {
       const std::vector<Work> all = take_work();
       for (const Work& work : all) work(bus_);
-      if (!done && all.empty()) wait();
+      if (done == 0 && all.empty()) wait();
+      done = sd_bus_process(bus_, nullptr);
     }
     {
       const std::lock_guard lock(mutex_);
@@ -113,15 +125,17 @@ void watch_peers(std::function<void(const std::string&)> watcher) {
   post([watcher = std::move(watcher)](sd_bus*) { connection().watchers.push_back(watcher); });
 }
 
+// The bus takes no halves of pairs, and no numbers that will never be a character.
 std::string text_for_bus(std::u16string_view text) {
   std::u16string fit(text.substr(0, text.find(u'\0')));
   for (size_t i = 0; i < fit.size(); ++i) {
-    const bool pair = (fit[i] & 0xFC00) == 0xD800 && i + 1 < fit.size() && (fit[i + 1] & 0xFC00) == 0xDC00;
-    const bool no_character =
-        pair ? (fit[i] & 0x3F) == 0x3F && fit[i + 1] >= 0xDFFE
-             : (fit[i] & 0xF800) == 0xD800 || fit[i] >= 0xFFFE || (fit[i] >= 0xFDD0 && fit[i] <= 0xFDEF);
-    if (no_character) fit.replace(i, pair ? 2 : 1, 1, u'\xFFFD');
-    else i += pair;
+    const bool is_half = (fit[i] & 0xF800) == 0xD800;
+    const bool is_pair = (fit[i] & 0xFC00) == 0xD800 && i + 1 < fit.size() && (fit[i + 1] & 0xFC00) == 0xDC00;
+    char32_t c = fit[i];
+    if (is_pair) c = 0x10000 + ((c & 0x3FF) << 10) + (fit[i + 1] & 0x3FF);
+    const bool is_no_character = (c & 0xFFFE) == 0xFFFE || (c >= 0xFDD0 && c <= 0xFDEF);
+    if (is_no_character || (is_half && !is_pair)) fit.replace(i, is_pair ? 2 : 1, 1, u'\xFFFD');
+    else if (is_pair) ++i;
   }
   return to_utf8(fit);
 }

@@ -1,5 +1,6 @@
 // Keys, input methods, the pointer and the focus, as events of ours.
 #include <cmath>
+#include <optional>
 #include <utility>
 
 #include "platform/display/inside.h"
@@ -86,6 +87,17 @@ std::string own_text(const GdkEventKey& key) {
   return {bytes, size_t(g_unichar_to_utf8(c, bytes))};
 }
 
+// How many milliseconds ago the window system has seen it: on a busy machine two clicks come late, and not together.
+// The quickest delivery so far tells how its clock and ours differ.
+uint32_t age_of(guint32 time) {
+  constexpr guint32 most = 10'000;  // should that clock jump
+  static std::optional<guint32> difference;
+  if (time == GDK_CURRENT_TIME) return 0;
+  const guint32 now = guint32(g_get_monotonic_time() / 1000) - time;
+  if (!difference || int32_t(now - *difference) < 0) difference = now;
+  return std::min(now - *difference, most);
+}
+
 // Some desktops give the keyboard to an open menu. For us it stays with the window that the menu belongs to.
 Window* typed_in(Window* w) {
   for (int depth = 0; depth < 100 && w->is_popup(); ++depth) {
@@ -111,7 +123,8 @@ gboolean on_key(GtkWidget*, GdkEventKey* key, Window* w) {
   w->send({.kind = key->type == GDK_KEY_PRESS ? Event::key_down : Event::key_up,
            .code = key_code(*key),
            .modifiers = modifiers_of(key->state),
-           .text = own_text(*key)});
+           .text = own_text(*key),
+           .age = age_of(key->time)});
   return true;
 }
 
@@ -178,7 +191,12 @@ gboolean on_pointer(GtkWidget*, GdkEvent* event, Window* w) {
   auto send = [&](Event::Kind kind, int32_t code = 0, uint32_t more = 0) {
     const double text_size = current_screen().text_size;
     Rect at{int32_t(std::floor(x / text_size)), int32_t(std::floor(y / text_size)), 0, 0};
-    w->send(with_device({.kind = kind, .at = at, .code = code, .modifiers = modifiers_of(held) | more}, event));
+    w->send(with_device({.kind = kind,
+                         .at = at,
+                         .code = code,
+                         .modifiers = modifiers_of(held) | more,
+                         .age = age_of(gdk_event_get_time(event))},
+                        event));
   };
   switch (event->type) {
     case GDK_ENTER_NOTIFY:  // also when a window appears under a resting pointer, which isn't news to a menu

@@ -21,22 +21,25 @@ class Compiler {
     size_t at = 0;
     while (at < format.size()) {
       const char16_t c = format[at];
-      if (c == u'"' || c == u'\'' || c == u'[') {
-        const size_t end = format.find(c == u'[' ? u']' : c, at + 1);
+      if (c == u'"' || c == u'\'') {
+        const size_t end = format.find(c, at + 1);
+        if (end == std::u16string_view::npos) return false;
+        text(format.substr(at + 1, end - at - 1));
+        at = end + 1;
+      } else if (c == u'[') {
+        const size_t end = format.find(u']', at + 1);
         if (end == std::u16string_view::npos) return false;
         const std::u16string_view inside = format.substr(at + 1, end - at - 1);
         at = end + 1;
-        if (c != u'[') {
-          text(inside);
-        } else if (!nested && !name(inside, at == format.size())) {
-          return false;
-        }
+        const bool is_last = at == format.size();
+        if (!nested && !name(inside, is_last)) return false;
       } else if (c == u'\\') {
         if (at + 1 == format.size()) return false;
         text(format.substr(at + 1, 1));
         at += 2;
       } else if (c == u';') {
-        if (picture_.sections.size() == (kind_ == Kind::number ? 4 : 2)) return false;
+        const size_t most = kind_ == Kind::number ? 4 : 2;
+        if (picture_.sections.size() == most) return false;
         picture_.sections.emplace_back();
         ++at;
       } else {
@@ -58,6 +61,7 @@ class Compiler {
     }
   }
 
+  // What follows from all items of a section. False when they don't go together.
   bool finish() {
     for (Picture::Section& section : picture_.sections) {
       if (section.coloured && section.items.empty()) section.items.push_back({Is::general});
@@ -94,8 +98,10 @@ class Compiler {
                  {u"date", settings.short_date},
                  {u"longdate", settings.long_date},
                  {u"time", settings.time}};
-    for (const auto& date : dates)
-      if (same_name(name, date.name)) return kind_ == Kind::datetime && read(date.format, true);
+    for (const auto& date : dates) {
+      if (!same_name(name, date.name)) continue;
+      return kind_ == Kind::datetime && read(date.format, true);
+    }
     picture_.sections.back().coloured = true;
     return true;
   }
@@ -106,13 +112,14 @@ class Compiler {
     Compiler compiler(money, kind_);
     if (!compiler.read(display_settings().currency, true)) return false;
     const size_t index = picture_.sections.size() - 1;
-    if (index == 0 && last && items().empty()) {
+    const bool stands_alone = index == 0 && last && items().empty();
+    if (stands_alone) {
       picture_ = std::move(money);
-    } else {
-      const auto& from = money.sections[std::min(index, money.sections.size() - 1)].items;
-      items().insert(items().end(), from.begin(), from.end());
-      picture_.sections.back().grouped |= money.sections[0].grouped;
+      return true;
     }
+    const auto& from = money.sections[std::min(index, money.sections.size() - 1)].items;
+    items().insert(items().end(), from.begin(), from.end());
+    if (money.sections[0].grouped) picture_.sections.back().grouped = true;
     return true;
   }
 
@@ -124,29 +131,39 @@ class Compiler {
     return 1;
   }
 
+  static bool is_digit(const Picture::Item& item) { return item.is == Is::digit || item.is == Is::zero; }
+  static bool stands_for_digit(std::u16string_view text, size_t at) {
+    return at < text.size() && (text[at] == u'0' || text[at] == u'#');
+  }
+
   size_t number(std::u16string_view rest) {
-    const auto is_digit = [&](size_t at) { return at < rest.size() && (rest[at] == u'0' || rest[at] == u'#'); };
-    const bool after_digit = !items().empty() && (items().back().is == Is::digit || items().back().is == Is::zero);
     switch (rest[0]) {
       case u'0': items().push_back({Is::zero}); return 1;
       case u'#': items().push_back({Is::digit}); return 1;
       case u'.': items().push_back({Is::point}); return 1;
       case u'%': items().push_back({Is::percent}); return 1;
-      case u',':
-        if (!after_digit || !is_digit(1)) return 0;
+      case u',': {
+        const bool is_between_digits = !items().empty() && is_digit(items().back()) && stands_for_digit(rest, 1);
+        if (!is_between_digits) return 0;
         picture_.sections.back().grouped = true;
         return 1;
-      case u'E':
-      case u'e': {
-        if (rest.size() < 3 || (rest[1] != u'+' && rest[1] != u'-') || !is_digit(2)) return 0;
-        size_t end = 2;
-        uint8_t zeros = 0;
-        for (; is_digit(end); ++end) zeros = uint8_t(zeros + (rest[end] == u'0' && zeros < 10));
-        items().push_back({Is::exponent, zeros, rest[1] == u'+', false, std::u16string(rest.substr(0, 1))});
-        return end;
       }
+      case u'E':
+      case u'e': return exponent(rest);
       default: return 0;
     }
+  }
+
+  // "E+00"
+  size_t exponent(std::u16string_view rest) {
+    if (!stands_for_digit(rest, 2)) return 0;
+    if (rest[1] != u'+' && rest[1] != u'-') return 0;
+    uint8_t zeros = 0;
+    size_t end = 2;
+    for (; stands_for_digit(rest, end); ++end)
+      if (rest[end] == u'0' && zeros < 10) ++zeros;
+    items().push_back({Is::exponent, zeros, rest[1] == u'+', false, std::u16string(rest.substr(0, 1))});
+    return end;
   }
 
   size_t datetime(std::u16string_view rest) {
@@ -160,21 +177,25 @@ class Compiler {
     const size_t part = letters.find(to_lower(rest[0]));
     if (part == std::u16string_view::npos) return 0;
     size_t count = 1;
-    while (count < rest.size() && count < 6 && to_lower(rest[count]) == letters[part]) ++count;
+    const size_t most = std::min<size_t>(rest.size(), 6);
+    while (count < most && to_lower(rest[count]) == letters[part]) ++count;
     items().push_back({parts[part], uint8_t(count)});
     return count;
   }
 
+  // Counts the places. False for two points or exponents.
   static bool finish_number(Picture::Section& section) {
     bool behind_point = false;
     for (const Picture::Item& item : section.items) {
       if (item.is == Is::point) {
         if (behind_point) return false;
         behind_point = true;
-      } else if (item.is == Is::digit || item.is == Is::zero) {
-        ++(behind_point ? section.fraction : section.whole);
-        if (behind_point && item.is == Is::zero) section.fewest_fraction = section.fraction;
-        if (!behind_point && (item.is == Is::zero || section.fewest_whole > 0)) ++section.fewest_whole;
+      } else if (is_digit(item) && behind_point) {
+        ++section.fraction;
+        if (item.is == Is::zero) section.fewest_fraction = section.fraction;
+      } else if (is_digit(item)) {
+        ++section.whole;
+        if (item.is == Is::zero || section.fewest_whole > 0) ++section.fewest_whole;
       } else if (item.is == Is::percent) {
         ++section.percents;
       } else if (item.is == Is::exponent) {
@@ -182,21 +203,22 @@ class Compiler {
         section.exponent = true;
       }
     }
-    section.only_digits = section.whole + section.fraction > 0 && std::ranges::all_of(section.items, [](auto& item) {
-                            return item.is == Is::digit || item.is == Is::zero || item.is == Is::point;
-                          });
+    const auto is_plain = [](const Picture::Item& item) { return is_digit(item) || item.is == Is::point; };
+    const bool has_places = section.whole + section.fraction > 0;
+    section.only_digits = has_places && std::ranges::all_of(section.items, is_plain);
     return true;
   }
 
   // An m after the hours or before the seconds is the minute.
   static void finish_datetime(Picture::Section& section) {
+    const auto may_be_minute = [](const Picture::Item& item) { return item.is == Is::month && item.count <= 2; };
     Picture::Item* before = nullptr;
     for (Picture::Item& item : section.items) {
       if (item.is == Is::text) continue;
-      const auto is_minute = [](const Picture::Item* other) { return other->is == Is::month && other->count <= 2; };
-      if (before && before->is == Is::hour && is_minute(&item)) item.is = Is::minute;
-      if (before && item.is == Is::second && is_minute(before)) before->is = Is::minute;
-      section.half_days |= item.is == Is::half;
+      const Is kind_before = before ? before->is : Is::text;
+      if (kind_before == Is::hour && may_be_minute(item)) item.is = Is::minute;
+      if (item.is == Is::second && before && may_be_minute(*before)) before->is = Is::minute;
+      if (item.is == Is::half) section.half_days = true;
       before = &item;
     }
     const auto is_day = [](const Picture::Item& item) { return item.is == Is::day && item.count <= 2; };
@@ -219,18 +241,22 @@ struct Remembered {
 
 std::optional<DisplayFormat> compile(std::u16string_view text, Kind kind) {
   if (text.empty()) text = u"[GENERAL]";
-  if (kind != Kind::datetime && text[0] == u'[' && same_name(text, u"[general]")) return DisplayFormat();
+  const bool is_general = text[0] == u'[' && same_name(text, u"[general]");
+  if (is_general && kind != Kind::datetime) return DisplayFormat();
   thread_local std::array<Remembered, 8> memory;
   thread_local size_t oldest = 0;
   const DisplaySettings* settings = &display_settings();
-  for (const Remembered& known : memory)
-    if (known.kind == kind && known.text == text && known.settings == settings) return known.format;
+  for (const Remembered& known : memory) {
+    const bool is_same = known.kind == kind && known.text == text && known.settings == settings;
+    if (is_same) return known.format;
+  }
 
   auto picture = std::make_shared<Picture>();
   Compiler compiler(*picture, kind);
   if (!compiler.read(text) || !compiler.finish()) return std::nullopt;
   DisplayFormat format{std::move(picture)};
-  memory[oldest++ % memory.size()] = {kind, settings, std::u16string(text), format};
+  memory[oldest] = {kind, settings, std::u16string(text), format};
+  oldest = (oldest + 1) % memory.size();
   return format;
 }
 

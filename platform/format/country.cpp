@@ -87,12 +87,13 @@ void each_item(std::u16string_view pattern, OnPart on_part, OnText on_text) {
   for (size_t at = 0; at < pattern.size();) {
     const char16_t c = pattern[at];
     const size_t end = std::min(pattern.find_first_not_of(c, at), pattern.size());
-    const bool letter = (c >= u'a' && c <= u'z') || (c >= u'A' && c <= u'Z');
+    const bool is_letter = (c >= u'a' && c <= u'z') || (c >= u'A' && c <= u'Z');
     if (c == u'\'') {
       quoted = !quoted;
       ++at;
-    } else if (letter && !quoted) {
-      if (const std::u16string part = date_part(c, end - at); !part.empty()) on_part(part);
+    } else if (is_letter && !quoted) {
+      const std::u16string part = date_part(c, end - at);
+      if (!part.empty()) on_part(part);
       at = end;
     } else {
       on_text(c, quoted);
@@ -108,14 +109,17 @@ std::u16string short_format(std::u16string_view pattern) {
   each_item(
       pattern, [&](const std::u16string& part) { format += format.empty() ? part : u'\1' + part; },
       [&](char16_t c, bool quoted) {
-        if (!sign && !quoted && (c == u'/' || c == u'-' || c == u'.')) sign = c;
+        const bool separates = c == u'/' || c == u'-' || c == u'.';
+        if (separates && !quoted && !sign) sign = c;
       });
   std::ranges::replace(format, u'\1', sign ? sign : u'/');
   return format;
 }
 
+// The whole pattern, its texts in quotes.
 std::u16string long_format(std::u16string_view pattern) {
-  std::u16string format, text;
+  std::u16string format;
+  std::u16string text;
   const auto finish_text = [&] {
     const bool plain = text.find_first_not_of(u" .,") == text.npos;
     format += plain ? text : u'"' + text + u'"';
@@ -135,7 +139,8 @@ std::u16string long_format(std::u16string_view pattern) {
 }
 
 void read_dates(DisplaySettings& settings, const std::string& locale) {
-  const Dates in_short(locale, UDAT_SHORT), in_full(locale, UDAT_FULL);
+  const Dates in_short(locale, UDAT_SHORT);
+  const Dates in_full(locale, UDAT_FULL);
   settings.short_date = short_format(in_short.pattern());
   settings.long_date = long_format(in_full.pattern());
   for (size_t i = 0; i < 12; ++i) {
@@ -192,32 +197,43 @@ void read_numbers(DisplaySettings& settings, const std::string& locale) {
   if (numbers.pattern().find(indian_groups) != std::u16string::npos) settings.grouping = u"3;2";
 }
 
+// The country's pattern has one sign for the currency, which becomes its name in quotes.
 void read_money(DisplaySettings& settings, const std::string& locale) {
   constexpr char16_t sign = u'\u00A4';  // stands for the currency
   const Numbers money(locale, UNUM_CURRENCY);
   const std::u16string name = money.symbol(UNUM_CURRENCY_SYMBOL);
+  const bool has_name = name[0] != sign;  // which a language without a country hasn't
   std::u16string pattern = money.pattern();
-  for (size_t at = 0; (at = pattern.find(indian_groups, at)) != pattern.npos;)
+  size_t at = pattern.find(indian_groups);
+  while (at != pattern.npos) {
     pattern.replace(at, indian_groups.size(), u"#,##0");  // `grouping` tells how they look
+    at = pattern.find(indian_groups, at);
+  }
   settings.currency.clear();
-  for (const char16_t c : pattern)
-    if (c == sign) settings.currency += name[0] == sign ? u"" : u'"' + name + u'"';  // a language without a country
-    else settings.currency += c;
+  for (const char16_t c : pattern) {
+    if (c != sign) settings.currency += c;
+    else if (has_name) settings.currency += u'"' + name + u'"';
+  }
 }
 
+// Empty for America, whose formats DisplaySettings has anyway.
 std::string country_of(const char* category) {
   const std::string country = user_country(category);
-  return country == "en_US" ? "" : country;
+  if (country == "en_US") return "";
+  return country;
 }
 
 }  // namespace
 
+// Numbers, money and dates may each be those of another country.
 DisplaySettings country_settings() {
   DisplaySettings settings;
   const std::pair<const char*, void (*)(DisplaySettings&, const std::string&)> parts[] = {
       {"LC_NUMERIC", read_numbers}, {"LC_MONETARY", read_money}, {"LC_TIME", read_dates}};
-  for (const auto& [category, read] : parts)
-    if (const std::string country = country_of(category); !country.empty()) read(settings, icu_locale(country));
+  for (const auto& [category, read] : parts) {
+    const std::string country = country_of(category);
+    if (!country.empty()) read(settings, icu_locale(country));
+  }
   return settings;
 }
 
@@ -262,7 +278,8 @@ std::u16string country_month_format() {
 bool country_uses_letter() {
   const std::string country = user_country("LC_PAPER");
   if (country.empty()) return false;
-  int32_t width = 0, height = 0;  // millimetres
+  int32_t width = 0;  // millimetres
+  int32_t height = 0;
   UErrorCode status = U_ZERO_ERROR;
   KX_ICU(ulocdata_getPaperSize)(country.c_str(), &height, &width, &status);
   check(status);

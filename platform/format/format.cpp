@@ -57,11 +57,13 @@ struct Number {
   }
 };
 
+uint64_t digits_of(int64_t value) { return value < 0 ? 0 - uint64_t(value) : uint64_t(value); }
+
 Number number_of(int64_t value, int places = 0) {
   Number number;
   char text[24];
   number.negative = value < 0;
-  const char* end = std::to_chars(text, text + sizeof text, value < 0 ? 0 - uint64_t(value) : uint64_t(value)).ptr;
+  const char* end = std::to_chars(text, text + sizeof text, digits_of(value)).ptr;
   number.set(text, end, places);
   return number;
 }
@@ -76,15 +78,18 @@ Number number_of(const Decimal& value) {
   return number;
 }
 
-// The 15 digits that every double holds. One with two places, as prices have, shows them without much ado.
+// The 15 digits that every double holds.
 Number number_of(double value) {
-  if (const double hundreds = std::nearbyint(value * 100); std::abs(hundreds) < 1e15 && hundreds / 100 == value)
-    return number_of(int64_t(hundreds), 2);
+  // Prices have two places, and are quick.
+  const double hundreds = std::nearbyint(value * 100);
+  const bool is_price = std::abs(hundreds) < 1e15 && hundreds / 100 == value;
+  if (is_price) return number_of(int64_t(hundreds), 2);
   Number number;
   char text[32];
   const char* end = std::to_chars(text, text + sizeof text, std::abs(value), std::chars_format::scientific, 14).ptr;
   int exponent = 0;
-  std::from_chars(text + 17 + (text[17] == '+'), end, exponent);  // d.dddddddddddddde+dd
+  const bool has_plus = text[17] == '+';  // d.dddddddddddddde+dd
+  std::from_chars(text + 17 + has_plus, end, exponent);
   text[1] = text[0];
   number.negative = value < 0;
   number.set(text + 1, text + 16, 14 - exponent);
@@ -97,20 +102,26 @@ void append_digits(std::u16string& text, const char* begin, const char* end) {
   std::copy(begin, end, text.begin() + ptrdiff_t(size));
 }
 
+// A whole number with at least so many digits.
 void append_number(std::u16string& text, uint64_t value, size_t fewest) {
   char16_t digits[20];
-  char16_t *const end = std::end(digits), *at = end;
-  do *--at = char16_t(u'0' + value % 10);
-  while (value /= 10);
-  const size_t count = size_t(end - at);
+  char16_t* const end = std::end(digits);
+  char16_t* begin = end;
+  do {
+    --begin;
+    *begin = char16_t(u'0' + value % 10);
+    value /= 10;
+  } while (value != 0);
+  const auto count = size_t(end - begin);
   if (fewest > count) text.append(fewest - count, u'0');
-  text.append(at, count);
+  text.append(begin, count);
 }
 
 // [GENERAL] alone always has a point, so that scripts and databases read it back.
 void append_general(std::u16string& text, const Number& number, std::u16string_view point = u".") {
   if (number.negative) text += u'-';
-  if (number.point > 19 || number.point < -4) {
+  const bool needs_exponent = number.point > 19 || number.point < -4;
+  if (needs_exponent) {
     text += char16_t(number.digit(number.point - 1));
     if (number.count > 1) {
       text += point;
@@ -124,7 +135,7 @@ void append_general(std::u16string& text, const Number& number, std::u16string_v
   for (int place = -1; place >= number.point - number.count; --place) text += char16_t(number.digit(place));
 }
 
-// The digits at the first place in a picture and, behind it, those that have no place of their own.
+// Writes a number item by item. The first place for a digit also takes those that have no place of their own.
 class NumberWriter {
  public:
   NumberWriter(std::u16string& text, const Section& section, const Number& number, int exponent)
@@ -146,7 +157,8 @@ class NumberWriter {
       case Is::percent: text_ += u'%'; break;
       case Is::exponent:
         text_ += item.text;
-        if (exponent_ < 0 || item.option) text_ += exponent_ < 0 ? u'-' : u'+';
+        if (exponent_ < 0) text_ += u'-';
+        else if (item.option) text_ += u'+';
         append_number(text_, uint64_t(std::abs(exponent_)), item.count);
         break;
       default: text_ += item.text;
@@ -164,6 +176,7 @@ class NumberWriter {
     const int from = left_ == section_.whole ? digits_ : std::min(digits_, left_);
     whole(from, --left_, settings);
   }
+  // The digits from one place down to another; 0 is the last before the point.
   void whole(int from, int to, const DisplaySettings& settings) {
     for (int place = from - 1; place >= to; --place) {
       text_ += char16_t(number_.digit(place));
@@ -182,32 +195,35 @@ class NumberWriter {
   bool behind_point_ = false;
 };
 
-// The same for a section that has nothing else, and a number that isn't long.
+// Writes a number that isn't long, by a section that has only digits and perhaps a point.
 void write_digits(std::u16string& text, const Section& section, const Number& number, const DisplaySettings& settings) {
-  char16_t room[64], *to = room;
+  char16_t room[64];
+  char16_t* to = room;
   const int whole = std::max(number.point, section.fewest_whole);
   const int behind = std::max(section.fewest_fraction, number.count - number.point);
   for (int place = whole - 1; place >= 0; --place) {
     *to++ = char16_t(number.digit(place));
     if (section.grouped && settings.ends_group(place)) *to++ = settings.group_separator[0];
   }
-  const bool point = section.items.size() > size_t(section.whole + section.fraction);
-  if (point && (behind > 0 || section.fraction == 0)) *to++ = settings.decimal_separator[0];
+  const bool has_point = section.items.size() > size_t(section.whole + section.fraction);
+  if (has_point && (behind > 0 || section.fraction == 0)) *to++ = settings.decimal_separator[0];
   for (int place = -1; place >= -behind; --place) *to++ = char16_t(number.digit(place));
   text.append(room, to);
 }
 
+// Whether write_digits can do it.
 bool fits_digits(const Section& section, const Number& number, const DisplaySettings& settings) {
   constexpr int most = 20;
-  return section.only_digits && std::max(number.point, section.fewest_whole) <= most && section.fraction <= most &&
-         settings.group_separator.size() == 1 && settings.decimal_separator.size() == 1;
+  if (!section.only_digits || section.fraction > most) return false;
+  if (std::max(number.point, section.fewest_whole) > most) return false;
+  return settings.group_separator.size() == 1 && settings.decimal_separator.size() == 1;
 }
 
-// Rounds to what a section shows, unless it has no digits of its own. With an exponent, the digits before the point
-// fill their places.
+// Rounds to what a section shows, unless it has no digits of its own. Returns the exponent; where one is shown, the
+// digits before the point fill their places.
 int fit(Number& number, const Section& section) {
   if (section.whole + section.fraction == 0) return 0;
-  number.point += number.count > 0 ? 2 * section.percents : 0;
+  if (number.count > 0) number.point += 2 * section.percents;
   if (!section.exponent) {
     number.round(-section.fraction);
     return 0;
@@ -223,11 +239,14 @@ int fit(Number& number, const Section& section) {
   return exponent;
 }
 
+// The section for this number; none when a null is shown as nothing.
 const Section* pick(const Picture& picture, const Number& number, bool null) {
   const size_t count = picture.sections.size();
-  if (null) return count == 4 ? &picture.sections[3] : nullptr;
+  if (null && count < 4) return nullptr;
+  if (null) return &picture.sections[3];
   if (number.count == 0 && count > 2) return &picture.sections[2];
-  return &picture.sections[number.negative && count > 1 ? 1 : 0];
+  if (number.negative && count > 1) return &picture.sections[1];
+  return &picture.sections[0];
 }
 
 template <class General>
@@ -260,20 +279,27 @@ void format_number(std::u16string& text, const DisplayFormat& format, const Numb
   }
 }
 
+// One item of a date or time.
 void write_part(std::u16string& text, const Picture::Item& item, const DateTime& value, bool half_days) {
   const DisplaySettings& settings = display_settings();
   const size_t digits = std::min<size_t>(item.count, 2);
   switch (item.is) {
     case Is::day:
-      if (item.count <= 2) return append_number(text, value.day, digits);
-      return void(text += (item.count == 3 ? settings.short_days : settings.days)[size_t(date_weekday(value))]);
+      if (item.count <= 2) append_number(text, value.day, digits);
+      else if (item.count == 3) text += settings.short_days[size_t(date_weekday(value))];
+      else text += settings.days[size_t(date_weekday(value))];
+      break;
     case Is::month:
-      if (item.count <= 2) return append_number(text, value.month + 1u, digits);
-      if (item.count == 3) return void(text += settings.short_months[value.month]);
-      return void(text += (item.option ? settings.months_alone : settings.months)[value.month]);
+      if (item.count <= 2) append_number(text, value.month + 1u, digits);
+      else if (item.count == 3) text += settings.short_months[value.month];
+      else if (item.option) text += settings.months_alone[value.month];
+      else text += settings.months[value.month];
+      break;
     case Is::year: {
       const unsigned year = unsigned(value.year + 1900);
-      return item.count <= 2 ? append_number(text, year % 100, 2) : append_number(text, year, 4);
+      if (item.count <= 2) append_number(text, year % 100, 2);
+      else append_number(text, year, 4);
+      break;
     }
     case Is::hour: return append_number(text, half_days ? (value.hour + 11u) % 12 + 1 : value.hour, digits);
     case Is::minute: return append_number(text, value.minute, digits);
@@ -285,7 +311,9 @@ void write_part(std::u16string& text, const Picture::Item& item, const DateTime&
     }
     case Is::half: {
       const std::u16string& half = value.hour < 12 ? settings.am : settings.pm;
-      return void(text.append(item.small ? to_lower(half) : half, 0, item.option ? 1 : text.npos));
+      const std::u16string shown = item.small ? to_lower(half) : half;
+      text += item.option ? shown.substr(0, 1) : shown;
+      break;
     }
     default: text += item.text;
   }
@@ -299,25 +327,30 @@ void format_double(std::u16string& text, const DisplayFormat& format, double val
     else text += value < 0 ? u"-Infinity" : u"Infinity";
     return;
   }
-  if (std::abs(value) < 0x1p63 && value == std::trunc(value)) return format_int64(text, format, int64_t(value), null);
+  const bool is_whole = std::abs(value) < 0x1p63 && value == std::trunc(value);
+  if (is_whole) return format_int64(text, format, int64_t(value), null);
   const Number number = null ? Number() : number_of(value);
   format_number(text, format, number, null, [&] { append_general(text, number); });
 }
 
 void format_real(std::u16string& text, const DisplayFormat& format, float value, bool null) {
-  char digits[32];
   double widened = value;  // the double that is written like the real: 0.1, not 0.100000001490116
-  if (std::isfinite(value)) std::from_chars(digits, std::to_chars(digits, digits + sizeof digits, value).ptr, widened);
+  if (std::isfinite(value)) {
+    char digits[32];
+    const char* const end = std::to_chars(digits, digits + sizeof digits, value).ptr;
+    std::from_chars(digits, end, widened);
+  }
   format_double(text, format, widened, null);
 }
 
-// By a picture of digits alone, such as "0000".
+// By a picture of digits alone, such as "0000". False, and nothing written, for any other.
 static bool format_digits(std::u16string& text, const Picture& picture, int64_t value) {
   const Section& section = picture.sections[0];
-  if (picture.sections.size() > 1 || !section.only_digits || section.grouped || !section.fewest_whole) return false;
+  if (picture.sections.size() > 1 || section.grouped) return false;
+  if (!section.only_digits || section.fewest_whole == 0) return false;
   if (section.items.size() != size_t(section.whole)) return false;
   if (value < 0) text += u'-';
-  append_number(text, value < 0 ? 0 - uint64_t(value) : uint64_t(value), size_t(section.fewest_whole));
+  append_number(text, digits_of(value), size_t(section.fewest_whole));
   return true;
 }
 
@@ -343,15 +376,18 @@ void format_string(std::u16string& text, const DisplayFormat& format, std::u16st
   const auto& sections = format.picture->sections;
   if (null && sections.size() < 2) return;
   const auto& items = sections[null ? 1 : 0].items;
-  size_t left = size_t(std::count_if(items.begin(), items.end(), [](auto& item) { return item.is == Is::character; }));
+  const auto is_place = [](const Picture::Item& item) { return item.is == Is::character; };
+  auto places = std::ranges::count_if(items, is_place);
   for (const Picture::Item& item : items) {
     if (item.is == Is::text) {
       text += item.text;
-    } else {
-      const bool all = item.is == Is::general || --left == 0;
-      text += value.substr(0, all ? value.npos : 1);
-      value.remove_prefix(all ? value.size() : std::min<size_t>(value.size(), 1));
+      continue;
     }
+    if (is_place(item)) --places;
+    const bool takes_all = item.is == Is::general || places == 0;  // the last place has all the rest
+    const std::u16string_view shown = value.substr(0, takes_all ? value.npos : 1);
+    text += shown;
+    value.remove_prefix(shown.size());
   }
 }
 

@@ -24,10 +24,14 @@ class AnyText : public EditMask {
   }
 
   Text erase(View shown, size_t caret, int direction) const override {
-    size_t start = caret - (direction < 0 && caret > 0), end = caret + (direction > 0 && caret < shown.size());
+    size_t start = caret;
+    size_t end = caret;
+    if (direction < 0 && caret > 0) --start;
+    if (direction > 0 && caret < shown.size()) ++end;
+    // The two halves of a character go together.
     const auto inside_pair = [&](size_t at) { return at > 0 && at < shown.size() && (shown[at] & 0xFC00) == 0xDC00; };
-    start -= inside_pair(start);
-    end += inside_pair(end);
+    if (inside_pair(start)) --start;
+    if (inside_pair(end)) ++end;
     return *type(shown, start, end, u"");
   }
 
@@ -112,13 +116,14 @@ std::shared_ptr<const EditMask> EditMask::code_table(View text) {
   std::vector<CodeTable::Entry> entries;
   while (!text.empty()) {
     const auto [entry, rest] = masks::split(text, u';');
-    const auto [value, label] = masks::split(entry, u'=');
-    if (!masks::trimmed(entry).empty())
-      entries.push_back(
-          {std::u16string(masks::trimmed(value)), std::u16string(masks::trimmed(label.empty() ? value : label))});
     text = rest;
+    if (masks::trimmed(entry).empty()) continue;
+    const auto [value, label] = masks::split(entry, u'=');
+    const View shown = label.empty() ? value : label;
+    entries.push_back({std::u16string(masks::trimmed(value)), std::u16string(masks::trimmed(shown))});
   }
-  return entries.empty() ? nullptr : std::make_shared<CodeTable>(std::move(entries));
+  if (entries.empty()) return nullptr;
+  return std::make_shared<CodeTable>(std::move(entries));
 }
 
 }  // namespace kx

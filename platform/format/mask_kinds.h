@@ -21,6 +21,9 @@ inline std::pair<View, View> split(View text, char16_t separator) {
   return {text.substr(0, at), at == View::npos ? View() : text.substr(at + 1)};
 }
 
+// Whether what is selected is all that is shown.
+inline bool is_all(View shown, size_t start, size_t end) { return start == 0 && end >= shown.size(); }
+
 std::shared_ptr<const EditMask> text_mask(View mask);
 std::shared_ptr<const EditMask> date_mask(MaskType type, View mask);
 std::shared_ptr<const EditMask> number_mask(View mask);

@@ -23,16 +23,20 @@ class NumberMask : public EditMask {
     if (!format->picture) return true;
     const auto& sections = format->picture->sections;
     const Section& first = sections[0];
-    if (first.whole + first.fraction == 0 || size_t(first.whole + first.fraction) > most_digits) return false;
+    const auto digits = size_t(first.whole + first.fraction);
+    if (digits == 0 || digits > most_digits) return false;
     if (!read_ends(first, positive_)) return false;
     negative_ = {u'-' + positive_.before, positive_.behind};
-    Ends own;
-    if (sections.size() > 1 && !read_ends(sections[1], own)) return false;
-    if (sections.size() > 1 && own.size() > positive_.size()) negative_ = own;
+    if (sections.size() > 1) {
+      Ends own;
+      if (!read_ends(sections[1], own)) return false;
+      if (own.size() > positive_.size()) negative_ = own;
+    }
     fixed_ = true;
     grouped_ = first.grouped;
     places_ = size_t(first.fraction);
-    most_whole_ = grouped_ && first.whole == 4 ? most_digits - places_ : size_t(first.whole);
+    const bool takes_any = grouped_ && first.whole == 4;  // #,##0
+    most_whole_ = takes_any ? most_digits - places_ : size_t(first.whole);
     fewest_whole_ = size_t(std::max(first.fewest_whole, 1));
     percent_ = first.percents > 0;
     return true;
@@ -46,36 +50,50 @@ class NumberMask : public EditMask {
     if (dec_from_string(value, text)) return written(from_decimal(value)).shown;
     if (written(parse(text, 0, 0)).shown == text) return std::u16string(text);
     // A currency or unit may stand around the number.
-    const size_t first = text.find_first_of(u"-0123456789"), last = text.find_last_of(u"0123456789");
+    const size_t first = text.find_first_of(u"-0123456789");
+    const size_t last = text.find_last_of(u"0123456789");
     if (last == View::npos) return u"";
-    for (const View part : {text, text.substr(first, last + 1 - first)})
-      if (const auto value = read_entry(part)) return written(from_decimal(*value)).shown;
+    for (const View part : {text, text.substr(first, last + 1 - first)}) {
+      const std::optional<Decimal> entry = read_entry(part);
+      if (entry) return written(from_decimal(*entry)).shown;
+    }
     return u"";
   }
 
   std::optional<std::u16string> value(View shown, View) const override {
     if (shown.empty()) return u"";
     const std::optional<Decimal> number = to_decimal(parse(shown, 0, 0));
-    return number ? std::optional(dec_to_string(*number)) : std::nullopt;
+    if (!number) return std::nullopt;
+    return dec_to_string(*number);
   }
 
   std::optional<Text> type(View shown, size_t start, size_t end, View keys) const override {
-    if (keys.empty() && start == 0 && end >= shown.size()) return Text{};
+    const bool replaces_all = is_all(shown, start, end);
+    if (keys.empty() && replaces_all) return Text{};
     if (keys.find(arabic_point) != View::npos) {
       std::u16string known(keys);
       std::ranges::replace(known, arabic_point, point_key);
       return type(shown, start, end, known);
     }
     const std::u16string typed = usual_characters(keys);
-    if (typed.size() > 1 && !is_digit(typed.back()) && !separates(typed.back())) {  // what was open is settled
+    const bool may_be_open = !typed.empty() && (is_digit(typed.back()) || separates(typed.back()));
+    if (typed.size() > 1 && !may_be_open) {  // what was open is settled
       const auto before = type(shown, start, end, keys.substr(0, keys.size() - 1));
-      return before ? type(before->shown, before->caret, before->caret, keys.substr(keys.size() - 1)) : std::nullopt;
+      if (!before) return std::nullopt;
+      return type(before->shown, before->caret, before->caret, keys.substr(keys.size() - 1));
     }
-    Number number = start == 0 && end >= shown.size() ? Number() : parse(shown, start, end);
+    if (replaces_all && typed == u"-" && !is_zero(parse(shown, 0, 0))) return turned(shown, keys);
+    if (typed.size() > 1 && typed[0] == u'-') {  // it begins another number after all
+      const Text minus = written({.entered = true, .negative = true});
+      return type(minus.shown, minus.caret, minus.caret, keys.substr(1));
+    }
+    Number number;
+    if (!replaces_all) number = parse(shown, start, end);
     number.entered = true;
     if (!typed.empty() && separates(typed[0])) {
       if (!number.in_fraction) return type_separator(number, {std::u16string(keys), std::u16string(shown), start, end});
-      return number.at == 0 ? std::optional(typed_text(number, typed)) : std::nullopt;
+      if (number.at > 0) return std::nullopt;
+      return typed_text(number, typed);  // the point that stands before the caret already
     }
     for (const char16_t c : typed)
       if (!put(number, c, typed.size() == 1)) return std::nullopt;
@@ -83,48 +101,43 @@ class NumberMask : public EditMask {
   }
 
   std::optional<Text> paste(View shown, size_t start, size_t end, View text) const override {
-    if (start == 0 && end >= shown.size()) {
-      const std::optional<Decimal> value = read_entry(text);
-      if (!value) return std::nullopt;
-      const Number number = from_decimal(*value);
-      if (fixed_ && significant(number.whole).size() > most_whole_) return std::nullopt;
-      // It isn't rounded: 1.234 may have meant thousands.
-      if (const auto kept = to_decimal(number); !kept || dec_compare(*kept, *value) != 0) return std::nullopt;
-      Text pasted = written(number);
-      pasted.caret = pasted.shown.size() - (number.negative ? negative_ : positive_).behind.size();
-      return pasted;
-    }
+    if (is_all(shown, start, end)) return paste_all(text);
     const auto plain = read_typed(text, {}, Typed::number);
     if (!plain) return std::nullopt;
     Number number = parse(shown, start, end);
     number.entered = true;
-    for (const char16_t c : *plain)
-      if (c == u'.' ? !to_fraction(number) : !put(number, c, false)) return std::nullopt;
+    for (const char16_t c : *plain) {
+      const bool fits = c == u'.' ? to_fraction(number) : put(number, c, false);
+      if (!fits) return std::nullopt;
+    }
     return typed_text(number, *plain);
   }
 
   // Erasing in a zero leaves no value.
   Text erase(View shown, size_t caret, int direction) const override {
     Number number = parse(shown, caret, caret);
-    const bool zero = (number.whole + number.fraction).find_first_not_of(u'0') == View::npos;
-    if (zero && !number.in_fraction) return {};
+    if (is_zero(number) && !number.in_fraction) return {};
     std::u16string& digits = number.in_fraction ? number.fraction : number.whole;
-    if (direction < 0 ? number.at > 0 : number.at < digits.size()) {
-      digits.erase(direction < 0 ? --number.at : number.at, 1);
-    } else if (number.in_fraction == (direction < 0) && number.point) {
+    const bool backward = direction < 0;
+    const bool has_digit = backward ? number.at > 0 : number.at < digits.size();
+    if (has_digit) {
+      if (backward) --number.at;
+      digits.erase(number.at, 1);
+    } else if (number.in_fraction == backward && number.point) {
       cross_point(number);
-    } else if (direction < 0) {
+    } else if (backward) {
       number.negative = false;
     }
     return written(number);
   }
 
   Text spin(View shown, size_t, int direction, const Spin& spin) const override {
-    Decimal value = to_decimal(parse(shown, 0, 0)).value_or(Decimal{}), limit;
+    Decimal value = to_decimal(parse(shown, 0, 0)).value_or(Decimal{});
     Decimal step = dec_from_longlong(int64_t(direction) * spin.increment);
     if (percent_) dec_div(step, step, dec_from_longlong(100));
-    const auto [least, most] = split(spin.limits, u';');
     bool fits = dec_add(value, value, step);
+    const auto [least, most] = split(spin.limits, u';');
+    Decimal limit;
     if (dec_from_string(limit, least)) value = dec_max(value, limit);
     if (dec_from_string(limit, most)) value = dec_min(value, limit);
     const Number number = from_decimal(value);
@@ -135,28 +148,33 @@ class NumberMask : public EditMask {
  private:
   using Section = DisplayFormat::Picture::Section;
   using Is = DisplayFormat::Picture::Is;
-  struct Ends {
+  struct Ends {  // what stands around the digits
     std::u16string before, behind;
     size_t size() const { return before.size() + behind.size(); }
   };
   struct Number {
-    bool entered = false, negative = false, point = false;
+    bool entered = false;
+    bool negative = false;
+    bool point = false;
     std::u16string whole, fraction;
     bool in_fraction = false;  // the caret, which has `at` digits of its part before it
     size_t at = 0;
+    size_t size() const { return whole.size() + fraction.size(); }
   };
 
+  // False when the section has something between its digits, or digits of its own that nobody could tell from them.
   static bool read_ends(const Section& section, Ends& ends) {
     bool digits_seen = false;
     for (const auto& item : section.items) {
-      if (item.is == Is::text || item.is == Is::percent) {
-        if (std::ranges::any_of(item.text, is_digit)) return false;
-        (digits_seen ? ends.behind : ends.before) += item.is == Is::text ? item.text : u"%";
-      } else if (item.is == Is::exponent || item.is == Is::general || !ends.behind.empty()) {
-        return false;
-      } else {
+      if (item.is == Is::exponent || item.is == Is::general) return false;
+      if (item.is != Is::text && item.is != Is::percent) {
+        if (!ends.behind.empty()) return false;
         digits_seen = true;
+        continue;
       }
+      if (std::ranges::any_of(item.text, is_digit)) return false;
+      std::u16string& side = digits_seen ? ends.behind : ends.before;
+      side += item.is == Is::text ? View(item.text) : View(u"%");
     }
     return true;
   }
@@ -177,18 +195,21 @@ class NumberMask : public EditMask {
     if (number.negative) ends = negative_;
     else if (has(positive_)) ends = positive_;
     for (size_t at = ends.before.size(); at < shown.size() - ends.behind.size(); ++at) {
+      const bool is_left_out = at >= start && at < end;
       if (!number.point && shown.substr(at).starts_with(point_)) {
         number.point = true;
         if (at < start) {
           number.in_fraction = true;
           number.at = 0;
         }
-      } else if (is_digit(shown[at]) && (at < start || at >= end)) {
-        (number.point ? number.fraction : number.whole) += shown[at];
-        number.at += at < start;
+      } else if (is_digit(shown[at]) && !is_left_out) {
+        std::u16string& digits = number.point ? number.fraction : number.whole;
+        digits += shown[at];
+        if (at < start) ++number.at;
       }
     }
-    if (start == 0 && end >= ends.before.size() && end > 0) number.negative = false;
+    const bool loses_sign = start == 0 && end > 0 && end >= ends.before.size();
+    if (loses_sign) number.negative = false;
     return number;
   }
 
@@ -200,9 +221,11 @@ class NumberMask : public EditMask {
 
   static bool is_in(char16_t c, View text) { return text.find(c) != View::npos; }
 
+  // Puts the caret behind the point. False when it is there already, or the mask has no places there.
   bool to_fraction(Number& number) const {
     if (number.in_fraction || (fixed_ && places_ == 0)) return false;
-    number.point = number.in_fraction = true;
+    number.point = true;
+    number.in_fraction = true;
     number.at = 0;
     return true;
   }
@@ -230,78 +253,128 @@ class NumberMask : public EditMask {
       if (separates(c)) {
         separators += c;
         digits.emplace_back();
-      } else digits.back() += c;
+      } else {
+        digits.back() += c;
+      }
     }
-    const char16_t first = separators[0], last = separators.back();
-    const size_t count = separators.size(), in_front = significant(before.whole.substr(0, before.at)).size();
+    const char16_t first = separators[0];
+    const char16_t last = separators.back();
+    const size_t count = separators.size();
+    const size_t in_front = significant(before.whole.substr(0, before.at)).size();
     const bool may_group = first != point_key && in_front >= 1 && in_front <= 3;
     const bool own_group = is_in(first, usual_characters(group_)) && !is_in(first, point_);
     const auto full_until = [&](size_t end) {
-      return may_group && separators.substr(0, end).find_first_not_of(first) == View::npos &&
-             are_groups(std::span(digits).first(end));
+      const bool are_same = separators.substr(0, end).find_first_not_of(first) == View::npos;
+      return may_group && are_same && are_groups(std::span(digits).first(end));
     };
     size_t groups = 0;  // how many of the separators stand between groups
     if (last != first) groups = count - 1;
     else if (count > 1 || (own_group && full_until(1))) groups = count;
 
+    const bool is_lone_group = count == 1 && own_group;
+    const bool is_undecided = is_lone_group && digits[0].empty();
     Number number = before;
+    const auto put_next = [&](char16_t c) { return put_digit(number, c); };
     bool heard = groups == 0 || full_until(groups);
     for (size_t i = 0; heard && i < count; ++i) {
-      heard = (i < groups || (count == 1 && own_group && digits[0].empty()) || to_fraction(number)) &&
-              std::ranges::all_of(digits[i], [&](char16_t c) { return put_digit(number, c); });
+      const bool is_group = i < groups || is_undecided;
+      heard = is_group || to_fraction(number);
+      if (heard) heard = std::ranges::all_of(digits[i], put_next);
     }
     Text text = typed_text(heard ? number : before, keys);
     if (!heard && keys.size() > 1)
       text = *type(open.shown, open.start, open.end, View(open.keys).substr(0, open.keys.size() - 1));
-    text.full = text.full && heard && !(count == 1 && own_group);
+    if (!heard || is_lone_group) text.full = false;
     open.unheard = !heard;
     text.open = std::move(open);
     return text;
   }
 
+  // What the edit shows after these keys, and whether the last place has been filled.
   Text typed_text(const Number& number, View typed) const {
     Text text = written(number);
-    text.full = fixed_ && !typed.empty() && is_digit(typed.back()) &&
-                (places_ > 0 ? number.in_fraction && number.at == places_ : number.whole.size() == most_whole_);
+    if (!fixed_ || typed.empty() || !is_digit(typed.back())) return text;
+    if (places_ > 0) text.full = number.in_fraction && number.at == places_;
+    else text.full = number.whole.size() == most_whole_;
     return text;
   }
 
-  // What people write.
+  // In place of all that was there.
+  std::optional<Text> paste_all(View text) const {
+    const std::optional<Decimal> value = read_entry(text);
+    if (!value) return std::nullopt;
+    const Number number = from_decimal(*value);
+    if (fixed_ && significant(number.whole).size() > most_whole_) return std::nullopt;
+    // The value isn't rounded: 1.234 may have meant thousands.
+    const std::optional<Decimal> kept = to_decimal(number);
+    if (!kept || dec_compare(*kept, *value) != 0) return std::nullopt;
+    Text pasted = written(number);
+    const Ends& ends = number.negative ? negative_ : positive_;
+    pasted.caret = pasted.shown.size() - ends.behind.size();
+    return pasted;
+  }
+
+  // A value as people write it.
   std::optional<Decimal> read_entry(View text) const {
     const std::optional<std::u16string> plain = read_typed(text, format_, Typed::number);
     Decimal value;
-    return plain && dec_from_string(value, *plain) ? std::optional(value) : std::nullopt;
+    if (!plain || !dec_from_string(value, *plain)) return std::nullopt;
+    return value;
   }
 
-  // A minus typed by itself turns the sign over.
+  static bool is_zero(const Number& number) {
+    return (number.whole + number.fraction).find_first_not_of(u'0') == View::npos;
+  }
+
+  // The whole number with its other sign, until another key follows.
+  Text turned(View shown, View minus) const {
+    Number number = parse(shown, 0, 0);
+    number.at = number.whole.size();
+    number.negative = !number.negative;
+    Text text = written(number);
+    text.open = {std::u16string(minus), std::u16string(shown), 0, shown.size()};
+    return text;
+  }
+
+  // What the mask has around and between its digits may be typed, and changes nothing but the sign.
   bool put(Number& number, char16_t c, bool alone) const {
     if (is_digit(c)) return put_digit(number, c);
-    if (c == u'-' || c == u'+') {
-      number.negative = c == u'-' && !(alone && number.negative);
-    } else if (!is_in(c, usual_characters(group_)) && !is_in(c, positive_.before) && !is_in(c, positive_.behind) &&
-               c != u' ') {
-      if (!is_in(c, negative_.before) && !is_in(c, negative_.behind)) return false;
-      number.negative = true;
+    if (c == u'-') {
+      number.negative = !(alone && number.negative);  // typed by itself, a minus turns the sign over
+      return true;
     }
+    if (c == u'+') {
+      number.negative = false;
+      return true;
+    }
+    if (c == u' ' || is_in(c, usual_characters(group_))) return true;
+    if (is_in(c, positive_.before) || is_in(c, positive_.behind)) return true;
+    if (!is_in(c, negative_.before) && !is_in(c, negative_.behind)) return false;
+    number.negative = true;
     return true;
   }
 
+  // Before the point, a digit pushes those behind the caret on; behind it, it takes their place.
   bool put_digit(Number& number, char16_t c) const {
-    if (!number.in_fraction) {
-      const size_t zeros = number.whole.size() - significant(number.whole).size();
-      number.whole.erase(0, zeros);
-      number.at -= std::min(number.at, zeros);
-      if (number.whole.size() < most_whole_ && (fixed_ || number.whole.size() + number.fraction.size() < most_digits)) {
-        number.whole.insert(number.at++, 1, c);
-        return true;
-      }
-      return c == u'0' && number.whole.empty();  // behind the point it would make 1250.00 of 12500
+    if (number.in_fraction) {
+      const bool has_room = fixed_ ? number.at < places_ : number.size() < most_digits;
+      if (!has_room) return false;
+      number.fraction.replace(number.at, fixed_ ? 1 : 0, 1, c);
+      ++number.at;
+      return true;
     }
-    if (fixed_ ? number.at >= places_ : number.whole.size() + number.fraction.size() >= most_digits) return false;
-    number.fraction.replace(number.at++, fixed_ ? 1 : 0, 1, c);
+    const size_t zeros = number.whole.size() - significant(number.whole).size();
+    number.whole.erase(0, zeros);
+    number.at -= std::min(number.at, zeros);
+    const bool has_room = number.whole.size() < most_whole_ && (fixed_ || number.size() < most_digits);
+    // A digit too many doesn't go behind the point, where it would make 1250.00 of 12500.
+    if (!has_room) return c == u'0' && number.whole.empty();
+    number.whole.insert(number.at, 1, c);
+    ++number.at;
     return true;
   }
 
+  // The number as the mask shows it, with the caret behind the same digit as before.
   Text written(const Number& number) const {
     if (!number.entered) return {};
     const Ends& ends = number.negative ? negative_ : positive_;
@@ -314,7 +387,8 @@ class NumberMask : public EditMask {
       text.shown += whole[i];
       if (whole.size() - i > behind_caret) text.caret = text.shown.size();
     }
-    if (fixed_ ? places_ > 0 : number.point) {
+    const bool has_fraction = fixed_ ? places_ > 0 : number.point;
+    if (has_fraction) {
       std::u16string fraction = number.fraction;
       if (fixed_) fraction.resize(places_, u'0');
       text.shown += point_;
@@ -328,34 +402,48 @@ class NumberMask : public EditMask {
   std::optional<Decimal> to_decimal(const Number& number) const {
     std::u16string text = (number.negative ? u"-0" : u"0") + number.whole;
     if (!number.fraction.empty()) text += u'.' + number.fraction;
+    if (percent_) text += u"e-2";
     Decimal value;
-    return dec_from_string(value, percent_ ? text + u"e-2" : text) ? std::optional(value) : std::nullopt;
+    if (!dec_from_string(value, text)) return std::nullopt;
+    return value;
   }
 
+  // Rounded to the places that the mask has.
   Number from_decimal(Decimal value) const {
     if (percent_) dec_mul(value, value, dec_from_longlong(100));
     if (fixed_) dec_round(value, value, int(places_));
     const std::u16string text = dec_to_string(dec_abs(value));
     const auto [whole, fraction] = split(text, u'.');
-    return {true,  value.negative(), !fraction.empty(), std::u16string(whole), std::u16string(fraction),
-            false, whole.size()};
+    Number number;
+    number.entered = true;
+    number.negative = value.negative();
+    number.point = !fraction.empty();
+    number.whole = whole;
+    number.fraction = fraction;
+    number.at = whole.size();
+    return number;
   }
 
   DisplayFormat format_;
-  Ends positive_, negative_{u"-", u""};
+  Ends positive_;
+  Ends negative_{u"-", u""};
   const DisplaySettings& settings_ = display_settings();
   std::u16string point_ = settings_.decimal_separator.empty() ? u"." : settings_.decimal_separator;
   std::u16string group_ = settings_.group_separator;
   bool fixed_ = false;  // false: any number, with a point only once it is typed
-  bool grouped_ = false, percent_ = false;
-  size_t most_whole_ = most_digits, fewest_whole_ = 1, places_ = 0;
+  bool grouped_ = false;
+  bool percent_ = false;
+  size_t most_whole_ = most_digits;  // digits before the point
+  size_t fewest_whole_ = 1;
+  size_t places_ = 0;  // behind it
 };
 
 }  // namespace
 
 std::shared_ptr<const EditMask> number_mask(View mask) {
   auto made = std::make_shared<NumberMask>();
-  return made->read(mask) ? made : nullptr;
+  if (!made->read(mask)) return nullptr;
+  return made;
 }
 
 }  // namespace kx::masks

@@ -14,29 +14,32 @@
 namespace kx::masks {
 namespace {
 
+// What texts and dates share: a text of fixed length, in which `vacant` stands wherever nothing has been typed.
 class PlacesMask : public EditMask {
  public:
   std::optional<Text> type(View shown, size_t start, size_t end, View keys) const override {
     return place(shown, start, end, keys);
   }
-  // One that doesn't fit as it is may replace the whole.
+  // A text that doesn't fit as it is may replace the whole.
   std::optional<Text> paste(View shown, size_t start, size_t end, View text) const override {
     if (auto placed = place(shown, start, end, text)) return placed;
     const std::u16string all = show(text);
-    const bool replaces = (start == 0 && end >= shown.size()) || shown == empty_;
-    return replaces && all != empty_ ? std::optional(Text{all, all.size()}) : std::nullopt;
+    if (!replaces_all(shown, start, end) || all == empty_) return std::nullopt;
+    return Text{all, all.size()};
   }
 
   Text erase(View shown, size_t caret, int direction) const override {
     Text text{whole(shown), std::min(caret, empty_.size())};
-    const size_t at = direction > 0 ? next_place(caret) : View(empty_).substr(0, caret).rfind(vacant);
+    const bool forward = direction > 0;
+    const size_t at = forward ? next_place(caret) : View(empty_).substr(0, caret).rfind(vacant);
     if (at >= empty_.size()) return text;
     text.shown[at] = vacant;
-    text.caret = direction > 0 ? at + 1 : at;
+    text.caret = forward ? at + 1 : at;
     return text;
   }
 
  protected:
+  // Empties the places from `start` to `end` and types there. Nothing when a character doesn't fit.
   std::optional<Text> place(View shown, size_t start, size_t end, View typed) const {
     Text text{whole(shown), std::min(start, empty_.size())};
     for (size_t at = start; at < std::min(end, empty_.size()); ++at) text.shown[at] = empty_[at];
@@ -45,16 +48,18 @@ class PlacesMask : public EditMask {
     for (const char16_t c : typed) {
       text.caret = next_place(text.caret);
       const size_t own = View(empty_).substr(0, text.caret).find(c, skipped);
-      if (own != View::npos && (typed.size() > 1 || !fits(text, c))) {
+      const bool is_own = own != View::npos && (typed.size() > 1 || !fits(text, c));
+      if (is_own) {
         skipped = own + 1;
-      } else if (text.caret < empty_.size() && (put(text, c) || jump(text, c))) {
-        skipped = text.caret;
-      } else {
-        return std::nullopt;
+        continue;
       }
+      if (text.caret == empty_.size()) return std::nullopt;
+      if (!put(text, c) && !jump(text, c)) return std::nullopt;
+      skipped = text.caret;
     }
     text.caret = next_place(text.caret);
-    text.full = !typed.empty() && text.caret == empty_.size() && text.shown.find(vacant) == View::npos;
+    const bool has_vacant = text.shown.find(vacant) != View::npos;
+    text.full = !typed.empty() && !has_vacant && text.caret == empty_.size();
     return text;
   }
 
@@ -63,6 +68,7 @@ class PlacesMask : public EditMask {
   // The places at the caret are left before they are full.
   virtual bool leave(Text&) const { return true; }
 
+  bool replaces_all(View shown, size_t start, size_t end) const { return shown == empty_ || is_all(shown, start, end); }
   bool is_place(size_t at) const { return at < empty_.size() && empty_[at] == vacant; }
   size_t next_place(size_t at) const { return std::min(empty_.find(vacant, at), empty_.size()); }
   std::u16string whole(View shown) const { return shown.size() == empty_.size() ? std::u16string(shown) : show(shown); }
@@ -72,9 +78,14 @@ class PlacesMask : public EditMask {
     if (text.size() != empty_.size()) return std::nullopt;
     Text result{empty_};
     for (size_t at = 0; at < text.size(); ++at) {
+      const char16_t c = text[at];
+      if (!is_place(at)) {
+        if (c != empty_[at]) return std::nullopt;
+        continue;
+      }
+      const bool is_vacant = c == u' ' || c == vacant;
       result.caret = at;
-      if (!is_place(at) ? text[at] != empty_[at] : text[at] != u' ' && text[at] != vacant && !put(result, text[at]))
-        return std::nullopt;
+      if (!is_vacant && !put(result, c)) return std::nullopt;
     }
     return result.shown;
   }
@@ -82,7 +93,9 @@ class PlacesMask : public EditMask {
   // Typing the separator that comes next goes on behind it.
   bool jump(Text& text, char16_t c) const {
     const size_t end = empty_.find_first_not_of(vacant, text.caret);
-    if (end == View::npos || View(empty_).substr(0, next_place(end)).find(c, end) == View::npos) return false;
+    if (end == View::npos) return false;
+    const View separator = View(empty_).substr(end, next_place(end) - end);
+    if (separator.find(c) == View::npos) return false;
     if (!leave(text)) return false;
     text.caret = end + 1;
     return true;
@@ -105,7 +118,8 @@ class TextMask : public PlacesMask {
         empty_ += mask.substr(at + 1, end - at - 1);
         at = end;
       } else if (c == u'\\') {
-        if (++at == mask.size()) return false;
+        ++at;
+        if (at == mask.size()) return false;
         empty_ += mask[at];
       } else {
         empty_ += View(u"#0aAnN@").find(c) == View::npos ? c : vacant;
@@ -120,8 +134,10 @@ class TextMask : public PlacesMask {
     if (const auto shown = as_shown(text)) return *shown;
     if (const auto typed = place(empty_, 0, 0, text)) return typed->shown;
     Text result{empty_};
-    for (const char16_t c : text)
-      if ((result.caret = next_place(result.caret)) < empty_.size()) put(result, c);
+    for (const char16_t c : text) {
+      result.caret = next_place(result.caret);
+      if (result.caret < empty_.size()) put(result, c);
+    }
     return result.shown;
   }
 
@@ -142,14 +158,20 @@ class TextMask : public PlacesMask {
     return to_lower(c) != to_upper(c) || c == u'ß' || (c >= 0x05D0 && c < 0x2000) || (c >= 0x3041 && c < 0xD800);
   }
 
+  static bool takes(char16_t kind, char16_t c) {
+    const bool is_half_a_character = (c & 0xF800) == 0xD800;
+    if (kind == u'@') return c >= u' ' && !is_half_a_character;
+    if (is_digit(c)) return kind != u'a' && kind != u'A';
+    return kind != u'#' && kind != u'0' && is_letter(c);
+  }
+
   bool put(Text& text, char16_t c) const override {
     const char16_t kind = kinds_[text.caret];
     if (kind != u'@') c = usual_digit(c);
-    const bool digits = kind != u'a' && kind != u'A', letters = kind != u'#' && kind != u'0';
-    const bool half_a_character = (c & 0xF800) == 0xD800;
-    if (kind == u'@' ? c < u' ' || half_a_character : !(digits && is_digit(c)) && !(letters && is_letter(c)))
-      return false;
-    text.shown[text.caret++] = kind == u'A' || kind == u'N' ? capital_of(c) : c;
+    if (!takes(kind, c)) return false;
+    const bool in_capitals = kind == u'A' || kind == u'N';
+    text.shown[text.caret] = in_capitals ? capital_of(c) : c;
+    ++text.caret;
     return true;
   }
 
@@ -165,9 +187,11 @@ class DateMask : public PlacesMask {
     const std::optional<DisplayFormat> format = compile_datetime_format(mask);
     if (!format) return false;
     format_ = *format;
-    half_days_ = format->picture->sections[0].half_days;
-    return std::ranges::all_of(format->picture->sections[0].items, [&](const auto& item) { return add(item); }) &&
-           !parts_.empty();
+    const DisplayFormat::Picture::Section& section = format->picture->sections[0];
+    half_days_ = section.half_days;
+    for (const Item& item : section.items)
+      if (!add(item)) return false;
+    return !parts_.empty();
   }
 
   std::u16string show(View text) const override {
@@ -176,10 +200,11 @@ class DateMask : public PlacesMask {
     // The mask's order of day and month rules over that of the settings.
     const auto typed = place(empty_, 0, 0, trimmed(text));
     DateTime value;
-    const bool year_first = text.size() > 4 && text[4] == u'-' && std::ranges::all_of(text.substr(0, 4), is_digit);
-    if (typed && !year_first && read(typed->shown, value)) return written(value);
+    const bool is_year_first = text.find(u'-') == 4 && std::ranges::all_of(text.substr(0, 4), is_digit);
+    if (typed && !is_year_first && read(typed->shown, value)) return written(value);
     if (parse(value, text)) return written(value);
-    return typed ? typed->shown : empty_;
+    if (typed) return typed->shown;
+    return empty_;
   }
 
   std::optional<std::u16string> value(View shown, View before) const override {
@@ -187,55 +212,55 @@ class DateMask : public PlacesMask {
     if (text == empty_) return u"";
     DateTime v;
     if (!read(text, v, before)) return std::nullopt;
-    const std::u16string date = format_text(u"%04d-%02d-%02d", v.year + 1900, v.month + 1, v.day),
-                         time = format_text(u"%02d:%02d:%02d.%06d", v.hour, v.minute, v.second, v.microseconds);
+    const std::u16string date = format_text(u"%04d-%02d-%02d", v.year + 1900, v.month + 1, v.day);
+    const std::u16string time = format_text(u"%02d:%02d:%02d.%06d", v.hour, v.minute, v.second, v.microseconds);
     return one_of(date, time, date + u' ' + time);
   }
 
   std::optional<Text> type(View shown, size_t start, size_t end, View keys) const override {
     if (auto typed = place(shown, start, end, keys.substr(0, 1))) return typed;
+    // Any separator ends a part, unless it tells of another order.
     Text text = *place(shown, start, end, u"");
+    const char16_t separator = keys[0];
+    if (!separates(separator) || tells_order(part_near(text.caret), separator)) return std::nullopt;
     const size_t own = std::min(empty_.find_first_not_of(vacant, text.caret), empty_.size() - 1);
-    if (!separates(keys[0]) || tells_order(part_near(text.caret), keys[0]) || !jump(text, empty_[own]))
-      return std::nullopt;
+    if (!jump(text, empty_[own])) return std::nullopt;
     text.caret = next_place(text.caret);
     return text;
   }
 
-  // While a date is typed, a separator that isn't the mask's tells of another order, and so does a digit too many
-  // behind a year of two, a month or a day at the end. A month 13, a day 32 and an hour 24 are mistakes. Then the part
-  // is left vacant and nothing more is heard, rather than to make another date or time of what follows. A lone digit
-  // stays: without it nothing would be entered, and it is no date either.
+  // What comes behind a wrong part isn't heard, rather than to make another date or time of it. The part is left
+  // vacant. A lone digit stays: without it nothing would be entered, and it is no date either.
   std::optional<Text> type_on(const Text& now, char16_t key) const override {
     if (now.open) return now;
     if (auto typed = type(now.shown, now.caret, now.caret, {&key, 1})) return typed;
     Text text = *place(now.shown, now.caret, now.caret, u"");
     const Part& part = part_near(text.caret);
-    const bool at_end = text.caret == empty_.size(), is_number = is_digit(usual_digit(key));
-    if (is_number && at_end && !is_of_date(part) && !is_too_large(text.shown, part, key)) return std::nullopt;
-    if (is_number && !at_end && !part.names.empty()) return std::nullopt;
-    if (!is_number && (at_end || !separates(key) || !tells_order(part, key))) return std::nullopt;
-    if (is_of_date(part)) text.shown.replace(part.start, part.size, part.size, vacant);
-    else text = {empty_, 0};  // what is vacant in a time counts as 0, and "21:30" has become 02:01
-    if (is_of_date(part) && text.shown == empty_) text.shown = now.shown;
+    if (!shows_mistake(text, part, key)) return std::nullopt;
+    if (is_of_date(part)) {
+      text.shown.replace(part.start, part.size, part.size, vacant);
+      if (text.shown == empty_) text.shown = now.shown;
+    } else {
+      text = {empty_, 0};  // what is vacant in a time counts as 0, and "21:30" has become 02:01
+    }
     text.open = {{&key, 1}, now.shown, now.caret, now.caret, true};
     return text;
   }
 
   std::optional<Text> paste(View shown, size_t start, size_t end, View text) const override {
-    const bool replaces = (start == 0 && end >= shown.size()) || shown == empty_;
-    if (!replaces || std::ranges::all_of(text, is_digit)) return place(shown, start, end, text);
+    const bool is_digits = std::ranges::all_of(text, is_digit);
+    if (is_digits || !replaces_all(shown, start, end)) return place(shown, start, end, text);
     const auto entered = read_typed(text, format_, one_of(Typed::date, Typed::time, Typed::datetime));
     DateTime value;
     if (!entered || !parse(value, *entered)) return std::nullopt;
     return Text{written(value), empty_.size()};
   }
 
-  // Without a value it begins at the present.
   Text spin(View shown, size_t caret, int direction, const Spin& spin) const override {
-    DateTime value, limit;
-    value = read(whole(shown), value, spin.before) ? moved(value, part_near(caret), int64_t(direction) * spin.increment)
-                                                   : datetime_now();
+    DateTime value;
+    const bool has_value = read(whole(shown), value, spin.before);
+    value = has_value ? moved(value, part_near(caret), int64_t(direction) * spin.increment) : datetime_now();
+    DateTime limit;
     const auto [least, most] = split(spin.limits, u';');
     if (parse(limit, least) && order(value) < order(limit)) value = limit;
     if (parse(limit, most) && order(value) > order(limit)) value = limit;
@@ -243,19 +268,39 @@ class DateMask : public PlacesMask {
   }
 
  private:
+  using Item = DisplayFormat::Picture::Item;
   using Is = DisplayFormat::Picture::Is;
   struct Part {
     Is is;
-    size_t start, size;
-    int least, most;
+    size_t start = 0;
+    size_t size = 2;
+    int least = 0;
+    int most = 59;
     std::vector<std::u16string> names;  // for the values from `least` on, when it isn't typed as a number
   };
 
-  bool add(const DisplayFormat::Picture::Item& item) {
-    const DisplaySettings& settings = display_settings();
-    Part part{item.is, empty_.size(), 2, 0, 59, {}};
+  // Appends an item of the format. False when a mask of this type can't have it.
+  bool add(const Item& item) {
+    if (item.is == Is::text) {
+      empty_ += item.text;
+      return true;
+    }
+    const bool of_date = DisplayFormat::Picture::is_of_date(item.is);
+    if (type_ == (of_date ? MaskType::time : MaskType::date)) return false;
+    if (item.is == Is::day && item.count > 2) return false;
+    if (item.is == Is::month && item.count > 3) return false;
+    Part part = part_for(item);
+    part.start = empty_.size();
+    add_names(part, item);
+    empty_.append(part.size, vacant);
+    parts_.push_back(std::move(part));
+    return true;
+  }
+
+  // A part that is typed as a number, with its range.
+  Part part_for(const Item& item) const {
+    Part part{item.is};
     switch (item.is) {
-      case Is::text: empty_ += item.text; return true;
       case Is::day:
         part.least = 1;
         part.most = 31;
@@ -269,38 +314,36 @@ class DateMask : public PlacesMask {
         part.most = item.count > 2 ? 9999 : 99;
         break;
       case Is::hour:
-        part.least = half_days_;
+        part.least = half_days_ ? 1 : 0;
         part.most = half_days_ ? 12 : 23;
         break;
       case Is::fraction:
         part.size = item.count;
         part.most = power_of_ten(item.count) - 1;
         break;
-      case Is::half:
-        part.most = 1;
-        part.names = {settings.am, settings.pm};
-        break;
+      case Is::half: part.most = 1; break;
       default: break;
     }
-    if ((item.is == Is::day && item.count > 2) || (item.is == Is::month && item.count > 3)) return false;
-    const bool of_date = item.is == Is::day || item.is == Is::month || item.is == Is::year;
-    if (type_ == (of_date ? MaskType::time : MaskType::date)) return false;
+    return part;
+  }
+
+  // Names of months, AM and PM, all as long as the longest.
+  static void add_names(Part& part, const Item& item) {
+    const DisplaySettings& settings = display_settings();
     if (item.is == Is::month && item.count == 3) {
       part.names.assign(settings.short_months.begin(), settings.short_months.end());
       part.size = std::ranges::max(part.names, {}, &std::u16string::size).size();
     } else if (item.is == Is::half) {
+      part.names = {settings.am, settings.pm};
       part.size = item.option ? 1 : std::max({settings.am.size(), settings.pm.size(), size_t(1)});
     }
     for (std::u16string& name : part.names) {
       name.resize(part.size, u' ');
       if (item.small) small_letters_in_place(name);
     }
-    empty_.append(part.size, vacant);
-    parts_.push_back(std::move(part));
-    return true;
   }
 
-  static bool is_of_date(const Part& part) { return part.is == Is::day || part.is == Is::month || part.is == Is::year; }
+  static bool is_of_date(const Part& part) { return DisplayFormat::Picture::is_of_date(part.is); }
   static bool separates(char16_t c) { return View(u"/-.,:").find(c) != View::npos || c == point_key; }
   bool is_before_half(const Part& part) const { return &part != &parts_.back() && (&part + 1)->is == Is::half; }
   // Whether a separator that isn't the mask's means more there than the end of the part.
@@ -310,7 +353,17 @@ class DateMask : public PlacesMask {
   // "6" has become the minute 06, and now a 0 comes.
   static bool is_too_large(View shown, const Part& part, char16_t key) {
     const int number = number_in(shown, part);
-    return part.size == 2 && number < 10 && number * 10 + usual_digit(key) - u'0' > part.most;
+    const int longer = number * 10 + usual_digit(key) - u'0';
+    return part.size == 2 && number < 10 && longer > part.most;
+  }
+  // Whether a key that has no place tells that the part before it is wrong. While a date is typed, a separator that
+  // isn't the mask's tells of another order, and so does a digit too many behind a year of two, a month or a day at the
+  // end. A month 13, a day 32 and an hour 24 are mistakes.
+  bool shows_mistake(const Text& text, const Part& part, char16_t key) const {
+    const bool at_end = text.caret == empty_.size();
+    if (!is_digit(usual_digit(key))) return !at_end && separates(key) && tells_order(part, key);
+    if (!at_end) return part.names.empty();
+    return is_of_date(part) || is_too_large(text.shown, part, key);
   }
   static int power_of_ten(size_t exponent) { return exponent == 0 ? 1 : 10 * power_of_ten(exponent - 1); }
 
@@ -334,11 +387,14 @@ class DateMask : public PlacesMask {
     const View text = shown.substr(part.start, part.size);
     if (!part.names.empty()) {
       const auto name = std::ranges::find(part.names, text);
-      return name == part.names.end() ? -1 : part.least + int(name - part.names.begin());
+      if (name == part.names.end()) return -1;
+      return part.least + int(name - part.names.begin());
     }
     int number = -1;
-    for (const char16_t c : text)
-      if (is_digit(c) || part.is == Is::fraction) number = std::max(number, 0) * 10 + (is_digit(c) ? c - u'0' : 0);
+    for (const char16_t c : text) {
+      if (is_digit(c)) number = std::max(number, 0) * 10 + (c - u'0');
+      else if (part.is == Is::fraction) number = std::max(number, 0) * 10;
+    }
     return number;
   }
 
@@ -349,13 +405,15 @@ class DateMask : public PlacesMask {
     if (!is_digit(c)) return false;
     std::u16string shown = text.shown;
     shown[text.caret] = c;
+    const int digit = c - u'0';
     const int number = number_in(shown, part);
-    const bool first = text.caret == part.start;
-    if (first && part.size == 2 && (c - u'0') * 10 > part.most) {  // "4" can only mean April
-      write(shown, part, c - u'0');
+    const bool is_first = text.caret == part.start;
+    const bool is_alone = is_first && part.size == 2 && digit * 10 > part.most;  // "4" can only mean April
+    if (is_alone) {
+      write(shown, part, digit);
       ++text.caret;
     } else if (number > part.most || (number < part.least && shown[part.start + 1] != vacant)) {
-      if (!first) return false;
+      if (!is_first) return false;
       shown[part.start + 1] = vacant;
     }
     text.shown = std::move(shown);
@@ -380,7 +438,8 @@ class DateMask : public PlacesMask {
   bool leave(Text& text) const override {
     const Part& part = part_near(text.caret);
     const size_t end = part.start + part.size;
-    if (!part.names.empty() || text.caret == part.start || text.caret > end) return number_in(text.shown, part) >= 0;
+    const bool is_begun = part.names.empty() && text.caret != part.start && text.caret <= end;
+    if (!is_begun) return number_in(text.shown, part) >= 0;
     std::u16string shown = text.shown;
     std::fill(shown.begin() + ptrdiff_t(text.caret), shown.begin() + ptrdiff_t(end), vacant);
     const int number = number_in(shown, part);
@@ -394,12 +453,15 @@ class DateMask : public PlacesMask {
     const int year = number_in(shown, part);
     if (std::ranges::count_if(shown.substr(part.start, part.size), is_digit) > 2) return year;
     DateTime known;
-    const bool has_known = part.size == 2 && datetime_parse(known, before, DateKind::date, DateOrder::year_first);
-    return full_year(year, has_known ? std::optional(known.year + 1900) : std::nullopt);
+    std::optional<int> known_year;
+    if (part.size == 2 && datetime_parse(known, before, DateKind::date, DateOrder::year_first))
+      known_year = known.year + 1900;
+    return full_year(year, known_year);
   }
 
   // Parts of the time may stay vacant, those of the date may not.
   bool read(View shown, DateTime& value, View before = {}) const {
+    if (shown == empty_) return false;
     std::array<int, 7> parts;
     parts.fill(-1);
     int half = 0;
@@ -419,12 +481,13 @@ class DateMask : public PlacesMask {
       }
     }
     if (half_days_) parts[3] = std::max(parts[3], 0) % 12 + 12 * half;
-    DateTime old;
-    const bool has_old = datetime_parse(old, before, kind(), DateOrder::year_first);
-    return shown != empty_ &&
-           complete_moment(value, parts, has_old ? std::optional(datetime_normal(old)) : std::nullopt);
+    DateTime parsed;
+    std::optional<DateTime> old;
+    if (datetime_parse(parsed, before, kind(), DateOrder::year_first)) old = datetime_normal(parsed);
+    return complete_moment(value, parts, old);
   }
 
+  // A value as the mask shows it.
   std::u16string written(const DateTime& given) const {
     const DateTime value = datetime_normal(given);
     std::u16string shown = empty_;
@@ -447,14 +510,17 @@ class DateMask : public PlacesMask {
   template <class T>
   T one_of(const T& date, const T& time, const T& datetime) const {
     if (type_ == MaskType::date) return date;
-    return type_ == MaskType::time ? time : datetime;
+    if (type_ == MaskType::time) return time;
+    return datetime;
   }
   DateKind kind() const { return one_of(DateKind::date, DateKind::time, DateKind::datetime); }
 
   bool parse(DateTime& value, View text) const {
-    return !trimmed(text).empty() && datetime_parse(value, trimmed(text), kind());
+    const View plain = trimmed(text);
+    return !plain.empty() && datetime_parse(value, plain, kind());
   }
 
+  // What tells which of two values comes first.
   std::tuple<int, int, uint32_t> order(const DateTime& given) const {
     const DateTime v = datetime_normal(given);
     const int day = type_ == MaskType::time ? 0 : date_diff_days(v, datetime_normal({}));
@@ -478,6 +544,7 @@ class DateMask : public PlacesMask {
     return value;
   }
 
+  // On the last day of a shorter month.
   static DateTime add_months(const DateTime& v, int64_t by) {
     const auto months = int(std::clamp<int64_t>((v.year + 1900) * 12 + v.month + by, 12, 9999 * 12 + 11));
     DateTime result;
@@ -497,12 +564,14 @@ class DateMask : public PlacesMask {
 
 std::shared_ptr<const EditMask> text_mask(View mask) {
   auto made = std::make_shared<TextMask>();
-  return made->read(mask) ? made : nullptr;
+  if (!made->read(mask)) return nullptr;
+  return made;
 }
 
 std::shared_ptr<const EditMask> date_mask(MaskType type, View mask) {
   auto made = std::make_shared<DateMask>(type);
-  return made->read(mask) ? made : nullptr;
+  if (!made->read(mask)) return nullptr;
+  return made;
 }
 
 }  // namespace kx::masks

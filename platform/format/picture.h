@@ -31,12 +31,15 @@ struct DisplayFormat::Picture {
     bool coloured = false;
     bool grouped = false;  // thousands are separated
     bool exponent = false;
-    bool only_digits = false;                   // a number's: nothing but places for digits, and perhaps a point
-    bool half_days = false;                     // hours count from 1 to 12
-    int whole = 0, fraction = 0;                // places for digits before and behind the point
-    int fewest_whole = 0, fewest_fraction = 0;  // of them always shown
-    int percents = 0;
+    bool only_digits = false;  // a number's: nothing but places for digits, and perhaps a point
+    bool half_days = false;    // hours count from 1 to 12
+    int whole = 0;             // places for digits before the point
+    int fraction = 0;          // and behind it
+    int fewest_whole = 0;      // digits before the point that are always shown
+    int fewest_fraction = 0;   // and behind it
+    int percents = 0;          // percent signs, each of which multiplies by 100
   };
+  static bool is_of_date(Is part) { return part == Is::day || part == Is::month || part == Is::year; }
 
   std::vector<Section> sections;
 };

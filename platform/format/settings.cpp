@@ -13,6 +13,7 @@ namespace {
 
 std::atomic<const DisplaySettings*> current;
 
+// Those of the country, unless the file has others.
 DisplaySettings read_settings() {
   DisplaySettings result = country_settings();
   const struct {
@@ -32,9 +33,10 @@ DisplaySettings read_settings() {
     const auto found = std::ranges::find_if(own, [&key = key](const auto& one) { return same_name(one.first, key); });
     if (found == own.end()) continue;
     // Without a sign 12.50 would be 1250, and 10 in the evening 10 in the morning.
-    if (!found->second.empty() || &value == &result.group_separator) value = found->second;
+    const bool may_be_empty = &value == &result.group_separator;
+    if (!found->second.empty() || may_be_empty) value = found->second;
   }
-  // The file may have only one of them, and the country the same for the other.
+  // The file may have only one of the separators, and the country the same for the other.
   if (result.group_separator == result.decimal_separator)
     result.group_separator = result.decimal_separator == u"," ? u"." : u",";
   return result;

@@ -9,7 +9,8 @@
 namespace kx {
 namespace {
 
-constexpr size_t longest_address = 4096, most_bytes = size_t(1) << 31;
+constexpr size_t longest_address = 4096;
+constexpr size_t most_bytes = size_t(1) << 31;
 
 struct Free {
   void operator()(CURL* p) const { curl_easy_cleanup(p); }
@@ -32,14 +33,14 @@ curl_slist* header_list(const HttpRequest& request) {
   if (!request.post) return curl_slist_append(nullptr, "Pragma: no-cache");
   curl_slist* list = nullptr;
   std::string_view lines = request.headers;
-  bool accept = false;
+  bool has_accept = false;
   while (!lines.empty()) {
     const std::string line(lines.substr(0, lines.find_first_of("\r\n")));
     lines.remove_prefix(std::min(lines.size(), line.size() + 1));
     if (!line.empty()) list = curl_slist_append(list, line.c_str());
-    accept |= ::strncasecmp(line.c_str(), "Accept:", 7) == 0;
+    if (::strncasecmp(line.c_str(), "Accept:", 7) == 0) has_accept = true;
   }
-  if (!accept) list = curl_slist_append(list, "Accept: image/gif, image/x-xbitmap, image/jpeg, image/pjpeg, */*");
+  if (!has_accept) list = curl_slist_append(list, "Accept: image/gif, image/x-xbitmap, image/jpeg, image/pjpeg, */*");
   return curl_slist_append(list, "Content-Type:");
 }
 
@@ -55,18 +56,20 @@ std::string escaped(std::string_view address) {
   return result;
 }
 
+// An address may lack its scheme, and a server may send us on to another one.
 HttpOutcome fetch(const HttpRequest& request, std::string& response) {
   const Held<CURLU> url(curl_url());
   const Held<CURL> client(curl_easy_init());
   if (!url || !client) return HttpOutcome::failed;
   const std::string address = escaped(request.url);
-  if (address.size() > longest_address ||
-      curl_url_set(url.get(), CURLUPART_URL, address.c_str(), CURLU_GUESS_SCHEME) != CURLUE_OK)
-    return HttpOutcome::wrong_address;
+  if (address.size() > longest_address) return HttpOutcome::wrong_address;
+  const CURLUcode parsed = curl_url_set(url.get(), CURLUPART_URL, address.c_str(), CURLU_GUESS_SCHEME);
+  if (parsed != CURLUE_OK) return HttpOutcome::wrong_address;
   char* part = nullptr;
   curl_url_get(url.get(), CURLUPART_SCHEME, &part, 0);
   const Held<char> scheme(part);
-  if (request.post && (!scheme || ::strcasecmp(scheme.get(), "http") != 0)) return HttpOutcome::wrong_scheme;
+  const bool is_http = scheme && ::strcasecmp(scheme.get(), "http") == 0;
+  if (request.post && !is_http) return HttpOutcome::wrong_scheme;
   if (request.port) curl_url_set(url.get(), CURLUPART_PORT, std::to_string(request.port).c_str(), 0);
 
   const Held<curl_slist> headers(header_list(request));
@@ -88,14 +91,16 @@ HttpOutcome fetch(const HttpRequest& request, std::string& response) {
     curl_easy_setopt(client.get(), CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t(request.data.size()));
     curl_easy_setopt(client.get(), CURLOPT_POSTFIELDS, request.data.data());
   }
-  return curl_easy_perform(client.get()) == CURLE_OK ? HttpOutcome::done : HttpOutcome::failed;
+  if (curl_easy_perform(client.get()) == CURLE_OK) return HttpOutcome::done;
+  return HttpOutcome::failed;
 }
 
 }  // namespace
 
 extern "C" [[gnu::visibility("default")]] HttpOutcome kx_http_fetch(const HttpRequest& request, std::string& response) {
   static const CURLcode ready = curl_global_init(CURL_GLOBAL_DEFAULT);
-  return ready == CURLE_OK ? fetch(request, response) : HttpOutcome::failed;
+  if (ready != CURLE_OK) return HttpOutcome::failed;
+  return fetch(request, response);
 }
 
 }  // namespace kx

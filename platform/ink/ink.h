@@ -25,4 +25,4 @@ std::vector<Line> read(const Strokes&, std::string_view expected);
 }  // namespace kx::ink
 
 // For whoever loads the library when it is needed.
-extern "C" std::vector<kx::ink::Line> kx_read_ink(const kx::ink::Strokes&, std::string_view expected);
+extern "C" void kx_read_ink(const kx::ink::Strokes&, std::string_view expected, std::vector<kx::ink::Line>& lines);

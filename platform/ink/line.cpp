@@ -11,11 +11,19 @@ namespace kx::ink {
 namespace {
 
 // How much each witness counts, found by trial on lines in the fonts that taught the model.
-constexpr float shape_weight = 0.5f, place_weight = 0.35f, language_weight = 0.6f, per_character = -1.35f;
-constexpr float overlap_cut = 0.08f, cut_blur = 0.06f;  // strokes that overlap by more than this belong together
-constexpr float word_gap = 0.4f, gap_blur = 0.07f;      // beyond the usual free space between letters
-constexpr float hopeless = 9;                           // a reading this far behind the best is dropped
-constexpr size_t most_strokes = 5, most_kept = 40, most_readings = 10;
+constexpr float shape_weight = 0.5f;
+constexpr float place_weight = 0.35f;
+constexpr float language_weight = 0.6f;
+constexpr float per_character = -1.35f;
+// In heights of an x, each with the width of the doubtful range around it.
+constexpr float overlap_cut = 0.08f;  // strokes that overlap by more than this belong together
+constexpr float cut_blur = 0.06f;
+constexpr float word_gap = 0.4f;  // beyond the usual free space between letters
+constexpr float gap_blur = 0.07f;
+constexpr float hopeless = 9;  // a reading this far behind the best is dropped
+constexpr size_t most_strokes = 5;
+constexpr size_t most_kept = 40;
+constexpr size_t most_readings = 10;
 
 float logistic(float x) { return -std::log1p(std::exp(-std::max(x, -30.f))); }  // the logarithm of a probability
 
@@ -60,6 +68,7 @@ class LineReader {
 
   size_t size() const { return strokes_.size(); }
 
+  // From a rough reading by shape alone: how tall an x is, where the line runs, and how far apart letters stand.
   void find_ruler() {
     std::vector<float> heights;
     for (const Box& box : boxes_) heights.push_back(std::max(box.height(), box.width() / 2));
@@ -110,6 +119,7 @@ class LineReader {
     }
   }
 
+  // Judges all neighbouring strokes that may be one character.
   void group(float unit) {
     groups_.assign(size(), {});
     for (size_t i = 0; i < size(); i++) {
@@ -159,6 +169,7 @@ class LineReader {
     return best.back();
   }
 
+  // How likely the characters of this path are if the line runs there.
   float agreement(const Path& path, const Ruler& ruler) const {
     float score = 0;
     for (const Place place : path.characters) {
@@ -213,8 +224,8 @@ class LineReader {
     std::vector<Path> kept;
     for (Path& path : step.paths) {
       if (kept.size() == most_kept || path.score < step.paths.front().score - hopeless) break;
-      if (std::ranges::none_of(kept, [&](const Path& other) { return tail(other) == tail(path); }))
-        kept.push_back(path);
+      const auto ends_alike = [&](const Path& other) { return tail(other) == tail(path); };
+      if (std::ranges::none_of(kept, ends_alike)) kept.push_back(path);
     }
     step.paths = std::move(kept);
   }
@@ -282,7 +293,8 @@ class LineReader {
 // Each word is read once more by itself, so that its own other readings come to light.
 Line words_of(const LineReader& reader, const Path& path) {
   Line line;
-  size_t from = 0, at = 0;
+  size_t from = 0;  // the stroke with which the word begins
+  size_t at = 0;    // and its place in the text
   for (size_t i = 0; i <= path.words.size(); i++) {
     const size_t to = i < path.words.size() ? path.words[i] : reader.size();
     const size_t end = std::min(path.text.find(' ', at), path.text.size());

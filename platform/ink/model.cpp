@@ -74,7 +74,8 @@ bool is_capital(char c) { return c >= 'A' && c <= 'Z'; }
 Allowed allow(std::string_view these) {
   Allowed allowed;
   for (const char c : these) {
-    if (const size_t at = characters.find(c); at != characters.npos) allowed.set(at);
+    const size_t at = characters.find(c);
+    if (at != characters.npos) allowed.set(at);
   }
   return allowed;
 }
@@ -119,8 +120,11 @@ Scores Model::judge(const Shape& shape) const {
 
 float Model::language(std::string_view before, char next) const {
   const auto back = [&](size_t count) { return before.size() >= count ? before[before.size() - count] : ' '; };
-  const size_t third = letter_number(back(1)), fourth = letter_number(next);
-  const size_t second = third ? letter_number(back(2)) : 0, first = second ? letter_number(back(3)) : 0;
+  // The three letters before it, as far as they belong to the same word.
+  const size_t fourth = letter_number(next);
+  const size_t third = letter_number(back(1));
+  const size_t second = third ? letter_number(back(2)) : 0;
+  const size_t first = second ? letter_number(back(3)) : 0;
   const size_t kind = kind_number(next);
   float score = kinds[kind_number(back(1)) * 5 + kind];
   if (third || fourth) {
@@ -128,7 +132,8 @@ float Model::language(std::string_view before, char next) const {
     score -= float(letters[sequence]) / 16;
   }
   if (kind == 3) score -= std::log(10.f);
-  if (kind == 4) score -= std::string_view(".,-'?!:").find(next) != std::string_view::npos ? 1.8f : 4.f;
+  const bool is_common = std::string_view(".,-'?!:").find(next) != std::string_view::npos;
+  if (kind == 4) score -= is_common ? 1.8f : 4.f;
   return score;
 }
 

@@ -12,7 +12,8 @@ namespace {
 // ---- Lines
 
 Strokes turned(const Strokes& strokes, float angle) {
-  const float across = std::cos(angle), down = std::sin(angle);
+  const float across = std::cos(angle);
+  const float down = std::sin(angle);
   Strokes result = strokes;
   for (Stroke& stroke : result) {
     for (Point& p : stroke) p = {p.x * across + p.y * down, p.y * across - p.x * down};
@@ -36,7 +37,8 @@ float gathering(const Strokes& strokes, float row) {
   rows.resize(size_t(std::min(all.height() / row, 1e4f)) + 1);
   for (const Stroke& stroke : strokes) {
     for (size_t i = 1; i < stroke.size(); i++) {
-      const Point from = stroke[i - 1], to = stroke[i];
+      const Point from = stroke[i - 1];
+      const Point to = stroke[i];
       const auto at = size_t(std::max(((from.y + to.y) / 2 - all.top) / row, 0.f));
       rows[std::min(at, rows.size() - 1)] += std::hypot(to.x - from.x, to.y - from.y);
     }
@@ -62,7 +64,8 @@ Strokes levelled(const Strokes& strokes, const std::vector<Box>& boxes) {
     most = found;
     best = angle;
   }
-  return best ? turned(strokes, float(best) * degree) : strokes;
+  if (!best) return strokes;
+  return turned(strokes, float(best) * degree);
 }
 
 struct WrittenLine {
@@ -76,8 +79,10 @@ struct WrittenLine {
 
 // A few low or high strokes have been taken for a line of their own when they stand within another one.
 void join_overlapping(std::vector<WrittenLine>& lines) {
-  for (size_t i = 1; i < lines.size();) {
-    const Box &above = lines[i - 1].box, &below = lines[i].box;
+  size_t i = 1;
+  while (i < lines.size()) {
+    const Box& above = lines[i - 1].box;
+    const Box& below = lines[i].box;
     const float common = std::min(above.bottom, below.bottom) - std::max(above.top, below.top);
     if (common < std::min(above.height(), below.height()) / 2) {
       i++;
@@ -122,18 +127,22 @@ std::vector<WrittenLine> lines_of(const Strokes& strokes) {
 
 // ---- What may be expected
 
-constexpr std::string_view digits = "0123456789", small = "abcdefghijklmnopqrstuvwxyz",
-                           capitals = "ABCDEFGHIJKLMNOPQRSTUVWXYZ";
+constexpr std::string_view digits = "0123456789";
+constexpr std::string_view small = "abcdefghijklmnopqrstuvwxyz";
+constexpr std::string_view capitals = "ABCDEFGHIJKLMNOPQRSTUVWXYZ";
 
+// One @ with something before it, and behind it a name with a point inside.
 bool is_address(std::string_view text) {
-  const size_t at = text.find('@'), dot = text.rfind('.');
-  return at != text.npos && at > 0 && text.find('@', at + 1) == text.npos && dot != text.npos && dot > at + 1 &&
-         dot + 1 < text.size();
+  const size_t at = text.find('@');
+  if (at == 0 || at == text.npos || text.find('@', at + 1) != text.npos) return false;
+  const size_t dot = text.rfind('.');
+  return dot != text.npos && dot > at + 1 && dot + 1 < text.size();
 }
 
 // Groups of digits, as many as told, with one of the signs between them.
 bool has_groups(std::string_view text, std::string_view signs, size_t fewest, size_t most) {
-  size_t groups = 1, length = 0;
+  size_t groups = 1;
+  size_t length = 0;  // of the group at hand
   for (const char c : text) {
     if (signs.find(c) == signs.npos) {
       length++;
@@ -188,14 +197,14 @@ std::vector<Line> read(const Strokes& ink, std::string_view expected) {
   const Expected narrowed = expected_by(expected);
   std::vector<Line> result;
   for (const WrittenLine& line : lines_of(levelled(strokes, boxes))) {
-    if (Line words = read_line(Model::own(), line.strokes, narrowed); !words.empty())
-      result.push_back(std::move(words));
+    Line words = read_line(Model::own(), line.strokes, narrowed);
+    if (!words.empty()) result.push_back(std::move(words));
   }
   return result;
 }
 
 }  // namespace kx::ink
 
-std::vector<kx::ink::Line> kx_read_ink(const kx::ink::Strokes& strokes, std::string_view expected) {
-  return kx::ink::read(strokes, expected);
+void kx_read_ink(const kx::ink::Strokes& strokes, std::string_view expected, std::vector<kx::ink::Line>& lines) {
+  lines = kx::ink::read(strokes, expected);
 }

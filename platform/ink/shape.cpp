@@ -26,7 +26,9 @@ Stroke evened(const Stroke& stroke, float step) {
   }
   for (int pass = 0; pass < 2; pass++) {
     for (size_t i = 1; i + 1 < result.size(); i++) {
-      const Point before = result[i - 1], here = result[i], after = result[i + 1];
+      const Point before = result[i - 1];
+      const Point here = result[i];
+      const Point after = result[i + 1];
       result[i] = {(before.x + 2 * here.x + after.x) / 4, (before.y + 2 * here.y + after.y) / 4};
     }
   }
@@ -35,9 +37,12 @@ Stroke evened(const Stroke& stroke, float step) {
 
 // Shares the ink at a place among the four cells around it.
 void drop(Shape& shape, Point at, int direction, float amount) {
-  const float x = std::clamp(at.x, 0.f, grid - 1.001f), y = std::clamp(at.y, 0.f, grid - 1.001f);
-  const int column = int(x), row = int(y);
-  const float right = x - float(column), down = y - float(row);
+  const float x = std::clamp(at.x, 0.f, grid - 1.001f);
+  const float y = std::clamp(at.y, 0.f, grid - 1.001f);
+  const int column = int(x);
+  const int row = int(y);
+  const float right = x - float(column);
+  const float down = y - float(row);
   float* const cell = &shape[size_t((row * grid + column) * directions + direction)];
   cell[0] += amount * (1 - right) * (1 - down);
   cell[directions] += amount * right * (1 - down);
@@ -45,17 +50,20 @@ void drop(Shape& shape, Point at, int direction, float amount) {
   cell[(grid + 1) * directions] += amount * right * down;
 }
 
+// Each piece of the line counts for the two directions that it lies between.
 void draw(Shape& shape, const Stroke& line) {
   if (line.size() < 3) {
     for (int d = 0; d < directions; d++) drop(shape, line.front(), d, 0.5f);
   }
   for (size_t i = 1; i < line.size(); i++) {
-    const Point from = line[i - 1], to = line[i];
+    const Point from = line[i - 1];
+    const Point to = line[i];
     // Half a turn is the same direction again.
     float turn = std::atan2(to.y - from.y, to.x - from.x) / std::numbers::pi_v<float> * directions;
     if (turn < 0) turn += directions;
     const int direction = int(turn);
-    const float part = turn - float(direction), length = std::hypot(to.x - from.x, to.y - from.y);
+    const float part = turn - float(direction);
+    const float length = std::hypot(to.x - from.x, to.y - from.y);
     const Point middle{(from.x + to.x) / 2, (from.y + to.y) / 2};
     drop(shape, middle, direction % directions, length * (1 - part));
     drop(shape, middle, (direction + 1) % directions, length * part);
@@ -85,7 +93,9 @@ Box box_of(std::span<const Point> points) {
 Shape shape_of(std::span<const Stroke> strokes, float smallest) {
   Box box;
   for (const Stroke& stroke : strokes) box.add(box_of(stroke));
-  const float width = box.width(), height = box.height(), longest = std::max({width, height, 1e-6f});
+  const float width = box.width();
+  const float height = box.height();
+  const float longest = std::max({width, height, 1e-6f});
   // The longer side fills the grid; the shorter one keeps the root of its share, so that narrow ink isn't lost.
   const float span = (grid - 1) * longest / std::max(longest, smallest);
   const float across = width > 0 ? span * std::sqrt(width / longest) / width : 0;

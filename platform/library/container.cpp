@@ -56,9 +56,13 @@ auto reporting(const std::string& path, Action action) {
 
 }  // namespace
 
+// The form is that of the published algorithm, and quick: everything that is loaded goes through it.
 uint64_t checksum(std::span<const std::byte> data) {
-  constexpr uint64_t p1 = 0x9E3779B185EBCA87, p2 = 0xC2B2AE3D27D4EB4F, p3 = 0x165667B19E3779F9, p4 = 0x85EBCA77C2B2AE63,
-                     p5 = 0x27D4EB2F165667C5;
+  constexpr uint64_t p1 = 0x9E3779B185EBCA87;
+  constexpr uint64_t p2 = 0xC2B2AE3D27D4EB4F;
+  constexpr uint64_t p3 = 0x165667B19E3779F9;
+  constexpr uint64_t p4 = 0x85EBCA77C2B2AE63;
+  constexpr uint64_t p5 = 0x27D4EB2F165667C5;
   const std::byte* p = data.data();
   const std::byte* const end = p + data.size();
   const auto word = [&]<class T>(T value) {
@@ -69,7 +73,10 @@ uint64_t checksum(std::span<const std::byte> data) {
   const auto round = [](uint64_t sum, uint64_t input) { return std::rotl(sum + input * p2, 31) * p1; };
   uint64_t h = p5;
   if (data.size() >= 32) {
-    uint64_t a = p1 + p2, b = p2, c = 0, d = 0 - p1;
+    uint64_t a = p1 + p2;
+    uint64_t b = p2;
+    uint64_t c = 0;
+    uint64_t d = 0 - p1;
     do {
       a = round(a, word(uint64_t()));
       b = round(b, word(uint64_t()));
@@ -95,12 +102,14 @@ uint64_t LibraryOutput::append(std::span<const std::byte> data) {
   end_ = at + data.size();
   if (buffer_.size() + data.size() < 65536) {
     buffer_.insert(buffer_.end(), data.begin(), data.end());
-  } else {
-    const uint64_t end = std::exchange(end_, at);
-    flush();
-    end_ = end;
-    write_at(fd_, data, base_ + at);
+    return at;
   }
+  // Much at once needn't be copied first. What waits ends where it begins.
+  const uint64_t end = end_;
+  end_ = at;
+  flush();
+  end_ = end;
+  write_at(fd_, data, base_ + at);
   return at;
 }
 
@@ -123,21 +132,24 @@ LibraryFile::LibraryFile(std::span<const std::byte> image, bool published)
   choose_root();
 }
 
+// A container begins the file, or lies at the end of a program and is found by its tail.
 void LibraryFile::find_container() {
   for (const uint64_t at : {uint64_t(0), root_distance}) {
     std::array<char, 8> magic;
-    if (read_at(file_.get(), std::as_writable_bytes(std::span(magic)), at) == 8 && magic == root_magic) return;
+    const size_t count = read_at(file_.get(), std::as_writable_bytes(std::span(magic)), at);
+    if (count == sizeof magic && magic == root_magic) return;
   }
   Tail tail;
   if (size_ < sizeof tail) throw LibraryError(LibraryStatus::failed, path_ + ": this file is no library");
   read_at(file_.get(), std::as_writable_bytes(std::span(&tail, 1)), size_ - sizeof tail);
   const uint64_t room = size_ - sizeof tail;
-  if (tail.magic != tail_magic || tail.length > room || tail.length_checksum != checksum(bytes_of(tail.length)))
-    throw LibraryError(LibraryStatus::failed, path_ + ": this file is no library");
+  const bool is_tail = tail.magic == tail_magic && tail.length_checksum == checksum(bytes_of(tail.length));
+  if (!is_tail || tail.length > room) throw LibraryError(LibraryStatus::failed, path_ + ": this file is no library");
   base_ = room - tail.length;
   size_ = tail.length;
 }
 
+// Of the two roots, the newer one that is whole: a writer that was cut off has spoiled only the other.
 void LibraryFile::choose_root() {
   if (size_ < first_data) damaged(path_, "the library is cut off");
   for (const uint64_t at : {uint64_t(0), root_distance}) {
@@ -148,8 +160,10 @@ void LibraryFile::choose_root() {
   if (root_.generation == 0) damaged(path_, "the library has no valid root record");
   // A writer may have appended what this root names since the size was taken.
   if (!in_memory() && appendable()) size_ = file_size(file_.get());
-  const uint64_t offset = root_.directory_offset, length = root_.directory_length;
-  if (offset < first_data || offset > size_ || length > size_ - offset) damaged(path_, "the library is cut off");
+  const uint64_t offset = root_.directory_offset;
+  const uint64_t length = root_.directory_length;
+  const bool begins_inside = offset >= first_data && offset <= size_;
+  if (!begins_inside || length > size_ - offset) damaged(path_, "the library is cut off");
 }
 
 std::vector<std::byte> LibraryFile::directory() const {
@@ -162,9 +176,10 @@ std::vector<std::byte> LibraryFile::directory() const {
 void LibraryFile::read(uint64_t offset, std::span<std::byte> buffer) const {
   if (in_memory()) {
     std::copy_n(image_.begin() + ptrdiff_t(offset), buffer.size(), buffer.begin());
-  } else if (reporting(path_, [&] { return read_at(file_.get(), buffer, base_ + offset); }) < buffer.size()) {
-    damaged(path_, "the library is cut off");
+    return;
   }
+  const size_t count = reporting(path_, [&] { return read_at(file_.get(), buffer, base_ + offset); });
+  if (count < buffer.size()) damaged(path_, "the library is cut off");
 }
 
 LibraryFile::Root LibraryFile::make_root(uint64_t generation, uint64_t offset, std::span<const std::byte> directory) {
@@ -186,6 +201,7 @@ void LibraryFile::write_tail(int fd, uint64_t base, uint64_t end) {
   if (base) write_at(fd, bytes_of(Tail{end, checksum(bytes_of(end)), tail_magic}), base + end);
 }
 
+// The new state lies behind the old one, and rules once its root has been written.
 void LibraryFile::append(const Save& save) {
   reporting(path_, [&] {
     const int fd = file_.get();

@@ -164,11 +164,13 @@ Library::Contents::Contents(const LibraryFile& file, const std::string& path)
   index.assign(std::bit_ceil(size_t(count) * 2 + 2), 0);
   for (uint32_t i = 0; i < count; ++i) {
     const auto record = reader.take<Record>();
-    const auto name = reader.text(record.name_length), note = reader.text(record.comment_length);
+    const std::u16string_view name = reader.text(record.name_length);
+    const std::u16string_view note = reader.text(record.comment_length);
     reader.pad();
-    if (record.offset % 16 || record.offset < LibraryFile::first_data || record.offset > file.end() ||
-        record.length > file.end() - record.offset || name.empty())
-      reader.damaged();
+    const bool begins_inside =
+        record.offset % 16 == 0 && record.offset >= LibraryFile::first_data && record.offset <= file.end();
+    if (!begins_inside || record.length > file.end() - record.offset) reader.damaged();
+    if (name.empty()) reader.damaged();
     Item& item = add(name);
     if (items.size() == i) reader.damaged();  // that name was there already
     item.comment = note;
@@ -191,14 +193,16 @@ size_t Library::Contents::slot(std::u16string_view name, uint32_t hash) const {
 
 Library::Item* Library::Contents::lookup(std::u16string_view name) {
   const uint64_t found = index[slot(name, uint32_t(hash_name(name)))];
-  return found ? &items[uint32_t(found) - 1] : nullptr;
+  if (!found) return nullptr;
+  return &items[uint32_t(found) - 1];
 }
 
 // The item of that name, new or not. A new one keeps `name`, which has to live as long as the contents.
 Library::Item& Library::Contents::add(std::u16string_view name) {
   if ((items.size() + 1) * 2 > index.size()) {
-    const std::vector<uint64_t> larger(index.size() * 2);
-    for (const uint64_t entry : std::exchange(index, larger))
+    std::vector<uint64_t> entries(index.size() * 2);
+    entries.swap(index);
+    for (const uint64_t entry : entries)
       if (entry) index[slot(items[uint32_t(entry) - 1].name, uint32_t(entry >> 32))] = entry;
   }
   const uint32_t hash = uint32_t(hash_name(name));
@@ -212,12 +216,14 @@ Library::Item& Library::Contents::add(std::u16string_view name) {
 
 Library::Item* Library::lookup(std::u16string_view name) const {
   Item* item = contents_ ? contents_->lookup(name) : nullptr;
-  return item && !item->removed ? item : nullptr;
+  if (item && !item->removed) return item;
+  return nullptr;
 }
 
 const std::u16string& Library::comment() const {
   static const std::u16string none;
-  return contents_ ? contents_->comment : none;
+  if (!contents_) return none;
+  return contents_->comment;
 }
 
 const LibraryEntry* Library::find(std::u16string_view name) const { return lookup(name); }
@@ -230,15 +236,16 @@ LibraryData Library::read(std::u16string_view name) const {
     data.bytes = file_->view(item->offset, item->length);
   } else {
     data.storage = std::make_unique_for_overwrite<std::byte[]>(item->length);
-    data.bytes = {data.storage.get(), item->length};
+    const std::span bytes(data.storage.get(), item->length);
+    data.bytes = bytes;
     if (item->changed) {
-      std::copy(item->changed->begin(), item->changed->end(), data.storage.get());
+      std::ranges::copy(*item->changed, bytes.begin());
       return data;
     }
-    file_->read(item->offset, {data.storage.get(), item->length});
+    file_->read(item->offset, bytes);
   }
-  if (!file_->published() && checksum(data.bytes) != item->checksum)
-    throw LibraryError(LibraryStatus::damaged, path_ + ": entry " + to_utf8(name) + " is damaged");
+  const bool is_sound = file_->published() || checksum(data.bytes) == item->checksum;
+  if (!is_sound) throw LibraryError(LibraryStatus::damaged, path_ + ": entry " + to_utf8(name) + " is damaged");
   return data;
 }
 
@@ -288,11 +295,6 @@ bool Library::remove(std::u16string_view name) {
   return true;
 }
 
-void Library::set_comment(std::u16string_view comment) {
-  start_change();
-  contents_->comment = comment;
-}
-
 void Library::copy(const Library& from, std::span<const std::u16string> names) {
   for (const std::u16string& name : names) {
     const LibraryData data = from.read(name);
@@ -301,6 +303,7 @@ void Library::copy(const Library& from, std::span<const std::u16string> names) {
   }
 }
 
+// Writes the data that isn't in the file yet, or with `all` everything, and answers the directory that fits.
 std::vector<std::byte> Library::save(LibraryOutput& out, bool all) const {
   const std::vector<const Item*> items = sorted();
   DirectoryWriter directory;
@@ -334,9 +337,13 @@ std::vector<std::byte> Library::save(LibraryOutput& out, bool all) const {
 
 // More dead bytes than live ones are worth a new file.
 bool Library::wasteful() const {
-  uint64_t kept = 0, added = 0;
-  for (const Item& item : contents_->items)
-    if (!item.removed) (item.changed ? added : kept) += item.length;
+  uint64_t kept = 0;
+  uint64_t added = 0;
+  for (const Item& item : contents_->items) {
+    if (item.removed) continue;
+    if (item.changed) added += item.length;
+    else kept += item.length;
+  }
   const uint64_t dead = file_->end() - LibraryFile::first_data - kept;
   return dead > kept + added + 65536;
 }
@@ -345,20 +352,23 @@ void Library::commit() {
   if (changed_) {
     LibraryFile& file = *file_;
     const auto save_to = [this](LibraryOutput& out, bool all) { return save(out, all); };
-    bool saved = false;
-    if (file.appendable() && wasteful() && is_replaceable(path())) {  // others read it piece by piece
+    bool is_saved = false;
+    const bool is_worth_it = file.appendable() && wasteful() && is_replaceable(path());
+    if (is_worth_it) {  // others read it piece by piece
       try {
         file.rewrite(save_to);
-        saved = true;
+        is_saved = true;
       } catch (const LibraryError&) {
         // Appending needs less room, and no right to create files.
       }
     }
-    if (!saved) file.appendable() ? file.append(save_to) : file.rewrite(save_to);
+    if (!is_saved && file.appendable()) file.append(save_to);
+    else if (!is_saved) file.rewrite(save_to);
   }
   contents_.reset();
   file_.reset();
-  writing_ = changed_ = false;
+  writing_ = false;
+  changed_ = false;
 }
 
 void Library::create(const std::string& path, std::u16string_view comment, const std::string& host) {

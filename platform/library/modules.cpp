@@ -29,7 +29,6 @@ struct State {
   std::map<std::u16string, Functions, NameLess> provided;  // by name without folder and ".dll"
   std::set<std::u16string, NameLess> hidden;
   std::set<std::shared_ptr<Module>> kept;
-  std::vector<std::string> folders;
 };
 
 State& state() {
@@ -42,17 +41,21 @@ struct Name {
   bool exact;  // already the name of a shared object
 };
 
+// The parts of "C:\apps\foo.dll" and of "/opt/libfoo.so.2".
 Name split_name(std::u16string_view name) {
   std::string path = to_utf8(name);
   for (char& c : path)
     if (c == '\\') c = '/';
   if (path.size() > 1 && path[1] == ':') path.erase(0, 2);
   const size_t slash = path.rfind('/');
-  Name result{slash == path.npos ? "" : path.substr(0, slash + 1), path.substr(slash + 1), false};
+  Name result;
+  result.folder = path.substr(0, slash + 1);  // nothing without a slash
+  result.stem = path.substr(slash + 1);
   result.exact = result.stem.ends_with(".so") || result.stem.find(".so.") != path.npos;
+  if (result.exact) return result;
   const size_t dot = result.stem.rfind('.');
-  if (!result.exact && dot != path.npos && same_name(to_utf16(result.stem.substr(dot)), u".dll"))
-    result.stem.resize(dot);
+  const bool is_dll = dot != path.npos && same_name(to_utf16(result.stem.substr(dot)), u".dll");
+  if (is_dll) result.stem.resize(dot);
   return result;
 }
 
@@ -73,7 +76,8 @@ class LoadedModule final : public Module {
         if (found != library->second.end()) return found->second;
       }
     }
-    return library_ ? ::dlsym(library_, std::string(function).c_str()) : nullptr;
+    if (!library_) return nullptr;
+    return ::dlsym(library_, std::string(function).c_str());
   }
 
  private:
@@ -89,6 +93,7 @@ std::vector<std::string> file_names(const Name& name) {
   return names;
 }
 
+// A folder in the name is the only one that counts.
 std::vector<std::string> existing_files(const Name& name, std::vector<std::string> folders) {
   std::vector<std::string> paths;
   if (!name.folder.empty()) folders = {name.folder};
@@ -117,6 +122,9 @@ void* open_library(const Name& name, const std::vector<std::string>& folders, st
   return nullptr;
 }
 
+bool read_exactly(const FileDescriptor& file, void* to, size_t size, uint64_t at) {
+  return file && ::pread(file.get(), to, size, off_t(at)) == ssize_t(size);
+}
 std::string reason_against(std::u16string_view name) {
   std::error_code ignored;
   const bool exists = std::filesystem::is_regular_file(to_utf8(name), ignored);
@@ -125,10 +133,28 @@ std::string reason_against(std::u16string_view name) {
 
 std::vector<std::string> module_folders() {
   std::vector<std::string> folders = {std::filesystem::path(program_path()).parent_path()};
-  if (const std::string own = runtime_folder(); !own.empty()) folders.push_back(own);
-  const std::lock_guard lock(state().mutex);
-  folders.insert(folders.end(), state().folders.begin(), state().folders.end());
+  const std::string own = runtime_folder();
+  if (!own.empty()) folders.push_back(own);
   return folders;
+}
+
+// The text of the first note of that owner in the `size` bytes at that place of the file; empty when there is none.
+std::string find_note(const FileDescriptor& file, uint64_t at, uint64_t size, std::string_view owner) {
+  constexpr uint32_t longest = 4096;
+  const auto whole = [](uint64_t bytes) { return (bytes + 3) & ~uint64_t(3); };  // parts of a note end at words
+  const uint64_t end = at + size;
+  while (at < end) {
+    ElfW(Nhdr) note;
+    if (!read_exactly(file, &note, sizeof note, at)) break;
+    const uint64_t name_size = whole(note.n_namesz);
+    if (note.n_namesz == owner.size() + 1 && note.n_descsz <= longest) {
+      std::string text(name_size + note.n_descsz, 0);
+      const bool is_read = read_exactly(file, text.data(), text.size(), at + sizeof note);
+      if (is_read && text.starts_with(owner)) return text.substr(name_size);
+    }
+    at += sizeof note + name_size + whole(note.n_descsz);
+  }
+  return "";
 }
 
 }  // namespace
@@ -144,9 +170,10 @@ void* load_own_library(const std::string& file) { return ::dlopen((runtime_folde
 
 std::shared_ptr<Module> load_module(std::u16string_view name, std::string* why) {
   const Name parts = split_name(name);
-  const std::u16string key = to_utf16(parts.stem), full = to_utf16(parts.folder) + key;
+  const std::u16string key = to_utf16(parts.stem);
+  const std::u16string full = to_utf16(parts.folder) + key;
   State& s = state();
-  bool provided;
+  bool is_provided = false;
   {
     const std::lock_guard lock(s.mutex);
     if (parts.stem.empty() || s.hidden.contains(key)) {
@@ -154,14 +181,14 @@ std::shared_ptr<Module> load_module(std::u16string_view name, std::string* why) 
       return nullptr;
     }
     const auto found = s.loaded.find(full);
-    if (found != s.loaded.end())
-      if (std::shared_ptr<Module> module = found->second.lock()) return module;
-    provided = s.provided.contains(key);
+    const std::shared_ptr<Module> known = found == s.loaded.end() ? nullptr : found->second.lock();
+    if (known) return known;
+    is_provided = s.provided.contains(key);
   }
   // Without the lock: the constructors of a library may come back here.
   std::string reason;
   void* library = open_library(parts, module_folders(), reason);
-  if (!library && !provided) {
+  if (!library && !is_provided) {
     if (why) *why = reason.empty() ? reason_against(name) : reason;
     return nullptr;
   }
@@ -177,33 +204,25 @@ std::string read_module_note(std::u16string_view name, std::string_view owner) {
   const std::vector<std::string> paths = existing_files(split_name(name), module_folders());
   // Not a stream: the first one of a program costs it more than all the rest here.
   const FileDescriptor file(paths.empty() ? -1 : ::open(paths[0].c_str(), O_RDONLY | O_CLOEXEC));
-  const auto read_bytes = [&](void* to, size_t size, uint64_t at) {
-    return file && ::pread(file.get(), to, size, off_t(at)) == ssize_t(size);
-  };
-  const auto read = [&](auto& record, uint64_t at) { return read_bytes(&record, sizeof record, at); };
   ElfW(Ehdr) header;
-  if (!read(header, 0) || std::memcmp(header.e_ident, ELFMAG, SELFMAG) != 0) return "";
+  if (!read_exactly(file, &header, sizeof header, 0)) return "";
+  if (std::memcmp(header.e_ident, ELFMAG, SELFMAG) != 0) return "";
   for (uint32_t i = 0; i < header.e_phnum; ++i) {
     ElfW(Phdr) part;
-    if (!read(part, header.e_phoff + uint64_t(i) * header.e_phentsize)) return "";
+    if (!read_exactly(file, &part, sizeof part, header.e_phoff + uint64_t(i) * header.e_phentsize)) return "";
     if (part.p_type != PT_NOTE) continue;
-    const auto whole = [](uint64_t size) { return (size + 3) & ~uint64_t(3); };
-    ElfW(Nhdr) note;
-    for (uint64_t at = part.p_offset, end = at + part.p_filesz; at < end && read(note, at);
-         at += sizeof note + whole(note.n_namesz) + whole(note.n_descsz)) {
-      if (note.n_namesz != owner.size() + 1 || note.n_descsz > 4096) continue;
-      std::string text(whole(note.n_namesz) + note.n_descsz, 0);
-      if (read_bytes(text.data(), text.size(), at + sizeof note) && text.compare(0, note.n_namesz - 1, owner) == 0)
-        return text.substr(whole(note.n_namesz));
-    }
+    std::string note = find_note(file, part.p_offset, part.p_filesz, owner);
+    if (!note.empty()) return note;
   }
   return "";
 }
 
 std::u16string missing_library(std::u16string_view name) {
   std::string why;
-  const bool tells_more = !load_module(name, &why) && why.find(split_name(name).stem) == why.npos;
-  return std::u16string(name) + (tells_more ? u" (" + to_utf16(why) + u")" : u"");
+  const bool is_there = load_module(name, &why) != nullptr;
+  const bool names_itself = why.find(split_name(name).stem) != why.npos;
+  if (is_there || names_itself) return std::u16string(name);
+  return std::u16string(name) + u" (" + to_utf16(why) + u")";
 }
 
 void keep_loaded(const std::shared_ptr<Module>& module) {
@@ -216,12 +235,6 @@ void* lasting_function(std::u16string_view library, std::string_view function) {
   void* const address = module ? module->find(function) : nullptr;
   if (address) keep_loaded(module);
   return address;
-}
-
-void add_module_folder(const std::string& folder) {
-  const std::lock_guard lock(state().mutex);
-  std::vector<std::string>& folders = state().folders;
-  if (std::find(folders.begin(), folders.end(), folder) == folders.end()) folders.push_back(folder);
 }
 
 void provide_function(std::u16string_view library, const std::string& function, void* address) {

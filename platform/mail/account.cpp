@@ -30,6 +30,7 @@ size_t give(char* room, size_t size, size_t count, void* source) {
   return given;
 }
 
+// Mail may travel there without TLS.
 bool is_on_this_machine(const std::string& address) {
   CURLU* url = curl_url();
   char* part = nullptr;
@@ -38,23 +39,28 @@ bool is_on_this_machine(const std::string& address) {
   const std::string host = part ? part : "";
   curl_free(part);
   curl_url_cleanup(url);
+  if (host == "localhost" || host == "[::1]") return true;
   in_addr number;
-  return host == "localhost" || host == "[::1]" ||
-         (inet_pton(AF_INET, host.c_str(), &number) == 1 && ntohl(number.s_addr) >> 24 == 127);
+  return inet_pton(AF_INET, host.c_str(), &number) == 1 && ntohl(number.s_addr) >> 24 == 127;
 }
 
 bool is_number(std::string_view text) { return !text.empty() && text.find_first_not_of("0123456789") == text.npos; }
 
 // What stands between two marks; empty when one is missing.
 std::string between(const std::string& text, std::string_view begin, std::string_view end) {
-  const size_t from = text.find(begin), to = from == text.npos ? from : text.find(end, from + begin.size());
-  return to == text.npos ? "" : text.substr(from + begin.size(), to - from - begin.size());
+  const size_t mark = text.find(begin);
+  if (mark == text.npos) return "";
+  const size_t from = mark + begin.size();
+  const size_t to = text.find(end, from);
+  if (to != text.npos) return text.substr(from, to - from);
+  return "";
 }
 
 std::vector<uint32_t> numbers_found(const std::string& answer) {
   std::istringstream words(between(answer, "* SEARCH", "\n"));
   std::vector<uint32_t> numbers;
-  for (uint32_t number; words >> number;) numbers.push_back(number);
+  uint32_t number;
+  while (words >> number) numbers.push_back(number);
   std::ranges::sort(numbers);
   return numbers;
 }
@@ -120,14 +126,17 @@ class Account::Link {
   Outcome outcome() const {
     if (code_ == CURLE_OK) return Outcome::done;
     std::fprintf(stderr, "mail: %s\n", *complaint_ ? complaint_ : curl_easy_strerror(code_));
-    return code_ == CURLE_LOGIN_DENIED ? Outcome::login_refused : Outcome::failed;
+    if (code_ == CURLE_LOGIN_DENIED) return Outcome::login_refused;
+    return Outcome::failed;
   }
   // The server's reply is the same for a sender as for a recipient; only libcurl's words tell which it was.
   bool sender_refused() const { return std::string_view(complaint_).starts_with("MAIL failed"); }
 
-  std::string body, lines;  // of the last answer: what was fetched, and all that the server has said around it
+  // Of the last answer: what was fetched, and all that the server has said around it.
+  std::string body, lines;
 
  private:
+  // Asks the server for an address, with a command of our own or with something to store.
   bool perform(const std::string& path, const char* command, std::string_view upload) {
     body.clear();
     lines.clear();
@@ -136,7 +145,8 @@ class Account::Link {
     set(CURLOPT_CUSTOMREQUEST, command);
     set(CURLOPT_UPLOAD, long(!upload.empty()));
     set(CURLOPT_INFILESIZE_LARGE, curl_off_t(upload.empty() ? -1 : upload.size()));
-    return (code_ = curl_easy_perform(curl_)) == CURLE_OK;
+    code_ = curl_easy_perform(curl_);
+    return code_ == CURLE_OK;
   }
 
   CURL* curl_;
@@ -157,7 +167,9 @@ Outcome Account::log_in() {
   if (imap_) {
     const bool opened = open_inbox(false);
     const Outcome outcome = imap_->outcome();
-    return opened || outcome != Outcome::done ? outcome : Outcome::failed;
+    // The server may say yes, and yet nothing that tells of an inbox.
+    if (!opened && outcome == Outcome::done) return Outcome::failed;
+    return outcome;
   }
   if (smtp_) {
     smtp_->command("", "NOOP");
@@ -167,6 +179,7 @@ Outcome Account::log_in() {
   return Outcome::failed;
 }
 
+// The numbers that refuse a recipient mean other things once the text has been asked for.
 Outcome Account::send(const Letter& letter) {
   if (!smtp_ || !is_address(letter.from.address)) return Outcome::failed;
   if (letter.recipients.empty() || !std::ranges::all_of(letter.recipients, is_address, &Recipient::address))
@@ -181,9 +194,10 @@ Outcome Account::send(const Letter& letter) {
   curl_slist_free_all(list);
   const long reply = smtp_->info(CURLINFO_RESPONSE_CODE);
   const bool text_was_asked_for = ("\n" + smtp_->lines).find("\n354") != std::string::npos;
-  if (!text_was_asked_for && !smtp_->sender_refused() && (reply == 550 || reply == 551 || reply == 553))
-    return Outcome::unknown_recipient;
-  return reply == 530 ? Outcome::login_refused : smtp_->outcome();
+  const bool refuses_address = reply == 550 || reply == 551 || reply == 553;
+  if (refuses_address && !text_was_asked_for && !smtp_->sender_refused()) return Outcome::unknown_recipient;
+  if (reply == 530) return Outcome::login_refused;
+  return smtp_->outcome();
 }
 
 // ---- The inbox
@@ -195,7 +209,8 @@ bool Account::open_inbox(bool writable) {
   validity_ = between(answer, "[UIDVALIDITY ", "]");
   const size_t end = answer.rfind(" EXISTS");
   if (end == answer.npos || !is_number(validity_)) return false;
-  return std::from_chars(&answer[answer.rfind(' ', end - 1) + 1], &answer[end], letters_).ec == std::errc();
+  const size_t number = answer.rfind(' ', end - 1) + 1;
+  return std::from_chars(&answer[number], &answer[end], letters_).ec == std::errc();
 }
 
 // The server's number of a letter that is there. The answer then has its flags and time.
@@ -203,9 +218,10 @@ std::optional<std::string> Account::find(std::string_view id, bool writable) {
   if (!open_inbox(writable) || !id.starts_with(validity_ + '.')) return {};
   const std::string number(id.substr(validity_.size() + 1));
   if (!is_number(number) || !imap_->command("INBOX", "UID FETCH " + number + " (FLAGS INTERNALDATE)")) return {};
-  const bool there = imap_->lines.find("INTERNALDATE \"") != std::string::npos &&
-                     between(imap_->lines, "FLAGS (", ")").find("\\Deleted") == std::string::npos;
-  return there ? std::optional(number) : std::nullopt;
+  const bool is_there = imap_->lines.find("INTERNALDATE \"") != std::string::npos;
+  const bool is_deleted = between(imap_->lines, "FLAGS (", ")").find("\\Deleted") != std::string::npos;
+  if (!is_there || is_deleted) return {};
+  return number;
 }
 
 // In ranges of the letters' lasting numbers, since their places shift when somebody else deletes one meanwhile.
@@ -214,11 +230,14 @@ std::optional<std::vector<std::string>> Account::list(std::string_view type, boo
   std::string wanted = unread_only ? " UNDELETED UNSEEN" : " UNDELETED";
   if (!type.empty()) wanted += " HEADER X-Message-Type " + quoted("<" + std::string(type) + ">");
   std::vector<std::string> ids;
-  for (uint64_t place = ids_at_once, first = 1, last = 0; letters_ && last != UINT32_MAX; place += ids_at_once) {
+  uint64_t first = 1;  // numbers of the range at hand
+  uint64_t last = 0;
+  for (uint64_t place = ids_at_once; letters_ > 0 && last != UINT32_MAX; place += ids_at_once) {
     last = UINT32_MAX;
     if (place < letters_) {
       if (!imap_->command("INBOX", "UID SEARCH " + std::to_string(place))) return {};
-      if (const std::vector<uint32_t> found = numbers_found(imap_->lines); !found.empty()) last = found[0];
+      const std::vector<uint32_t> found = numbers_found(imap_->lines);
+      if (!found.empty()) last = found[0];
     }
     if (last < first) continue;
     const std::string range = std::to_string(first) + ":" + std::to_string(last);
@@ -250,7 +269,8 @@ bool Account::mark_read(std::string_view id) {
 
 // The new one is there before the old one goes.
 bool Account::save(const Letter& letter, std::string_view replaced_id) {
-  if (replaced_id.empty() ? !open_inbox(true) : !find(replaced_id, true)) return false;
+  const bool is_open = replaced_id.empty() ? open_inbox(true) : find(replaced_id, true).has_value();
+  if (!is_open) return false;
   if (!imap_->put("INBOX", write_letter(letter, true))) return false;
   const std::string place = between(imap_->lines, "[APPENDUID " + validity_ + " ", "]");
   if (is_number(place)) imap_->command("INBOX", "UID STORE " + place + " +FLAGS.SILENT (\\Draft)");

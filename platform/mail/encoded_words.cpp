@@ -20,8 +20,11 @@ std::string from_quoted(std::string_view text) {
   std::string bytes;
   for (size_t at = 0; at < text.size(); ++at) {
     const std::string_view code = text.substr(at + 1, 2);
+    const char* const end = code.data() + 2;
     uint8_t byte = 0;
-    if (text[at] == '=' && std::from_chars(code.data(), code.data() + code.size(), byte, 16).ptr == code.data() + 2) {
+    const bool is_coded =
+        text[at] == '=' && std::from_chars(code.data(), code.data() + code.size(), byte, 16).ptr == end;
+    if (is_coded) {
       bytes += char(byte);
       at += 2;
     } else {
@@ -39,6 +42,7 @@ std::string from_base64(std::string_view text) {
   return bytes;
 }
 
+// "=?utf-8?q?Gr=C3=BC=C3=9Fe?="
 struct Word {
   std::string_view text;     // all of it
   std::string_view charset;  // perhaps with a language behind "*"
@@ -52,9 +56,11 @@ struct Word {
     text = text.substr(0, longest);
     const size_t encoding = text.find('?', 2) + 1;
     if (encoding == 0 || encoding + 1 >= text.size() || text[encoding + 1] != '?') return {};
-    const size_t content = encoding + 2, end = text.find("?=", content);
+    const size_t content = encoding + 2;
+    const size_t end = text.find("?=", content);
+    if (end == text.npos) return {};
     const std::string_view charset = text.substr(2, encoding - 3);
-    if (end == text.npos || charset.find_first_of(blanks) != charset.npos) return {};
+    if (charset.find_first_of(blanks) != charset.npos) return {};
     const char letter = g_ascii_tolower(text[encoding]);
     if (letter != 'b' && letter != 'q') return {};
     return Word{text.substr(0, end + 2), charset, letter, text.substr(content, end - content)};
@@ -62,9 +68,11 @@ struct Word {
   std::string bytes() const { return encoding == 'b' ? from_base64(content) : from_quoted(content); }
 };
 
+// A header that was broken into several lines, as one.
 std::string unfolded(std::string_view header) {
   std::string line;
-  for (size_t at = 0; at < header.size();) {
+  size_t at = 0;
+  while (at < header.size()) {
     const size_t end = std::min(header.find_first_not_of(blanks, at), header.size());
     const std::string_view gap = header.substr(at, end - at);
     if (gap.find_first_of("\r\n") != gap.npos) line += ' ';
@@ -80,7 +88,8 @@ std::string unfolded(std::string_view header) {
 std::string with_joined_words(std::string_view header) {
   const std::string line = unfolded(header);
   std::string result;
-  for (std::string_view rest = line; !rest.empty();) {
+  std::string_view rest = line;
+  while (!rest.empty()) {
     const std::optional<Word> first = Word::in(rest);
     if (!first) {
       result += rest[0];
@@ -89,16 +98,16 @@ std::string with_joined_words(std::string_view header) {
     }
     rest.remove_prefix(first->text.size());
     std::string bytes = first->bytes();
-    bool joined = false;
+    bool is_joined = false;
     while (true) {
       const size_t gap = std::min(rest.find_first_not_of(blanks), rest.size());
       const std::optional<Word> next = Word::in(rest.substr(gap));
       if (!next || !same_letters(next->charset, first->charset)) break;
       bytes += next->bytes();
       rest.remove_prefix(gap + next->text.size());
-      joined = true;
+      is_joined = true;
     }
-    if (!joined) {
+    if (!is_joined) {
       result += first->text;
       continue;
     }

@@ -12,8 +12,10 @@
 namespace kx::mail {
 namespace {
 
-constexpr char type_header[] = "X-Message-Type", receipt_header[] = "Disposition-Notification-To",
-               kind_parameter[] = "x-kind", position_parameter[] = "x-position";
+constexpr char type_header[] = "X-Message-Type";
+constexpr char receipt_header[] = "Disposition-Notification-To";
+constexpr char kind_parameter[] = "x-kind";
+constexpr char position_parameter[] = "x-position";
 constexpr std::pair<Recipient::Kind, GMimeAddressType> lists[] = {{Recipient::to, GMIME_ADDRESS_TYPE_TO},
                                                                   {Recipient::cc, GMIME_ADDRESS_TYPE_CC},
                                                                   {Recipient::bcc, GMIME_ADDRESS_TYPE_BCC}};
@@ -46,13 +48,15 @@ std::string bytes_in(GMimeStream* memory) {
 
 // ---- Writing
 
+// The type is guessed. What readers would take for a part of the letter travels as plain bytes.
 auto attachment_part(const Attachment& file) {
   const auto* bytes = reinterpret_cast<const guchar*>(file.bytes.data());
   const std::string guess = taken(g_content_type_guess(file.name.c_str(), bytes, file.bytes.size(), nullptr));
   const size_t slash = guess.find('/');
-  const bool plain = slash != guess.npos && !guess.starts_with("message/") && !guess.starts_with("multipart/");
-  auto part = held(plain ? g_mime_part_new_with_type(guess.substr(0, slash).c_str(), guess.c_str() + slash + 1)
-                         : g_mime_part_new());
+  const bool is_message = guess.starts_with("message/") || guess.starts_with("multipart/");
+  const bool has_type = slash != guess.npos && !is_message;
+  auto part = held(has_type ? g_mime_part_new_with_type(guess.substr(0, slash).c_str(), guess.c_str() + slash + 1)
+                            : g_mime_part_new());
   const auto stream = held(g_mime_stream_mem_new_with_buffer(file.bytes.data(), file.bytes.size()));
   const auto content = held(g_mime_data_wrapper_new_with_stream(stream.get(), GMIME_CONTENT_ENCODING_DEFAULT));
   g_mime_part_set_content(part.get(), content.get());
@@ -66,6 +70,7 @@ auto attachment_part(const Attachment& file) {
   return part;
 }
 
+// The text alone, or in front of the attachments.
 void set_body(GMimeMessage* message, const Letter& letter) {
   const auto text = held(g_mime_text_part_new());
   const auto stream = held(g_mime_stream_mem_new_with_buffer(letter.text.data(), letter.text.size()));
@@ -95,6 +100,7 @@ void mend_headers(GMimeObject* object) {
   }
 }
 
+// Groups give their members; an empty one stands for a name without an address.
 void add_people(InternetAddressList* list, Recipient::Kind kind, std::vector<Recipient>& people) {
   for (int i = 0; list && i < internet_address_list_length(list); ++i) {
     InternetAddress* one = internet_address_list_get_address(list, i);
@@ -114,9 +120,12 @@ void add_people(InternetAddressList* list, Recipient::Kind kind, std::vector<Rec
 std::string bare_name(std::string name) {
   constexpr size_t longest = 200;
   name = one_line(name.substr(name.find_last_of("/\\") + 1));
-  if (name.size() > longest)
-    name.erase(0, size_t(g_utf8_find_next_char(&name[name.size() - longest], nullptr) - &name[0]));
-  return name.find_first_not_of(". ") == name.npos ? "attachment" : name;
+  if (name.size() > longest) {
+    const char* const last_part = &name[name.size() - longest];
+    name.erase(0, size_t(g_utf8_find_next_char(last_part, nullptr) - name.data()));
+  }
+  if (name.find_first_not_of(". ") == name.npos) return "attachment";
+  return name;
 }
 
 std::string with_crlf(std::string_view text) {
@@ -135,9 +144,8 @@ bool is_type(GMimeObject* part, const char* type, const char* subtype) {
 // Some senders name no character set, or the wrong one.
 std::string text_in(GMimeTextPart* part) {
   const std::string text = taken(g_mime_text_part_get_text(part));
-  return g_utf8_validate(text.c_str(), -1, nullptr)
-             ? text
-             : taken(g_mime_utils_decode_8bit(nullptr, text.data(), text.size()));
+  if (g_utf8_validate(text.c_str(), -1, nullptr)) return text;
+  return taken(g_mime_utils_decode_8bit(nullptr, text.data(), text.size()));
 }
 
 struct Reading {
@@ -145,45 +153,60 @@ struct Reading {
   GMimeObject* around_text = nullptr;
 };
 
-// The first plain text is the letter's. Its other forms are left out, and everything else is a file.
-void add_part(GMimeObject* parent, GMimeObject* part, void* target) {
-  auto& [letter, around_text] = *static_cast<Reading*>(target);
-  mend_headers(part);
+// A letter within the letter, as a file.
+Attachment message_in(GMimeObject* part) {
   const auto memory = held(g_mime_stream_mem_new());
-  if (GMIME_IS_MESSAGE_PART(part)) {
-    if (GMimeMessage* inner = g_mime_message_part_get_message(GMIME_MESSAGE_PART(part)))
-      g_mime_object_write_to_stream(GMIME_OBJECT(inner), nullptr, memory.get());
-    const std::string name = text_of(g_mime_object_get_content_disposition_parameter(part, "filename"));
-    return letter.attachments.push_back({name.empty() ? "message.eml" : bare_name(name), bytes_in(memory.get())});
-  }
-  if (!GMIME_IS_PART(part) || !g_mime_part_get_content(GMIME_PART(part))) return;
-  const std::string name = text_of(g_mime_part_get_filename(GMIME_PART(part)));
-  if (GMIME_IS_TEXT_PART(part) && name.empty() && !g_mime_part_is_attachment(GMIME_PART(part))) {
-    if (letter.text.empty() && is_type(part, "text", "plain")) {
-      letter.text = with_crlf(text_in(GMIME_TEXT_PART(part)));
-      around_text = parent;
-      return;
-    }
-    if (!letter.text.empty() && parent == around_text && is_type(parent, "multipart", "alternative")) return;
-  }
+  GMimeMessage* const inner = g_mime_message_part_get_message(GMIME_MESSAGE_PART(part));
+  if (inner) g_mime_object_write_to_stream(GMIME_OBJECT(inner), nullptr, memory.get());
+  const std::string name = text_of(g_mime_object_get_content_disposition_parameter(part, "filename"));
+  return {name.empty() ? "message.eml" : bare_name(name), bytes_in(memory.get())};
+}
+
+Attachment file_in(GMimeObject* part, const std::string& name) {
+  const auto memory = held(g_mime_stream_mem_new());
   g_mime_data_wrapper_write_to_stream(g_mime_part_get_content(GMIME_PART(part)), memory.get());
-  const bool page = name.empty() && is_type(part, "text", "html");
   const auto noted = [&](const char* parameter, uint32_t missing) {
     const std::string value = text_of(g_mime_object_get_content_disposition_parameter(part, parameter));
     uint32_t number = missing;
     std::from_chars(value.data(), value.data() + value.size(), number);
     return number;
   };
+  const bool is_page = name.empty() && is_type(part, "text", "html");
   const uint32_t kind = noted(kind_parameter, Attachment::file);
-  letter.attachments.push_back({page ? "message.html" : bare_name(name), bytes_in(memory.get()),
-                                kind <= Attachment::picture_of_ole ? Attachment::Kind(kind) : Attachment::file,
-                                noted(position_parameter, Attachment::nowhere)});
+  return {is_page ? "message.html" : bare_name(name), bytes_in(memory.get()),
+          kind <= Attachment::picture_of_ole ? Attachment::Kind(kind) : Attachment::file,
+          noted(position_parameter, Attachment::nowhere)};
 }
 
+// The first plain text is the letter's. Its other forms are left out, and everything else is a file.
+void add_part(GMimeObject* parent, GMimeObject* part, void* target) {
+  auto& [letter, around_text] = *static_cast<Reading*>(target);
+  mend_headers(part);
+  if (GMIME_IS_MESSAGE_PART(part)) {
+    letter.attachments.push_back(message_in(part));
+    return;
+  }
+  if (!GMIME_IS_PART(part) || !g_mime_part_get_content(GMIME_PART(part))) return;
+  const std::string name = text_of(g_mime_part_get_filename(GMIME_PART(part)));
+  const bool is_file = !name.empty() || g_mime_part_is_attachment(GMIME_PART(part));
+  if (GMIME_IS_TEXT_PART(part) && !is_file) {
+    if (letter.text.empty() && is_type(part, "text", "plain")) {
+      letter.text = with_crlf(text_in(GMIME_TEXT_PART(part)));
+      around_text = parent;
+      return;
+    }
+    const bool is_other_form = parent == around_text && is_type(parent, "multipart", "alternative");
+    if (!letter.text.empty() && is_other_form) return;
+  }
+  letter.attachments.push_back(file_in(part, name));
+}
+
+// The first letter that this one refers to, or else itself.
 std::string conversation_of(GMimeMessage* message) {
   for (const char* name : {"References", "In-Reply-To"}) {
     const std::string ids = text_of(g_mime_object_get_header(GMIME_OBJECT(message), name));
-    const size_t begin = ids.find('<'), end = ids.find('>', begin);
+    const size_t begin = ids.find('<');
+    const size_t end = ids.find('>', begin);
     if (end != ids.npos) return ids.substr(begin + 1, end - begin - 1);
   }
   return text_of(g_mime_message_get_message_id(message));
@@ -193,8 +216,9 @@ std::string conversation_of(GMimeMessage* message) {
 
 bool is_address(std::string_view text) {
   const size_t at = text.rfind('@');
-  return at != text.npos && at && at + 1 < text.size() && text.find_first_of(" <>,;") == text.npos &&
-         std::ranges::none_of(text, is_control);
+  const bool has_both_sides = at != text.npos && at > 0 && at + 1 < text.size();
+  if (!has_both_sides || text.find_first_of(" <>,;") != text.npos) return false;
+  return std::ranges::none_of(text, is_control);
 }
 
 std::string write_letter(const Letter& letter, bool kept) {
@@ -213,9 +237,11 @@ std::string write_letter(const Letter& letter, bool kept) {
     g_mime_object_set_header(GMIME_OBJECT(message.get()), name, one_line(value).c_str(), "utf-8");
   };
   add(GMIME_ADDRESS_TYPE_FROM, letter.from);
-  for (const auto& [kind, list] : lists)
+  for (const auto& [kind, list] : lists) {
+    if (kind == Recipient::bcc && !kept) continue;
     for (const Recipient& who : letter.recipients)
-      if (who.kind == kind && (kept || kind != Recipient::bcc)) add(list, who);
+      if (who.kind == kind) add(list, who);
+  }
   g_mime_message_set_subject(message.get(), one_line(letter.subject).c_str(), "utf-8");
   GDateTime* now = g_date_time_new_now_local();
   g_mime_message_set_date(message.get(), now);

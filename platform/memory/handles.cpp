@@ -10,9 +10,11 @@
 namespace kx {
 namespace {
 
-constexpr uint32_t index_bits = 20, chunk_size = 1024;
+constexpr uint32_t index_bits = 20;
 constexpr uint32_t index_mask = (1u << index_bits) - 1;
-constexpr uint32_t generation_step = 1u << index_bits, generation_mask = 0x7FFFFFFF & ~index_mask;
+constexpr uint32_t generation_step = 1u << index_bits;
+constexpr uint32_t generation_mask = 0x7FFFFFFF & ~index_mask;
+constexpr uint32_t chunk_size = 1024;
 
 struct Slot {
   std::atomic<uint32_t> handle = 0;  // the handle that is valid now, or 0
@@ -42,14 +44,17 @@ Slot* slot_of(Table& t, uint32_t handle) {
 
 // Freed slots wait in line, so that a stale handle is not soon taken for a new one.
 uint32_t take_index(Table& t) {
-  if (t.free.size() >= chunk_size || (t.used > index_mask && !t.free.empty())) {
+  const bool is_full = t.used > index_mask;
+  if (t.free.size() >= chunk_size || (is_full && !t.free.empty())) {
     const uint32_t index = t.free.front();
     t.free.pop_front();
     return index;
   }
-  if (t.used > index_mask) throw std::length_error("no handles are left");
+  if (is_full) throw std::length_error("no handles are left");
   if (t.used % chunk_size == 0) t.chunks[t.used / chunk_size].store(new Slot[chunk_size], std::memory_order_release);
-  return t.used++;
+  const uint32_t index = t.used;
+  ++t.used;
+  return index;
 }
 
 }  // namespace
@@ -73,7 +78,8 @@ void* handle_find(HandleKind kind, uint32_t handle) noexcept {
   if (slot->kind.load(std::memory_order_acquire) != kind) return nullptr;
   void* object = slot->object.load(std::memory_order_acquire);
   // The slot may have been given to another object in between.
-  return slot->handle.load(std::memory_order_acquire) == handle ? object : nullptr;
+  if (slot->handle.load(std::memory_order_acquire) != handle) return nullptr;
+  return object;
 }
 
 void* handle_free(HandleKind kind, uint32_t handle) noexcept {
@@ -95,10 +101,12 @@ uintptr_t new_lent_number() {
   return last += 16;
 }
 
+// Never 0.
 uint32_t object_stamp() {
   static std::atomic<uint32_t> last;
   const uint32_t stamp = ++last;
-  return stamp ? stamp : object_stamp();
+  if (stamp) return stamp;
+  return object_stamp();
 }
 
 }  // namespace kx

@@ -42,9 +42,9 @@ PoolHeader* first_block(PoolRun* run) { return reinterpret_cast<PoolHeader*>(run
 bool has_room(const PoolRun* run) { return run->free_list || run->unused < run->end; }
 
 size_t capacity(const PoolHeader* block) {
-  const PoolRun* run = block->run;
-  return run->size_class < 0 ? size_t(run->end - reinterpret_cast<const char*>(block + 1))
-                             : class_bytes(run->size_class);
+  const PoolRun* const run = block->run;
+  if (run->size_class >= 0) return class_bytes(run->size_class);
+  return size_t(run->end - reinterpret_cast<const char*>(block + 1));
 }
 
 size_t run_bytes(const PoolRun* run) { return size_t(run->end - reinterpret_cast<const char*>(run)); }
@@ -62,23 +62,32 @@ void link(PoolRun*& list, PoolRun* run) {
 }
 
 void unlink(PoolRun*& list, PoolRun* run) {
-  (run->previous ? run->previous->next : list) = run->next;
+  if (run->previous) run->previous->next = run->next;
+  else list = run->next;
   if (run->next) run->next->previous = run->previous;
 }
 
 // The large block that the thread has freed last. A program that works on a long text needs one as large again and
 // again, and memory that comes from the system each time costs more than the work itself.
 struct SpareRun {
-  static constexpr size_t smallest = 64 << 10, largest = 32 << 20;
+  static constexpr size_t smallest = 64 << 10;
+  static constexpr size_t largest = 32 << 20;
   void* memory = nullptr;
   size_t bytes = 0;
-  ~SpareRun() { std::free(memory); }
+  ~SpareRun() { drop(); }
+  void drop() {
+    std::free(memory);
+    memory = nullptr;
+  }
 
   // At least so many bytes, and not too many more; `bytes` becomes what there is. Null when it doesn't fit.
   void* take(size_t& wanted) {
-    if (!memory || wanted > bytes || wanted < bytes / 2) return nullptr;
+    const bool fits = memory && wanted <= bytes && wanted >= bytes / 2;
+    if (!fits) return nullptr;
     wanted = bytes;
-    return std::exchange(memory, nullptr);
+    void* const taken = memory;
+    memory = nullptr;
+    return taken;
   }
   // From the system, which may need this block's. While somebody else uses up the memory, those who have taken little
   // may go on.
@@ -90,13 +99,15 @@ struct SpareRun {
       return allocate_for_scripts(size, taken);
     } catch (const std::bad_alloc&) {
       if (!memory) throw;
-      std::free(std::exchange(memory, nullptr));
+      drop();
       return allocate_for_scripts(size, taken);
     }
   }
+  // False when it isn't worth keeping.
   bool keep(void* run, size_t size) {
     if (size < smallest || size > largest || !largest_small) return false;
-    std::free(std::exchange(memory, run));
+    drop();
+    memory = run;
     bytes = size;
     return true;
   }
@@ -105,12 +116,13 @@ thread_local SpareRun spare;
 
 }  // namespace
 
-void free_spare_block() { std::free(std::exchange(spare.memory, nullptr)); }
+void free_spare_block() { spare.drop(); }
 
 SubPool::SubPool(uint32_t id, std::string name, bool locked) : locked_(locked), id_(id), name_(std::move(name)) {}
 
 std::unique_lock<std::mutex> SubPool::guard() const {
-  return locked_ ? std::unique_lock(mutex_) : std::unique_lock<std::mutex>();
+  if (locked_) return std::unique_lock(mutex_);
+  return std::unique_lock<std::mutex>();
 }
 
 void* SubPool::dup(const void* data, size_t bytes) {
@@ -122,9 +134,11 @@ void* SubPool::dup(const void* data, size_t bytes) {
 char16_t* SubPool::dup(std::u16string_view text) {
   auto* copy = static_cast<char16_t*>(alloc((text.size() + 1) * sizeof(char16_t)));
   char16_t* end = copy;
-  if (text.size() < 4)  // a call would take longer
-    for (char16_t c : text) *end++ = c;
-  else end = std::copy(text.begin(), text.end(), copy);
+  if (text.size() < 4) {  // a call would take longer
+    for (const char16_t c : text) *end++ = c;
+  } else {
+    end = std::copy(text.begin(), text.end(), copy);
+  }
   *end = 0;
   return copy;
 }
@@ -139,6 +153,7 @@ void SubPool::free_slow(PoolHeader* block) noexcept {
   give_block(block);
 }
 
+// From the runs of its size class, or a run of its own.
 PoolHeader* SubPool::take_block(size_t bytes) {
   if (bytes > largest_small || !largest_small) return add_large(bytes);
   const int c = size_class(bytes);
@@ -172,7 +187,9 @@ void SubPool::give_block(PoolHeader* block) noexcept {
   }
   block->next() = run->free_list;
   run->free_list = block;
-  if (--run->live == 0 && (run->previous || run->next)) {
+  --run->live;
+  const bool is_only_one = !run->previous && !run->next;  // of its size: the next block of that size needs it
+  if (run->live == 0 && !is_only_one) {
     unlink(open, run);
     drop_run(run);
   }
@@ -194,10 +211,12 @@ PoolHeader* SubPool::add_large(size_t bytes) {
 // its pages taken in one go. It never has more than an eighth of what there is, and where memory is short, the usual
 // size has to do.
 PoolRun* SubPool::add_run(int c) {
-  constexpr size_t usual = 16 << 10, largest = 8 << 20;
+  constexpr size_t usual = 16 << 10;
+  constexpr size_t largest = 8 << 20;
   const size_t block = sizeof(PoolHeader) + class_bytes(c);
   const auto bytes_for = [&](size_t most) {
-    return sizeof(PoolRun) + std::max<size_t>(4, std::clamp<size_t>(total_ / 8, 512, most) / block) * block;
+    const size_t blocks = std::clamp<size_t>(total_ / 8, 512, most) / block;
+    return sizeof(PoolRun) + std::max<size_t>(4, blocks) * block;
   };
   const size_t doubled = full_ && full_->size_class == c ? std::min(2 * run_bytes(full_), largest) : 0;
   size_t total = bytes_for(std::max(usual, doubled));
@@ -219,7 +238,8 @@ PoolRun* SubPool::add_run(int c) {
 void SubPool::drop_run(PoolRun* run) noexcept {
   const size_t bytes = run_bytes(run);
   total_ -= bytes;
-  if (run->size_class >= 0 || !spare.keep(run, bytes)) std::free(run);
+  const bool is_kept = run->size_class < 0 && spare.keep(run, bytes);
+  if (!is_kept) std::free(run);
 }
 
 // Null when it needs another block.
@@ -231,7 +251,9 @@ void* SubPool::resize_block(void* address, size_t bytes) {
     block->size = bytes;
     return address;
   }
-  return block->run->size_class < 0 && bytes > largest_small ? resize_large(block->run, bytes) : nullptr;
+  const bool stays_large = block->run->size_class < 0 && bytes > largest_small;
+  if (!stays_large) return nullptr;
+  return resize_large(block->run, bytes);
 }
 
 // A block that grows will probably grow again: it gets a quarter more, so that building up a text takes linear time.
@@ -273,16 +295,18 @@ void SubPool::clear() noexcept {
 PoolStats SubPool::stats() const {
   const auto lock = guard();
   PoolStats stats{0, 0, total_};
-  const auto add = [&](int c, uint64_t blocks, size_t bytes) {
+  const auto add = [&](uint64_t blocks, size_t bytes) {
     stats.blocks += blocks;
-    stats.allocated += blocks * (c < 0 ? bytes : class_bytes(c));
+    stats.allocated += blocks * bytes;
   };
   const auto add_runs = [&](PoolRun* run) {
-    for (; run; run = run->next) add(run->size_class, run->live, run->size_class < 0 ? first_block(run)->bytes() : 0);
+    for (; run; run = run->next)
+      add(run->live, run->size_class < 0 ? first_block(run)->bytes() : class_bytes(run->size_class));
   };
   for (PoolRun* list : open_) add_runs(list);
   add_runs(full_);
-  for (int c = 0; c < class_count; ++c) add(c, 0 - uint64_t(recent_[c].count), 0);
+  // Those that were freed last wait to be used again, and still count as live in their runs.
+  for (int c = 0; c < class_count; ++c) add(0 - uint64_t(recent_[c].count), class_bytes(c));
   return stats;
 }
 
@@ -293,7 +317,7 @@ void* pool_resize_slow(void* address, size_t bytes) {
     const auto lock = owner->guard();
     if (void* const resized = owner->resize_block(address, bytes)) return resized;
   }
-  // One that grows gets half more, since a text is often joined of many parts.
+  // A block that grows gets half more, since a text is often joined of many parts.
   const bool grows = bytes > block->bytes() && bytes < largest_small;
   void* const moved = owner->alloc(grows ? std::min(bytes + bytes / 2, largest_small) : bytes);
   (static_cast<PoolHeader*>(moved) - 1)->size = bytes;

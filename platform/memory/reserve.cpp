@@ -26,19 +26,23 @@ size_t piece_bytes = 1280 << 10;
 
 void* take_addresses(size_t bytes) {
   void* const taken = ::mmap(nullptr, bytes, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-  return taken == MAP_FAILED ? nullptr : taken;
+  if (taken == MAP_FAILED) return nullptr;
+  return taken;
 }
 
 std::mutex lock;
 void* pieces[most_pieces];
-std::atomic<int> held = 0, wanted = 0;  // as many as there was room for at the start
-thread_local bool emergency = false, takes_much = false;
+std::atomic<int> held = 0;
+std::atomic<int> wanted = 0;  // as many as there was room for at the start
+thread_local bool emergency = false;
+thread_local bool takes_much = false;
 bool are_short = false;
 
 bool give_a_piece() {
   const std::lock_guard guard(lock);
-  if (!held) return false;
-  ::munmap(pieces[--held], piece_bytes);
+  if (held == 0) return false;
+  --held;
+  ::munmap(pieces[held], piece_bytes);
   return true;
 }
 
@@ -50,7 +54,8 @@ void fill_up(int count) {
     void* const probe = take_addresses(all);
     if (!probe) return;
     ::munmap(probe, all);
-    if (!(pieces[held] = take_addresses(piece_bytes))) return;
+    pieces[held] = take_addresses(piece_bytes);
+    if (!pieces[held]) return;
     ++held;
   }
 }
@@ -63,8 +68,11 @@ void put_by_again() {
 // when he has done so for long enough.
 bool wait_for_others() {
   using Clock = std::chrono::steady_clock;
-  constexpr std::chrono::milliseconds patience{10'000}, pause{5}, calm{100};
-  thread_local Clock::time_point begun, last;
+  constexpr std::chrono::milliseconds patience{10'000};
+  constexpr std::chrono::milliseconds pause{5};
+  constexpr std::chrono::milliseconds calm{100};  // after this long, the next wait begins anew
+  thread_local Clock::time_point begun;
+  thread_local Clock::time_point last;
   if (!are_short || takes_much) return false;
   const Clock::time_point now = Clock::now();
   if (now - last > calm) begun = now;
@@ -86,15 +94,18 @@ void when_new_fails() {
 // In a server what others have given back is for those who need little.
 bool is_reserve_low() {
   put_by_again();
-  return held < (are_short ? wanted.load() : wanted / 2);
+  const int enough = are_short ? wanted.load() : wanted / 2;
+  return held < enough;
 }
 
+// Memory for a script. Only in an emergency may it use up the reserve.
 template <class Allocate>
 void* for_scripts(size_t taken, Allocate&& allocate) {
   takes_much = taken > piece_bytes;
-  for (;;) {
+  while (true) {
     const bool may_try = emergency || held == wanted || !is_reserve_low();
-    if (void* const memory = may_try ? allocate() : nullptr) return memory;
+    void* const memory = may_try ? allocate() : nullptr;
+    if (memory) return memory;
     if (emergency && give_a_piece()) continue;
     if (!wait_for_others()) throw std::bad_alloc();
   }
@@ -111,9 +122,11 @@ size_t resident_memory() {
   return pages * size_t(sysconf(_SC_PAGESIZE));
 }
 
-MemoryEmergency::MemoryEmergency(bool is_one) : before_(std::exchange(emergency, is_one)) {}
+MemoryEmergency::MemoryEmergency(bool is_one) : before_(emergency) { emergency = is_one; }
 MemoryEmergency::~MemoryEmergency() {
-  if (std::exchange(emergency, before_) && !before_) put_by_again();
+  const bool is_over = emergency && !before_;
+  emergency = before_;
+  if (is_over) put_by_again();
 }
 
 bool memory_is_short() { return emergency || held < wanted; }
@@ -151,6 +164,7 @@ void fit_into_limit() {
   pthread_attr_destroy(&threads);
 }
 
+// For what takes memory by itself, such as a thread: gives up pieces of the reserve until so much fits.
 bool make_room(size_t bytes) {
   do {
     put_by_again();

@@ -56,6 +56,7 @@ bool Endpoint::is_own(uint32_t handle) {
   return window && window->queue_ == MessageQueue::of_thread();
 }
 
+// Under the lock, since the window may be about to end in its own thread.
 bool Endpoint::post(const Message& message) {
   if (message.window == everybody) {
     for_everybody(message, post);
@@ -67,6 +68,7 @@ bool Endpoint::post(const Message& message) {
   return window;
 }
 
+// For a window of this thread it is a call. Another thread is asked for the result, while this one waits.
 std::optional<int32_t> Endpoint::send(const Message& message) {
   if (message.window == everybody) {
     for_everybody(message, send);

@@ -36,7 +36,8 @@ const std::shared_ptr<MessageQueue>& MessageQueue::of_thread() {
 void MessageQueue::post(Message message) {
   message.time = ticks();
   std::lock_guard lock(mutex_);
-  (message.input ? input_ : posted_).push_back(std::move(message));
+  std::deque<Message>& queue = message.input ? input_ : posted_;
+  queue.push_back(std::move(message));
   arrive();
 }
 
@@ -58,6 +59,7 @@ void MessageQueue::post_quit(int32_t exit_code) {
   arrive();
 }
 
+// What was posted comes before the request to quit, and that before input.
 bool MessageQueue::next_posted(Message& message, bool remove) {
   std::lock_guard lock(mutex_);
   if (posted_.empty() && quit_) {
@@ -89,27 +91,33 @@ bool MessageQueue::peek(Message& message, bool remove) {
 bool MessageQueue::next(Message& message, bool remove) {
   handle_sent();
   if (next_posted(message, remove)) return true;
-  if (source_ && (source_->next_input(message, remove) || source_->next_paint(message, remove))) return true;
+  const bool is_from_source = source_ && (source_->next_input(message, remove) || source_->next_paint(message, remove));
+  if (is_from_source) return true;
   return next_timer(message, remove);
 }
 
 std::optional<int32_t> MessageQueue::take_quit() {
   std::lock_guard lock(mutex_);
-  return std::exchange(quit_, {});
+  const std::optional<int32_t> code = quit_;
+  quit_.reset();
+  return code;
 }
 
 bool MessageQueue::take_paint(Message& message) { return source_ && source_->next_paint(message, true); }
 
 void MessageQueue::discard_input() {
   std::unique_lock lock(mutex_);
-  for (const Message& m : std::exchange(input_, {})) note_keys(m);
+  for (const Message& m : input_) note_keys(m);
+  input_.clear();
   lock.unlock();
-  for (Message m; source_ && source_->next_input(m, true);) {}
+  Message dropped;
+  while (source_ && source_->next_input(dropped, true)) {}
 }
 
 void MessageQueue::wait(Event& other) {
   Message message;
-  if (peek(message, false) || (before_waiting && before_waiting())) return;
+  if (peek(message, false)) return;
+  if (before_waiting && before_waiting()) return;
   if (held_time_ && has_timers()) return advance_clock(*until_next_timer());
   Event* const both[] = {&arrived_, &other};
   wait_any(both, held_time_ ? std::nullopt : until_next_timer());
@@ -146,7 +154,8 @@ void MessageQueue::note_keys(const Message& m) {
   constexpr uint8_t buttons[] = {1, 2, 4};  // left, right, middle; each has three messages
   if (m.message == WM_KEYDOWN || m.message == WM_SYSKEYDOWN) keys_[uint8_t(m.wparam)] = true;
   if (m.message == WM_KEYUP || m.message == WM_SYSKEYUP) keys_[uint8_t(m.wparam)] = false;
-  if (const uint32_t n = m.message - WM_LBUTTONDOWN; n < 9) keys_[buttons[n / 3]] = n % 3 != 1;
+  const uint32_t button_message = m.message - WM_LBUTTONDOWN;
+  if (button_message < 9) keys_[buttons[button_message / 3]] = button_message % 3 != 1;
 }
 
 // ---- Messages that other threads wait for
@@ -164,8 +173,11 @@ void MessageQueue::answer(SentMessage& sent, int32_t result) {
   sent.sender->sent_or_answered_.notify_one();
 }
 
+// Without the lock, since a window may do anything, such as sending in its turn.
 void MessageQueue::handle_sent() {
-  for (std::unique_lock lock(mutex_); !sent_.empty(); lock.lock()) {
+  while (true) {
+    std::unique_lock lock(mutex_);
+    if (sent_.empty()) return;
     const std::shared_ptr<SentMessage> sent = std::move(sent_.front());
     sent_.pop_front();
     lock.unlock();
@@ -179,15 +191,19 @@ void MessageQueue::handle_sent() {
 }
 
 int32_t MessageQueue::wait_for_result(const SentMessage& sent) {
-  for (;; handle_sent()) {
-    std::unique_lock lock(mutex_);
-    sent_or_answered_.wait(lock, [&] { return sent.result || !sent_.empty(); });
-    if (sent.result) return *sent.result;
+  while (true) {
+    {
+      std::unique_lock lock(mutex_);
+      sent_or_answered_.wait(lock, [&] { return sent.result || !sent_.empty(); });
+      if (sent.result) return *sent.result;
+    }
+    handle_sent();
   }
 }
 
 void MessageQueue::forget_window(uint32_t window) {
-  for (auto at = timers_.lower_bound({window, 0}); at != timers_.end() && at->first.first == window;) {
+  auto at = timers_.lower_bound({window, 0});
+  while (at != timers_.end() && at->first.first == window) {
     due_.erase({at->second.due, at->first});
     at = timers_.erase(at);
   }
@@ -207,7 +223,8 @@ void MessageQueue::forget_window(uint32_t window) {
 
 int64_t MessageQueue::now() const {
   const int64_t held = held_time_;
-  return held ? held : current_clock().elapsed_nano();
+  if (held) return held;
+  return current_clock().elapsed_nano();
 }
 
 uint32_t MessageQueue::ticks() const { return held_time_ ? uint32_t(held_time_ / nanoseconds) : tick_count(); }
@@ -225,8 +242,9 @@ void MessageQueue::restart(const TimerKey& key, Timer& timer) {
 
 uint32_t MessageQueue::set_timer(uint32_t window, uint32_t id, uint32_t milliseconds, TimerProc call) {
   if (!window) {
-    do ++last_timer_;
-    while (!last_timer_ || timers_.contains({0, last_timer_}));
+    do {
+      ++last_timer_;
+    } while (last_timer_ == 0 || timers_.contains({0, last_timer_}));
     id = last_timer_;
   }
   Timer& timer = timers_[{window, id}];
@@ -245,14 +263,17 @@ bool MessageQueue::kill_timer(uint32_t window, uint32_t id) {
   return true;
 }
 
+// A timer without a window brings its call along.
 bool MessageQueue::next_timer(Message& message, bool remove) {
   if (due_.empty() || due_.begin()->first > now()) return false;
   const TimerKey key = due_.begin()->second;
   const auto [window, id] = key;
   Timer& timer = timers_.at(key);
   message = {window, WM_TIMER, id, 0, ticks()};
-  if (const TimerProc call = timer.call; call && !window)
-    message.attachment = std::make_shared<Call>([call, id = id, time = message.time] { call(0, id, time); }, nullptr);
+  if (const TimerProc call = timer.call; call && !window) {
+    const auto run = [call, id = id, time = message.time] { call(0, id, time); };
+    message.attachment = std::make_shared<Call>(run, nullptr);
+  }
   if (remove) restart(key, timer);
   return true;
 }
@@ -263,7 +284,14 @@ std::optional<std::chrono::milliseconds> MessageQueue::until_next_timer() const 
   return std::chrono::milliseconds((rest + nanoseconds - 1) / nanoseconds);
 }
 
+static thread_local bool in_timer = false;
+TimerWork::TimerWork(bool is_timer) : outer_(std::exchange(in_timer, is_timer)) {}
+TimerWork::~TimerWork() { in_timer = outer_; }
+bool TimerWork::goes_on() { return in_timer; }
+
 int32_t dispatch_message(const Message& message) {
+  const TimerWork work(message.window && message.message == WM_TIMER &&
+                       !(message.wparam & MessageQueue::private_timer));
   if (message.window) return Endpoint::deliver(message);
   if (const Call* const call = message.attached<Call>()) call->run();
   return 0;

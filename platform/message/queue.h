@@ -123,4 +123,17 @@ Message call_message(std::function<void()>);
 // Hands a message to its window, or runs what a timer or a posted call asks for. Answers what the window does.
 int32_t dispatch_message(const Message&);
 
+// While it lives, this thread does what an application's timer has begun, or within that something else: whoever is at
+// the screen hasn't asked for it, and may be in the middle of a word.
+class TimerWork {
+ public:
+  explicit TimerWork(bool is_timer);
+  ~TimerWork();
+  TimerWork(const TimerWork&) = delete;
+  static bool goes_on();
+
+ private:
+  const bool outer_;
+};
+
 }  // namespace kx

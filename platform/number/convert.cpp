@@ -7,12 +7,15 @@
 
 #include "platform/number/number.h"
 #include "platform/number/wide.h"
+#include "platform/text/characters.h"
 
 namespace kx {
 namespace {
 
 constexpr int text_size = 40;  // a sign, "0.", 30 digits
 
+// With all places; answers the length. The digits are written in two halves, since one division of 128 bits is quicker
+// than many.
 int write(const Decimal& value, char (&text)[text_size]) {
   char digits[text_size];
   uint64_t low = 0;
@@ -27,7 +30,8 @@ int write(const Decimal& value, char (&text)[text_size]) {
   } else {
     end = std::to_chars(digits, digits + 20, low).ptr;
   }
-  const int count = int(end - digits), places = std::min(value.places(), max_decimal_places);
+  const int count = int(end - digits);
+  const int places = std::min(value.places(), max_decimal_places);
   char* to = text;
   if (value.negative()) *to++ = '-';
   if (count > places) {
@@ -59,21 +63,23 @@ struct NumberReader {
     return true;
   }
   void skip_blanks() {
-    while (at != end && (*at == Char(' ') || (*at >= Char('\t') && *at <= Char('\r')))) ++at;
+    while (at != end && is_blank(char32_t(*at))) ++at;
   }
 
   bool read() {
     skip_blanks();
     negative = take('-');
     if (!negative) take('+');
-    const bool whole = read_digits(0);
-    const bool fraction = take('.') && read_digits(1);
-    if (!whole && !fraction) return false;
-    if ((take('e') || take('E')) && !read_exponent()) return false;
+    const bool has_whole = read_digits(0);
+    const bool has_fraction = take('.') && read_digits(1);
+    if (!has_whole && !has_fraction) return false;
+    const bool has_exponent = take('e') || take('E');
+    if (has_exponent && !read_exponent()) return false;
     skip_blanks();
     return at == end;
   }
 
+  // `place` is 1 behind the point, else 0.
   bool read_digits(int place) {
     const Char* begin = at;
     for (; digit(); ++at) {
@@ -120,7 +126,8 @@ Real to_real(const Decimal& value) {
   }();
   const uint128 digits = value.digits();
   Real result = 0;
-  if (digits >> std::numeric_limits<Real>::digits == 0 && value.places() <= exact_power) {
+  const bool is_exact = digits >> std::numeric_limits<Real>::digits == 0 && value.places() <= exact_power;
+  if (is_exact) {
     result = Real(uint64_t(digits)) / exact[value.places()];
     return value.negative() ? -result : result;
   }
@@ -140,15 +147,18 @@ bool from_real(Decimal& result, Real value) {
 }  // namespace
 
 bool dec_from_double(Decimal& result, double value) {
-  if (std::abs(value) < 1e15 && double(int64_t(value)) == value) {
+  const bool is_whole = std::abs(value) < 1e15 && double(int64_t(value)) == value;
+  if (is_whole) {
     result = dec_from_longlong(int64_t(value));
     return true;
   }
   // Up to 15 digits there is one decimal for a double: found without text when it has few places.
-  if (const double hundreds = std::nearbyint(value * 100); std::abs(hundreds) < 1e15 && hundreds / 100 == value) {
-    const uint64_t digits = uint64_t(std::abs(hundreds));
-    const bool short_one = digits % 10 == 0;
-    result = Decimal::make(value < 0, short_one ? 1 : 2, short_one ? digits / 10 : digits);
+  const double hundreds = std::nearbyint(value * 100);
+  const bool has_two_places = std::abs(hundreds) < 1e15 && hundreds / 100 == value;
+  if (has_two_places) {
+    const auto digits = uint64_t(std::abs(hundreds));
+    const bool ends_in_zero = digits % 10 == 0;
+    result = Decimal::make(value < 0, ends_in_zero ? 1 : 2, ends_in_zero ? digits / 10 : digits);
     return true;
   }
   return from_real(result, value);
@@ -167,7 +177,8 @@ int64_t dec_to_longlong(const Decimal& value) {
     return int64_t(value.negative() ? 0 - low : low);
   }
   uint128 digits = value.digits();
-  if (const int places = std::min(value.places(), max_decimal_places); places > 0) digits /= powers[places];
+  const int places = std::min(value.places(), max_decimal_places);
+  if (places > 0) digits /= powers[places];
   return int64_t(value.negative() ? 0 - uint64_t(digits) : uint64_t(digits));
 }
 

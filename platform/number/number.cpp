@@ -40,7 +40,8 @@ bool overflow(Decimal& result) {
 
 // Whether there is a zero at the end. (2^64 is 1 more than a multiple of 5.)
 bool ends_in_zero(uint128 digits) {
-  const uint64_t low = uint64_t(digits), high = uint64_t(digits >> 64);
+  const auto low = uint64_t(digits);
+  const auto high = uint64_t(digits >> 64);
   return (low & 1) == 0 && (low % 5 + high % 5) % 5 == 0;
 }
 
@@ -79,9 +80,11 @@ Decimal without_few_zeros(bool negative, int places, uint64_t digits, int wanted
   return from_word(negative, places, digits);
 }
 
+// a + b, or a - b where the sign of b is turned round.
 bool add(Decimal& result, const Decimal& a, const Decimal& b, bool b_negative) {
   const int places = std::max(safe_places(a), safe_places(b));
-  const int a_power = places - safe_places(a), b_power = places - safe_places(b);
+  const int a_power = places - safe_places(a);
+  const int b_power = places - safe_places(b);
   if (is_word(a) && is_word(b) && a_power + b_power < 19) {
     const uint128 x = uint128(word_of(a)) * uint64_t(powers[a_power]);
     const uint128 y = uint128(word_of(b)) * uint64_t(powers[b_power]);
@@ -97,17 +100,22 @@ bool add(Decimal& result, const Decimal& a, const Decimal& b, bool b_negative) {
       return true;
     }
   }
-  const Wide x = Wide::product(a.digits(), powers[a_power]), y = Wide::product(b.digits(), powers[b_power]);
+  const Wide x = Wide::product(a.digits(), powers[a_power]);
+  const Wide y = Wide::product(b.digits(), powers[b_power]);
   if (a.negative() == b_negative) return dec_finish(result, b_negative, places, x + y);
-  return x < y ? dec_finish(result, b_negative, places, y - x) : dec_finish(result, a.negative(), places, x - y);
+  if (x < y) return dec_finish(result, b_negative, places, y - x);
+  return dec_finish(result, a.negative(), places, x - y);
 }
 
+// By squares: a power of two of the base for each bit of the exponent.
 bool whole_power(Decimal& result, Decimal base, uint64_t exponent) {
   result = dec_from_longlong(1);
-  for (;; exponent >>= 1) {
-    if (exponent & 1 && !dec_mul(result, result, base)) return false;
+  while (true) {
+    const bool counts = exponent & 1;
+    if (counts && !dec_mul(result, result, base)) return false;
     if (exponent <= 1) return true;
     if (!dec_mul(base, base, base)) return overflow(result);
+    exponent >>= 1;
   }
 }
 
@@ -133,6 +141,8 @@ bool dec_valid(const Decimal& value) {
 
 namespace detail {
 
+// Rounds once, to as many digits as a decimal has. How many the value has is first guessed from its bits, perhaps one
+// too few; and rounding up may make one more.
 bool dec_finish(Decimal& result, bool negative, int places, Wide value) {
   const int least_digits = ((value.bits() - 1) * 1233 >> 12) + 1;
   int drop = std::max({0, places - max_decimal_places, least_digits - digit_limit});
@@ -165,11 +175,13 @@ bool dec_mul_any(Decimal& result, const Decimal& a, const Decimal& b) {
 
 static int sign_of(const Decimal& d) {
   if (d.is_zero()) return 0;
-  return d.negative() ? -1 : 1;
+  if (d.negative()) return -1;
+  return 1;
 }
 
 int dec_compare_any(const Decimal& a, const Decimal& b) {
-  const int a_sign = sign_of(a), b_sign = sign_of(b);
+  const int a_sign = sign_of(a);
+  const int b_sign = sign_of(b);
   if (a_sign != b_sign) return a_sign < b_sign ? -1 : 1;
   if (!a_sign) return 0;
   const int more = safe_places(a) - safe_places(b);
@@ -181,18 +193,22 @@ int dec_compare_any(const Decimal& a, const Decimal& b) {
   const Wide x = more < 0 ? Wide::product(a.digits(), powers[-more]) : Wide(a.digits());
   const Wide y = more > 0 ? Wide::product(b.digits(), powers[more]) : Wide(b.digits());
   if (x == y) return 0;
-  return (x < y) != a.negative() ? -1 : 1;
+  if ((x < y) != a.negative()) return -1;
+  return 1;
 }
 
+// Mostly one division of a word will do. Zeros are appended only as far as there is room.
 bool dec_round_any(Decimal& result, const Decimal& value, int places, bool half_up) {
   if (places < 0 || places > max_decimal_places) return overflow(result);
   const int drop = safe_places(value) - places;
   if (is_word(value) && std::abs(drop) < 20) {
-    const uint64_t power = uint64_t(powers[std::abs(drop)]), word = word_of(value);
+    const auto power = uint64_t(powers[std::abs(drop)]);
+    const uint64_t word = word_of(value);
     uint64_t shorter = 0;
     if (drop >= 0) {
       shorter = word / power;
-      shorter += half_up && drop && word - shorter * power >= power / 2;
+      const bool is_half = drop > 0 && word - shorter * power >= power / 2;
+      if (half_up && is_half) ++shorter;
     }
     if (drop >= 0 || !__builtin_mul_overflow(word, power, &shorter)) {
       result = from_word(value.negative(), places, shorter);
@@ -220,18 +236,23 @@ bool dec_round_any(Decimal& result, const Decimal& value, int places, bool half_
 
 }  // namespace detail
 
+// To 28 digits, without the zeros at the end that the operands' places don't ask for.
 bool dec_div(Decimal& result, const Decimal& a, const Decimal& b) {
-  const uint128 divisor = b.digits(), digits = a.digits();
+  const uint128 divisor = b.digits();
+  const uint128 digits = a.digits();
   if (divisor == 0) return overflow(result);
   const bool negative = a.negative() != b.negative();
-  const int places = safe_places(a) - safe_places(b), wanted = std::max(places, 0);
+  const int places = safe_places(a) - safe_places(b);
+  const int wanted = std::max(places, 0);
   // Most quotients in a business are short.
   constexpr int few = 4;
-  const uint64_t small = uint64_t(digits) * 10000;
-  if (digits < uint64_t(1) << 50 && uint64_t(divisor) == divisor && places + few >= wanted &&
-      places + few <= max_decimal_places && small % uint64_t(divisor) == 0) {
-    result = without_few_zeros(negative, places + few, small / uint64_t(divisor), wanted);
-    return true;
+  const bool has_few_places = places + few >= wanted && places + few <= max_decimal_places;
+  if (has_few_places && digits < uint64_t(1) << 50 && uint64_t(divisor) == divisor) {
+    const uint64_t longer = uint64_t(digits) * 10'000;
+    if (longer % uint64_t(divisor) == 0) {
+      result = without_few_zeros(negative, places + few, longer / uint64_t(divisor), wanted);
+      return true;
+    }
   }
   if (digits == 0) {
     result = Decimal::make(false, wanted, 0);
@@ -252,6 +273,7 @@ bool dec_div(Decimal& result, const Decimal& a, const Decimal& b) {
   return true;
 }
 
+// In steps of nine digits, so that nothing outgrows 128 bits.
 bool dec_mod(Decimal& result, const Decimal& a, const Decimal& b) {
   const uint128 divisor = b.digits();
   if (divisor == 0) return overflow(result);
@@ -272,7 +294,8 @@ bool dec_mod(Decimal& result, const Decimal& a, const Decimal& b) {
 bool dec_pow(Decimal& result, const Decimal& a, const Decimal& b) {
   const int64_t whole = dec_to_longlong(b);
   if (dec_compare(b, dec_from_longlong(whole)) != 0) return real_power(result, a, b);
-  const Decimal one = dec_from_longlong(1), base = a;
+  const Decimal one = dec_from_longlong(1);
+  const Decimal base = a;
   if (whole >= 0) return whole_power(result, base, uint64_t(whole));
   // The base is turned round where that makes it larger, since small numbers lose digits.
   const uint64_t exponent = 0 - uint64_t(whole);

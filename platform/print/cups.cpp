@@ -37,8 +37,9 @@ class Destination {
     ([](const char*, http_t*, const char*, const char*, void*) -> const char* { return {}; }, {});
     const std::string whole = to_utf8(name);
     const size_t slash = whole.find('/');
-    found_ = CUPS(cupsGetNamedDest)(CUPS_HTTP_DEFAULT, whole.empty() ? nullptr : whole.substr(0, slash).c_str(),
-                                    slash == whole.npos ? nullptr : whole.c_str() + slash + 1);
+    const std::string printer = whole.substr(0, slash);
+    const char* const instance = slash == whole.npos ? nullptr : whole.c_str() + slash + 1;
+    found_ = CUPS(cupsGetNamedDest)(CUPS_HTTP_DEFAULT, whole.empty() ? nullptr : printer.c_str(), instance);
   }
   Destination(const Destination&) = delete;
   ~Destination() {
@@ -54,16 +55,18 @@ class Destination {
 };
 
 std::u16string name_of(const cups_dest_t& printer) {
-  return printer.instance ? format_text(u"%s/%s", printer.name, printer.instance) : to_utf16(printer.name);
+  if (!printer.instance) return to_utf16(printer.name);
+  return format_text(u"%s/%s", printer.name, printer.instance);
 }
 
 constexpr double hundredths_of_mm = 2540 / 96.;  // to a pixel
 
 std::string media_name(Paper paper) {
   paper = paper.turned(false);
-  const pwg_media_t* media = CUPS(pwgMediaForSize)(int(std::lround(paper.width * hundredths_of_mm)),
-                                                   int(std::lround(paper.height * hundredths_of_mm)));
-  return media ? media->pwg : "iso_a4_210x297mm";
+  const auto length = [](double pixels) { return int(std::lround(pixels * hundredths_of_mm)); };
+  const pwg_media_t* const media = CUPS(pwgMediaForSize)(length(paper.width), length(paper.height));
+  if (!media) return "iso_a4_210x297mm";
+  return media->pwg;
 }
 
 // A job that has been announced. Unless its last document has arrived, the server is told to drop it.
@@ -78,12 +81,16 @@ class Transfer {
     if (!complete_) CUPS(cupsCancelJob2)(CUPS_HTTP_DEFAULT, printer_, id_, 0);
   }
 
+  // The pieces come until an empty one.
   void document(const char* format, bool last, const std::function<std::string_view()>& next_piece) {
-    bool going =
-        CUPS(cupsStartDocument)(CUPS_HTTP_DEFAULT, printer_, id_, title_.c_str(), format, last) == HTTP_STATUS_CONTINUE;
-    for (std::string_view piece; going && !(piece = next_piece()).empty();)
-      going = CUPS(cupsWriteRequestData)(CUPS_HTTP_DEFAULT, piece.data(), piece.size()) == HTTP_STATUS_CONTINUE;
-    require(CUPS(cupsFinishDocument)(CUPS_HTTP_DEFAULT, printer_) <= IPP_STATUS_OK_CONFLICTING && going);
+    http_status_t status = CUPS(cupsStartDocument)(CUPS_HTTP_DEFAULT, printer_, id_, title_.c_str(), format, last);
+    while (status == HTTP_STATUS_CONTINUE) {
+      const std::string_view piece = next_piece();
+      if (piece.empty()) break;
+      status = CUPS(cupsWriteRequestData)(CUPS_HTTP_DEFAULT, piece.data(), piece.size());
+    }
+    const ipp_status_t end = CUPS(cupsFinishDocument)(CUPS_HTTP_DEFAULT, printer_);
+    require(end <= IPP_STATUS_OK_CONFLICTING && status == HTTP_STATUS_CONTINUE);
     complete_ = last;
   }
 
@@ -102,13 +109,16 @@ class Transfer {
 
 }  // namespace
 
+// One of CUPS that has the name of our own could never be chosen, and is left out.
 std::vector<std::u16string> printers() {
   std::vector<std::u16string> names;
   if (cups_library()) {
     cups_dest_t* list = nullptr;
     const int count = CUPS(cupsGetDests2)(CUPS_HTTP_DEFAULT, &list);
-    for (int i = 0; i < count; ++i)
-      if (std::u16string name = name_of(list[i]); !same_name(name, pdf_printer)) names.push_back(std::move(name));
+    for (int i = 0; i < count; ++i) {
+      const std::u16string name = name_of(list[i]);
+      if (!same_name(name, pdf_printer)) names.push_back(name);
+    }
     CUPS(cupsFreeDests)(count, list);
   }
   names.emplace_back(pdf_printer);
@@ -117,7 +127,8 @@ std::vector<std::u16string> printers() {
 
 std::u16string default_printer() {
   const Destination printer({});
-  return printer.get() ? name_of(*printer.get()) : std::u16string(pdf_printer);
+  if (!printer.get()) return std::u16string(pdf_printer);
+  return name_of(*printer.get());
 }
 
 Paper paper_of(std::u16string_view name) {
@@ -136,12 +147,18 @@ void spool(std::u16string_view name, const Settings& settings, Paper paper, std:
   Destination printer(settings.printer);
   if (!printer.get()) throw std::runtime_error("there is no printer " + to_utf8(settings.printer));
   printer.set(CUPS_COPIES, std::to_string(std::max(1, settings.copies)));
-  printer.set("multiple-document-handling",
-              settings.collate ? "separate-documents-collated-copies" : "separate-documents-uncollated-copies");
+  const char* const copies = settings.collate ? "separate-documents-collated-copies"  // 1 2 3, 1 2 3
+                                              : "separate-documents-uncollated-copies";
+  printer.set("multiple-document-handling", copies);
   if (pdf >= 0) printer.set(CUPS_MEDIA, media_name(paper));
 
   Transfer transfer(*printer.get(), to_utf8(name));
-  if (!raw.empty()) transfer.document(CUPS_FORMAT_RAW, pdf < 0, [&] { return std::exchange(raw, {}); });
+  const auto next_raw = [&] {  // all at once, then nothing
+    const std::string_view piece = raw;
+    raw = {};
+    return piece;
+  };
+  if (!raw.empty()) transfer.document(CUPS_FORMAT_RAW, pdf < 0, next_raw);
   if (pdf < 0) return;
   std::string buffer(64 * 1024, 0);
   uint64_t offset = 0;

@@ -17,9 +17,15 @@ namespace {
 
 constexpr double points_per_pixel = 72 / 96.;
 
+std::string folder_in(const char* variable, const char* usual) {
+  const char* const folder = std::getenv(variable);
+  if (folder && *folder) return folder;
+  return usual;
+}
+
+// For the pages. Nobody else sees the file, and it goes with the process.
 std::FILE* nameless_file() {
-  const char* folder = std::getenv("TMPDIR");
-  std::string path = std::string(folder && *folder ? folder : "/tmp") + "/kx-print-XXXXXX";
+  std::string path = folder_in("TMPDIR", "/tmp") + "/kx-print-XXXXXX";
   const int fd = ::mkostemp(path.data(), O_CLOEXEC);
   if (fd < 0) return nullptr;
   ::unlink(path.c_str());
@@ -30,18 +36,21 @@ std::FILE* nameless_file() {
 
 // A job's name comes from anywhere; as that of a file it must stay in its folder, in sight, and short enough.
 std::string file_stem(std::u16string_view name) {
+  constexpr size_t longest = 70;
+  constexpr std::u16string_view with_meaning = u"/\\:*?\"<>|";
   std::u16string stem;
   for (const char16_t c : name) {
     const bool hides = stem.empty() && (c == u'.' || c == u' ' || c == u'-');
-    if (c >= u' ' && !hides && std::u16string_view(u"/\\:*?\"<>|").find(c) == name.npos && stem.size() < 70) stem += c;
+    const bool is_plain = c >= u' ' && with_meaning.find(c) == with_meaning.npos;
+    if (is_plain && !hides && stem.size() < longest) stem += c;
   }
-  return stem.empty() ? "document" : to_utf8(stem);
+  if (stem.empty()) return "document";
+  return to_utf8(stem);
 }
 
 // The first of NAME, NAME-2, NAME-3 ... that no earlier job has used.
 std::string free_stem(std::u16string_view name) {
-  const char* folder = std::getenv("KX_PRINT_FOLDER");
-  const std::string first = std::string(folder && *folder ? folder : ".") + '/' + file_stem(name);
+  const std::string first = folder_in("KX_PRINT_FOLDER", ".") + '/' + file_stem(name);
   const auto taken = [](const std::string& path) {
     std::error_code ignored;
     return std::filesystem::exists(std::filesystem::symlink_status(path, ignored));
@@ -61,7 +70,8 @@ void copy_into(const std::string& path, int from, int old = -1) {
 // Another process may take a name between looking and writing; then the next one is tried.
 std::string write_to_folder(std::u16string_view name, std::string_view raw, int pdf) {
   std::string written;
-  for (int attempt = 1;; ++attempt) try {
+  for (int attempt = 1;; ++attempt) {
+    try {
       const std::string stem = free_stem(name);
       if (pdf >= 0 && written.empty()) {
         copy_into(stem + ".pdf", pdf);
@@ -74,6 +84,7 @@ std::string write_to_folder(std::u16string_view name, std::string_view raw, int 
     } catch (const std::system_error& error) {
       if (error.code() != std::errc::file_exists || attempt == 100) throw;
     }
+  }
 }
 
 }  // namespace
@@ -89,8 +100,10 @@ struct Job::Inside {
   std::string raw;
   Paper first_paper;
   int32_t pages = 0;
-  bool open = true, has_page = false;
+  bool open = true;
+  bool has_page = false;
 
+  // Closed first, so that what cairo still wants to write goes nowhere.
   ~Inside() {
     open = false;
     canvas.reset();
@@ -103,8 +116,8 @@ struct Job::Inside {
 
   static cairo_status_t write(void* self, const unsigned char* bytes, unsigned count) {
     const Inside& job = *static_cast<Inside*>(self);
-    return job.open && std::fwrite(bytes, 1, count, job.file) == count ? CAIRO_STATUS_SUCCESS
-                                                                       : CAIRO_STATUS_WRITE_ERROR;
+    const bool is_written = job.open && std::fwrite(bytes, 1, count, job.file) == count;
+    return is_written ? CAIRO_STATUS_SUCCESS : CAIRO_STATUS_WRITE_ERROR;
   }
 
   void finish_pages() {
@@ -115,8 +128,9 @@ struct Job::Inside {
     if (!error.empty()) throw std::runtime_error(to_utf8(error));
   }
 
+  // Throws what went wrong.
   void deliver() {
-    const int pdf = pages ? ::fileno(file) : -1;
+    const int pdf = pages > 0 ? ::fileno(file) : -1;
     if (path) {
       const FileDescriptor old = ::access(path->c_str(), F_OK) == 0 ? open_locked(*path, O_RDWR) : FileDescriptor();
       return copy_into(*path, pdf, old.get());
@@ -162,7 +176,8 @@ draw::Canvas& Job::begin_page(Paper paper) {
   // What readers of PDF take: from 3 points to 200 inches.
   const auto points = [](double pixels) { return pixels > 4 ? std::min(pixels * points_per_pixel, 14400.) : 3; };
   if (job.open) cairo_pdf_surface_set_size(job.surface, points(paper.width), points(paper.height));
-  if (!job.pages++) job.first_paper = paper;
+  if (job.pages == 0) job.first_paper = paper;
+  ++job.pages;
   job.has_page = true;
   job.canvas.emplace(job.surface);
   job.canvas->scale(points_per_pixel);
@@ -173,7 +188,9 @@ draw::Canvas& Job::canvas() { return inside_->has_page ? *inside_->canvas : begi
 
 void Job::end_page() {
   Inside& job = *inside_;
-  if (!std::exchange(job.has_page, false) || !job.open) return;
+  if (!job.has_page) return;
+  job.has_page = false;
+  if (!job.open) return;
   // A context that has failed draws nothing more, and the page would lack it without a word.
   if (const cairo_status_t status = cairo_status(job.canvas->cairo()))
     job.error = to_utf16(cairo_status_to_string(status));
@@ -188,7 +205,8 @@ const std::u16string& Job::error() const { return inside_->error; }
 const std::string& Job::written() const { return inside_->written; }
 
 void Job::cancel() {
-  if (!std::exchange(inside_->open, false)) return;
+  if (!inside_->open) return;
+  inside_->open = false;
   cairo_surface_finish(inside_->surface);
   inside_->error = u"printing was cancelled";
 }

@@ -1,6 +1,7 @@
 // Sizes of paper, and ranges of pages.
 #include "platform/format/country.h"
 #include "platform/print/print.h"
+#include "platform/text/characters.h"
 #include "platform/text/text.h"
 
 namespace kx::print {
@@ -28,7 +29,7 @@ class RangeReader {
     return true;
   }
   std::optional<int32_t> number() {
-    if (at_end() || rest_[0] < u'0' || rest_[0] > u'9') return {};
+    if (at_end() || !is_digit(rest_[0])) return {};
     size_t used = 0;
     const int64_t value = parse_longlong(rest_, &used);
     rest_.remove_prefix(used);
@@ -57,16 +58,22 @@ std::optional<PageRange> PageRange::read(std::u16string_view text) {
   RangeReader reader(text);
   if (reader.at_end()) return range;
   do {
-    const std::optional<int32_t> first = reader.number(), last = reader.take(u'-') ? reader.number() : first;
-    const int32_t from = first.value_or(1), to = last.value_or(INT32_MAX);
-    if ((!first && !last) || from < 1 || to < from) return {};
+    const std::optional<int32_t> first = reader.number();
+    std::optional<int32_t> last = first;
+    if (reader.take(u'-')) last = reader.number();
+    if (!first && !last) return {};
+    const int32_t from = first.value_or(1);
+    const int32_t to = last.value_or(INT32_MAX);
+    if (from < 1 || to < from) return {};
     range.parts_.emplace_back(from, to);
   } while (reader.take(u','));
-  return reader.at_end() ? std::optional(range) : std::nullopt;
+  if (!reader.at_end()) return {};
+  return range;
 }
 
 bool PageRange::has(int32_t page) const {
-  return parts_.empty() || std::ranges::any_of(parts_, [page](auto p) { return page >= p.first && page <= p.second; });
+  const auto has_it = [page](const auto& part) { return page >= part.first && page <= part.second; };
+  return parts_.empty() || std::ranges::any_of(parts_, has_it);
 }
 
 }  // namespace kx::print

@@ -23,11 +23,12 @@ constexpr std::array<char16_t, 32> western = {0x20AC, 0x81,   0x201A, 0x0192, 0x
 
 std::u16string_view unquote(std::u16string_view text) {
   text = trimmed(text);
-  const bool quoted = text.size() > 1 && (text[0] == u'"' || text[0] == u'\'') && text.back() == text[0];
-  return quoted ? text.substr(1, text.size() - 2) : text;
+  const bool begins_with_quote = text.starts_with(u'"') || text.starts_with(u'\'');
+  if (!begins_with_quote || text.size() < 2 || text.back() != text[0]) return text;
+  return text.substr(1, text.size() - 2);
 }
 
-// The bytes must stay as long as it lives.
+// A file's lines. Its bytes must stay as long as this lives.
 class IniText {
  public:
   explicit IniText(std::string_view bytes);
@@ -40,44 +41,48 @@ class IniText {
   struct Place {
     size_t key;          // the line with the key, or npos
     size_t section_end;  // behind the last line of the section that is not blank; npos without the section
-    std::u16string line, value;
-    size_t value_at;
+    std::u16string line;
+    std::u16string value;
+    size_t value_at;  // in the line
   };
   static constexpr size_t npos = size_t(-1);
+  size_t wide_line_end(std::string_view bytes, size_t at) const;
   Place find(std::u16string_view section, std::u16string_view key) const;
   bool may_begin_section(std::string_view line) const;
   std::u16string decoded(std::string_view line) const;
   std::optional<std::string> encoded(std::u16string_view line) const;
 
   Encoding encoding_ = Encoding::utf8;
-  bool western_ = false;
+  bool western_ = false;                 // bytes that aren't even of the user's code page
   std::vector<std::string_view> lines_;  // with their ends; the first one with the byte order mark
   std::deque<std::string> changed_;      // lines that are no longer those of the file
 };
 
 IniText::IniText(std::string_view bytes) {
-  size_t used = 0, unit = 1, low = 0;
-  if (bytes.starts_with("\xFF\xFE") || bytes.starts_with("\xFE\xFF")) {
-    low = bytes[0] == '\xFF' ? 0 : 1;
-    encoding_ = low ? Encoding::utf16be : Encoding::utf16le;
-    unit = 2;
+  const bool is_wide = bytes.starts_with("\xFF\xFE") || bytes.starts_with("\xFE\xFF");
+  if (is_wide) {
+    encoding_ = bytes[0] == '\xFF' ? Encoding::utf16le : Encoding::utf16be;
   } else if (std::ranges::all_of(bytes, [](char c) { return uint8_t(c) < 0x80; })) {
     encoding_ = Encoding::ansi;  // as the file functions will read what is added
   } else if (!is_utf8(bytes)) {
     encoding_ = Encoding::ansi;
+    size_t used = 0;
     from_ansi(bytes, &used);
     western_ = used < bytes.size();
   }
-  for (size_t start = 0, at = 0; start < bytes.size(); start = at) {
-    if (unit == 1) {
-      at = std::min(bytes.find('\n', at), bytes.size() - 1) + 1;
-    } else {
-      for (bool end = false; !end && at < bytes.size(); at += unit)
-        end = at + unit > bytes.size() || (bytes[at + low] == '\n' && bytes[at + 1 - low] == 0);
-      at = std::min(at, bytes.size());
-    }
-    lines_.push_back(bytes.substr(start, at - start));
+  size_t start = 0;
+  while (start < bytes.size()) {
+    const size_t end = is_wide ? wide_line_end(bytes, start) : std::min(bytes.find('\n', start), bytes.size() - 1) + 1;
+    lines_.push_back(bytes.substr(start, end - start));
+    start = end;
   }
+}
+
+size_t IniText::wide_line_end(std::string_view bytes, size_t at) const {
+  const std::string_view line_feed(encoding_ == Encoding::utf16le ? "\n\0" : "\0\n", 2);
+  for (; at + 2 <= bytes.size(); at += 2)
+    if (bytes.substr(at, 2) == line_feed) return at + 2;
+  return bytes.size();
 }
 
 std::u16string IniText::decoded(std::string_view line) const {
@@ -87,43 +92,50 @@ std::u16string IniText::decoded(std::string_view line) const {
   return text;
 }
 
+// Nothing when a character has no form in the file.
 std::optional<std::string> IniText::encoded(std::u16string_view line) const {
   if (!western_) return encode(line, encoding_);
   std::string bytes;
   for (const char16_t c : line) {
-    const size_t high = size_t(std::find(western.begin(), western.end(), c) - western.begin());
-    if (high == western.size() && c > 0xFF) return std::nullopt;
-    bytes += high < western.size() ? char(0x80 + high) : char(c);
+    const auto place = size_t(std::ranges::find(western, c) - western.begin());
+    const bool is_high = place < western.size();
+    if (!is_high && c > 0xFF) return std::nullopt;
+    bytes += is_high ? char(0x80 + place) : char(c);
   }
   return bytes;
 }
 
-// Without decoding it, since most lines are those of other sections.
+// Looks at a line without decoding it, since most are those of other sections.
 bool IniText::may_begin_section(std::string_view line) const {
   if (encoding_ == Encoding::utf16le || encoding_ == Encoding::utf16be) return true;
   const auto first = std::ranges::find_if(line, [](char c) { return !is_blank(char16_t(uint8_t(c))); });
   return first != line.end() && (*first == '[' || uint8_t(*first) >= 0x80);
 }
 
+// In the first section of that name, the first line with that key.
 IniText::Place IniText::find(std::u16string_view section, std::u16string_view key) const {
   Place place{npos, npos, {}, {}, 0};
   for (size_t i = 0; i < lines_.size(); ++i) {
-    if (place.section_end == npos && !may_begin_section(lines_[i])) continue;
+    const bool in_section = place.section_end != npos;
+    if (!in_section && !may_begin_section(lines_[i])) continue;
     const std::u16string line = decoded(lines_[i]);
     const std::u16string_view text = trimmed(line);
     if (text.starts_with(u'[')) {
-      if (place.section_end != npos) return place;
-      if (same_name(trimmed(text.substr(1, text.find(u']') - 1)), trimmed(section))) place.section_end = i + 1;
-    } else if (place.section_end != npos && !text.empty()) {
-      place.section_end = i + 1;
-      const size_t equals = line.find(u'=');
-      if (text[0] == u';' || equals == line.npos || !same_name(trimmed(line.substr(0, equals)), trimmed(key))) continue;
-      place.key = i;
-      place.value_at = equals + 1;
-      place.value = unquote(line.substr(equals + 1));
-      place.line = line;
-      return place;
+      if (in_section) return place;
+      const std::u16string_view name = text.substr(1, text.find(u']') - 1);
+      if (same_name(trimmed(name), trimmed(section))) place.section_end = i + 1;
+      continue;
     }
+    if (!in_section || text.empty()) continue;
+    place.section_end = i + 1;
+    const size_t equals = line.find(u'=');
+    if (text[0] == u';' || equals == line.npos) continue;
+    if (!same_name(trimmed(line.substr(0, equals)), trimmed(key))) continue;
+    place.key = i;
+    place.value_at = equals + 1;
+    place.value = unquote(line.substr(equals + 1));
+    place.line = line;
+    return place;
   }
   return place;
 }
@@ -136,12 +148,16 @@ std::optional<std::u16string> IniText::get(std::u16string_view section, std::u16
 
 std::vector<std::pair<std::u16string, std::u16string>> IniText::all_of(std::u16string_view section) const {
   std::vector<std::pair<std::u16string, std::u16string>> entries;
-  const size_t end = find(section, u"=").section_end;  // no key has this name
-  for (size_t i = end == npos ? 0 : end; i--;) {
+  // Backwards from its end, which the search for a name that no key has tells.
+  const size_t end = find(section, u"=").section_end;
+  size_t i = end == npos ? 0 : end;
+  while (i > 0) {
+    --i;
     const std::u16string line(trimmed(decoded(lines_[i])));
     if (line.starts_with(u'[')) break;
-    if (const size_t equals = line.find(u'='); equals != line.npos && line[0] != u';')
-      entries.emplace_back(trimmed(line.substr(0, equals)), unquote(line.substr(equals + 1)));
+    const size_t equals = line.find(u'=');
+    if (equals == line.npos || line[0] == u';') continue;
+    entries.emplace_back(trimmed(line.substr(0, equals)), unquote(line.substr(equals + 1)));
   }
   std::ranges::reverse(entries);
   return entries;
@@ -155,19 +171,21 @@ bool IniText::set(std::u16string_view section, std::u16string_view key, std::u16
       lines_.back() = changed_.emplace_back(std::string(lines_.back()) + *encoded(end));
   }
   const Place place = find(section, key);
+  const bool has_key = place.key != npos;
+  const bool has_section = place.section_end != npos;
   std::u16string line;
-  if (place.key != npos) {
+  if (has_key) {
     line = place.line.substr(0, place.value_at);
   } else {
-    if (place.section_end == npos) line.append(u"[").append(section).append(u"]").append(end);
+    if (!has_section) line.append(u"[").append(section).append(u"]").append(end);
     line.append(key).append(u"=");
   }
   const std::optional<std::string> encoded_line = encoded(line.append(value).append(end));
   if (!encoded_line) return false;
   const std::string_view written = changed_.emplace_back(*encoded_line);
   size_t lines = lines_.size();
-  if (place.key == npos) lines += place.section_end != npos ? 1 : 2;  // the key's, and the new section's
-  if (place.key != npos) lines_[place.key] = written;
+  if (!has_key) lines += has_section ? 1 : 2;  // the key's, and the new section's
+  if (has_key) lines_[place.key] = written;
   else lines_.insert(lines_.begin() + ptrdiff_t(std::min(place.section_end, lines_.size())), written);
   // A name or value with a line end, or a name that reads as something else, would not come back.
   const std::string all = bytes();
@@ -187,6 +205,7 @@ std::string read_all(int fd) {
   return bytes;
 }
 
+// Nothing when the file isn't there or can't be read.
 std::optional<std::string> contents(const std::string& path) {
   const FileDescriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));  // most users have no settings: no exception
   if (!file) return std::nullopt;
@@ -201,7 +220,8 @@ std::optional<std::string> contents(const std::string& path) {
 
 std::optional<std::u16string> ini_get(const std::string& path, std::u16string_view section, std::u16string_view key) {
   const std::optional<std::string> bytes = despite_shortage([&] { return contents(path); });
-  return bytes ? IniText(*bytes).get(section, key) : std::nullopt;
+  if (!bytes) return std::nullopt;
+  return IniText(*bytes).get(section, key);
 }
 
 std::vector<std::pair<std::u16string, std::u16string>> ini_section(const std::string& path,
@@ -212,7 +232,8 @@ std::vector<std::pair<std::u16string, std::u16string>> ini_section(const std::st
 
 int32_t ini_get_int(const std::string& path, std::u16string_view section, std::u16string_view key, int32_t missing) {
   const std::optional<std::u16string> value = ini_get(path, section, key);
-  return value ? int32_t(parse_longlong(*value)) : missing;
+  if (!value) return missing;
+  return int32_t(parse_longlong(*value));
 }
 
 bool ini_set(const std::string& path, std::u16string_view section, std::u16string_view key, std::u16string_view value) {

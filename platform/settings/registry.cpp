@@ -25,8 +25,9 @@ constexpr std::string_view first_line = "REGEDIT4";
 
 // The first root whose name begins like this one; "" when there is none.
 std::u16string_view FN_RegistryParseRoot(std::u16string_view name) {
+  if (name.empty()) return {};
   for (const std::u16string_view root : roots)
-    if (!name.empty() && same_name(name, root.substr(0, name.size()))) return root;
+    if (same_name(name, root.substr(0, name.size()))) return root;
   return {};
 }
 
@@ -34,7 +35,9 @@ std::u16string_view FN_RegistryParseRoot(std::u16string_view name) {
 std::u16string full_path(std::u16string_view key) {
   size_t at = std::min(key.find(u'\\'), key.size());
   std::u16string path(FN_RegistryParseRoot(key.substr(0, at)));
-  while (!path.empty() && ++at < key.size()) {
+  if (path.empty()) return path;
+  while (at < key.size()) {
+    ++at;  // behind the backslash
     const std::u16string_view part = key.substr(at, key.find(u'\\', at) - at);
     if (!part.empty()) path.append(u"\\").append(part);
     at += part.size();
@@ -48,9 +51,10 @@ bool is_below(std::u16string_view path, std::u16string_view start) {
   return same_name(path.substr(0, start.size()), start);
 }
 
-// Names stand on one line of the file.
+// Names stand on one line of the file, and come back as they are.
 bool is_plain(std::u16string_view text) {
-  return std::none_of(text.begin(), text.end(), [](char16_t c) { return c < u' '; }) && to_utf16(to_utf8(text)) == text;
+  const bool has_control = std::ranges::any_of(text, [](char16_t c) { return c < u' '; });
+  return !has_control && to_utf16(to_utf8(text)) == text;
 }
 
 std::string in_quotes(std::u16string_view text) {
@@ -71,17 +75,20 @@ std::optional<std::u16string> take_quoted(std::string_view& line) {
       line.remove_prefix(i + 1);
       return to_utf16(text);
     }
-    if (line[i] == '\\' && ++i == line.size()) break;
+    if (line[i] == '\\') ++i;
+    if (i == line.size()) break;
     text += line[i];
   }
   return std::nullopt;
 }
 
+// Texts stay readable. Everything else is written as bytes, so that it comes back exactly.
 std::string value_line(const std::u16string& name, const RegistryValue& value) {
   std::string line = (name.empty() ? "@" : in_quotes(name)) + "=";
   const std::u16string text = registry_text(value);
-  if (value.type == RegistryType::string && registry_text(text).bytes == value.bytes && is_plain(text))
-    return line + in_quotes(text) + "\n";
+  const bool is_text = value.type == RegistryType::string && registry_text(text).bytes == value.bytes;
+  if (is_text && is_plain(text)) return line + in_quotes(text) + "\n";
+  return line + in_quotes(text) + "\n";
   line += to_utf8(format_text(u"hex(%x):", value.type));
   for (size_t i = 0; i < value.bytes.size(); ++i) {
     char byte[4];
@@ -103,25 +110,28 @@ std::optional<RegistryValue> parse_value(std::string_view text) {
     text.remove_prefix(size_t(end - text.data()));
     return error == std::errc();
   };
-  uint32_t type = 3, word;
   if (text.starts_with("dword:")) {
     text.remove_prefix(6);
+    uint32_t word;
     if (!number(word, 16) || !text.empty()) return std::nullopt;
     return RegistryValue{RegistryType::number, std::string(reinterpret_cast<const char*>(&word), 4)};
   }
   if (!text.starts_with("hex")) return std::nullopt;
   text.remove_prefix(3);
+  uint32_t type = 3;  // binary
   if (text.starts_with('(')) {
     text.remove_prefix(1);
     if (!number(type, 16) || !text.starts_with(')')) return std::nullopt;
     text.remove_prefix(1);
   }
-  for (char before = ':'; !text.empty() && text[0] == before; before = ',') {
-    uint8_t byte;
+  char before = ':';
+  while (text.starts_with(before)) {
     text.remove_prefix(1);
     if (text.empty()) break;
+    uint8_t byte;
     if (!number(byte, 16)) return std::nullopt;
     value.bytes += char(byte);
+    before = ',';
   }
   value.type = RegistryType(type);
   if (!text.empty()) return std::nullopt;
@@ -131,11 +141,16 @@ std::optional<RegistryValue> parse_value(std::string_view text) {
 using Values = std::map<std::u16string, RegistryValue, NameLess>;
 using Keys = std::map<std::u16string, Values, NameLess>;
 
+// With every key above it.
 Values& make_key(Keys& keys, const std::u16string& path) {
   for (size_t at = path.find(u'\\'); at != path.npos; at = path.find(u'\\', at + 1)) keys[path.substr(0, at)];
   return keys[path];
 }
-
+Keys only_roots() {
+  Keys keys;
+  for (const std::u16string_view root : roots) keys[std::u16string(root)];
+  return keys;
+}
 // Takes a line off the front of the text, without the blanks at its end.
 std::string_view take_line(std::string_view& text) {
   std::string_view line = text.substr(0, text.find('\n'));
@@ -151,7 +166,8 @@ int parse_keys(std::string_view text, Keys& keys) {
   while (!text.empty()) {
     std::string_view line = take_line(text);
     ++number;
-    if (line.empty() || line[0] == ';' || (number == 1 && line == first_line)) continue;
+    const bool is_title = number == 1 && line == first_line;
+    if (line.empty() || line[0] == ';' || is_title) continue;
     if (line[0] == '[' && line.back() == ']') {
       const std::u16string path = full_path(to_utf16(line.substr(1, line.size() - 2)));
       if (path.empty()) return number;
@@ -163,9 +179,11 @@ int parse_keys(std::string_view text, Keys& keys) {
     else name = take_quoted(line);
     if (!values || !name || !line.starts_with('=')) return number;
     std::string written(line.substr(1));
-    for (; written.starts_with("hex") && written.ends_with('\\') && !text.empty(); ++number) {  // it goes on
+    while (written.starts_with("hex") && written.ends_with('\\') && !text.empty()) {  // the bytes go on
       line = take_line(text);
-      written.replace(written.size() - 1, 1, line.substr(std::min(line.find_first_not_of(" \t"), line.size())));
+      ++number;
+      written.pop_back();
+      written += line.substr(std::min(line.find_first_not_of(" \t"), line.size()));
     }
     std::optional<RegistryValue> value = parse_value(written);
     if (!value) return number;
@@ -174,13 +192,21 @@ int parse_keys(std::string_view text, Keys& keys) {
   return 0;
 }
 
+std::string config_folder() {
+  const char* const config = std::getenv("XDG_CONFIG_HOME");
+  if (config && *config) return config;
+  const char* home = std::getenv("HOME");
+  if (!home) {  // as for services
+    const passwd* const user = despite_shortage([] { return ::getpwuid(::getuid()); });
+    home = user ? user->pw_dir : "";
+  }
+  return std::string(home) + "/.config";
+}
+
 std::string config_path(const char* variable, const char* name) {
-  if (const char* path = std::getenv(variable); path && *path) return path;
-  const char *config = std::getenv("XDG_CONFIG_HOME"), *home = std::getenv("HOME");
-  const auto find_user = [] { return ::getpwuid(::getuid()); };
-  if (const passwd* user = home ? nullptr : despite_shortage(find_user)) home = user->pw_dir;  // services have no HOME
-  const std::string folder = config && *config ? config : std::string(home ? home : "") + "/.config";
-  return folder + "/kx/" + name;
+  const char* const path = std::getenv(variable);
+  if (path && *path) return path;
+  return config_folder() + "/kx/" + name;
 }
 
 }  // namespace
@@ -202,19 +228,20 @@ Registry::Registry(const std::string& path) : path_(path) {}
 
 // Reads the file unless it is the one that keys_ stands for.
 bool Registry::load(FileDescriptor file) {
-  struct stat now, old;
+  struct stat now;
+  struct stat old;
   if (::fstat(file.get(), &now) != 0) return false;
   const int64_t changed = int64_t(now.st_mtim.tv_sec) * 1'000'000'000 + now.st_mtim.tv_nsec;
-  if (file_ && ::fstat(file_.get(), &old) == 0 && old.st_ino == now.st_ino && old.st_dev == now.st_dev &&
-      changed == changed_)
-    return true;
+  const bool has_old = file_ && ::fstat(file_.get(), &old) == 0;
+  const bool is_same_file = has_old && old.st_ino == now.st_ino && old.st_dev == now.st_dev;
+  if (is_same_file && changed == changed_) return true;
   std::string text(size_t(now.st_size), 0);
   text.resize(read_at(file.get(), std::as_writable_bytes(std::span(text)), 0));
-  Keys keys;
-  for (const std::u16string_view root : roots) keys[std::u16string(root)];
-  if (const int line = parse_keys(text, keys)) {
+  Keys keys = only_roots();
+  const int wrong_line = parse_keys(text, keys);
+  if (wrong_line > 0) {
     std::fprintf(stderr, "%s:%d: this line of the registry makes no sense; correct or remove it\n", path_.c_str(),
-                 line);
+                 wrong_line);
     return false;
   }
   keys_ = std::move(keys);
@@ -223,19 +250,19 @@ bool Registry::load(FileDescriptor file) {
   return true;
 }
 
+// A registry that nobody has written to yet is empty, not broken.
 const Registry::Keys* Registry::read() {
   try {
-    return load(open_file(path_, O_RDONLY)) ? &keys_ : nullptr;
+    if (load(open_file(path_, O_RDONLY))) return &keys_;
+    return nullptr;
   } catch (const std::system_error& error) {
-    static const Keys none = [] {
-      Keys keys;
-      for (const std::u16string_view root : roots) keys[std::u16string(root)];
-      return keys;
-    }();
-    return error.code() == std::errc::no_such_file_or_directory ? &none : nullptr;
+    static const Keys none = only_roots();
+    if (error.code() == std::errc::no_such_file_or_directory) return &none;
+    return nullptr;
   }
 }
 
+// Holds the file's lock from reading to writing, so that no other program's change is lost.
 bool Registry::change(const std::function<bool(Keys&)>& edit) {
   const std::lock_guard lock(mutex_);
   try {
@@ -281,12 +308,14 @@ std::optional<RegistryValue> Registry::get(std::u16string_view key, std::u16stri
 std::optional<std::vector<std::u16string>> Registry::keys(std::u16string_view key) {
   const std::lock_guard lock(mutex_);
   const Keys* keys = read();
-  const std::u16string path = full_path(key), start = path + u"\\";
+  const std::u16string path = full_path(key);
+  const std::u16string start = path + u"\\";
   if (!keys || !keys->contains(path)) return std::nullopt;
   std::vector<std::u16string> names;
   for (auto at = keys->lower_bound(start); at != keys->end(); ++at) {
     if (!is_below(at->first, start)) break;
-    if (at->first.find(u'\\', start.size()) == at->first.npos) names.push_back(at->first.substr(start.size()));
+    const bool is_child = at->first.find(u'\\', start.size()) == at->first.npos;
+    if (is_child) names.push_back(at->first.substr(start.size()));
   }
   return names;
 }
@@ -294,20 +323,12 @@ std::optional<std::vector<std::u16string>> Registry::keys(std::u16string_view ke
 std::optional<std::vector<std::u16string>> Registry::values(std::u16string_view key) {
   const std::lock_guard lock(mutex_);
   const Keys* keys = read();
-  const auto found = keys ? keys->find(full_path(key)) : Keys::const_iterator();
-  if (!keys || found == keys->end()) return std::nullopt;
+  if (!keys) return std::nullopt;
+  const auto found = keys->find(full_path(key));
+  if (found == keys->end()) return std::nullopt;
   std::vector<std::u16string> names;
   for (const auto& [name, value] : found->second) names.push_back(name);
   return names;
-}
-
-bool Registry::create_key(std::u16string_view key) {
-  const std::u16string path = full_path(key);
-  if (path.empty() || !is_plain(path)) return false;
-  return has_key(path) || change([&](Keys& keys) {
-           make_key(keys, path);
-           return true;
-         });
 }
 
 bool Registry::set(std::u16string_view key, std::u16string_view name, const RegistryValue& value) {

@@ -90,10 +90,12 @@ bool is_right_to_left(char16_t c) {
 
 bool same_name(std::u16string_view a, std::u16string_view b) {
   if (a.size() != b.size()) return false;
-  const char16_t *x = a.data(), *y = b.data();
+  const char16_t* x = a.data();
+  const char16_t* y = b.data();
   size_t count = a.size();
   for (; count >= 4; x += 4, y += 4, count -= 4) {
-    uint64_t v = load(x), w = load(y);
+    const uint64_t v = load(x);
+    const uint64_t w = load(y);
     if (v != w && lower_word(v) != lower_word(w)) return false;
   }
   return lower_word(load_rest(x, count)) == lower_word(load_rest(y, count));
@@ -103,9 +105,12 @@ int compare_names(std::u16string_view a, std::u16string_view b) {
   size_t common = std::min(a.size(), b.size());
   for (size_t i = 0; i < common; ++i) {
     if (a[i] == b[i]) continue;
-    if (int difference = to_lower(a[i]) - to_lower(b[i])) return difference;
+    const int difference = to_lower(a[i]) - to_lower(b[i]);
+    if (difference != 0) return difference;
   }
-  return a.size() < b.size() ? -1 : a.size() > b.size();
+  if (a.size() == b.size()) return 0;
+  if (a.size() < b.size()) return -1;
+  return 1;
 }
 
 size_t hash_name(std::u16string_view name) {

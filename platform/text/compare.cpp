@@ -63,6 +63,7 @@ struct Language {
   void drop_joined(const UCollator* collator);
 };
 
+// Asks the collator about each character once, so that comparing texts mostly needn't.
 void Language::rank_letters(const UCollator* primary) {
   char16_t order[128];
   std::iota(order, std::end(order), u'\0');
@@ -72,13 +73,16 @@ void Language::rank_letters(const UCollator* primary) {
   uint8_t place = 1;
   for (int i = 0; i < 128; ++i) {
     char16_t c = order[i];
-    if (i && less(order[i - 1], c)) ++place;
+    if (i > 0 && less(order[i - 1], c)) ++place;
     if (compare(primary, {&c, 1}, u"") != UCOL_EQUAL) rank[c] = place;
   }
   // ASCII characters of one place that are no two cases of a letter: the collator alone knows how they differ.
   for (char16_t a = 0; a < 128; ++a) {
     for (char16_t b = 0; b < a; ++b) {
-      if (rank[a] && rank[a] == rank[b] && to_lower(a) != to_lower(b)) rank[a] = rank[b] = 0;
+      const bool is_one_letter = to_lower(a) == to_lower(b);
+      if (rank[a] == 0 || rank[a] != rank[b] || is_one_letter) continue;
+      rank[a] = 0;
+      rank[b] = 0;
     }
   }
   for (char16_t c = 128; c < latin_end; ++c) {
@@ -88,16 +92,20 @@ void Language::rank_letters(const UCollator* primary) {
   drop_joined(primary);
 }
 
+// Takes away the rank of characters that this language sorts together with the one before them.
 void Language::drop_joined(const UCollator* collator) {
   UErrorCode status = U_ZERO_ERROR;
   // What the language adds to the common order, in which no Latin character joins the one before it.
   std::unique_ptr<USet, CloseSet> own(KX_ICU(ucol_getTailoredSet)(collator, &status));
   if (U_FAILURE(status)) throw std::runtime_error("no collation data: " + std::string(KX_ICU(u_errorName)(status)));
-  for (int32_t i = 0, count = KX_ICU(uset_getItemCount)(own.get()); i < count; ++i) {
+  const int32_t count = KX_ICU(uset_getItemCount)(own.get());
+  for (int32_t i = 0; i < count; ++i) {
     char16_t text[256];
-    UChar32 first, last;
-    int32_t size = KX_ICU(uset_getItem)(own.get(), i, &first, &last, text, std::size(text), &status);
-    for (int32_t at = 1; at < std::min<int32_t>(size, std::size(text)); ++at) {  // a range of characters has size 0
+    UChar32 first;
+    UChar32 last;
+    const int32_t size = KX_ICU(uset_getItem)(own.get(), i, &first, &last, text, std::size(text), &status);
+    const int32_t end = std::min<int32_t>(size, std::size(text));
+    for (int32_t at = 1; at < end; ++at) {  // a range of characters has size 0
       if (text[at] < latin_end) rank[text[at]] = 0;
     }
   }
@@ -112,6 +120,7 @@ std::string user_language() {
   return language.empty() ? "root" : language;
 }
 
+// Without `replace`, only if no other thread has been quicker.
 const Language& load_language(std::string name, bool replace) {
   static std::mutex mutex;
   static auto& all = *new std::vector<std::unique_ptr<Language>>;  // threads may still compare while the process ends
@@ -124,35 +133,43 @@ const Language& load_language(std::string name, bool replace) {
 
 const Language& language() {
   const Language* known = current.load(std::memory_order_acquire);
-  return known ? *known : load_language("", false);
+  if (known) return *known;
+  return load_language("", false);
 }
 
 // ---- The way past the collator
 
 constexpr int undecided = 2;
 
+// Goes by the ranks from `at` on, where the texts begin to differ. `lower_first` is 0 when case doesn't count.
 int compare_latin(const Language& language, std::u16string_view a, std::u16string_view b, size_t at, int lower_first) {
   auto rank = [&](char16_t c) { return c < latin_end ? language.rank[c] : 0; };
   // What follows a character may change its place: a combining accent, the second half of a "ch".
   auto alone = [&](std::u16string_view text) { return at + 1 >= text.size() || rank(text[at + 1]); };
   int by_case = 0;
-  for (size_t common = std::min(a.size(), b.size()); at < common; ++at) {
-    char16_t c = a[at], d = b[at];
-    int x = rank(c), y = rank(d);
+  const size_t common = std::min(a.size(), b.size());
+  for (; at < common; ++at) {
+    const char16_t c = a[at];
+    const char16_t d = b[at];
+    const int x = rank(c);
+    const int y = rank(d);
     if (!x || !y) return undecided;
     if (x != y) {
       if (!alone(a) || !alone(b)) return undecided;
       return x < y ? -1 : 1;
     }
     if (c != d && (c | d) >= 128) return undecided;  // accents count before case
-    by_case = by_case ? by_case : c - d;
+    if (by_case == 0) by_case = c - d;
   }
   if (a.size() != b.size()) {
-    if (!rank(a.size() > at ? a[at] : b[at])) return undecided;
-    return a.size() < b.size() ? -1 : 1;
+    const char16_t next = a.size() > at ? a[at] : b[at];
+    if (!rank(next)) return undecided;
+    if (a.size() < b.size()) return -1;
+    return 1;
   }
   if (by_case == 0) return 0;
-  return by_case > 0 ? lower_first : -lower_first;
+  if (by_case > 0) return lower_first;
+  return -lower_first;
 }
 
 }  // namespace
@@ -161,19 +178,23 @@ int compare_latin(const Language& language, std::u16string_view a, std::u16strin
 [[gnu::noinline]] static int compare_rest(std::u16string_view a, std::u16string_view b, size_t at) {
   if (at == a.size() && at == b.size()) return 0;
   const Language& known = language();
-  int result = compare_latin(known, a, b, at, known.lower_first);
-  return result != undecided ? result : compare(known.full.get(), a, b);
+  const int result = compare_latin(known, a, b, at, known.lower_first);
+  if (result != undecided) return result;
+  return compare(known.full.get(), a, b);
 }
 
 // Mostly the first two letters that differ are different ones, and settle it.
 int compare_text(std::u16string_view a, std::u16string_view b) {
-  const size_t at = common_prefix(a, b), next = at + 1;
+  const size_t at = common_prefix(a, b);
   const Language* known = current.load(std::memory_order_acquire);
   if (!known || at == a.size() || at == b.size()) return compare_rest(a, b, at);
   const auto rank = [known](char16_t c) { return c < latin_end ? known->rank[c] : 0; };
-  const int x = rank(a[at]), y = rank(b[at]);
+  const int x = rank(a[at]);
+  const int y = rank(b[at]);
+  if (!x || !y || x == y) return compare_rest(a, b, at);
+  const size_t next = at + 1;
   const bool alone = (next == a.size() || rank(a[next])) && (next == b.size() || rank(b[next]));
-  if (!x || !y || x == y || !alone) return compare_rest(a, b, at);
+  if (!alone) return compare_rest(a, b, at);
   return x < y ? -1 : 1;
 }
 
@@ -181,23 +202,29 @@ int compare_text_nocase(std::u16string_view a, std::u16string_view b) {
   size_t at = common_prefix(a, b);
   if (at == a.size() && at == b.size()) return 0;
   const Language& known = language();
-  int result = compare_latin(known, a, b, at, 0);
-  return result != undecided ? result : compare(known.nocase.get(), a, b);
+  const int result = compare_latin(known, a, b, at, 0);
+  if (result != undecided) return result;
+  return compare(known.nocase.get(), a, b);
 }
 
 bool equal_text(std::u16string_view a, std::u16string_view b) {
   const Equality known = equality(a, b);
-  return known == Equality::undecided ? compare(language().full.get(), a, b) == UCOL_EQUAL : known == Equality::equal;
+  if (known != Equality::undecided) return known == Equality::equal;
+  return compare(language().full.get(), a, b) == UCOL_EQUAL;
 }
 
 void append_sort_key(std::u16string_view text, std::string& keys) {
+  const char16_t* const units = text.empty() ? u"" : text.data();
   const auto write = [&](uint8_t* to, size_t room) {
-    return size_t(KX_ICU(ucol_getSortKey)(language().full.get(), text.empty() ? u"" : text.data(), int32_t(text.size()),
-                                          to, int32_t(room)));
+    const UCollator* const collator = language().full.get();
+    return size_t(KX_ICU(ucol_getSortKey)(collator, units, int32_t(text.size()), to, int32_t(room)));
   };
   uint8_t usual[256];
   const size_t size = write(usual, sizeof usual);
-  if (size <= sizeof usual) return void(keys.append(reinterpret_cast<const char*>(usual), size));
+  if (size <= sizeof usual) {
+    keys.append(reinterpret_cast<const char*>(usual), size);
+    return;
+  }
   keys.resize(keys.size() + size);
   write(reinterpret_cast<uint8_t*>(keys.data() + keys.size() - size), size);
 }

@@ -32,14 +32,16 @@ int bytes_behind(uint8_t first) {
 // Reads one character at `at`, which moves past it; past one byte, or the well-formed beginning of a sequence, when
 // there is none. The second byte's limits leave out overlong forms, surrogates and what lies above U+10FFFF.
 bool next_utf8(const char*& at, const char* end, char32_t& c) {
-  uint8_t first = uint8_t(*at++);
+  const auto first = uint8_t(*at);
+  ++at;
   if (first < 0x80) {
     c = first;
     return true;
   }
-  int more = bytes_behind(first);
-  if (!more) return false;
-  uint8_t low = 0x80, high = 0xBF;
+  const int more = bytes_behind(first);
+  if (more == 0) return false;
+  uint8_t low = 0x80;
+  uint8_t high = 0xBF;
   switch (first) {
     case 0xE0: low = 0xA0; break;
     case 0xED: high = 0x9F; break;
@@ -48,9 +50,14 @@ bool next_utf8(const char*& at, const char* end, char32_t& c) {
     default: break;
   }
   c = first & (0x3F >> more);
-  for (; more; --more, ++at, low = 0x80, high = 0xBF) {
-    if (at == end || uint8_t(*at) < low || uint8_t(*at) > high) return false;
-    c = c << 6 | (uint8_t(*at) & 0x3F);
+  for (int i = 0; i < more; ++i) {
+    if (at == end) return false;
+    const auto next = uint8_t(*at);
+    if (next < low || next > high) return false;
+    c = c << 6 | (next & 0x3F);
+    ++at;
+    low = 0x80;
+    high = 0xBF;
   }
   return true;
 }
@@ -67,29 +74,33 @@ char16_t* put_utf16(char16_t* out, char32_t c) {
 
 // Copies the ASCII bytes in front, eight at a time.
 void copy_ascii(const char*& at, const char* end, char16_t*& out) {
-  for (uint64_t word; end - at >= 8; at += 8, out += 8) {
+  while (end - at >= 8) {
+    uint64_t word;
     std::memcpy(&word, at, 8);
     if (word & 0x8080808080808080u) return;
     for (int i = 0; i < 8; ++i) out[i] = uint8_t(at[i]);
+    at += 8;
+    out += 8;
   }
 }
 
 // Converts up to the end, or to the first fault unless faults are replaced.
 void convert_utf8(std::string_view bytes, bool replace, size_t* used, std::u16string& text) {
   text.resize(bytes.size());  // no character takes more units than bytes
-  const char *at = bytes.data(), *end = at + bytes.size();
+  const char* at = bytes.data();
+  const char* const end = at + bytes.size();
   char16_t* out = text.data();
-  while (copy_ascii(at, end, out), at != end) {
-    const char* start = at;
+  copy_ascii(at, end, out);
+  while (at != end) {
+    const char* const start = at;
     char32_t c = 0;
-    if (!next_utf8(at, end, c)) {
-      if (!replace) {
-        at = start;
-        break;
-      }
-      c = replacement;
+    const bool is_character = next_utf8(at, end, c);
+    if (!is_character && !replace) {
+      at = start;
+      break;
     }
-    out = put_utf16(out, c);
+    out = put_utf16(out, is_character ? c : replacement);
+    copy_ascii(at, end, out);
   }
   if (used) *used = at - bytes.data();
   text.resize(out - text.data());
@@ -104,7 +115,8 @@ std::u16string convert_utf8(std::string_view bytes, bool replace, size_t* used) 
 // Writes the ASCII characters in front, mostly four at a time; returns how many.
 size_t narrow_ascii(std::u16string_view text, char* out) {
   size_t i = 0;
-  for (uint64_t word; text.size() - i >= 4; i += 4) {
+  for (; text.size() - i >= 4; i += 4) {
+    uint64_t word;
     std::memcpy(&word, text.data() + i, 8);
     if (word & 0xFF80'FF80'FF80'FF80u) break;
     word = (word | word >> 8) & 0x0000'FFFF'0000'FFFFu;
@@ -126,8 +138,10 @@ bool convert_utf16(std::u16string_view text, bool replace, std::string& bytes) {
       bytes += char(c);
       continue;
     }
-    if (is_lead(text[i]) && i + 1 < text.size() && is_trail(text[i + 1])) {
-      c = 0x10000 + ((c & 0x3FF) << 10) + (text[++i] & 0x3FF);
+    const bool is_pair = is_lead(text[i]) && i + 1 < text.size() && is_trail(text[i + 1]);
+    if (is_pair) {
+      ++i;
+      c = 0x10000 + ((c & 0x3FF) << 10) + (text[i] & 0x3FF);
     } else if (is_lead(text[i]) || is_trail(text[i])) {
       if (!replace) return false;
       c = replacement;
@@ -161,17 +175,20 @@ Converter open_converter(const char* page) {
   if (U_FAILURE(status)) return nullptr;
   KX_ICU(ucnv_setToUCallBack)(converter.get(), KX_ICU(UCNV_TO_U_CALLBACK_STOP), nullptr, nullptr, nullptr, &status);
   KX_ICU(ucnv_setFromUCallBack)(converter.get(), KX_ICU(UCNV_FROM_U_CALLBACK_STOP), nullptr, nullptr, nullptr, &status);
-  return U_FAILURE(status) ? nullptr : std::move(converter);
+  if (U_FAILURE(status)) return nullptr;
+  return converter;
 }
 
 // The name that ICU knows a code page by, "" for UTF-8, nothing for an unknown one.
 std::optional<std::string> page_name(std::string_view name) {
   std::string page(name);
-  if (!page.empty() && page.find_first_not_of("0123456789") == page.npos) {
+  const bool is_number = !page.empty() && page.find_first_not_of("0123456789") == page.npos;
+  if (is_number) {
     page = page == "65001" ? "UTF-8" : "windows-" + page;
     if (!open_converter(page.c_str())) page = "ibm-" + std::string(name);
   }
-  Converter converter = page.empty() ? nullptr : open_converter(page.c_str());
+  if (page.empty()) return std::nullopt;
+  const Converter converter = open_converter(page.c_str());
   if (!converter) return std::nullopt;
   if (KX_ICU(ucnv_getType)(converter.get()) == UCNV_UTF8) return "";
   UErrorCode status = U_ZERO_ERROR;
@@ -184,7 +201,8 @@ std::string locale_page() {
   const size_t point = locale.find('.');
   if (point == locale.npos) return "";
   const std::string page = locale.substr(point + 1, locale.find('@', point) - point - 1);
-  return page == "UTF-8" || page == "utf8" ? "" : page_name(page).value_or("");
+  if (page == "UTF-8" || page == "utf8") return "";  // known without asking ICU, which would have to be loaded
+  return page_name(page).value_or("");
 }
 
 struct AnsiPage {
@@ -213,6 +231,7 @@ std::string swap_bytes(std::string bytes) {
   return bytes;
 }
 
+// UTF-16 up to its first character 0; `swap` when the high byte comes first.
 std::u16string units_until_zero(std::string_view bytes, bool swap) {
   std::u16string text(bytes.size() / 2, u'\0');
   if (!text.empty()) std::memcpy(text.data(), bytes.data(), text.size() * 2);
@@ -241,8 +260,10 @@ std::string to_utf8(std::u16string_view text) {
 void to_utf8(std::u16string_view text, std::string& bytes) { convert_utf16(text, true, bytes); }
 
 bool is_utf8(std::string_view bytes) {
-  char32_t c;
-  for (const char *at = bytes.data(), *end = at + bytes.size(); at != end;) {
+  const char* at = bytes.data();
+  const char* const end = at + bytes.size();
+  while (at != end) {
+    char32_t c;
     if (!next_utf8(at, end, c)) return false;
   }
   return true;
@@ -262,15 +283,16 @@ std::string ansi_code_page_label() {
   if (page.empty()) return "UTF-8";
   for (const char* standard : {"MIME", "IANA", "WINDOWS"}) {
     UErrorCode status = U_ZERO_ERROR;
-    if (const char* label = KX_ICU(ucnv_getStandardName)(page.c_str(), standard, &status); U_SUCCESS(status) && label)
-      return label;
+    const char* const label = KX_ICU(ucnv_getStandardName)(page.c_str(), standard, &status);
+    if (U_SUCCESS(status) && label) return label;
   }
   return page;
 }
 
 std::string ansi_code_page() {
   std::string page = current_page();
-  return page.empty() ? "UTF-8" : page;
+  if (page.empty()) return "UTF-8";
+  return page;
 }
 
 std::optional<std::string> to_ansi(std::u16string_view text) {
@@ -330,11 +352,12 @@ std::u16string from_ansi(std::string_view bytes, size_t* used) {
 }
 
 std::u16string from_foreign_ansi(std::string_view bytes) {
-  size_t used;
+  size_t used = 0;
   std::u16string text = from_ansi(bytes, &used);
   if (used == bytes.size()) return text;
-  const char* setting = std::getenv("KX_REPLACE_ERRCHAR");
-  if (!setting || (*setting != 't' && *setting != 'T')) return text;
+  const char* const setting = std::getenv("KX_REPLACE_ERRCHAR");
+  const bool replaces = setting && (*setting == 't' || *setting == 'T');
+  if (!replaces) return text;
   while (used != bytes.size()) {
     bytes.remove_prefix(used + 1);
     text += u'?' + from_ansi(bytes, &used);

@@ -2,13 +2,18 @@
 #include <algorithm>
 #include <charconv>
 
+#include "platform/text/characters.h"
 #include "platform/text/text.h"
 
 namespace kx {
 namespace {
 
 struct Conversion {
-  bool left = false, plus = false, blank = false, zero = false, prefix = false;
+  bool left = false;    // -
+  bool plus = false;    // +
+  bool blank = false;   // a blank in place of the plus
+  bool zero = false;    // 0
+  bool prefix = false;  // #
   size_t width = 0;
   int precision = -1;  // none
   int bits = 32;
@@ -30,11 +35,13 @@ class Reader {
 
   bool at_end() const { return rest_.empty(); }
 
+  // Behind a "%".
   Conversion conversion() {
-    Conversion c;
     rest_.remove_prefix(1);
-    while (take(u"-", c.left) || take(u"+", c.plus) || take(u" ", c.blank) || take(u"0", c.zero) ||
-           take(u"#", c.prefix)) {}
+    const std::u16string_view flags = rest_.substr(0, rest_.find_first_not_of(u"-+ 0#"));
+    rest_.remove_prefix(flags.size());
+    const auto has = [flags](char16_t flag) { return flags.find(flag) != flags.npos; };
+    Conversion c{has(u'-'), has(u'+'), has(u' '), has(u'0'), has(u'#')};
     c.width = number();
     if (take(u".")) c.precision = number();
     c.bits = bits();
@@ -51,23 +58,22 @@ class Reader {
     rest_.remove_prefix(word.size());
     return true;
   }
-  bool take(std::u16string_view word, bool& flag) { return take(word) && (flag = true); }
-
   int number() {
     int value = 0;
-    for (; !rest_.empty() && rest_[0] >= u'0' && rest_[0] <= u'9'; rest_.remove_prefix(1)) {
+    while (!rest_.empty() && is_digit(rest_[0])) {
       value = std::min(value * 10 + rest_[0] - u'0', longest);
+      rest_.remove_prefix(1);
     }
     return value;
   }
 
   int bits() {
-    struct {
+    static constexpr struct {
       std::u16string_view word;
       int bits;
     } sizes[] = {{u"I64", 64}, {u"I32", 32}, {u"I", 64}, {u"ll", 64}, {u"L", 64},
                  {u"l", 32},   {u"hh", 8},   {u"h", 16}, {u"w", 32}};
-    for (auto& size : sizes) {
+    for (const auto& size : sizes) {
       if (take(size.word)) return size.bits;
     }
     return 32;
@@ -80,7 +86,8 @@ class Reader {
 
 void put_padded(std::u16string& out, const Conversion& c, std::u16string_view sign, std::u16string_view body,
                 bool zeros) {
-  size_t size = sign.size() + body.size(), padding = c.width > size ? c.width - size : 0;
+  const size_t size = sign.size() + body.size();
+  const size_t padding = c.width > size ? c.width - size : 0;
   if (!c.left && !zeros) out.append(padding, u' ');
   out += sign;
   if (!c.left && zeros) out.append(padding, u'0');
@@ -94,11 +101,13 @@ std::u16string_view sign_of(bool negative, const Conversion& c) {
   return c.blank ? u" " : u"";
 }
 
+// Of the value, only as many bits count as the conversion says.
 void put_whole(std::u16string& out, const Conversion& c, int64_t value) {
   const int unused = 64 - c.bits;
-  bool is_signed = c.type == u'd' || c.type == u'i';
-  bool negative = is_signed && int64_t(uint64_t(value) << unused) < 0;
-  uint64_t size = uint64_t(negative ? 0 - uint64_t(value) : uint64_t(value)) << unused >> unused;
+  const bool is_signed = c.type == u'd' || c.type == u'i';
+  const bool negative = is_signed && int64_t(uint64_t(value) << unused) < 0;
+  const uint64_t magnitude = negative ? 0 - uint64_t(value) : uint64_t(value);
+  const uint64_t size = magnitude << unused >> unused;
   int base = 10;
   std::u16string_view prefix;
   switch (c.type) {
@@ -133,12 +142,13 @@ void put_real(std::u16string& out, const Conversion& c, double value) {
   if (type == u'f') style = std::chars_format::fixed;
   if (type == u'e') style = std::chars_format::scientific;
   char digits[512];  // the largest double has 309 before the point
-  char* end =
-      std::to_chars(digits, std::end(digits), value, style, c.precision < 0 ? 6 : std::min(c.precision, 100)).ptr;
-  bool negative = digits[0] == '-';
+  const int precision = c.precision < 0 ? 6 : std::min(c.precision, 100);
+  char* const end = std::to_chars(digits, std::end(digits), value, style, precision).ptr;
+  const bool negative = digits[0] == '-';
   std::u16string body(digits + negative, end);
   if (type != c.type) upper_in_place(body);
-  put_padded(out, c, sign_of(negative, c), body, c.zero && value - value == 0);
+  const bool is_finite = value - value == 0;
+  put_padded(out, c, sign_of(negative, c), body, c.zero && is_finite);
 }
 
 std::u16string text_of(const FormatValue& value) {
@@ -152,14 +162,17 @@ std::u16string text_of(const FormatValue& value) {
   return {};
 }
 
+// By its conversion if that goes with the kind of value, else in its natural form.
 void put_value(std::u16string& out, const Conversion& c, const FormatValue& value) {
-  bool whole = value.kind == FormatValue::Kind::whole || value.kind == FormatValue::Kind::character;
-  bool real = value.kind == FormatValue::Kind::real;
-  std::u16string_view wholes = u"diuxXo", reals = u"fFeEgG";
-  if (whole && wholes.find(c.type) != wholes.npos) return put_whole(out, c, value.whole);
-  if ((whole || real) && reals.find(c.type) != reals.npos) return put_real(out, c, real ? value.real : value.whole);
-  std::u16string text = whole && to_lower(c.type) == u'c' ? std::u16string(1, char16_t(value.whole)) : text_of(value);
-  if (c.precision >= 0 && to_lower(c.type) == u's') text.resize(std::min(text.size(), size_t(c.precision)));
+  const bool is_whole = value.kind == FormatValue::Kind::whole || value.kind == FormatValue::Kind::character;
+  const bool is_real = value.kind == FormatValue::Kind::real;
+  const auto wants = [&c](std::u16string_view types) { return types.find(c.type) != types.npos; };
+  if (is_whole && wants(u"diuxXo")) return put_whole(out, c, value.whole);
+  if (is_whole && wants(u"fFeEgG")) return put_real(out, c, double(value.whole));
+  if (is_real && wants(u"fFeEgG")) return put_real(out, c, value.real);
+  std::u16string text = text_of(value);
+  if (is_whole && wants(u"cC")) text.assign(1, char16_t(value.whole));
+  if (c.precision >= 0 && wants(u"sS")) text.resize(std::min(text.size(), size_t(c.precision)));
   put_padded(out, c, u"", text, false);
 }
 
@@ -169,15 +182,17 @@ std::u16string format_values(std::u16string_view format, std::span<const FormatV
   std::u16string out;
   Reader reader(format);
   size_t next = 0;
-  while (out += reader.plain(), !reader.at_end()) {
-    Conversion c = reader.conversion();
+  while (true) {
+    out += reader.plain();
+    if (reader.at_end()) return out;
+    const Conversion c = reader.conversion();
     if (c.type == u'%') {
       out += u'%';
     } else if (c.type && next < values.size()) {
-      put_value(out, c, values[next++]);
+      put_value(out, c, values[next]);
+      ++next;
     }
   }
-  return out;
 }
 
 }  // namespace kx

@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <system_error>
 
+#include "platform/text/characters.h"
 #include "platform/text/text.h"
 
 namespace kx {
@@ -27,22 +28,25 @@ std::u16string guid_text(const Guid& id) {
   return to_utf16(text);
 }
 
+// The number that begins the text, in hexadecimal digits.
+static uint32_t parse_hexadecimal(std::u16string_view text) {
+  uint32_t value = 0;
+  for (const char16_t c : text) {
+    const char16_t letter = to_lower(c);
+    if (is_digit(c)) value = value << 4 | uint32_t(c - u'0');
+    else if (letter >= u'a' && letter <= u'f') value = value << 4 | uint32_t(letter - u'a' + 10);
+    else break;
+  }
+  return value;
+}
+
 std::optional<Guid> parse_guid(std::u16string_view text) {
   text.remove_prefix(std::min(text.find_first_not_of(u' '), text.size()));
   constexpr std::u16string_view shape = u"{________-____-____-____-____________}";
   if (text.size() < shape.size()) return std::nullopt;
   for (size_t i = 0; i < shape.size(); ++i)
     if (shape[i] != u'_' && text[i] != shape[i]) return std::nullopt;
-  const auto field = [&](size_t at, size_t digits) {
-    uint32_t value = 0;
-    for (const char16_t c : text.substr(at, digits)) {
-      const char16_t lower = to_lower(c);
-      const bool digit = c >= u'0' && c <= u'9', letter = lower >= u'a' && lower <= u'f';
-      if (!digit && !letter) break;
-      value = value << 4 | uint32_t(digit ? c - u'0' : lower - u'a' + 10);
-    }
-    return value;
-  };
+  const auto field = [&](size_t at, size_t digits) { return parse_hexadecimal(text.substr(at, digits)); };
   Guid id{field(1, 8), uint16_t(field(10, 4)), uint16_t(field(15, 4)), {}};
   constexpr uint8_t places[] = {20, 22, 25, 27, 29, 31, 33, 35};
   for (size_t i = 0; i < 8; ++i) id.data4[i] = uint8_t(field(places[i], 2));

@@ -21,6 +21,7 @@ struct Icu {
   std::string version;
 };
 
+// Opened at the first call. Throws when there is none.
 const Icu& icu() {
   static const Icu the_one = [] {
     Icu found;

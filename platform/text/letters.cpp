@@ -8,9 +8,11 @@
 namespace kx {
 namespace {
 
+// Whether i and ı are two letters in the user's language.
 bool has_dotless_i() {
   static const bool has = [] {
-    const std::string country = user_country("LC_CTYPE"), language = country.substr(0, country.find('_'));
+    const std::string country = user_country("LC_CTYPE");
+    const std::string language = country.substr(0, country.find('_'));
     return language == "tr" || language == "az" || language == "crh";
   }();
   return has;

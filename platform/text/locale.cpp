@@ -5,8 +5,10 @@
 namespace kx {
 
 std::string user_locale(const char* category) {
-  for (const char* name : {"LC_ALL", category, "LANG"})
-    if (const char* value = std::getenv(name); value && *value) return value;
+  for (const char* name : {"LC_ALL", category, "LANG"}) {
+    const char* const value = std::getenv(name);
+    if (value && *value) return value;
+  }
   return {};
 }
 

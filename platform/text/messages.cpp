@@ -32,7 +32,8 @@ static_assert(is_sorted(messages) && is_sorted(errors), "the lists must be sorte
 
 const Message* find(std::span<const Message> table, int number) {
   const auto found = std::ranges::lower_bound(table, number, {}, &Message::number);
-  return found != table.end() && found->number == number ? &*found : nullptr;
+  if (found != table.end() && found->number == number) return &*found;
+  return nullptr;
 }
 
 }  // namespace
@@ -40,7 +41,8 @@ const Message* find(std::span<const Message> table, int number) {
 std::u16string_view message_text(int number) {
   const Message* found = find(errors, number);
   if (!found) found = find(messages, number);
-  return found ? found->text : std::u16string_view();
+  if (!found) return {};
+  return found->text;
 }
 
 }  // namespace kx

@@ -10,22 +10,27 @@ namespace {
 bool take(std::u16string_view pattern, size_t& at, char16_t& c) {
   if (at < pattern.size() && pattern[at] == u'\\') ++at;
   if (at >= pattern.size()) return false;
-  c = pattern[at++];
+  c = pattern[at];
+  ++at;
   return true;
 }
 
 // Reads a set behind its "[". A "]" that comes first belongs to it.
 bool take_set(std::u16string_view pattern, size_t& at, std::u16string& ranges) {
   do {
-    char16_t first, last;
+    char16_t first;
     if (!take(pattern, at, first)) return false;
-    last = first;
-    if (at + 1 < pattern.size() && pattern[at] == u'-' && pattern[at + 1] != u']' && !take(pattern, ++at, last)) {
-      return false;
+    char16_t last = first;
+    const bool is_range = at + 1 < pattern.size() && pattern[at] == u'-' && pattern[at + 1] != u']';
+    if (is_range) {
+      ++at;
+      if (!take(pattern, at, last)) return false;
     }
     ranges += {first, last};
   } while (at < pattern.size() && pattern[at] != u']');
-  return at++ < pattern.size();
+  if (at == pattern.size()) return false;
+  ++at;
+  return true;
 }
 
 }  // namespace
@@ -46,8 +51,9 @@ std::optional<TextPattern> TextPattern::compile(std::u16string_view pattern) {
       ++at;
       item.exclude = true;  // none of no characters
     } else if (c == u'[') {
-      item.exclude = ++at < pattern.size() && pattern[at] == u'^';
-      at += item.exclude;
+      ++at;
+      item.exclude = at < pattern.size() && pattern[at] == u'^';
+      if (item.exclude) ++at;
       if (!take_set(pattern, at, item.ranges)) return std::nullopt;
     } else {
       if (!take(pattern, at, c)) return std::nullopt;
@@ -57,7 +63,7 @@ std::optional<TextPattern> TextPattern::compile(std::u16string_view pattern) {
     if (times == u'+') result.items_.push_back(item);
     item.repeat = times == u'*' || times == u'+';
     item.optional = item.repeat || times == u'?';
-    at += item.optional;
+    if (item.optional) ++at;
     result.items_.push_back(std::move(item));
   }
   return result;
@@ -73,7 +79,8 @@ bool TextPattern::Item::takes(char16_t c) const {
 bool TextPattern::found_in(std::u16string_view text) const {
   const size_t end = items_.size();
   // Whether the items before this one can have matched what ends here.
-  std::vector<char> reached(end + 1), next(end + 1);
+  std::vector<char> reached(end + 1);
+  std::vector<char> next(end + 1);
   for (size_t at = 0;; ++at) {
     if (at == 0 || !at_begin_) reached[0] = true;
     for (size_t i = 0; i < end; ++i) reached[i + 1] |= reached[i] && items_[i].optional;

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "platform/text/characters.h"
 #include "platform/text/icu.h"
 #include "platform/text/text.h"
 
@@ -11,8 +12,8 @@ namespace {
 
 bool is_word_part(char16_t c) {
   if (c >= 0x80) return KX_ICU(u_isalnum)(c);
-  return (c >= u'0' && c <= u'9') || to_lower(c) != to_upper(c) ||
-         std::u16string_view(u"_.:/\\-").find(c) != std::u16string_view::npos;
+  const bool is_letter = to_lower(c) != to_upper(c);
+  return is_letter || is_digit(c) || std::u16string_view(u"_.:/\\-").find(c) != std::u16string_view::npos;
 }
 
 bool is_whole_number(std::u16string_view text) {
@@ -38,7 +39,8 @@ TextToken TextScanner::next() {
     token.text = token.text.substr(1, close - 1);
     return token;
   }
-  size_t size = std::find_if_not(rest_.begin() + (first == u'+'), rest_.end(), is_word_part) - rest_.begin();
+  const auto begin = rest_.begin() + (first == u'+');  // which begins a number, but no word
+  const auto size = size_t(std::find_if_not(begin, rest_.end(), is_word_part) - rest_.begin());
   if (is_whole_number(rest_.substr(0, size))) return take(TextToken::number, size);
   if (size == 0 || first == u'+') return take(TextToken::symbol, 1);
   return take(TextToken::word, size);

@@ -39,9 +39,10 @@ class Event::Waiter {
     void ring() { ::sem_post(&rings_); }
     // False when the time is over; null: for ever.
     bool wait(const timespec* until) {
-      int result;
-      do result = until ? ::sem_clockwait(&rings_, CLOCK_MONOTONIC, until) : ::sem_wait(&rings_);
-      while (result != 0 && errno == EINTR);
+      int result = 0;
+      do {
+        result = until ? ::sem_clockwait(&rings_, CLOCK_MONOTONIC, until) : ::sem_wait(&rings_);
+      } while (result != 0 && errno == EINTR);
       return result == 0;
     }
 
@@ -85,7 +86,9 @@ void Event::reset() {
 
 bool Event::take() {
   std::lock_guard lock(mutex_);
-  return automatic_ ? std::exchange(set_, false) : set_;
+  const bool was_set = set_;
+  if (automatic_) set_ = false;
+  return was_set;
 }
 
 bool Event::wait(std::optional<std::chrono::milliseconds> time) {

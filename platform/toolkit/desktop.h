@@ -46,6 +46,7 @@ class Desktop {
   // types in Latin. 0 for a Latin letter.
   char16_t latin_letter(char16_t typed) const;
   Stylus stylus() const;
+  uint32_t input_time() const;  // when the key or button was pressed; outside of input: now
   Ref<Widget> capture() const;
   void set_capture(Widget*);
   void use_up_key(const Widget& by);  // the key that this widget is being asked about types nothing

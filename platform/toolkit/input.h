@@ -7,7 +7,9 @@ namespace kx::ui {
 using draw::Canvas, draw::Color, draw::Font, draw::Point, draw::Rect, draw::Size;
 
 struct Modifiers {
-  bool shift = false, control = false, alt = false;
+  bool shift = false;
+  bool control = false;
+  bool alt = false;
   bool operator==(const Modifiers&) const = default;
 };
 

@@ -11,7 +11,8 @@ namespace kx::ui::look {
 namespace {
 
 struct Offset {
-  double x, y;
+  double x;
+  double y;
 };
 
 // A line through places that are counted from the middle of the rectangle.
@@ -42,19 +43,24 @@ Rect strip(Rect r, Direction side, int32_t n) { return cut(r, side, n); }
 // How far a colour is mixed with another while the pointer is there.
 double shading(unsigned state, double when_pressed, double when_hot) {
   if (state & pressed) return when_pressed;
-  return state & hot ? when_hot : 0;
+  if (state & hot) return when_hot;
+  return 0;
 }
 
+// The ground of a check box or radio button; the sign in it is the caller's to paint.
 Rect choice_mark(Canvas& canvas, Rect r, unsigned state, double radius) {
   Rect mark = r.middle(mark_size, mark_size);
   if (state & focused) canvas.rounded(mark.inset(-2), accent.faded(.28), radius + 2);
   if (state & (on | mixed)) {
-    canvas.rounded(mark, state & disabled ? outline : mix(accent, ink, shading(state, .3, .15)), radius);
+    Color filling = mix(accent, ink, shading(state, .3, .15));
+    if (state & disabled) filling = outline;
+    canvas.rounded(mark, filling, radius);
   } else if (state & disabled) {
     plate(canvas, mark, face, outline, radius);
   } else {
-    Color edge = state & (hot | focused | pressed) ? accent : dark_shadow;
-    plate(canvas, mark, mix(window, accent, state & pressed ? .2 : 0), edge, radius);
+    const Color edge = state & (hot | focused | pressed) ? accent : dark_shadow;
+    const Color inside = mix(window, accent, state & pressed ? .2 : 0);
+    plate(canvas, mark, inside, edge, radius);
   }
   return mark;
 }
@@ -62,7 +68,8 @@ Rect choice_mark(Canvas& canvas, Rect r, unsigned state, double radius) {
 Color arrow_color(unsigned state, Color usual) {
   if (state & disabled) return outline;
   if (state & pressed) return accent;
-  return state & hot ? ink : usual;
+  if (state & hot) return ink;
+  return usual;
 }
 
 constexpr draw::Label tip_label{.wrap = true};
@@ -117,7 +124,7 @@ Palette palette_of(const display::Theme& theme) {
     return mix(theme.window, theme.ink, theme.high_contrast ? (part + 1) / 2 : part);
   };
   const bool light_text = luminance(theme.selected_text) > .5;
-  // It is a ground for selected text, and a line on the window's.
+  // The accent is a ground for selected text, and a line on the window's colour: it has to stand out from both.
   p.accent = standing_out(theme.accent, theme.ink, 3, {theme.window});
   p.accent = standing_out(p.accent, Color::hex(light_text ? 0 : 0xFFFFFF), 4.5, {theme.selected_text});
   p.light = mix(theme.face, theme.ink, theme.high_contrast ? .5 : .1);
@@ -177,8 +184,9 @@ static Color color_at(uint32_t index) {
     case hot_link_color: return Color::hex(0xFF0000);
     case active_link_color:
     case visited_link_color: return Color::hex(0x800080);
-    default: return index < 128 ? system_color(index) : Color::hex(0xFFFFFF);
+    default: break;
   }
+  return index < 128 ? system_color(index) : Color::hex(0xFFFFFF);
 }
 
 Color readable(Color text, Color ground) {
@@ -189,7 +197,8 @@ Color readable(Color text, Color ground) {
 }
 
 Color link_on(Color ground) {
-  return standing_out(accent, luminance(ground) < .18 ? Color::hex(0xFFFFFF) : Color(), 4.5, {ground});
+  const bool dark = luminance(ground) < .18;
+  return standing_out(accent, dark ? Color::hex(0xFFFFFF) : Color(), 4.5, {ground});
 }
 
 Color script_color(int32_t value) {
@@ -259,7 +268,8 @@ Rect inside(Rect r, Border kind) {
 static Color line_of_field(unsigned state) {
   if (state & focused) return accent;
   if (state & disabled) return light;
-  return state & hot ? frame : field_line;
+  if (state & hot) return frame;
+  return field_line;
 }
 
 Rect border(Canvas& canvas, Rect r, Border kind, Color back, unsigned state, Color box_color) {
@@ -299,7 +309,8 @@ void edge(Canvas& canvas, Rect r, Edge kind) {
 }
 
 void separator(Canvas& canvas, Rect r, Color color) {
-  canvas.fill(r.width > r.height ? r.middle(r.width, 1) : r.middle(1, r.height), color);
+  const Rect line = r.width > r.height ? r.middle(r.width, 1) : r.middle(1, r.height);
+  canvas.fill(line, color);
 }
 
 // ---- Buttons
@@ -313,13 +324,18 @@ Color button(Canvas& canvas, Rect r, unsigned state) {
     if (state & focused) canvas.ring(r, mix(face, accent, .5), 3);
     return ink;
   }
-  bool filled = state & preferred && !(state & flat);
   const double part = shading(state, .2, .07);
-  const Color back = filled ? mix(accent, ink, part) : mix(window, accent, part);
+  if (state & preferred && !(state & flat)) {
+    const Color filling = mix(accent, ink, part);
+    plate(canvas, r, filling, filling, 3);
+    if (state & focused) canvas.ring(r.inset(1), selected_text, 2);
+    return selected_text;
+  }
+  const Color back = mix(window, accent, part);
   const Color line = state & (hot | pressed | focused) ? accent : outline;
-  plate(canvas, r, back, filled ? back : line, 3);
-  if (state & focused) canvas.ring(r.inset(1), filled ? selected_text : mix(back, accent, .35), 2);
-  return filled ? selected_text : ink;
+  plate(canvas, r, back, line, 3);
+  if (state & focused) canvas.ring(r.inset(1), mix(back, accent, .35), 2);
+  return ink;
 }
 
 void check_mark(Canvas& canvas, Rect r, unsigned state) {
@@ -377,7 +393,8 @@ void header(Canvas& canvas, Rect r, std::u16string_view title, draw::Align align
   canvas.fill(strip(r, Direction::down, 1), light);
   canvas.fill(strip(r, Direction::right, 1).inset(0, 4), light);
   if (sorted != Sorted::no) {
-    chevron(canvas, r.cut_right(20), sorted == Sorted::ascending ? Direction::up : Direction::down, frame, 3);
+    const Direction to = sorted == Sorted::ascending ? Direction::up : Direction::down;
+    chevron(canvas, r.cut_right(20), to, frame, 3);
     r.width += 6;
   }
   Font medium = font;
@@ -399,11 +416,13 @@ void scroll_arrow(Canvas& canvas, Rect r, Direction to, unsigned state) {
 
 void scroll_thumb(Canvas& canvas, Rect r, bool vertical, unsigned state) {
   if (state & disabled) return;
-  int32_t thick = std::min(state & (hot | pressed) ? 8 : 6, vertical ? r.width : r.height);
+  const int32_t wanted = state & (hot | pressed) ? 8 : 6;
+  const int32_t thick = std::min(wanted, vertical ? r.width : r.height);
   Color color = outline;
   if (state & hot) color = dark_shadow;
   if (state & pressed) color = accent;
-  canvas.rounded(vertical ? r.middle(thick, r.height) : r.middle(r.width, thick), color, thick / 2.);
+  const Rect thumb = vertical ? r.middle(thick, r.height) : r.middle(r.width, thick);
+  canvas.rounded(thumb, color, thick / 2.);
 }
 
 void track_rail(Canvas& canvas, Rect rail, Rect filled, unsigned state) {
@@ -412,13 +431,14 @@ void track_rail(Canvas& canvas, Rect rail, Rect filled, unsigned state) {
 }
 
 void track_thumb(Canvas& canvas, Rect r, unsigned state) {
-  double radius = std::min(r.width, r.height) / 2., gap = state & (hot | pressed) ? radius * .4 : radius * .5;
+  double radius = std::min(r.width, r.height) / 2.;
+  double gap = state & (hot | pressed) ? radius * .4 : radius * .5;
   if (state & focused) canvas.rounded(r.inset(-2), accent.faded(.28), radius + 2);
   Color line = state & focused ? accent : shadow;
   if (state & disabled) line = outline;
   plate(canvas, r, window, line, radius);
-  blob(canvas, r.x + gap, r.y + gap, r.width - 2 * gap, r.height - 2 * gap, state & disabled ? outline : accent,
-       radius);
+  const Color dot = state & disabled ? outline : accent;
+  blob(canvas, r.x + gap, r.y + gap, r.width - 2 * gap, r.height - 2 * gap, dot, radius);
 }
 
 void progress_bar(Canvas& canvas, Rect r, double done, bool smooth, bool vertical, unsigned state) {
@@ -449,7 +469,8 @@ Color tab(Canvas& canvas, Rect r, Direction side, unsigned state, Color back, Co
     if (state & hot && !(state & disabled)) canvas.rounded(r.inset(2), plain ? light : ink.faded(.1), 3);
     return ink_for(state, plain && text == ink ? mix(ink, frame, .6) : text);
   }
-  Rect joined = r, reaching = r;
+  Rect joined = r;
+  Rect reaching = r;
   cut(joined, to_page, -1);
   cut(reaching, to_page, -5);  // its near corners are cut off
   Canvas::Clipped clipped(canvas, joined);
@@ -472,7 +493,8 @@ Color menu_row(Canvas& canvas, Rect r, unsigned state) {
 }
 
 Color menu_bar_item(Canvas& canvas, Rect r, unsigned state) {
-  if (state & (on | hot)) canvas.rounded(r, state & on ? mix(face, accent, .17) : light, 3);
+  if (state & on) canvas.rounded(r, mix(face, accent, .17), 3);
+  else if (state & hot) canvas.rounded(r, light, 3);
   return ink_for(state);
 }
 
@@ -492,15 +514,20 @@ void toolbar_grip(Canvas& canvas, Rect r) {
   bool upright = r.height >= r.width;
   Rect dots = upright ? r.middle(5, 14) : r.middle(14, 5);
   for (int i = 0; i < 8; ++i) {
-    int across = i % 2 * 3, along = i / 2 * 4;
-    blob(canvas, dots.x + (upright ? across : along), dots.y + (upright ? along : across), 1.5, 1.5, shadow, 0);
+    const int across = i % 2 * 3;
+    const int along = i / 2 * 4;
+    const Point dot = upright ? Point{across, along} : Point{along, across};
+    blob(canvas, dots.x + dot.x, dots.y + dot.y, 1.5, 1.5, shadow, 0);
   }
 }
 
 Color toolbar_button(Canvas& canvas, Rect r, unsigned state) {
-  if (state & (pressed | on))
-    plate(canvas, r, mix(face, accent, state & pressed ? .28 : .14), mix(face, accent, .45), 3);
-  else if (state & hot && !(state & disabled)) canvas.rounded(r, light, 3);
+  if (state & (pressed | on)) {
+    const double part = state & pressed ? .28 : .14;
+    plate(canvas, r, mix(face, accent, part), mix(face, accent, .45), 3);
+  } else if (state & hot && !(state & disabled)) {
+    canvas.rounded(r, light, 3);
+  }
   return ink_for(state);
 }
 
@@ -512,9 +539,12 @@ void status_line(Canvas& canvas, Rect r) {
 // ---- Frames
 
 Color child_frame(Canvas& canvas, Rect r, bool active) {
-  Color back = active ? active_caption : inactive_caption;
-  plate(canvas, r, back, active ? mix(back, accent, .5) : shadow, 4);
-  return active ? ink : frame;
+  if (active) {
+    plate(canvas, r, active_caption, mix(active_caption, accent, .5), 4);
+    return ink;
+  }
+  plate(canvas, r, inactive_caption, shadow, 4);
+  return frame;
 }
 
 void caption_button(Canvas& canvas, Rect r, Glyph glyph, Color color, unsigned state) {

@@ -19,10 +19,17 @@ using draw::Canvas, draw::Color, draw::Font, draw::mix, draw::Point, draw::Rect,
 struct Palette {
   Color window = Color::hex(0xFFFFFF), ink = Color::hex(0x1F242B);  // of fields and lists, and their text
   Color face = Color::hex(0xF3F4F6);                                // of windows and buttons
-  Color accent = Color::hex(0x2A6BD4), selected_text = window;
-  Color light = Color::hex(0xDFE2E7), shadow = Color::hex(0xA9B0BA), dark_shadow = Color::hex(0x7D8590),
-        frame = Color::hex(0x6B7480), grey_text = Color::hex(0x8B929C), workspace = Color::hex(0xD6DAE1),
-        active_caption = Color::hex(0xCFDFF7), inactive_caption = Color::hex(0xE9EBEF), tip_face = Color::hex(0xFFFEF5);
+  Color accent = Color::hex(0x2A6BD4);
+  Color selected_text = window;
+  Color light = Color::hex(0xDFE2E7);
+  Color shadow = Color::hex(0xA9B0BA);
+  Color dark_shadow = Color::hex(0x7D8590);
+  Color frame = Color::hex(0x6B7480);
+  Color grey_text = Color::hex(0x8B929C);
+  Color workspace = Color::hex(0xD6DAE1);
+  Color active_caption = Color::hex(0xCFDFF7);
+  Color inactive_caption = Color::hex(0xE9EBEF);
+  Color tip_face = Color::hex(0xFFFEF5);
   Color outline = mix(face, shadow, .7);    // of buttons, tabs and pages
   Color field_line = Color::hex(0x7D8590);  // around what a person fills in: a contrast of 3:1 to both sides
   Color branch_line = ink.faded(.12);
@@ -50,12 +57,23 @@ struct Shade {
   operator draw::Fill() const { return Color(*this); }
   Color faded(double opacity) const { return Color(*this).faded(opacity); }
 };
-inline constexpr Shade window{&Palette::window}, ink{&Palette::ink}, face{&Palette::face}, accent{&Palette::accent},
-    selected_text{&Palette::selected_text}, light{&Palette::light}, shadow{&Palette::shadow},
-    dark_shadow{&Palette::dark_shadow}, frame{&Palette::frame}, grey_text{&Palette::grey_text},
-    workspace{&Palette::workspace}, active_caption{&Palette::active_caption},
-    inactive_caption{&Palette::inactive_caption}, tip_face{&Palette::tip_face}, outline{&Palette::outline},
-    field_line{&Palette::field_line}, branch_line{&Palette::branch_line};
+inline constexpr Shade window{&Palette::window};
+inline constexpr Shade ink{&Palette::ink};
+inline constexpr Shade face{&Palette::face};
+inline constexpr Shade accent{&Palette::accent};
+inline constexpr Shade selected_text{&Palette::selected_text};
+inline constexpr Shade light{&Palette::light};
+inline constexpr Shade shadow{&Palette::shadow};
+inline constexpr Shade dark_shadow{&Palette::dark_shadow};
+inline constexpr Shade frame{&Palette::frame};
+inline constexpr Shade grey_text{&Palette::grey_text};
+inline constexpr Shade workspace{&Palette::workspace};
+inline constexpr Shade active_caption{&Palette::active_caption};
+inline constexpr Shade inactive_caption{&Palette::inactive_caption};
+inline constexpr Shade tip_face{&Palette::tip_face};
+inline constexpr Shade outline{&Palette::outline};
+inline constexpr Shade field_line{&Palette::field_line};
+inline constexpr Shade branch_line{&Palette::branch_line};
 
 // What a widget has been given: a colour, or a shade that changes with the palette.
 class Tint {
@@ -178,7 +196,10 @@ Color tab(Canvas&, Rect, Direction side, unsigned state, Color back = window, Co
 
 // ---- Menus and tips: square and opaque, since a desktop need not blend windows
 
-constexpr int32_t menu_row_height = 22, menu_separator_height = 7, menu_mark_width = 28, menu_bar_height = 19;
+constexpr int32_t menu_row_height = 22;
+constexpr int32_t menu_separator_height = 7;
+constexpr int32_t menu_mark_width = 28;
+constexpr int32_t menu_bar_height = 19;
 Rect popup(Canvas&, Rect);                           // gives what is left for rows: 3 pixels less on each side
 Color menu_row(Canvas&, Rect, unsigned state);       // `hot`: the current one
 Color menu_bar_item(Canvas&, Rect, unsigned state);  // `on`: its menu is open

@@ -11,7 +11,8 @@ constexpr int32_t shortest_thumb = 18;
 }  // namespace
 
 int32_t Scroller::target(Request request) const {
-  const int64_t now = range.position, page = range.page_step ? range.page_step : std::max(range.page, 1);
+  const int64_t now = range.position;
+  const int64_t page = range.page_step ? range.page_step : std::max(range.page, 1);
   int64_t wanted = now;
   switch (request.code) {
     case ScrollCode::line_back: wanted = now - range.line; break;
@@ -35,7 +36,8 @@ Scroller::Thumb Scroller::thumb() const {
   const int32_t track = length() - 2 * arrow_length();
   if (!range.last() || track < shortest_thumb / 2) return {length() / 2, 0, 0};
   const int32_t shortest = std::min(shortest_thumb, track * 2 / 3);
-  const int32_t size = std::max(int32_t(int64_t(track) * range.page / range.total), shortest), travel = track - size;
+  const int32_t size = std::max(int32_t(int64_t(track) * range.page / range.total), shortest);
+  const int32_t travel = track - size;
   const int64_t position = std::clamp(pressed_ == Part::thumb ? dragged_ : range.position, 0, range.last());
   return {arrow_length() + int32_t((position * travel + range.last() / 2) / range.last()), size, travel};
 }
@@ -47,7 +49,8 @@ Scroller::Part Scroller::part_at(Point p) const {
   if (at >= length() - arrow_length()) return Part::line_on;
   const Thumb t = thumb();
   if (at < t.start) return Part::page_back;
-  return at >= t.start + t.length ? Part::page_on : Part::thumb;
+  if (at >= t.start + t.length) return Part::page_on;
+  return Part::thumb;
 }
 
 void Scroller::paint(Canvas& canvas, Color back, bool enabled, bool focused) const {
@@ -77,26 +80,35 @@ std::optional<Scroller::Request> Scroller::press(Point p) {
 }
 
 std::optional<Scroller::Request> Scroller::drag(Point p) {
-  const bool moved = along(p) != along(std::exchange(pointer_, p));
+  const bool moved = along(p) != along(pointer_);
+  pointer_ = p;
   const Thumb t = thumb();
   if (pressed_ != Part::thumb || !t.travel || !moved) return {};
   const int64_t way = std::clamp(along(p) - grip_ - arrow_length(), 0, t.travel);
   const auto position = int32_t((way * range.last() + t.travel / 2) / t.travel);
-  if (std::exchange(dragged_, position) == position) return {};
+  if (position == dragged_) return {};
+  dragged_ = position;
   return Request{ScrollCode::thumb_moved, position};
 }
 
 // Paging stops when the thumb has reached the pointer.
 std::optional<Scroller::Request> Scroller::repeat() {
-  if (pressed_ == Part::none || pressed_ == Part::thumb || part_at(pointer_) != pressed_) return {};
+  const bool repeats = pressed_ != Part::none && pressed_ != Part::thumb;
+  if (!repeats || part_at(pointer_) != pressed_) return {};
   return Request{ScrollCode(int(pressed_) - int(Part::line_back)), 0};
 }
 
 std::optional<Scroller::Request> Scroller::release() {
-  if (std::exchange(pressed_, Part::none) != Part::thumb) return {};
+  const Part released = std::exchange(pressed_, Part::none);
+  if (released != Part::thumb) return {};
   return Request{ScrollCode::thumb_placed, dragged_};
 }
 
-bool Scroller::hover(bool over) { return std::exchange(hot_, over) != over; }
+// True: the bar looks different now.
+bool Scroller::hover(bool over) {
+  const bool differs = over != hot_;
+  hot_ = over;
+  return differs;
+}
 
 }  // namespace kx::ui

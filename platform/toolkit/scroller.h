@@ -54,7 +54,9 @@ class Scroller {
  private:
   enum class Part : uint8_t { none, line_back, line_on, page_back, page_on, thumb };
   struct Thumb {
-    int32_t start, length, travel;
+    int32_t start;
+    int32_t length;
+    int32_t travel;
   };
   int32_t along(Point) const;
   int32_t length() const;

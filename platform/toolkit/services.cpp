@@ -54,7 +54,8 @@ std::u16string translated(std::u16string_view label) {
   constexpr const char* catalog = "gtk30";
   [[maybe_unused]] static const char* const encoding = ::bind_textdomain_codeset(catalog, "UTF-8");
   if (!language) return std::u16string(label);
-  std::string name = to_utf8(label), plain = name;
+  std::string name = to_utf8(label);
+  std::string plain = name;
   std::ranges::replace(name, '&', '_');
   std::erase(plain, '&');
   const bool has_letter = name != plain;

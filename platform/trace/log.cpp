@@ -6,19 +6,21 @@
 #include <ctime>
 #include <map>
 #include <mutex>
-
+#include "platform/text/characters.h"
 #include "platform/text/text.h"
 #include "platform/thread/thread.h"
 
 namespace kx {
 namespace {
 
-constexpr uint32_t most_of_a_kind = 10, minute = 60'000;
-constexpr size_t most_kinds = 100;  // a minute; what goes beyond them is all of one kind
+constexpr uint32_t minute = 60'000;
+constexpr uint32_t most_of_a_kind = 10;  // in a minute
+constexpr size_t most_kinds = 100;       // what goes beyond them is all of one kind
 constexpr size_t longest = 4000;
 
 struct Kind {
-  uint32_t begun, count = 0;
+  uint32_t begun;
+  uint32_t count = 0;
   std::u16string last;
 };
 
@@ -46,11 +48,10 @@ void write_log_sparingly(std::u16string_view line, std::u16string_view kind_name
   static std::mutex mutex;
   static std::map<std::u16string, Kind, std::less<>> kinds;
   const uint32_t now = tick_count();
+  // Lines that differ in their numbers only are of one kind.
   std::u16string name(kind_name.empty() ? line : kind_name);
-  if (kind_name.empty()) std::erase_if(name, [](char16_t c) { return c >= u'0' && c <= u'9'; });
-
+  if (kind_name.empty()) std::erase_if(name, is_digit);
   line = line.substr(0, longest);
-
   const std::lock_guard lock(mutex);
   std::erase_if(kinds, [&](const auto& known) {
     const bool over = now - known.second.begun >= minute;
@@ -59,7 +60,8 @@ void write_log_sparingly(std::u16string_view line, std::u16string_view kind_name
   });
   if (kinds.size() >= most_kinds && !kinds.contains(name)) name.clear();
   Kind& kind = kinds.try_emplace(std::move(name), Kind{now}).first->second;
-  if (++kind.count <= most_of_a_kind) write_log(line);
+  ++kind.count;
+  if (kind.count <= most_of_a_kind) write_log(line);
   else kind.last = line;
 }
 

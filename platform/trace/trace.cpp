@@ -23,7 +23,9 @@ void DebugTrace::set_level(int level, bool on) {
   level = std::min(level, 127);  // all beyond share the last switch
   const std::lock_guard lock(mutex_);
   const uint64_t bit = uint64_t(1) << level % 64;
-  levels_[level / 64] = on ? levels_[level / 64] | bit : levels_[level / 64] & ~bit;
+  uint64_t& levels = levels_[level / 64];
+  if (on) levels |= bit;
+  else levels &= ~bit;
   update();
 }
 
@@ -34,7 +36,8 @@ void DebugTrace::switch_on(bool on) {
 }
 
 void DebugTrace::update() {
-  for (int i : {0, 1}) active_[i].store(switched_on_ && file_ ? levels_[i] : 0, std::memory_order_relaxed);
+  const bool is_active = switched_on_ && file_;
+  for (const int i : {0, 1}) active_[i].store(is_active ? levels_[i] : 0, std::memory_order_relaxed);
 }
 
 // One write for each line: whole lines from every thread, and nothing is lost when the process dies.
@@ -43,7 +46,9 @@ void DebugTrace::write_line(std::u16string_view text) {
   line += to_utf8(text);
   if (!line.ends_with('\n')) line += '\n';
   const std::lock_guard lock(mutex_);
-  if (file_ && ::write(file_.get(), line.data(), line.size()) < 0 && errno != EINTR) {
+  if (!file_) return;
+  const bool is_written = ::write(file_.get(), line.data(), line.size()) >= 0;
+  if (!is_written && errno != EINTR) {
     file_ = FileDescriptor();  // the disk is full: the trace ends, the run goes on
     update();
   }

@@ -37,8 +37,11 @@ xmlSAXHandler handlers() {
                           const xmlChar** attributes) {
     constexpr int parts = 5;  // of an attribute: its name, prefix, namespace, and where its value begins and ends
     Reading::tell(context, [&](XmlContent& content) { return content.begins(chars(name)); });
-    for (const xmlChar** one = attributes; count > 0; --count, one += parts)
-      if (!one[1]) Reading::tell(context, [&](XmlContent& content) { return content.attribute(chars(one[0])); });
+    for (int i = 0; i < count; ++i) {
+      const xmlChar** const one = attributes + i * parts;
+      const bool has_prefix = one[1];
+      if (!has_prefix) Reading::tell(context, [&](XmlContent& content) { return content.attribute(chars(one[0])); });
+    }
   };
   sax.endElementNs = [](void* context, auto...) {
     Reading::tell(context, [](XmlContent& content) { return content.ends(); });
@@ -71,7 +74,8 @@ extern "C" [[gnu::visibility("default")]] bool kx_read_xml(std::string_view docu
   xmlCtxtUseOptions(parser.get(), XML_PARSE_NONET | (decoded ? XML_PARSE_IGNORE_ENC : 0));
   xmlSetStructuredErrorFunc(&reading, sax.serror);  // of this thread, for errors in decoding
   problem = {};
-  for (bool last = false; !last && !reading.stopped;) {
+  bool last = false;
+  while (!last && !reading.stopped) {
     const std::string_view piece = document.substr(0, 1 << 16);
     document.remove_prefix(piece.size());
     last = document.empty();

@@ -29,7 +29,8 @@ bool is_local(std::string_view name) { return name.find("://") == name.npos || n
 xmlParserInputPtr open_grammar(const char* url, const char*, xmlParserCtxtPtr parser) {
   const std::string_view name = url ? url : "";
   const std::u16string lower = to_lower(to_utf16(name));
-  if (!is_local(name) || !(lower.ends_with(u".dtd") || lower.ends_with(u".xsd"))) return nullptr;
+  const bool is_grammar = lower.ends_with(u".dtd") || lower.ends_with(u".xsd");
+  if (!is_local(name) || !is_grammar) return nullptr;
   return xmlNewInputFromFile(parser, name.starts_with("file:") ? url : native_path(to_utf16(name)).c_str());
 }
 
@@ -59,7 +60,9 @@ std::string schema_of(const xmlDoc* document, const std::string& path) {
   std::string location = root->ns ? "" : attribute("noNamespaceSchemaLocation");
   const std::string own = root->ns && root->ns->href ? reinterpret_cast<const char*>(root->ns->href) : "";
   std::istringstream pairs(attribute("schemaLocation"));
-  for (std::string name, place; pairs >> name >> place;)
+  std::string name;
+  std::string place;
+  while (pairs >> name >> place)
     if (location.empty() || name == own) location = place;
   if (location.empty() || location.find("://") != location.npos) return location;
   return std::filesystem::path(path).parent_path() / native_path(to_utf16(location));
@@ -76,16 +79,21 @@ bool check_schema(xmlDoc* document, const std::string& file, XmlProblem& problem
   return xmlSchemaValidateDoc(validator.get(), document) == 0;
 }
 
+// First whether it is XML at all, then by its document type, then by its schema.
 bool check(std::string_view text, const std::string& path, const XmlChecks& checks, XmlProblem& problem) {
   const Held<xmlParserCtxt> parser(xmlNewParserCtxt());
   if (!parser || text.size() > INT_MAX) return false;
   const bool validating = checks.validation != XmlChecks::never;
-  const int options = XML_PARSE_NONET | XML_PARSE_NOERROR | XML_PARSE_NOWARNING | (validating ? XML_PARSE_DTDLOAD : 0) |
-                      (path.empty() ? XML_PARSE_IGNORE_ENC : 0);  // a text has been decoded, whatever it says
-  const Held<xmlDoc> document(xmlCtxtReadMemory(parser.get(), text.data(), int(text.size()),
-                                                path.empty() ? nullptr : path.c_str(), path.empty() ? "UTF-8" : nullptr,
-                                                options));
-  if (!document || !parser->wellFormed || (checks.namespaces && !parser->nsWellFormed)) {
+  const bool is_file = !path.empty();
+  int options = XML_PARSE_NONET | XML_PARSE_NOERROR | XML_PARSE_NOWARNING;
+  if (validating) options |= XML_PARSE_DTDLOAD;
+  if (!is_file) options |= XML_PARSE_IGNORE_ENC;  // a text has been decoded, whatever it says
+  const char* const address = is_file ? path.c_str() : nullptr;
+  const char* const encoding = is_file ? nullptr : "UTF-8";
+  const Held<xmlDoc> document(
+      xmlCtxtReadMemory(parser.get(), text.data(), int(text.size()), address, encoding, options));
+  const bool is_sound = document && parser->wellFormed && (parser->nsWellFormed || !checks.namespaces);
+  if (!is_sound) {
     note(problem, xmlCtxtGetLastError(parser.get()));
     return false;
   }

@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "runtime/events/app_info.h"
 #include "runtime/objmgr/groups/entries.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/errors.h"
@@ -12,7 +13,10 @@ namespace kx::api {
 namespace {
 
 struct LastError {
-  std::string text, group, class_name, routine;
+  std::string text;
+  std::string group;
+  std::string class_name;
+  std::string routine;
   FNError record = {};
   bool is_set = false;
 };
@@ -35,8 +39,8 @@ struct alignas(std::max_align_t) Head {
 };
 
 // All answers that haven't been freed, so that any other pointer is left alone. The memory of one that was freed rests
-// for a while, of long ones only the beginning: freeing it a second time doesn't hit a new answer, and a host that still
-// reads it finds no other's text.
+// for a while, of long ones only the beginning: freeing it a second time doesn't hit a new answer, and a host that
+// still reads it finds no other's text.
 class Answers {
  public:
   void add(Head* answer) {
@@ -65,7 +69,9 @@ class Answers {
   }
 
  private:
-  static constexpr size_t longest_resting = 1024, part_count = 64, row_count = 128;
+  static constexpr size_t longest_resting = 1024;
+  static constexpr size_t part_count = 64;
+  static constexpr size_t row_count = 128;
   struct alignas(64) Part {
     std::mutex mutex;
     Head* rows[row_count] = {};
@@ -117,6 +123,7 @@ struct HostedRuntime {
   std::atomic<ObThis*> session;  // null when it has ended
   const std::shared_ptr<MessageQueue> queue;
   OneThread thread;
+  pthread_t user = ::pthread_self();  // the last one that has had a turn
 
   std::mutex mutex;  // guards the next one
   std::vector<const OBPlace*> dropped;
@@ -172,10 +179,13 @@ Turn::Turn(FNRuntime* runtime) : runtime_(find(runtime)), session(runtime_->sess
   const char* refusal = nullptr;
   if (!runtime_->session) refusal = "there is no such runtime";  // it has ended just now
   else if (!on_owner_thread(session)) refusal = "the runtime belongs to another thread";
+  else if (runtime_->user != ::pthread_self() && session->app_info && session->app_info->windows)
+    refusal = "the runtime has windows, and so belongs to another thread";
   if (refusal) {
     runtime_->thread.leave();
     fail(refusal);
   }
+  runtime_->user = ::pthread_self();
   runtime_->forget_dropped();
 }
 

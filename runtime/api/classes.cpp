@@ -108,7 +108,8 @@ OBClass ob_global_reference_in_lib(FNRuntime* runtime, const char* library, cons
 
 const OBClassInfo* rtGetClassDescrip(FNRuntime* runtime, OBClass handle) {
   return with(runtime, [&](ObThis* s) {
-    const ClassPlace type = class_of(s, handle), object = type.is_object() ? type : ClassPlace();
+    const ClassPlace type = class_of(s, handle);
+    const ClassPlace object = type.is_object() ? type : ClassPlace();
     const bool built_in = type.is_system();
     Answer answer;
     return answer.finish(OBClassInfo{

@@ -116,7 +116,8 @@ int rt_set_error_handler(FNRuntime* runtime, FNErrorHandler* handler, void* cont
 void FN_SetMessageBoxHandler(FNMessageBoxHandler* handler, void* context) {
   if (!handler) return set_dialog_responder({});
   set_dialog_responder([=](ObThis* s, std::u16string_view title, std::u16string_view text, uint32_t style) {
-    const std::string own_title = to_utf8(title), own_text = to_utf8(text);
+    const std::string own_title = to_utf8(title);
+    const std::string own_text = to_utf8(text);
     const std::span<const MessageBoxButton> offered = buttons_of_box(style);
     const std::vector<int> buttons(offered.begin(), offered.end());
     const FNMessageBox box{own_title.c_str(), own_text.c_str(), int((style & box_icons) >> 4),
@@ -338,6 +339,7 @@ FNRuntime* FN_PluginStart(const FNPluginOptions* given_options, OBValue** object
 
 int FN_PluginPollLoop(FNRuntime* runtime) {
   return run(runtime, [](ObThis* s) {
+    need(host(s).plugin != nullptr, "it is no plug-in");  // nobody would end its loop
     kx::FN_PluginPollLoop(s);
     return "";
   });

@@ -31,18 +31,21 @@ template <class Number>
 std::optional<Number> number_in(std::string_view text) {
   Number number;
   const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-  return error == std::errc() && end == text.data() + text.size() ? std::optional(number) : std::nullopt;
+  if (error != std::errc() || end != text.data() + text.size()) return {};
+  return number;
 }
 
 template <class Number>
 std::optional<OBDATA> parse_number(std::string_view text, OBDATA (*node)(Number)) {
   const std::optional<Number> number = number_in<Number>(text);
-  return number ? std::optional(node(*number)) : std::nullopt;
+  if (!number) return {};
+  return node(*number);
 }
 
 std::optional<OBDATA> parse_date(ObThis* s, std::u16string_view text, uint16_t type, DateKind kind) {
   DateTime value;
-  return datetime_parse(value, text, kind) ? std::optional(node_date(s, value, type)) : std::nullopt;
+  if (!datetime_parse(value, text, kind)) return {};
+  return node_date(s, value, type);
 }
 
 std::optional<OBDATA> parse(ObThis* s, OB_CLASS_HNDL handle, const char* text) {
@@ -119,17 +122,20 @@ ClassPlace owner_of_function(ObThis* s, std::u16string_view name, std::span<cons
 
 int32_t invoke(ObThis* s, const OBValue* receiver, std::u16string_view name, std::span<OBDATA> arguments, int flags,
                OBDATA& result) {
-  const bool event = flags & RT_EVENT, posted = flags & RT_POST;
+  const bool event = flags & RT_EVENT;
+  const bool posted = flags & RT_POST;
   const auto count = uint32_t(arguments.size());
   OB_OBJECT_BASE* const object = receiver ? &object_of(s, receiver) : nullptr;
-  if (object && object->isNonLocal())
-    return posted ? object->invokeDynamicAsync(object->getClassInfo(), event, name, count, arguments.data())
-                  : object->invokeDynamic(object->getClassInfo(), event, name, count, arguments.data(), result);
+  if (object && object->isNonLocal()) {
+    OB_RUNTIME_CLASS* const far_type = object->getClassInfo();
+    if (posted) return object->invokeDynamicAsync(far_type, event, name, count, arguments.data());
+    return object->invokeDynamic(far_type, event, name, count, arguments.data(), result);
+  }
   const ClassPlace owner = object ? kx::ob_get_obinst_class_hndl(object) : owner_of_function(s, name, arguments);
   if (!owner) return call_no_routine;
   OB_RUNTIME_CLASS& type = *ob_get_runtime_class(s, owner.group, owner.id());
-  return posted ? type.invokeDynamicAsync(s, object, event, name, arguments)
-                : type.invokeDynamic(s, object, event, name, arguments, result);
+  if (posted) return type.invokeDynamicAsync(s, object, event, name, arguments);
+  return type.invokeDynamic(s, object, event, name, arguments, result);
 }
 
 const char* why_not_called(int32_t status) {
@@ -210,25 +216,38 @@ std::u16string value_text(ObThis* s, const OBDATA& n) {
   }
 }
 
+// Turns the value in the slot into what the variable is declared as: its type or bounds. An object must be of its
+// class.
+static void fit_to(ObThis* s, const OBDATA& place, OT_EXPR_STACK_SLOT& slot, const OBDATA& value) {
+  if (place.is_array()) {
+    if (!place.array || !value.array) return;
+    ScriptArray* const array = ot_convert_array(s, slot.node, place.array->item_class(), place.array->bounds());
+    slot.node = node_array(array, place.type, place.group);
+  } else if (place.is_object()) {
+    if (value.object) ot_check_obinst_assign(s, value.object, class_handle(place.group, place.type));
+  } else if (!place.is_class()) {
+    ot_convert_value(s, slot, place.type);
+  }
+}
+
 void assign(ObThis* s, const OBDATA& place, RefPackage& to, const OBDATA& value) {
-  const bool null = value.is_null() && !value.is_array() && !value.is_object(), any = to.type == type_any;
+  const bool null = value.is_null() && !value.is_array() && !value.is_object();
+  const bool any = to.type == type_any;
   const bool same_shape = place.is_array() == value.is_array();
   const bool fits = any || null || (same_shape && !ot_check_types(s, DeclaredType(place), DeclaredType(value)));
+  if (!fits) {
+    throw_pending(s);
+    fail(to_utf8(type_text(s, value) + u" can't be assigned to " + type_text(s, place)));
+  }
   OT_EXPR_STACK_SLOT slot;
-  if (fits && null && !any) {
+  if (null && !any) {
     ot_assign_ref_null(s, &to);
-  } else if (fits) {
+  } else {
     slot.set(node_borrowed(value));
-    if (!any && !place.is_array() && !place.is_class()) ot_convert_value(s, slot, place.type);
-    if (!any && place.is_array() && place.array && value.array)
-      slot.node = node_array(ot_convert_array(s, slot.node, place.array->item_class(), place.array->bounds()),
-                             place.type, place.group);
-    if (!any && place.is_object() && value.object)
-      ot_check_obinst_assign(s, value.object, class_handle(place.group, place.type));
+    if (!any) fit_to(s, place, slot, value);
     if (!s->engine.pending_exception) ot_assign_ref_any(s, &to, slot.node);
   }
   throw_pending(s);
-  if (!fits) fail(to_utf8(type_text(s, value) + u" can't be assigned to " + type_text(s, place)));
 }
 
 }  // namespace kx::api

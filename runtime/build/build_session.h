@@ -7,7 +7,7 @@
 
 namespace kx {
 
-// It is there for the build alone, with the libraries and the application of the one that asks for it.
+// A session that is there for the build alone, with the libraries and the application of the one that asks for it.
 class BuildSession {
  public:
   BuildSession(const ObThis* from, SessionMode mode) : s(ob_mgr_init(from->system_library)) {
@@ -23,9 +23,8 @@ class BuildSession {
 
   uint16_t application() const {
     const LibraryList& list = *s->liblist;
-    return list.appl_entry.empty()
-               ? no_group
-               : ob_group_reference(s, list.appl_library, object_name(list.appl_entry), kind_application);
+    if (list.appl_entry.empty()) return no_group;
+    return ob_group_reference(s, list.appl_library, object_name(list.appl_entry), kind_application);
   }
 
   ObThis* const s;

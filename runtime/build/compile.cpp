@@ -30,7 +30,7 @@
 
 namespace kx {
 
-// It fills in the hook when it is loaded.
+// The compiler's library fills in the hook when it is loaded.
 const CompilerEntries* ob_load_compiler() {
   static std::mutex mutex;
   const std::lock_guard lock(mutex);
@@ -40,9 +40,10 @@ const CompilerEntries* ob_load_compiler() {
 
 std::u16string ob_compiled_entry_name(std::u16string_view source) {
   if (source.starts_with(u'.') || std::ranges::count(source, u'.') != 1) return {};
-  for (const std::u16string_view entry : {u".apl", u".fun", u".men", u".str", u".udo", u".win", u".xxy"})
+  for (const std::u16string_view entry : {u".apl", u".fun", u".men", u".str", u".udo", u".win", u".xxy"}) {
     if (same_name(entry_extension(source), ob_src_entry_name(entry)))
       return to_lower(object_name(source)).append(entry);
+  }
   return {};
 }
 
@@ -59,7 +60,7 @@ namespace {
 // The libraries of a compile, opened when they are first read.
 class Shelves {
  public:
-  const Library* open(const std::u16string& path) {
+  Library* open(const std::u16string& path) {
     for (const auto& [name, library] : open_)
       if (name == path) return library.get();
     std::unique_ptr<Library> library;
@@ -72,13 +73,19 @@ class Shelves {
   }
   std::optional<std::u16string> text(const LibraryObject& object) {
     const Library* library = open(object.library);
-    return library ? ob_read_source_entry(*library, object.source) : std::nullopt;
+    if (!library) return {};
+    return ob_read_source_entry(*library, object.source);
   }
   std::optional<GroupHeader> header(const std::u16string& path, std::u16string_view entry) {
-    open(path);
-    for (const auto& [name, library] : open_)
-      if (name == path && library && library->find(entry)) return ob_read_group_header(*library, entry);
-    return {};
+    Library* library = open(path);
+    if (!library || !library->find(entry)) return {};
+    return ob_read_group_header(*library, entry);
+  }
+  // A compiled object; no group when there is none.
+  GroupResult group(const std::u16string& path, std::u16string_view entry) {
+    Library* library = open(path);
+    if (!library) return {};
+    return ob_read_group(*library, entry, SessionMode::deployed);
   }
 
  private:
@@ -95,13 +102,14 @@ class Compilation {
   std::vector<LibraryObject> with_new_constants();
   bool changes_globals();  // sqlca and the like have other classes than before
   NameSet new_names();     // that every script can use
-  void save(std::span<const ObjectSource> definitions);
+  void save(std::span<const ObjectSource> definitions, const FinishLibrary& finish);
   bool create_proxies();
 
  private:
   struct Object {
     ObjectSource source;
-    bool edited, changed;  // its text; what others know of it
+    bool edited;           // its text
+    bool changed;          // what others know of it
     std::u16string entry;  // compiled
     std::vector<SourceBlock> blocks;
     uint16_t group = no_group;
@@ -142,32 +150,36 @@ bool Compilation::begin_anew(Object& object) {
 
 bool Compilation::compile(Object& object, CompilePass pass) {
   if (!begin_anew(object)) return false;
-  if (compiler_.compile_blocks(s_, object.group, object.source.source, object.source.text, object.blocks, pass) == 1)
-    return true;
+  const int32_t compiled =
+      compiler_.compile_blocks(s_, object.group, object.source.source, object.source.text, object.blocks, pass);
+  if (compiled == 1) return true;
   begin_anew(object);
   return false;
 }
 
-// An object can only be declared when its ancestors are.
+// An object can only be declared when its ancestors are, so those that couldn't be are tried again, as long as that
+// gets any further.
 void Compilation::declare_ancestors_first() {
-  auto next = objects_.begin();
-  for (bool more = true; more;) {
-    const auto begin = next;
-    for (Object& object : std::span(begin, objects_.end()))
-      object.declared = compile(object, CompilePass::declarations);
-    next = std::stable_partition(begin, objects_.end(), [](const Object& object) { return object.declared; });
-    more = next != begin && next != objects_.end();
+  std::span<Object> open = objects_;
+  while (!open.empty()) {
+    for (Object& object : open) object.declared = compile(object, CompilePass::declarations);
+    const auto left = std::ranges::stable_partition(open, &Object::declared);
+    if (left.size() == open.size()) break;
+    open = std::span(left.begin(), left.end());
   }
   compiler_.free_error_list(s_);
 }
 
 // Now that all types are known; and again while constants get their values from those of other objects.
 void Compilation::declare_members() {
-  for (size_t open = SIZE_MAX, before = 0; open && open != before;) {
+  size_t errors = SIZE_MAX;
+  for (;;) {
     for (Object& object : objects_)
       if (object.declared) compile(object, CompilePass::declarations);
-    before = std::exchange(open, std::min(open, compiler_.errors(s_).size()));
+    const size_t left = compiler_.errors(s_).size();
     compiler_.free_error_list(s_);
+    if (left == 0 || left >= errors) return;
+    errors = left;
   }
 }
 
@@ -182,18 +194,20 @@ bool Compilation::run() {
     if (object.declared) compile(object, CompilePass::declarations);  // others may well be right about it
     all = false;
   }
+  if (all) return true;
   for (const Object& object : objects_)
-    if (!all && object.group != no_group) ob_remove_group(s_, object.group);
-  return all;
+    if (object.group != no_group) ob_remove_group(s_, object.group);
+  return false;
 }
 
+// The values of all constants of a group, to see whether one has changed.
 std::u16string constants_text(ObThis* s, const OB_GROUP_DATA& group) {
   std::u16string text;
   const auto add = [&](const SymbolTable& table) {
     for (const LookupEntry& entry : table.entries) {
       if (!(entry.a & field_constant)) continue;
-      const OBDATA value =
-          entry.node.style() == style_constant ? ot_resolve_const(s, group.constants, entry.node) : entry.node;
+      const bool stored = entry.node.style() == style_constant;
+      const OBDATA value = stored ? ot_resolve_const(s, group.constants, entry.node) : entry.node;
       const std::u16string literal = value.type == type_double ? u"" : source_literal(value);
       text += (literal.empty() ? longlong_text(int64_t(value.u)) : literal) + u"\n";
     }
@@ -203,15 +217,15 @@ std::u16string constants_text(ObThis* s, const OB_GROUP_DATA& group) {
   return text;
 }
 
-// Their text is as before, but they pass a change on: constants are compiled into whoever uses them.
+// Objects whose text is as before, but that pass a change on: constants are compiled into whoever uses them.
 std::vector<LibraryObject> Compilation::with_new_constants() {
   std::vector<LibraryObject> changed;
   Shelves shelves;
   for (Object& object : objects_) {
-    const Library* library = object.changed ? nullptr : shelves.open(object.source.library);
-    const std::u16string now = library ? constants_text(s_, *s_->group_table[object.group].data) : u"";
+    if (object.changed) continue;
+    const std::u16string now = constants_text(s_, *s_->group_table[object.group].data);
     if (now.empty()) continue;
-    const GroupResult old = ob_read_group(*library, object.entry, SessionMode::deployed);
+    const GroupResult old = shelves.group(object.source.library, object.entry);
     if (old.group && constants_text(s_, *old.group) != now) changed.push_back(object.source);
   }
   return changed;
@@ -234,10 +248,9 @@ bool Compilation::changes_globals() {
   const std::vector<uint32_t> usual(std::size(globals_of_every_application));
   return std::ranges::any_of(objects_, [&](const Object& object) {
     if (!object.changed || !object.entry.ends_with(u".apl")) return false;
-    const Library* const library = shelves.open(object.source.library);
-    const GroupResult old = library ? ob_read_group(*library, object.entry, SessionMode::deployed) : GroupResult();
-    return classes_of_globals(*s_->group_table[object.group].data) !=
-           (old.group ? classes_of_globals(*old.group) : usual);
+    const GroupResult old = shelves.group(object.source.library, object.entry);
+    const std::vector<uint32_t> before = old.group ? classes_of_globals(*old.group) : usual;
+    return classes_of_globals(*s_->group_table[object.group].data) != before;
   });
 }
 
@@ -262,8 +275,7 @@ NameSet Compilation::new_names() {
   for (const Object& object : objects_) {
     if (!object.changed) continue;
     NameSet own = names_for_all(*s_->group_table[object.group].data);
-    const Library* const library = shelves.open(object.source.library);
-    const GroupResult old = library ? ob_read_group(*library, object.entry, SessionMode::deployed) : GroupResult();
+    const GroupResult old = shelves.group(object.source.library, object.entry);
     if (old.group)
       for (const std::u16string& name : names_for_all(*old.group)) own.erase(name);
     names.merge(own);
@@ -299,7 +311,7 @@ void create_if_missing(const std::string& path) try {
 }
 
 // All libraries are written before the first one shows it. Their order keeps two compiles from waiting for each other.
-void Compilation::save(std::span<const ObjectSource> definitions) {
+void Compilation::save(std::span<const ObjectSource> definitions, const FinishLibrary& finish) {
   stamp();
   std::map<std::u16string, std::unique_ptr<Library>> libraries;
   for (const Object& object : objects_) libraries[object.source.library];
@@ -315,6 +327,8 @@ void Compilation::save(std::span<const ObjectSource> definitions) {
     ob_group_write_entries(s_, *libraries[object.source.library], *s_->group_table[object.group].data, source);
   }
   for (const ObjectSource& definition : definitions) ob_write_definition(*libraries[definition.library], definition);
+  for (auto& [name, library] : libraries)
+    if (finish) finish(name, *library);
   for (auto& [name, library] : libraries) library->commit();
   libraries.clear();
   ob_liblist_free_cached_lists(s_);
@@ -323,19 +337,20 @@ void Compilation::save(std::span<const ObjectSource> definitions) {
 bool Compilation::create_proxies() {
   bool all = true;
   for (const Object& object : objects_) {
-    if (object.edited && object.entry.ends_with(u".udo"))
-      all &= ob_create_nvo_proxy(s_, object.group, object.source.library);
-    if (object.edited && object.entry.ends_with(u".xxy"))
-      all &= ob_refresh_remote_proxy(s_, object.group, object.source.library);
+    if (!object.edited) continue;
+    if (object.entry.ends_with(u".udo")) all &= ob_create_nvo_proxy(s_, object.group, object.source.library);
+    if (object.entry.ends_with(u".xxy")) all &= ob_refresh_remote_proxy(s_, object.group, object.source.library);
   }
   return all;
 }
 
-// Its global variables are known everywhere. A library without one serves any application, and may use what all have.
+// The application whose global variables all objects know. A library without one serves any application, and may use
+// what all have.
 void choose_application(ObThis* s, std::span<const LibraryObject* const> objects) {
-  for (const LibraryObject* object : objects)
+  for (const LibraryObject* object : objects) {
     if (same_name(entry_extension(object->source), u".sra"))
       return ob_set_default_appl(s, object->library, object_name(object->source));
+  }
   const std::u16string& chosen = library_list(s).appl_entry;
   if (!chosen.empty() && !same_name(chosen, default_application)) return;
   const std::vector<std::u16string> names = ob_get_objnames_of_class(s, kind_application);
@@ -378,13 +393,15 @@ std::vector<LibraryObject> objects_that_mention(ObThis* s, const NameSet& names)
 // `stored` have their sources in their libraries. With `follow`, so has whatever the changes concern, in the library
 // `only` or in all.
 bool compile_all(ObThis* s, std::span<const ObjectSource> edited, std::vector<LibraryObject> stored, bool follow,
-                 std::span<const ObjectSource> definitions = {}, std::u16string_view only = {}) {
+                 std::span<const ObjectSource> definitions = {}, std::u16string_view only = {},
+                 const FinishLibrary& finish = {}) {
   std::vector<LibraryObject> changed(edited.begin(), edited.end());
   const auto add = [&](const auto& objects) {
     const size_t before = stored.size();
-    for (const LibraryObject& object : objects)
-      if (!is_among(object, edited) && !is_among(object, stored) && (only.empty() || same_name(object.library, only)))
-        stored.push_back(object);
+    for (const LibraryObject& object : objects) {
+      if (is_among(object, edited) || is_among(object, stored)) continue;
+      if (only.empty() || same_name(object.library, only)) stored.push_back(object);
+    }
     return stored.size() != before;
   };
   const auto add_users = [&](bool of_globals) {
@@ -404,31 +421,37 @@ bool compile_all(ObThis* s, std::span<const ObjectSource> edited, std::vector<Li
       compilation.add({object, std::move(*text)}, false, is_among(object, changed));
     }
     const bool compiled = compilation.run();
-    if (!ob_check_definitions(s, definitions, compiled) || !compiled) return false;
+    const bool definitions_fit = ob_check_definitions(s, definitions, compiled);
+    if (!compiled || !definitions_fit) return false;
     const std::vector<LibraryObject> more = compilation.with_new_constants();
     changed.insert(changed.end(), more.begin(), more.end());
-    if (!more.empty() || (compilation.changes_globals() && add_users(true))) continue;
+    if (!more.empty()) continue;
+    if (compilation.changes_globals() && add_users(true)) continue;
     if (add(objects_that_mention(s, compilation.new_names()))) continue;
-    compilation.save(definitions);
+    compilation.save(definitions, finish);
     return compilation.create_proxies();
   }
 }
 
 }  // namespace
 
-bool ob_compile_sources(ObThis* s, std::span<const ObjectSource> sources, std::u16string_view only) {
+bool ob_compile_sources(ObThis* s, std::span<const ObjectSource> sources, std::u16string_view only,
+                        const FinishLibrary& finish) {
   const CompilerEntries* compiler = ob_load_compiler();
   if (!compiler) return false;
   std::lock_guard lock(compiler->lock());
   std::vector<const LibraryObject*> given;
-  std::vector<ObjectSource> edited, definitions;
+  std::vector<ObjectSource> edited;
+  std::vector<ObjectSource> definitions;
   Shelves shelves;
   for (const ObjectSource& source : sources) {
     given.push_back(&source);
-    if (shelves.text(source) != source.text) (ob_is_definition(source.source) ? definitions : edited).push_back(source);
+    if (shelves.text(source) == source.text) continue;
+    if (ob_is_definition(source.source)) definitions.push_back(source);
+    else edited.push_back(source);
   }
   choose_application(s, given);
-  return compile_all(s, edited, {}, true, definitions, only);
+  return compile_all(s, edited, {}, true, definitions, only, finish);
 }
 
 bool ob_compile_lib_entries(ObThis* s, std::span<const LibraryObject> objects) {

@@ -2,6 +2,7 @@
 // needed. A compiled object's source lies beside it in the library, as it was given.
 #pragma once
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <span>
 #include <string>
@@ -31,8 +32,11 @@ struct ObjectSource : LibraryObject {
 // are compiled together with what depends on them; sources that are in their library already change nothing. When all
 // is well, the libraries have the new objects; otherwise they are as before, and the compiler's list of errors tells
 // why. Throws a LibraryError when a library can't be written, and a std::length_error when an object is too large.
-// With `only`, nothing outside of that library is compiled.
-bool ob_compile_sources(ObThis*, std::span<const ObjectSource>, std::u16string_view only = {});
+// With `only`, nothing outside of that library is compiled. `finish` may change each library that is written, and what
+// it does is seen together with the new objects.
+using FinishLibrary = std::function<void(std::u16string_view path, Library&)>;
+bool ob_compile_sources(ObThis*, std::span<const ObjectSource>, std::u16string_view only = {},
+                        const FinishLibrary& finish = {});
 
 // The same for objects whose sources are in their libraries, such as those of a CompileList.
 bool ob_compile_lib_entries(ObThis*, std::span<const LibraryObject>);

@@ -42,7 +42,8 @@ class CompilePlanner {
     std::unique_ptr<OB_GROUP_DATA> group;  // its head and global symbols
     CompileReason reason = CompileReason::up_to_date;
     uint32_t stamp = 0;  // the last change of the object and of what it descends from
-    bool seen = false, listed = false;
+    bool seen = false;
+    bool listed = false;
   };
   struct Shelf {
     std::u16string path;
@@ -57,7 +58,8 @@ class CompilePlanner {
   // Whether the change of one calls for compiling the other.
   static bool calls_for(const Node& changed, const Node& user) {
     const bool same_face = changed.reason == CompileReason::up_to_date || changed.reason == CompileReason::reference;
-    return !same_face || changed.stamp > user.group->compile_time || ob_has_changed_for(*changed.group, *user.group);
+    if (!same_face || changed.stamp > user.group->compile_time) return true;
+    return ob_has_changed_for(*changed.group, *user.group);
   }
   Node* application_of(const Node& user);
   void look_at_ancestors(Node&);
@@ -65,7 +67,8 @@ class CompilePlanner {
   void list(Node&);
 
   ObThis* const s_;
-  const bool everything_, with_globals_;
+  const bool everything_;
+  const bool with_globals_;
   std::deque<Shelf> shelves_;
   std::deque<Node> nodes_;
   std::vector<Node*> order_;
@@ -109,27 +112,29 @@ void CompilePlanner::edited(const LibraryObject& object) {
   }
 }
 
-// What it descends from, and what the objects within it descend from.
+// Looks at what the object descends from, and at what the objects within it descend from.
 void CompilePlanner::look_at_ancestors(Node& node) {
-  if (std::exchange(node.seen, true)) return;
+  if (node.seen) return;
+  node.seen = true;
   s_->debug_trace.write(debug_entries, u"Processing: %s in %s\n", node.entry, node.library);
   if (!node.group || node.group->version < group_version) {
     node.reason = CompileReason::version;
     return;
   }
   node.stamp = node.group->edit_time;
-  bool changed = false, missing = false;
+  bool changed = false;
+  bool missing = false;
   for (const GlobalSymbol& symbol : node.group->globals) {
     if (symbol.kind() != GlobalSymbol::type || !symbol.is_reference() || symbol.level() != 0) continue;
     const std::u16string_view name = node.group->constants.text(symbol.name);
     Node* const ancestor = find(name);
     if (!ancestor) {
-      missing |= !declared_by_machine(name);
+      if (!declared_by_machine(name)) missing = true;
       continue;
     }
     look_at_ancestors(*ancestor);
     list(*ancestor);
-    changed |= calls_for(*ancestor, node);
+    if (calls_for(*ancestor, node)) changed = true;
     node.stamp = std::max(node.stamp, ancestor->stamp);
   }
   if (missing || node.group->kind() == 1) node.reason = CompileReason::partially_built;
@@ -137,13 +142,14 @@ void CompilePlanner::look_at_ancestors(Node& node) {
   else if (everything_) node.reason = CompileReason::version;
 }
 
-// Whose variables it was compiled with. If that one is edited or gone, it is the chosen one's turn.
+// The application with whose variables it was compiled. If that one is edited or gone, it is the chosen one's turn.
 CompilePlanner::Node* CompilePlanner::application_of(const Node& user) {
   for (Node& node : nodes_)
     if (node.entry.ends_with(u".apl") && node.group && ob_knows(*user.group, *node.group)) return &node;
   return find(object_name(library_list(s_).appl_entry));
 }
 
+// Looks whether something that the object mentions has changed.
 void CompilePlanner::look_at_references(Node& node) {
   if (node.reason != CompileReason::up_to_date) return;
   for (const GlobalSymbol& symbol : node.group->globals) {
@@ -153,19 +159,22 @@ void CompilePlanner::look_at_references(Node& node) {
     if (variable && !with_globals_ && is_global_of_every_application(name)) continue;
     Node* used = find(name);  // objects are variables, too
     if (!used && variable) used = application_of(node);
+    if (used == &node) continue;
     if (!used && declared_by_machine(name)) continue;
-    if (used && used != &node) {
+    if (used) {
       look_at_ancestors(*used);
       list(*used);
+      if (!calls_for(*used, node)) continue;
     }
-    if (used && (used == &node || !calls_for(*used, node))) continue;
     node.reason = CompileReason::reference;
     return;
   }
 }
 
 void CompilePlanner::list(Node& node) {
-  if (!std::exchange(node.listed, true)) order_.push_back(&node);
+  if (node.listed) return;
+  node.listed = true;
+  order_.push_back(&node);
 }
 
 CompileList CompilePlanner::run() {
@@ -189,8 +198,8 @@ CompileList CompilePlanner::run() {
     }
     s_->debug_trace.write(debug_what_to_compile, u"Compile: %s in %s type %s\n", source, node->library, reason);
     result.entries.push_back({{node->library, source}, node->reason});
-    result.old_versions |= node->reason == CompileReason::version;
-    result.partially_built |= node->reason == CompileReason::partially_built;
+    if (node->reason == CompileReason::version) result.old_versions = true;
+    if (node->reason == CompileReason::partially_built) result.partially_built = true;
   }
   if (result.partially_built) s_->debug_trace.write(debug_what_to_compile, u"Compile Inconsistencies.\n");
   if (result.old_versions) s_->debug_trace.write(debug_what_to_compile, u"Version Inconsistencies.\n");
@@ -201,10 +210,13 @@ CompileList CompilePlanner::run() {
 
 void CompilePlanner::add_data_objects(CompileList& list) {
   std::vector<CompileList::Entry> sources;
-  for (const Shelf& shelf : shelves_)
-    for (const LibraryEntry& entry : shelf.file ? shelf.file->entries() : std::vector<LibraryEntry>())
-      if (same_name(entry_extension(entry.name), u".srd"))
-        sources.push_back({{shelf.path, std::u16string(entry.name)}, CompileReason::version});
+  for (const Shelf& shelf : shelves_) {
+    if (!shelf.file) continue;
+    for (const LibraryEntry& entry : shelf.file->entries()) {
+      if (!same_name(entry_extension(entry.name), u".srd")) continue;
+      sources.push_back({{shelf.path, std::u16string(entry.name)}, CompileReason::version});
+    }
+  }
   list.entries.insert(list.entries.begin(), sources.begin(), sources.end());
 }
 
@@ -223,6 +235,7 @@ CompileList ob_build_ordered_compile_list(ObThis* s, CompileExtent extent, std::
 
 namespace {
 
+// A list of classes, each behind its ancestor.
 class Hierarchy {
  public:
   explicit Hierarchy(ObThis* s) : s_(s) {}
@@ -234,6 +247,7 @@ class Hierarchy {
   std::unordered_map<OB_CLASS_HNDL, uint32_t> places_;
 };
 
+// The place of the class in the list.
 uint32_t Hierarchy::add(const ClassPlace& type) {
   if (!type || type.is_system()) return HierarchyEntry::no_parent;
   const OB_CLASS_HNDL handle = type.handle();
@@ -241,7 +255,9 @@ uint32_t Hierarchy::add(const ClassPlace& type) {
   const std::u16string name(type.name());
   const uint32_t parent = add(ob_get_parent_class(s_, type));
   result.push_back({name, handle, parent});
-  return places_[handle] = uint32_t(result.size() - 1);
+  const uint32_t place = uint32_t(result.size() - 1);
+  places_[handle] = place;
+  return place;
 }
 
 }  // namespace

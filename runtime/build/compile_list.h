@@ -26,7 +26,8 @@ struct CompileList {
     CompileReason reason;
   };
   std::vector<Entry> entries;  // ancestors first
-  bool old_versions = false, partially_built = false;
+  bool old_versions = false;
+  bool partially_built = false;
 };
 
 enum class CompileExtent : uint8_t { changed, everything, changed_and_data_objects };

@@ -25,10 +25,13 @@ bool is_data_object(std::u16string_view source) { return same_name(entry_extensi
 
 bool check_data_object(ObThis* s, const ObjectSource& source) {
   RavelinEngine* const engine = FN_ZQBindEngine();
-  const std::optional<RavelinProblem> problem = engine ? engine->check(s, source.text) : RavelinProblem();
-  if (!problem) return true;
-  const std::u16string text = engine ? format_text(u"column %d: %s", problem->column, problem->reason)
-                                     : u"libkxzqe100.so, which reads definitions, can't be loaded";
+  std::optional<RavelinProblem> problem = RavelinProblem();
+  std::u16string text = u"libkxzqe100.so, which reads definitions, can't be loaded";
+  if (engine) {
+    problem = engine->check(s, source.text);
+    if (!problem) return true;
+    text = format_text(u"column %d: %s", problem->column, problem->reason);
+  }
   hooks.compiler->report(s, {.file = source.source, .line = problem->line, .text = text});
   return false;
 }
@@ -36,8 +39,9 @@ bool check_data_object(ObThis* s, const ObjectSource& source) {
 }  // namespace
 
 bool ob_is_definition(std::u16string_view source) {
+  if (object_name(source).empty()) return false;
   const std::u16string_view extension = source.substr(object_name(source).size());
-  return !object_name(source).empty() && (same_name(extension, u".srp") || same_name(extension, u".srd"));
+  return same_name(extension, u".srp") || same_name(extension, u".srd");
 }
 
 bool ob_check_definitions(ObThis* s, std::span<const ObjectSource> sources, bool scripts_compiled) {

@@ -29,14 +29,17 @@ namespace {
 
 bool is_source(std::u16string_view entry) {
   const std::u16string extension = to_lower(entry_extension(entry));
-  return extension.starts_with(u".pr") || (extension.starts_with(u".sr") && extension != u".srp");
+  if (extension == u".srp") return false;  // a pipeline, which runs from its source
+  return extension.starts_with(u".pr") || extension.starts_with(u".sr");
 }
 
+// What users get of a library; with `extension`, only entries of that kind.
 std::vector<std::u16string> delivered_entries(const Library& library, std::u16string_view extension = {}) {
   std::vector<std::u16string> names;
-  for (const LibraryEntry& entry : library.entries())
-    if (!is_source(entry.name) && (extension.empty() || same_name(entry_extension(entry.name), extension)))
-      names.emplace_back(entry.name);
+  for (const LibraryEntry& entry : library.entries()) {
+    if (is_source(entry.name)) continue;
+    if (extension.empty() || same_name(entry_extension(entry.name), extension)) names.emplace_back(entry.name);
+  }
   return names;
 }
 
@@ -59,9 +62,8 @@ std::string output_path(const OB_BUILD_REQUEST& request) {
 }
 
 std::u16string delivered_name(const std::u16string& library) {
-  const bool module = same_name(entry_extension(library), u".dll");
-  return to_utf16(
-      std::filesystem::path(native_path(library)).filename().replace_extension(module ? ".dll" : ".kxd").string());
+  const char* const extension = same_name(entry_extension(library), u".dll") ? ".dll" : ".kxd";
+  return to_utf16(std::filesystem::path(native_path(library)).filename().replace_extension(extension).string());
 }
 
 void trace_step(ObThis* s, const char16_t* step) {
@@ -94,9 +96,11 @@ class LinkedApplication {
     return std::ranges::any_of(request_.separate, [&](const auto& one) { return same_name(one, library); });
   }
   bool is_delivered(uint16_t group) {
-    return s_->group_table[group].linked && !is_built_in(group) && !is_separate(ob_get_group_lib(s_, group));
+    if (!s_->group_table[group].linked || is_built_in(group)) return false;
+    return !is_separate(ob_get_group_lib(s_, group));
   }
-  // In the program, too. The objects beside the built-in classes are found by name.
+  // Whether references to it are numbers, since the program has it. The objects beside the built-in classes are found
+  // by name.
   bool has_number(uint16_t group) { return group == s_->typedef_group_id || is_delivered(group); }
   static bool has_resources(std::u16string_view entry) {
     return same_name(entry_extension(entry), u".udo") || same_name(entry_extension(entry), u".win");
@@ -119,11 +123,12 @@ void LinkedApplication::tell_unresolved(BuildResult& result) {
     const OB_GROUP_DATA* group = is_delivered(uint16_t(id)) ? ob_group_data_srch(s_, uint16_t(id)) : nullptr;
     if (!group) continue;
     for (const GlobalSymbol& symbol : s_->group_table[id].globals) {
+      if (!symbol.is_reference() || symbol.is_resolved()) continue;
       const std::u16string name(group->constants.text(symbol.name));
-      const uint32_t message = symbol.is_reference() && !symbol.is_resolved() ? missing(symbol.kind(), name) : 0;
-      if (message)
-        result.messages.push_back(format_message(int(message), name) +
-                                  format_message(int(err_referenced_from), s_->group_table[id].name));
+      const uint32_t message = missing(symbol.kind(), name);
+      if (!message) continue;
+      result.messages.push_back(format_message(int(message), name) +
+                                format_message(int(err_referenced_from), s_->group_table[id].name));
     }
   }
 }
@@ -152,11 +157,15 @@ bool LinkedApplication::link(BuildResult& result) {
   }
   for (const std::u16string& name : request_.objects) {
     const OB_CLASS_HNDL type = ob_find_class_in_liblist(s_, name);
-    if (handle_class(type) != no_class) ob_link_group_refs(s_, handle_group(type));
-    else if (!ob_find_lib_of_group(s_, ob_get_qualified_name(name, kind_data_object)).empty())
+    if (handle_class(type) != no_class) {
+      ob_link_group_refs(s_, handle_group(type));
+    } else if (!ob_find_lib_of_group(s_, ob_get_qualified_name(name, kind_data_object)).empty()) {
       ob_collect_data_object(s_, name, resources_);
-    else if (!ob_resource_path(s_, name).empty()) ob_collect_file(s_, name, resources_);
-    else result.messages.push_back(format_message(int(err_unresolved_class), name));
+    } else if (!ob_resource_path(s_, name).empty()) {
+      ob_collect_file(s_, name, resources_);
+    } else {
+      result.messages.push_back(format_message(int(err_unresolved_class), name));
+    }
   }
   trace_step(from_, u"After doing link");
   const bool all_found = result.messages.size() == told_before;
@@ -183,10 +192,11 @@ bool LinkedApplication::ob_build_collect_resources(BuildResult& result) {
 
 std::vector<std::u16string> LinkedApplication::entries_of(std::u16string_view library) {
   std::vector<std::u16string> names;
-  for (uint32_t id = 0; id < s_->group_table.size(); ++id)
-    if (is_delivered(uint16_t(id)) && same_name(ob_get_group_lib(s_, uint16_t(id)), library) &&
-        !same_name(s_->group_table[id].name, s_->liblist->appl_entry))
-      names.push_back(s_->group_table[id].name);
+  for (uint32_t id = 0; id < s_->group_table.size(); ++id) {
+    const std::u16string& name = s_->group_table[id].name;
+    if (!is_delivered(uint16_t(id)) || same_name(name, s_->liblist->appl_entry)) continue;
+    if (same_name(ob_get_group_lib(s_, uint16_t(id)), library)) names.push_back(name);
+  }
   return names;
 }
 
@@ -202,7 +212,8 @@ void LinkedApplication::write_table(Library& out) {
   table.push_back(char16_t(s_->group_table.size()));
   for (uint32_t id = 0; id < s_->group_table.size(); ++id) {
     const std::u16string& name = s_->group_table[id].name;
-    text(!name.empty() && has_number(uint16_t(id)) ? name : u"_" + to_utf16(std::to_string(id)));
+    const bool named = !name.empty() && has_number(uint16_t(id));
+    text(named ? name : u"_" + to_utf16(std::to_string(id)));
   }
   out.write(u"ob.exe", std::as_bytes(std::span(table)));
 }
@@ -260,8 +271,9 @@ void write_file(Library& out, std::u16string_view name, const std::string& path)
 void LinkedApplication::write_resources(Library& out) {
   for (const std::u16string& file : resources_.files) write_file(out, file, ob_resource_path(s_, file));
   for (const Resources::DataObject& object : resources_.data_objects) {
+    if (is_separate(object.library) || out.find(object.entry)) continue;
     const std::u16string names[] = {object.entry};
-    if (!is_separate(object.library) && !out.find(object.entry)) out.copy(Library(native_path(object.library)), names);
+    out.copy(Library(native_path(object.library)), names);
   }
   // Scripts mostly name their pipelines themselves, which no walk through the objects can see.
   for (const std::u16string& path : ob_get_liblist(s_)) {
@@ -350,10 +362,6 @@ class Consolidation {
   std::u16string duplicates_;
 };
 
-}  // namespace
-
-namespace {
-
 // The module of a library whose objects come from these; it may refer to the others of the session's list.
 class LibraryCode {
  public:
@@ -407,17 +415,21 @@ BuildResult ob_create_consolidated_library(ObThis* from, const OB_BUILD_REQUEST&
       Library check(native_path(input.library));  // all of them can be read, before anything is written
       if (input.what == What::separate || input.what == What::everything) link.separate.push_back(input.library);
     }
-    const bool links = std::ranges::any_of(
-        inputs, [](auto& i) { return i.what == What::used || i.what == What::used_and_data_objects; });
+    const auto links_to = [](const ConsolidatedInput& input) {
+      return input.what == What::used || input.what == What::used_and_data_objects;
+    };
+    const bool links = std::ranges::any_of(inputs, links_to);
     std::vector<std::u16string> sources;
     for (const ConsolidatedInput& input : inputs)
       if (input.what != What::separate) sources.push_back(input.library);
     LibraryCode code(from, request, sources);
     if (!ob_renew_stale_objects(from, request.separate, result)) return false;
     LinkedApplication application(from, link);
-    if (links && (!application.link(result) || !application.ob_build_collect_resources(result))) return false;
+    if (links && !application.link(result)) return false;
+    if (links && !application.ob_build_collect_resources(result)) return false;
 
-    if (links || !files.empty() || std::ranges::any_of(inputs, [](auto& i) { return i.what == What::everything; })) {
+    const bool copies = std::ranges::count(inputs, What::everything, &ConsolidatedInput::what);
+    if (links || copies || !files.empty()) {
       FileReplacement draft = FileReplacement::made_by_others(output_path(request));
       Library::create(draft.path());
       Library out(draft.path(), Library::read_write);
@@ -428,9 +440,10 @@ BuildResult ob_create_consolidated_library(ObThis* from, const OB_BUILD_REQUEST&
         if (input.what == What::used_and_data_objects)
           consolidation.copy(input.library, library, delivered_entries(library, u".zqo"));
       }
-      for (const ConsolidatedInput& input : inputs)
-        if (input.what == What::used || input.what == What::used_and_data_objects)
-          consolidation.copy(input.library, Library(native_path(input.library)), application.entries_of(input.library));
+      for (const ConsolidatedInput& input : inputs) {
+        if (!links_to(input)) continue;
+        consolidation.copy(input.library, Library(native_path(input.library)), application.entries_of(input.library));
+      }
       if (links) application.write_resources(out);
       for (const std::u16string& file : files) write_file(out, file, ob_resource_path(from, file));
       consolidation.tell_duplicates(result);

@@ -20,7 +20,8 @@ namespace {
 // first, in this order, and the compiler writes `compiler_writes` of them. Empty for any other name.
 constexpr size_t compiler_writes = 3;
 std::vector<std::u16string> entries_of_object(std::u16string_view entry) {
-  const std::u16string name(object_name(entry)), extension = to_lower(entry_extension(entry));
+  const std::u16string name(object_name(entry));
+  const std::u16string extension = to_lower(entry_extension(entry));
   if (extension == u".srp") return {name + extension};  // a pipeline has only its source
   if (extension == u".srd" || extension == u".zqo") return {name + u".zqo", name + u".srd"};
   const bool is_source = !ob_compiled_entry_name(entry).empty();
@@ -38,7 +39,7 @@ std::vector<std::u16string> existing(const Library& library, std::vector<std::u1
   return entries;
 }
 
-// The entries that the library has of it; none without the compiled one.
+// The entries that the library has of this object; none without the compiled one.
 std::vector<std::u16string> find_object(const Library& library, std::u16string_view entry) {
   const std::vector<std::u16string> entries = entries_of_object(entry);
   if (entries.empty() || !library.find(entries[0])) return {};
@@ -71,7 +72,8 @@ class FormerObject {
 
  private:
   struct Entry {
-    std::u16string name, comment;
+    std::u16string name;
+    std::u16string comment;
     int64_t time;
     std::vector<std::byte> bytes;
   };
@@ -81,7 +83,7 @@ class FormerObject {
 
 std::u16string binary_entry(std::u16string_view entry) { return std::u16string(object_name(entry)) + u".bin"; }
 
-// Those that a copy has brought along, else those in the group's library.
+// The entries that a copy has brought along, else those in the group's library.
 Belongings ob_load_group_source(ObThis* s, const OB_GROUP_DATA& group) {
   if (const auto own = s->liblist->belongings.find(group.id); own != s->liblist->belongings.end()) return own->second;
   const std::vector<uint8_t> bytes = ob_read_beside(s, group.id, ob_src_entry_name(group.entry_name));
@@ -175,46 +177,62 @@ bool takes_name(std::u16string_view token) {
 }
 
 bool begins_sql(std::u16string_view token, std::u16string_view rest) {
+  if (!is_one_of(token, {u"select", u"selectblob", u"insert", u"update", u"updateblob", u"delete", u"declare"}))
+    return false;
   const size_t next = rest.find_first_not_of(u" \t");
-  return is_one_of(token, {u"select", u"selectblob", u"insert", u"update", u"updateblob", u"delete", u"declare"}) &&
-         (next == rest.npos || rest[next] != u'(');
+  return next == rest.npos || rest[next] != u'(';  // a function may have such a name
 }
 
-// Names in SQL are the database's, but for the variables behind a colon.
+// The source with another name in place of the old one. Names in SQL are the database's, but for the variables behind a
+// colon.
 std::u16string with_other_name(std::u16string_view source, std::u16string_view old, std::u16string_view name) {
   std::u16string result;
-  std::u16string_view before = u"\n";       // the last token that isn't blank
-  bool sql = false, named_by_text = false;  // in this statement
+  std::u16string_view before = u"\n";  // the last token that isn't blank
+  bool sql = false;                    // this statement is
+  bool named_by_text = false;          // something in this statement takes a class by a text
   for (size_t at = 0; at < source.size();) {
     const std::u16string_view token = source.substr(at, token_length(source.substr(at)));
     at += token.size();
     const bool begins = is_one_of(before, {u"\n", u";", u"then", u"else"});
-    sql = token != u";" && (sql || (begins && begins_sql(token, source.substr(at))));
-    named_by_text = takes_name(token) || (named_by_text && !begins);
-    const bool quoted = named_by_text && (token[0] == u'"' || token[0] == u'\'') && token.size() == old.size() + 2;
-    if (quoted && same_name(token.substr(1, old.size()), old)) result.append(1, token[0]).append(name) += token[0];
-    else result += same_name(token, old) && (!sql || before == u":") ? name : token;
-    if (token.ends_with(u'\n')) before = before == u"&" ? before : u"\n";
-    else if (token[0] > u' ' && !token.starts_with(u"/*")) before = token;
+    if (begins && begins_sql(token, source.substr(at))) sql = true;
+    if (token == u";") sql = false;
+    if (begins) named_by_text = false;
+    if (takes_name(token)) named_by_text = true;
+
+    const bool quoted = (token[0] == u'"' || token[0] == u'\'') && token.size() == old.size() + 2;
+    if (named_by_text && quoted && same_name(token.substr(1, old.size()), old)) {
+      result.append(1, token[0]).append(name).append(1, token[0]);
+    } else if (same_name(token, old) && (!sql || before == u":")) {
+      result += name;
+    } else {
+      result += token;
+    }
+
+    if (token.ends_with(u'\n')) {
+      if (before != u"&") before = u"\n";
+    } else if (token[0] > u' ' && !token.starts_with(u"/*")) {
+      before = token;
+    }
   }
   return result;
 }
 
-// What is left under the old name until the new one is safe. Nothing else can be in the way of the compiler.
+// What the compiler sees under the old name, so that nothing else is in its way. No library ever shows it.
 std::u16string empty_object(ObThis* s, const OB_GROUP_DATA& group) {
   const std::u16string name(group.group_name());
   if (group.object_type == kind_function) return u"global subroutine " + name + u" ()\nend subroutine\n";
-  const bool enumeration = group.object_type == no_class;
-  const std::u16string_view ancestor =
-      enumeration ? u"enumerated" : ob_class_name(s, class_handle(s->typedef_group_id, group.object_type));
+  std::u16string_view ancestor = u"enumerated";
+  if (group.object_type != no_class) ancestor = ob_class_name(s, class_handle(s->typedef_group_id, group.object_type));
   return u"global type " + name + u" from " + std::u16string(ancestor) + u"\nend type\n";
 }
 
 }  // namespace
 
 Renaming ob_rename_group(ObThis* s, uint16_t group, std::u16string_view name) {
-  const std::u16string library = ob_get_group_lib(s, group), entry = s->group_table[group].name;
-  const std::u16string old(object_name(entry)), source = ob_src_entry_name(entry);
+  const std::u16string library = ob_get_group_lib(s, group);
+  const std::u16string entry = s->group_table[group].name;
+  const std::u16string old(object_name(entry));
+  const std::u16string source = ob_src_entry_name(entry);
   const std::u16string new_entry = std::u16string(name).append(entry_extension(entry));
   const OB_GROUP_DATA* const data = ob_group_data_srch(s, group);
   if (!data || same_name(old, name) || ob_find_class(s, name)) return Renaming::name_in_use;
@@ -233,14 +251,15 @@ Renaming ob_rename_group(ObThis* s, uint16_t group, std::u16string_view name) {
     }
   }
   sources.push_back({{library, source}, empty_object(s, *data)});  // last, since the first application counts
-  if (!ob_compile_sources(s, sources)) return Renaming::not_compiled;
-
-  Library file(native_path(library), Library::read_write);
-  const std::vector<std::u16string> before = entries_of_object(entry), now = entries_of_object(new_entry);
-  for (size_t i = compiler_writes; i < before.size(); ++i)
-    if (file.find(before[i])) file.write(now[i], file.read(before[i]).bytes);
-  remove_object(file, entry);
-  file.commit();
+  const auto drop_old_one = [&](std::u16string_view path, Library& file) {
+    if (path != library) return;
+    const std::vector<std::u16string> before = entries_of_object(entry);
+    const std::vector<std::u16string> now = entries_of_object(new_entry);
+    for (size_t i = compiler_writes; i < before.size(); ++i)
+      if (file.find(before[i])) file.write(now[i], file.read(before[i]).bytes);
+    remove_object(file, entry);
+  };
+  if (!ob_compile_sources(s, sources, {}, drop_old_one)) return Renaming::not_compiled;
   ob_clear_group_slot(s, group);
   ob_liblist_free_cached_lists(s);
   return Renaming::done;
@@ -253,7 +272,8 @@ void ob_group_write_entries(ObThis* s, Library& library, OB_GROUP_DATA& group,
   const std::vector<uint8_t> compiled = ob_group_write(group);
   library.write(group.entry_name, std::as_bytes(std::span(compiled)));
   if (source) library.write(ob_src_entry_name(group.entry_name), std::as_bytes(std::span(*source)), comment);
-  const std::u16string name(object_name(group.entry_name)), properties = name + u".prp";
+  const std::u16string name(object_name(group.entry_name));
+  const std::u16string properties = name + u".prp";
   const PropertyTable& table = ob_get_property_table(s, group);  // also those that nobody has asked for
   if (table.classes.empty()) {
     library.remove(properties);
@@ -293,17 +313,20 @@ void rename_everywhere(OB_GROUP_DATA& group, std::u16string_view name) {
   const std::u16string old(group.group_name());
   ob_looksym_rename(group.types.types, old, to_lower(name));
   ob_looksym_rename(group.shared, old, to_lower(name));
-  for (GlobalSymbol& symbol : group.globals)
-    if (symbol.is_declaration() && same_name(group.constants.text(symbol.name), old))
-      symbol.name = add_text(group.constants, to_lower(name));
+  for (GlobalSymbol& symbol : group.globals) {
+    if (!symbol.is_declaration() || !same_name(group.constants.text(symbol.name), old)) continue;
+    symbol.name = add_text(group.constants, to_lower(name));
+  }
   group.name = add_text(group.constants, name);
 }
 
+// Makes the group anew under that entry. Null when it can't be loaded or uses a type of the new name.
 OB_GROUP_DATA* copy_to(ObThis* s, uint16_t group, std::u16string_view library, std::u16string_view entry) {
   OB_GROUP_DATA* old = ob_group_data_srch(s, group);
+  if (!old) return nullptr;
   const std::u16string_view name = object_name(entry);
-  const bool renamed = old && !same_name(old->group_name(), name);
-  if (!old || (renamed && ob_type_reference(*old, name) != no_class)) return nullptr;
+  const bool renamed = !same_name(old->group_name(), name);
+  if (renamed && ob_type_reference(*old, name) != no_class) return nullptr;
   Belongings beside = ob_load_group_source(s, *old);
   if (renamed) beside.source = with_other_name(beside.source, old->group_name(), name);
   std::shared_ptr<OB_GROUP_DATA> copy = ob_group_read(ob_group_write(*old), s->mode).group;
@@ -341,7 +364,7 @@ OB_GROUP_DATA* ob_move_group(ObThis* s, uint16_t group, std::u16string_view libr
   return copy_in_place(s, group, library, entry);
 }
 
-// In a version of the session's own: others may share the one that was loaded.
+// Stores it in a version of the session's own: others may share the one that was loaded.
 bool ob_add_property(ObThis* s, OB_CLASS_HNDL type, PropertyOwner owner, std::u16string_view name,
                      std::u16string_view value) {
   const std::u16string library = ob_get_group_lib(s, handle_group(type));
@@ -367,13 +390,17 @@ namespace {
 
 // Classes whose ancestor is gone, and what lies within them.
 std::vector<std::u16string> orphans_of(ObThis* s, OB_GROUP_DATA& group) {
+  constexpr int most_levels = 100;  // damaged menus may lie within each other
+  const auto lacks_ancestor = [&](const ClassPlace& type) {
+    return type.entry->header.ancestor != no_class && !ob_get_parent_class(s, type);
+  };
   std::vector<std::u16string> orphans;
   for (const auto& entry : group.types.classes) {
-    ClassPlace c{&group, entry.get()};
-    const auto orphaned = [&] { return c.entry->header.ancestor != no_class && !ob_get_parent_class(s, c); };
-    if (!entry->descriptor.in_use() || !c.is_object()) continue;
-    for (int steps = 0; c && !orphaned() && steps < 100; ++steps) c = ob_get_within_class(s, c);
-    if (c) orphans.emplace_back(type_name(group, *entry));
+    ClassPlace type{&group, entry.get()};
+    if (!entry->descriptor.in_use() || !type.is_object()) continue;
+    for (int level = 0; type && !lacks_ancestor(type) && level < most_levels; ++level)
+      type = ob_get_within_class(s, type);
+    if (type) orphans.emplace_back(type_name(group, *entry));
   }
   return orphans;
 }
@@ -381,10 +408,10 @@ std::vector<std::u16string> orphans_of(ObThis* s, OB_GROUP_DATA& group) {
 std::u16string without_types(std::u16string_view text, const std::vector<SourceBlock>& blocks,
                              const std::vector<std::u16string>& names) {
   std::u16string rest;
-  const auto gone = [&](std::u16string_view name) { return std::ranges::find(names, name) != names.end(); };
-  for (const SourceBlock& block : blocks)
-    if (!(block.kind == SourceKind::type && gone(block.name)) && !gone(block.owner))
-      rest += text.substr(block.start, block.length);
+  for (const SourceBlock& block : blocks) {
+    if (block.kind == SourceKind::type && std::ranges::count(names, block.name)) continue;
+    if (!std::ranges::count(names, block.owner)) rest += text.substr(block.start, block.length);
+  }
   return rest;
 }
 

@@ -4,6 +4,7 @@
 
 #include "platform/file/paths.h"
 #include "platform/library/library.h"
+#include "platform/text/characters.h"
 #include "runtime/build/compile.h"
 #include "runtime/classes/classes.h"
 #include "runtime/classes/info.h"
@@ -74,8 +75,8 @@ std::u16string first_value(ObThis* s, const FieldInfo& field) {
 }
 
 std::u16string ob_src_variable_decl(ObThis* s, const FieldInfo& field) {
-  static constexpr std::u16string_view reading[] = {u"", u"PrivateRead ", u"ProtectedRead ", u"SystemRead "},
-                                       writing[] = {u"", u"PrivateWrite ", u"ProtectedWrite ", u"SystemWrite "};
+  static constexpr std::u16string_view reading[] = {u"", u"PrivateRead ", u"ProtectedRead ", u"SystemRead "};
+  static constexpr std::u16string_view writing[] = {u"", u"PrivateWrite ", u"ProtectedWrite ", u"SystemWrite "};
   const FieldPlace place{.entry = field.entry};
   const uint16_t type = field.entry->node.type;
   std::u16string text = field.constant() ? u"   Constant " : u"   ";
@@ -102,7 +103,7 @@ std::u16string ob_src_prototype_decl(const PrototypeInfo& p) {
   return text + u")\r\n";
 }
 
-// Only the class's own file can name it.
+// Whether the class lies within another one, so that only its own file can name it.
 bool is_inner(ObThis* s, const ClassPlace& type) { return type.is_object() && ob_get_within_class(s, type); }
 
 bool names_inner_class(ObThis* s, OB_GROUP_DATA& group, const PrototypeInfo& p) {
@@ -113,15 +114,19 @@ bool names_inner_class(ObThis* s, OB_GROUP_DATA& group, const PrototypeInfo& p) 
 // What the class has more than that ancestor, for everybody: from "public:" to the last of its functions.
 std::u16string public_face(ObThis* s, const ClassPlace& type, const ClassPlace& ancestor,
                            std::u16string_view before_functions, bool with_inner) {
-  std::u16string fields, events, functions;
-  for (const FieldInfo& field : ob_get_type_field_info(s, type))
-    if (field.access() == access_public && !ob_type_field_ref(s, ancestor, field.name) &&
-        (with_inner || !is_inner(s, ob_find_class(s, field.type))))
-      fields += ob_src_variable_decl(s, field);
+  std::u16string fields;
+  for (const FieldInfo& field : ob_get_type_field_info(s, type)) {
+    if (field.access() != access_public || ob_type_field_ref(s, ancestor, field.name)) continue;
+    if (with_inner || !is_inner(s, ob_find_class(s, field.type))) fields += ob_src_variable_decl(s, field);
+  }
+  std::u16string events;
+  std::u16string functions;
   for (size_t slot = ancestor.entry->vtable.size(); slot < type.entry->vtable.size(); ++slot) {
     const std::optional<PrototypeInfo> p = ob_get_proto_info(s, type, uint16_t(slot));
-    if (p && (p->event || p->access == access_public) && (with_inner || !names_inner_class(s, *type.group, *p)))
-      (p->event ? events : functions) += ob_src_prototype_decl(*p);
+    if (!p || (!p->event && p->access != access_public)) continue;
+    if (!with_inner && names_inner_class(s, *type.group, *p)) continue;
+    std::u16string& list = p->event ? events : functions;
+    list += ob_src_prototype_decl(*p);
   }
   return u"public:\r\n// public instance variables\r\n" + fields + u"// events\r\n" + events +
          u"end type\r\n\r\nforward prototypes\r\npublic:\r\n" + std::u16string(before_functions) + functions +
@@ -141,10 +146,9 @@ std::u16string ob_src_interface_text(ObThis* s, OB_CLASS_HNDL handle) {
   const ClassPlace ancestor = ob_get_parent_class(s, type);
   if (!type || !ancestor) return {};
   const bool by_value = type.entry->descriptor.autoinstantiate() && !ancestor.entry->descriptor.autoinstantiate();
-  std::u16string text =
-      format_text(u"\r\nglobal type %s from %s%s\r\n", type.name(), ancestor.name(),
-                  by_value ? u" autoinstantiate" : u"") +
-      public_face(s, type, ancestor, format_text(u"   // public scripts from %s\r\n", type.name()), true);
+  std::u16string text = format_text(u"\r\nglobal type %s from %s%s\r\n", type.name(), ancestor.name(),
+                                    by_value ? u" autoinstantiate" : u"");
+  text += public_face(s, type, ancestor, format_text(u"   // public scripts from %s\r\n", type.name()), true);
   if (ob_get_ancestor_system_class(s, type).id() == ids::type::structure) text.resize(text.find(u"forward prototypes"));
   return text;
 }
@@ -152,7 +156,8 @@ std::u16string ob_src_interface_text(ObThis* s, OB_CLASS_HNDL handle) {
 // Every non-visual object has the field for the name, so the proxy only gives it a value.
 std::u16string ob_src_proxy_text(ObThis* s, OB_CLASS_HNDL handle, std::u16string_view name,
                                  std::u16string_view proxy_name) {
-  const ClassPlace type = ob_find_class(s, handle), built_in = ob_get_ancestor_system_class(s, type);
+  const ClassPlace type = ob_find_class(s, handle);
+  const ClassPlace built_in = ob_get_ancestor_system_class(s, type);
   if (!type || !built_in) return {};
   const std::u16string_view known_as = proxy_name.empty() ? type.name() : proxy_name;
   const std::u16string connect = u"function long SetConnect (connection theConnection)\r\n";
@@ -168,12 +173,14 @@ std::u16string ob_src_proxy_text(ObThis* s, OB_CLASS_HNDL handle, std::u16string
 
 namespace {
 
+// Whether a class can have this name in a source.
 bool is_name(std::u16string_view name) {
-  for (const char16_t c : name)
-    if (c < 128 && !(c >= u'0' && c <= u'9') && !((c | 32) >= u'a' && (c | 32) <= u'z') && c != u'_' && c != u'#' &&
-        c != u'%' && c != u'$' && c != u'-')
-      return false;
-  return !name.empty() && !(name[0] >= u'0' && name[0] <= u'9') && name[0] != u'-';
+  if (name.empty() || is_digit(name[0]) || name[0] == u'-') return false;
+  return std::ranges::all_of(name, [](char16_t c) {
+    const char16_t letter = c | 32;
+    if (c >= 128 || is_digit(c) || (letter >= u'a' && letter <= u'z')) return true;
+    return std::u16string_view(u"_#%$-").find(c) != std::u16string_view::npos;
+  });
 }
 
 bool ob_create_generated_class(ObThis* s, std::u16string_view name, const std::u16string& library,
@@ -186,7 +193,8 @@ bool ob_create_generated_class(ObThis* s, std::u16string_view name, const std::u
 // The class of the group and its `proxyname`; no name unless its built-in ancestor is of that kind.
 std::pair<ClassPlace, std::u16string> with_proxy_name(ObThis* s, uint16_t group, uint16_t kind) {
   OB_GROUP_DATA* const data = ob_group_data_srch(s, group);
-  const ClassPlace type = data ? ob_find_class(s, data, ob_type_reference(*data, data->group_name())) : ClassPlace();
+  if (!data) return {};
+  const ClassPlace type = ob_find_class(s, data, ob_type_reference(*data, data->group_name()));
   if (!type.is_object() || ob_get_ancestor_system_class(s, type).id() != kind) return {};
   const uint16_t slot = ob_type_field_ref(s, type, u"proxyname").slot;
   if (slot >= type.entry->image.size()) return {};

@@ -10,12 +10,16 @@
 
 namespace kx {
 
+// The launcher looks for the runtime in folders that are written into its file. One of them is only room, into which
+// this runtime's folder goes, so that the program finds it without an installation. Where that isn't possible, the
+// launcher is taken as it is.
 LocalLauncher::LocalLauncher() : path_(runtime_folder() + "kxlauncher") {
   const std::string room = "/nonexistent" + std::string(512, '/');
   std::string here = std::filesystem::canonical(runtime_folder());
+  if (here.size() > room.size() || here.find_first_of(":$") != here.npos) return;
   std::optional<std::string> bytes = read_whole_file(path_);
-  const size_t at = bytes ? bytes->find(room) : here.npos;
-  if (at == here.npos || here.size() > room.size() || here.find_first_of(":$") != here.npos) return;
+  const size_t at = bytes ? bytes->find(room) : room.npos;
+  if (at == room.npos) return;
   here.resize(room.size(), '/');
   copy_ = FileDescriptor(::memfd_create("kxlauncher", MFD_CLOEXEC));
   if (!copy_) throw std::system_error(errno, std::generic_category(), path_);

@@ -23,12 +23,13 @@ const CompilerEntries& compiler() {
 // "libapp.so" for "app.dll" and for the program "app".
 std::string module_of(const std::filesystem::path& output) {
   const std::u16string name = to_utf16(output.filename().string());
-  return "lib" + to_utf8(same_name(entry_extension(name), u".dll") ? object_name(name) : name) + ".so";
+  const bool is_library = same_name(entry_extension(name), u".dll");
+  return "lib" + to_utf8(is_library ? object_name(name) : name) + ".so";
 }
 
 }  // namespace
 
-// Like one in which the application runs.
+// A session like the one in which the application runs.
 class MachineCode::Session {
  public:
   explicit Session(const ObThis* from) : s(ob_mgr_init(from->system_library)) { ob_set_mode(s, SessionMode::deployed); }

@@ -20,8 +20,9 @@ class Reporter {
     const OB_GROUP_DATA* data = ob_group_data_srch(s_, group);
     if (!data) return report;
     std::vector<GlobalSymbol> symbols = data->globals;
-    for (GlobalSymbol& symbol : symbols)
+    for (GlobalSymbol& symbol : symbols) {
       if (symbol.is_reference() && symbol.kind() != GlobalSymbol::variable) add_target(report, group, symbol);
+    }
     if (report.kind == kind_user_object || report.kind == kind_window) add_data_objects(report, group);
     return report;
   }
@@ -29,8 +30,9 @@ class Reporter {
  private:
   static uint16_t kind_of(std::u16string_view entry) {
     for (const uint16_t kind :
-         {kind_application, kind_data_object, kind_function, kind_menu, kind_structure, kind_user_object})
+         {kind_application, kind_data_object, kind_function, kind_menu, kind_structure, kind_user_object}) {
       if (same_name(entry, ob_get_qualified_name(object_name(entry), kind))) return kind;
+    }
     return kind_window;
   }
   static bool has(const ReportEntry& parent, std::u16string_view name) {
@@ -45,18 +47,18 @@ class Reporter {
       return;
     }
     const std::u16string entry = s_->group_table[symbol.group].name;
-    if (entry.starts_with(u'_') || has(parent, object_name(entry))) return;
+    const std::u16string name(object_name(entry));
+    if (entry.starts_with(u'_') || has(parent, name)) return;
     if (deep_ && !seen_[symbol.group]) parent.children.push_back(ob_appl_report_walk_refs(symbol.group));
-    else
-      parent.children.push_back(
-          {ob_get_group_lib(s_, symbol.group), std::u16string(object_name(entry)), kind_of(entry), {}});
+    else parent.children.push_back({ob_get_group_lib(s_, symbol.group), name, kind_of(entry), {}});
   }
   void add_data_objects(ReportEntry& parent, uint16_t group) {
     Resources resources;
     if (OB_GROUP_DATA* data = ob_group_data_srch(s_, group)) ob_collect_object_resources(s_, *data, resources);
-    for (const Resources::DataObject& object : resources.data_objects)
-      if (!has(parent, object_name(object.entry)))
-        parent.children.push_back({object.library, std::u16string(object_name(object.entry)), kind_data_object, {}});
+    for (const Resources::DataObject& object : resources.data_objects) {
+      const std::u16string name(object_name(object.entry));
+      if (!has(parent, name)) parent.children.push_back({object.library, name, kind_data_object, {}});
+    }
   }
 
   ObThis* const s_;

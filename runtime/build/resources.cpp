@@ -33,10 +33,9 @@ constexpr std::u16string_view file_fields[] = {u"animationname",
 // The files, other definitions and global functions that a definition names.
 void collect_names_used(ObThis* s, std::u16string_view entry, Resources& found) {
   RavelinEngine* const engine = FN_ZQBindEngine();
-  const std::optional<std::vector<uint8_t>> bytes = ob_read_entry_along_list(s, entry);
   if (!engine) return found.messages.push_back(u"libkxzqe100.so, which reads definitions, can't be loaded");
-  for (const std::u16string& name :
-       engine->names_used(s, std::as_bytes(bytes ? std::span(*bytes) : std::span<const uint8_t>()))) {
+  const std::vector<uint8_t> bytes = ob_read_entry_along_list(s, entry).value_or(std::vector<uint8_t>());
+  for (const std::u16string& name : engine->names_used(s, std::as_bytes(std::span(bytes)))) {
     if (same_name(entry_extension(name), u".zqo")) {
       ob_collect_data_object(s, object_name(name), found);
     } else if (same_name(entry_extension(name), u".fun")) {
@@ -58,14 +57,16 @@ class Collector {
       if (value.type != type_string || value.is_null()) continue;
       if (field.name == u"dataobject" && !value.is_array()) data_object(field, text_of(value));
       if (std::ranges::find(file_fields, field.name) == std::end(file_fields)) continue;
-      if (!value.is_array()) file(text_of(value));
-      for (uint32_t i = 0; value.is_array() && value.array && i < value.array->count; ++i)
-        file(text_of(*value.array->at(i)));
+      if (!value.is_array()) {
+        file(text_of(value));
+      } else if (value.array) {
+        for (uint32_t i = 0; i < value.array->count; ++i) file(text_of(*value.array->at(i)));
+      }
     }
   }
 
  private:
-  // Pipelines all go along anyway.
+  // Pipelines all go along with a program, so only their names are looked at.
   void data_object(const FieldInfo& field, std::u16string_view name) {
     if (field.owner.entry->descriptor.id != ids::type::pipeline) return ob_collect_data_object(s_, name, found_);
     if (!name.empty() && ob_find_lib_of_group(s_, std::u16string(name) + u".srp").empty())
@@ -90,7 +91,7 @@ std::string ob_resource_path(ObThis* s, std::u16string_view name) {
 }
 
 void ob_collect_file(ObThis* s, std::u16string_view name, Resources& found) {
-  if (name.empty() || name.ends_with(u'!') || std::ranges::find(found.files, name) != found.files.end()) return;
+  if (name.empty() || name.ends_with(u'!') || std::ranges::count(found.files, name)) return;
   if (ob_resource_path(s, name).empty()) found.messages.push_back(format_message(err_unresolved_file, name));
   else found.files.emplace_back(name);
 }
@@ -108,9 +109,10 @@ void ob_collect_data_object(ObThis* s, std::u16string_view name, Resources& foun
 
 void ob_collect_object_resources(ObThis* s, OB_GROUP_DATA& group, Resources& found) {
   Collector collector(s, found);
-  for (const ClassSlot& slot : group.types.classes)
-    if (slot->descriptor.in_use() && slot->descriptor.kind() == OB_TYPE_DESCRIPT::a_class)
-      collector.object({&group, slot.get()});
+  for (const ClassSlot& slot : group.types.classes) {
+    const bool is_class = slot->descriptor.in_use() && slot->descriptor.kind() == OB_TYPE_DESCRIPT::a_class;
+    if (is_class) collector.object({&group, slot.get()});
+  }
 }
 
 }  // namespace kx

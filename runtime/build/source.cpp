@@ -4,6 +4,7 @@
 
 #include "platform/file/paths.h"
 #include "platform/library/library.h"
+#include "platform/text/characters.h"
 #include "platform/text/text.h"
 #include "runtime/classes/classes.h"
 #include "runtime/h/hooks.h"
@@ -14,8 +15,9 @@ namespace {
 
 bool blank(char16_t c) { return c == u' ' || c == u'\t'; }
 bool part_of_name(char16_t c) {
-  return (c >= u'0' && c <= u'9') || (c >= u'A' && c <= u'Z') || (c >= u'a' && c <= u'z') || c == u'-' || c == u'`' ||
-         std::u16string_view(u"_#%$").find(c) != std::u16string_view::npos || c >= 128;
+  const char16_t letter = c | 32;
+  if (c >= 128 || is_digit(c) || (letter >= u'a' && letter <= u'z')) return true;
+  return std::u16string_view(u"_#%$-`").find(c) != std::u16string_view::npos;
 }
 
 size_t skip_comments(std::u16string_view text) {
@@ -33,37 +35,47 @@ size_t skip_comments(std::u16string_view text) {
 
 // The bracket that opens the parameters, not that of a result such as decimal(2).
 size_t parameters_begin(std::u16string_view line) {
-  const size_t open = line.find(u'('), first = open == line.npos ? open : line.find_first_not_of(u" \t", open + 1);
-  return first != line.npos && line[first] >= u'0' && line[first] <= u'9' ? line.find(u'(', first) : open;
+  const size_t open = line.find(u'(');
+  if (open == line.npos) return open;
+  const size_t first = line.find_first_not_of(u" \t", open + 1);
+  const bool is_size = first != line.npos && is_digit(line[first]);
+  return is_size ? line.find(u'(', first) : open;
+}
+
+// Where the bracket at `open` is closed; the end of the text when it isn't.
+size_t closing_bracket(std::u16string_view text, size_t open) {
+  int depth = 0;
+  for (size_t at = open; at < text.size(); ++at) {
+    if (text[at] == u'(') ++depth;
+    if (text[at] == u')') --depth;
+    if (!depth) return at;
+  }
+  return text.size();
 }
 
 // The line that declares a function: up to the bracket that closes its parameters, with what it throws.
 std::u16string_view heading(std::u16string_view script) {
   script.remove_prefix(skip_comments(script));
-  size_t close = parameters_begin(script);
-  for (int open = 0; close < script.size(); ++close)
-    if (!(open += (script[close] == u'(') - (script[close] == u')'))) break;
-  if (close >= script.size()) return script;
-  size_t end = close + 1, at = end;
-  const auto blanks = [&] {
-    while (at < script.size() && blank(script[at])) ++at;
+  const size_t close = closing_bracket(script, parameters_begin(script));
+  if (close == script.size()) return script;
+  size_t at = close + 1;
+  const auto skip = [&](bool (*belongs)(char16_t)) {
+    while (at < script.size() && belongs(script[at])) ++at;
   };
-  const auto name = [&] {
-    while (at < script.size() && part_of_name(script[at])) ++at;
-  };
-  blanks();
-  if (!same_name(script.substr(at, 6), u"throws")) return script.substr(0, end);
+  skip(blank);
+  if (!same_name(script.substr(at, 6), u"throws")) return script.substr(0, close + 1);
   at += 6;
   for (;;) {
-    blanks();
-    name();
-    end = at;
-    blanks();
+    skip(blank);
+    skip(part_of_name);
+    const size_t end = at;
+    skip(blank);
     if (at >= script.size() || script[at] != u',') return script.substr(0, end);
     ++at;
   }
 }
 
+// The name in front of the parameters.
 std::u16string_view declared_name(std::u16string_view line) {
   size_t end = parameters_begin(line);
   if (end == line.npos) return {};
@@ -81,11 +93,12 @@ ObjectText::ObjectText(std::u16string text)
     : text_(std::move(text)), blocks_(ob_load_compiler()->source_blocks(text_)) {}
 
 const SourceBlock* ObjectText::find(const SourceKey& key) const {
-  uint32_t left = key.overload;
+  uint32_t before = key.overload;
   for (const SourceBlock& block : blocks_) {
-    if (block.kind != key.kind || !same_name(block.owner, key.owner) || block.is_event != key.is_event) continue;
+    if (block.kind != key.kind || block.is_event != key.is_event || !same_name(block.owner, key.owner)) continue;
     if (!key.name.empty() && !same_name(block.name, key.name)) continue;
-    if (!left--) return &block;
+    if (before == 0) return &block;
+    --before;
   }
   return nullptr;
 }
@@ -101,11 +114,12 @@ void ObjectText::replace(size_t start, size_t length, std::u16string_view piece)
 
 // Behind the last piece of the type, or of the whole; what declares something stands before the scripts.
 size_t ObjectText::place_for(const SourceKey& key) const {
-  size_t place = key.kind == SourceKind::forward ? 0 : text_.size();
+  if (key.kind == SourceKind::forward) return 0;
+  size_t place = text_.size();
+  if (key.kind == SourceKind::type) return place;
   for (const SourceBlock& block : blocks_) {
-    const bool own = key.owner.empty() || same_name(block.owner, key.owner) ||
-                     (block.kind == SourceKind::type && same_name(block.name, key.owner));
-    if (!own || key.kind == SourceKind::forward || key.kind == SourceKind::type) continue;
+    const bool is_type = block.kind == SourceKind::type && same_name(block.name, key.owner);
+    if (!key.owner.empty() && !is_type && !same_name(block.owner, key.owner)) continue;
     if (key.kind != SourceKind::script && block.kind == SourceKind::script) break;
     place = block.start + block.length;
   }
@@ -114,9 +128,10 @@ size_t ObjectText::place_for(const SourceKey& key) const {
 
 std::vector<std::u16string> ObjectText::functions_of(std::u16string_view owner) const {
   std::vector<std::u16string> names;
-  for (const SourceBlock& block : blocks_)
-    if (block.kind == SourceKind::script && !block.is_event && same_name(block.owner, owner))
-      names.push_back(block.name);
+  for (const SourceBlock& block : blocks_) {
+    if (block.kind != SourceKind::script || block.is_event) continue;
+    if (same_name(block.owner, owner)) names.push_back(block.name);
+  }
   return names;
 }
 
@@ -140,10 +155,12 @@ void ObjectText::ob_build_forward_prototypes(std::u16string_view owner,
     rest.remove_prefix(line.size());
     const std::u16string_view name = declared_name(line);
     if (std::ranges::any_of(had_scripts, [&](const std::u16string& one) { return same_name(one, name); })) continue;
-    if (rest.empty())  // before "end prototypes"
-      for (const SourceBlock& block : blocks_)
-        if (block.kind == SourceKind::script && !block.is_event && same_name(block.owner, owner))
-          lines.append(heading(text_of(block))).append(line_end);
+    if (rest.empty()) {  // before "end prototypes"
+      for (const SourceBlock& block : blocks_) {
+        if (block.kind != SourceKind::script || block.is_event || !same_name(block.owner, owner)) continue;
+        lines.append(heading(text_of(block))).append(line_end);
+      }
+    }
     lines += line;
   }
   replace(old->start, old->length, lines);
@@ -165,7 +182,8 @@ std::optional<GroupHeader> header_of(const std::u16string& library, std::u16stri
 // The function's first line, repeated behind its type.
 std::optional<std::u16string> ob_convert_function_text(std::u16string text) {
   const size_t type_end = text.find(u'\n', text.find(u"end type", text.find(u"type")));
-  const size_t first = text.find(u"global", type_end), last = text.find(u')', first);
+  const size_t first = text.find(u"global", type_end);
+  const size_t last = text.find(u')', first);
   if (last == text.npos) return {};
   return text.insert(type_end + 1,
                      u"forward prototypes\r\n" + text.substr(first, last + 1 - first) + u"\r\nend prototypes\r\n");
@@ -181,7 +199,8 @@ bool ob_convert_to_ver2_source(const std::u16string& library, std::u16string_vie
   Library file(native_path(library), Library::read_write);
   const std::u16string source = ob_src_entry_name(entry);
   std::optional<std::u16string> text = ob_read_source_entry(file, source);
-  if (!text || !(text = ob_convert_function_text(*text))) return false;
+  if (text) text = ob_convert_function_text(*text);
+  if (!text) return false;
   file.write(source, std::as_bytes(std::span(*text)));
   file.commit();
   return true;
@@ -200,8 +219,9 @@ EntryFormat ob_is_vers2_obj(const std::u16string& library, std::u16string_view e
 bool ob_entryInheritsFromClass(ObThis* s, const std::u16string& library, std::u16string_view class_name,
                                std::u16string_view entry) {
   const std::optional<GroupHeader> header = header_of(library, entry);
+  if (!header) return false;
   const ClassPlace wanted = ob_find_class(s, class_name);
-  const ClassPlace own = header ? ob_find_class(s, s->typedef_group, header->object_type) : ClassPlace();
+  const ClassPlace own = ob_find_class(s, s->typedef_group, header->object_type);
   return wanted && own && ob_is_an_ancestor(s, own, wanted);
 }
 

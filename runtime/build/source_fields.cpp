@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cctype>
 
+#include "platform/text/characters.h"
 #include "platform/text/text.h"
 #include "runtime/build/source.h"
 
@@ -17,18 +18,28 @@ using Statement = std::vector<Tokens>;
 
 std::vector<Statement> statements_of(std::u16string_view text) {
   std::vector<Statement> all{Statement(1)};
-  bool goes_on = false;
-  for (int depth = 0; !text.empty();) {
+  bool goes_on = false;  // behind a `&`
+  int depth = 0;         // of brackets
+  while (!text.empty()) {
     const std::u16string_view token = text.substr(0, token_length(text));
     text.remove_prefix(token.size());
     const char16_t c = token[0];
-    depth += (c == u'(' || c == u'[' || c == u'{') - (c == u')' || c == u']' || c == u'}');
+    if (c == u'(' || c == u'[' || c == u'{') ++depth;
+    if (c == u')' || c == u']' || c == u'}') --depth;
     const bool ends_line = c == u'\n' || token.starts_with(u"//");
-    if (c == u'&' || (ends_line && goes_on)) goes_on = !ends_line;
-    else if (ends_line) all.push_back(Statement(1));
-    else if (c == u';' || (c == u':' && all.back().back().size() == 1)) all.push_back(Statement(1));
+    if (c == u'&') {
+      goes_on = true;
+      continue;
+    }
+    if (ends_line && goes_on) {
+      goes_on = false;
+      continue;
+    }
+    Tokens& part = all.back().back();
+    const bool ends_section = c == u':' && part.size() == 1;  // `private:`
+    if (ends_line || ends_section || c == u';') all.push_back(Statement(1));
     else if (c == u',' && !depth) all.back().emplace_back();
-    else if (c > u' ' && !token.starts_with(u"/*")) all.back().back().push_back(token);
+    else if (c > u' ' && !token.starts_with(u"/*")) part.push_back(token);
   }
   return all;
 }
@@ -37,7 +48,7 @@ bool is_one_of(std::u16string_view word, std::initializer_list<std::u16string_vi
   return std::ranges::any_of(words, [&](std::u16string_view one) { return same_name(word, one); });
 }
 
-// Behind access and type; past the end when the statement declares no field.
+// Which word is the name: behind access and type; past the end when the statement declares no field.
 size_t first_name(const Tokens& words) {
   size_t at = 0;
   while (at < words.size() && is_one_of(words[at], {u"public", u"private", u"protected", u"privatewrite",
@@ -45,22 +56,27 @@ size_t first_name(const Tokens& words) {
     ++at;
   if (at >= words.size() || is_one_of(words[at], {u"global", u"type", u"end", u"event", u"declare"}))
     return words.size();
-  if (++at < words.size() && words[at] == u"`") at += 2;
-  else if (at < words.size() && words[at] == u"(") at += 3;
+  ++at;
+  if (at >= words.size()) return at;
+  if (words[at] == u"`") return at + 2;  // w_main`type
+  if (words[at] == u"(") return at + 3;  // decimal(2)
   return at;
 }
 
 struct Declarator {
   std::u16string_view name;
-  const char16_t *begin, *end;  // what goes when it is deleted
+  const char16_t* begin;  // what goes when it is deleted
+  const char16_t* end;
 };
 
 const char16_t* end_of(const Tokens& words) { return words.back().data() + words.back().size(); }
 
 std::optional<Declarator> declarator_in(const Statement& parts, std::u16string_view field) {
-  if (std::ranges::any_of(parts, &Tokens::empty) || first_name(parts[0]) >= parts[0].size()) return {};
+  if (std::ranges::any_of(parts, &Tokens::empty)) return {};
+  const size_t first = first_name(parts[0]);
+  if (first >= parts[0].size()) return {};
   for (size_t i = 0; i < parts.size(); ++i) {
-    const std::u16string_view name = parts[i][i ? 0 : first_name(parts[0])];
+    const std::u16string_view name = parts[i][i ? 0 : first];
     if (!same_name(name, field)) continue;
     if (i) return Declarator{name, end_of(parts[i - 1]), end_of(parts[i])};
     if (parts.size() > 1) return Declarator{name, name.data(), parts[1][0].data()};
@@ -71,10 +87,9 @@ std::optional<Declarator> declarator_in(const Statement& parts, std::u16string_v
 
 std::optional<Declarator> find_field(const ObjectText& text, std::u16string_view type, std::u16string_view field) {
   for (const SourceBlock& block : text.blocks()) {
-    const bool own = block.kind == SourceKind::type
-                         ? same_name(block.name, type)
-                         : block.kind == SourceKind::instance_variables && same_name(block.owner, type);
-    if (!own) continue;
+    const bool is_type = block.kind == SourceKind::type && same_name(block.name, type);
+    const bool is_variables = block.kind == SourceKind::instance_variables && same_name(block.owner, type);
+    if (!is_type && !is_variables) continue;
     for (const Statement& statement : statements_of(text.text_of(block)))
       if (const auto found = declarator_in(statement, field)) return found;
   }
@@ -94,13 +109,15 @@ size_t token_length(std::u16string_view text) {
     while (end < text.size() && text[end] != text[0]) end += text[end] == u'~' ? 2 : 1;
     return end + 1;
   }
+  if (!in_word(text[0])) return end;
   const auto is_dash = [&] { return text[end] == u'-' && end + 1 < text.size() && in_word(text[end + 1]); };
-  while (in_word(text[0]) && end < text.size() && (in_word(text[end]) || is_dash())) ++end;
+  while (end < text.size() && (in_word(text[end]) || is_dash())) ++end;
   return end;
 }
 
 bool is_identifier(std::u16string_view text) {
-  return !text.empty() && in_word(text[0]) && (text[0] < u'0' || text[0] > u'9') && token_length(text) == text.size();
+  if (text.empty() || is_digit(text[0])) return false;
+  return in_word(text[0]) && token_length(text) == text.size();
 }
 
 bool ObjectText::rename_field(std::u16string_view type, std::u16string_view field, std::u16string_view name) {
@@ -109,12 +126,14 @@ bool ObjectText::rename_field(std::u16string_view type, std::u16string_view fiel
   return found.has_value();
 }
 
-// A line that has nothing else goes, too.
+// A line that has nothing but the field goes, too.
 bool ObjectText::delete_field(std::u16string_view type, std::u16string_view field) {
   const std::optional<Declarator> found = find_field(*this, type, field);
   if (!found) return false;
-  size_t begin = size_t(found->begin - text_.data()), end = size_t(found->end - text_.data());
-  const size_t before = text_.find_last_not_of(u" \t", begin - 1), after = text_.find_first_not_of(u" \t\r", end);
+  size_t begin = size_t(found->begin - text_.data());
+  size_t end = size_t(found->end - text_.data());
+  const size_t before = text_.find_last_not_of(u" \t", begin - 1);
+  const size_t after = text_.find_first_not_of(u" \t\r", end);
   if (after != text_.npos && text_[before] == u'\n' && text_[after] == u'\n') {
     begin = before + 1;
     end = after + 1;

@@ -27,7 +27,8 @@ struct StaleObject : CompiledObject {
   std::u16string changed;  // the entry of one object that it has seen otherwise
 };
 
-// Of several with one name the first; libraries that can't be read are the build's to tell.
+// The objects of the session's libraries that know their faces. Of several with one name only the first counts;
+// libraries that can't be read are the build's to tell.
 std::vector<CompiledObject> compiled_objects(ObThis* s) {
   std::vector<CompiledObject> objects;
   std::unordered_set<uint64_t> seen;
@@ -51,11 +52,12 @@ std::vector<StaleObject> stale_objects(ObThis* s) {
   for (const CompiledObject& object : objects) by_key[object.face.key] = &object;
   std::vector<StaleObject> stale;
   for (const CompiledObject& object : objects) {
-    const auto differs = [&](const Face& known) {
-      return by_key.contains(known.key) && by_key[known.key]->face.hash != known.hash;
-    };
-    if (const auto other = std::ranges::find_if(object.known_faces, differs); other != object.known_faces.end())
-      stale.push_back({object, by_key[other->key]->entry});
+    for (const Face& known : object.known_faces) {
+      const auto used = by_key.find(known.key);
+      if (used == by_key.end() || used->second->face.hash == known.hash) continue;
+      stale.push_back({object, used->second->entry});
+      break;
+    }
   }
   return stale;
 }
@@ -91,8 +93,8 @@ bool ob_renew_stale_objects(ObThis* s, std::span<const std::u16string> separate,
         warnings.push_back(stale_text(object, u"and will look for its fields and functions by name"));
         continue;
       }
-      result.messages.push_back(
-          stale_text(object, object.has_source ? u"and is compiled again" : u"and has no source"));
+      const char16_t* const ending = object.has_source ? u"and is compiled again" : u"and has no source";
+      result.messages.push_back(stale_text(object, ending));
       if (!object.has_source) return false;
       to_compile.push_back({object.library, ob_src_entry_name(object.entry)});
     }

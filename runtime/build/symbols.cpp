@@ -29,12 +29,14 @@ std::optional<Symbol> shared_variable(ObThis* s, OB_GROUP_DATA& group, std::u16s
 }
 
 std::optional<Symbol> field(ObThis* s, const ClassPlace& type, std::u16string_view name, Symbol::Scope scope) {
-  const FieldPlace f = type ? ob_type_field_ref(s, type, name) : FieldPlace();
+  if (!type) return {};
+  const FieldPlace f = ob_type_field_ref(s, type, name);
   if (!f) return {};
-  return Symbol{scope, f.owner, f.entry->node.flags >> access_shift == access_private,
-                is_object_type(s, f.owner.group, f.entry->node.type)};
+  const bool is_private = f.entry->node.flags >> access_shift == access_private;
+  return Symbol{scope, f.owner, is_private, is_object_type(s, f.owner.group, f.entry->node.type)};
 }
 
+// Whether its code is in no script.
 bool is_elsewhere(const OB_PROTOTYPE& p) {
   return p.kind() == OB_PROTOTYPE::external || p.kind() == OB_PROTOTYPE::native || p.kind() == OB_PROTOTYPE::procedure;
 }
@@ -43,8 +45,9 @@ std::vector<uint16_t> slots_in_table(ObThis* s, const ClassPlace& type, bool eve
   std::vector<uint16_t> slots;
   for (uint16_t slot = 0; slot < type.entry->vtable.size(); ++slot) {
     const OB_PROTOTYPE* const p = ob_type_vtable_module_srch(s, type, slot).prototype;
-    if (p && p->is_event() == events && (all ? p->kind() != OB_PROTOTYPE::procedure : !is_elsewhere(*p)))
-      slots.push_back(slot);
+    if (!p || p->is_event() != events) continue;
+    const bool wanted = all ? p->kind() != OB_PROTOTYPE::procedure : !is_elsewhere(*p);
+    if (wanted) slots.push_back(slot);
   }
   return slots;
 }
@@ -61,9 +64,12 @@ std::optional<Symbol> ob_symbol_search_extended(ObThis* s, const ClassPlace& typ
   }
   if (!type) return {};
   if (const auto own = field(s, from_ancestor ? ob_get_parent_class(s, type) : type, name, Symbol::field)) return own;
-  ClassPlace around = type;
-  for (size_t left = type.group->types.classes.size(); left-- && (around = ob_get_within_class(s, around));)
+  ClassPlace around = ob_get_within_class(s, type);
+  // A damaged group may have classes that lie within each other.
+  for (size_t left = type.group->types.classes.size(); left > 0 && around; --left) {
     if (const auto outer = field(s, around, name, Symbol::enclosing_field)) return outer;
+    around = ob_get_within_class(s, around);
+  }
   return {};
 }
 
@@ -94,8 +100,8 @@ std::optional<SourceKey> ob_script_key(ObThis* s, const ClassPlace& type, uint16
   const std::u16string_view name = prototype_name(*found.owner.group, wanted);
   const uint16_t routine = found.owner == type ? wanted.routine : no_entry;
   const auto stands_before = [&](const OB_PROTOTYPE& p) {
-    return p.routine < routine && p.is_event() == wanted.is_event() && !is_elsewhere(p) &&
-           same_name(prototype_name(*type.group, p), name);
+    if (p.routine >= routine || p.is_event() != wanted.is_event() || is_elsewhere(p)) return false;
+    return same_name(prototype_name(*type.group, p), name);
   };
   return SourceKey{SourceKind::script, type.name(), name, wanted.is_event(),
                    uint32_t(std::ranges::count_if(type.entry->prototypes, stands_before))};
@@ -107,8 +113,8 @@ bool obUpdateSrcLastEdit(const std::u16string& library, std::u16string_view entr
   const std::unique_ptr<OB_GROUP_DATA> group = ob_read_group(file, entry, SessionMode::compile_planning).group;
   if (!group) return false;
   const auto is_wanted = [&](const ClassSlot& c) {
-    return c->descriptor.in_use() && c->descriptor.kind() == OB_TYPE_DESCRIPT::a_class &&
-           same_name(type_name(*group, *c), type);
+    const bool is_class = c->descriptor.in_use() && c->descriptor.kind() == OB_TYPE_DESCRIPT::a_class;
+    return is_class && same_name(type_name(*group, *c), type);
   };
   const auto found = std::ranges::find_if(group->types.classes, is_wanted);
   if (found == group->types.classes.end()) return false;

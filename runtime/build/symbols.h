@@ -9,7 +9,8 @@ struct Symbol {
   enum Scope : uint8_t { global = 1, shared = 2, field = 3, enclosing_field = 4 };
   Scope scope;
   ClassPlace owner = {};  // of a field
-  bool is_private = false, is_object = false;
+  bool is_private = false;
+  bool is_object = false;
 };
 // Shared variables, global ones, the fields of the class, then those of the classes around it. There need be no class.
 // `from_ancestor` leaves out what the class itself declares.

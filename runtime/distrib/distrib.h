@@ -35,7 +35,8 @@ struct RemoteCall {
   bool reply_wanted = true;
   uint32_t target = 0;
   OB_CLASS_HNDL type = 0;  // of the target, as the caller has it: further away, fields and routines go by name
-  static constexpr uint32_t whole_field = 0xFFFFFFFF, upper_bound = 0xFFFFFFFE;
+  static constexpr uint32_t whole_field = 0xFFFFFFFF;
+  static constexpr uint32_t upper_bound = 0xFFFFFFFE;
   uint32_t item = whole_field;  // or only that item of its array, from 0; or where that ends
   bool to_change = false;       // an item that isn't there yet is made
 };

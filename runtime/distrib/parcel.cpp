@@ -17,12 +17,18 @@ constexpr int deepest = 200;
 enum class Form : uint8_t { plain, payload, array, structure, object, variable };
 struct Head {
   uint64_t word;
-  uint16_t flags, type;  // from first_class_type on: that plus a place in the parcel's types
+  uint16_t flags;
+  uint16_t type;  // from first_class_type on: that plus a place in the parcel's types
   Form form;
   uint8_t padding[3] = {};
 };
 
 bool takes_any(const OBDATA& place) { return place.flags & flag_any || (place.type == type_any && !place.is_array()); }
+bool can_take(const OBDATA& place, const OBDATA& value) {
+  if (takes_any(place)) return true;
+  if (value.is_array() != place.is_array() || value.is_object() != place.is_object()) return false;
+  return value.is_class() ? place.is_class() : value.type == place.type;
+}
 bool is_statement(const OBDATA& n) { return n.type == type_cursor || n.type == type_dbproc; }  // which stay behind
 
 class Packer {
@@ -33,9 +39,9 @@ class Packer {
     const OBDATA* place = ot_ref_place(s_, package);
     if (!place) return false;
     const bool any = takes_any(*place) || (package.type == type_any && place->type != type_any);
-    head(any ? ot_init_node_for_type(s_, class_handle(no_group, type_any))
-             : make_node(0, place->flags, package.type, package.group),
-         Form::variable);
+    OBDATA declared = make_node(0, place->flags, package.type, package.group);
+    if (any) declared = ot_init_node_for_type(s_, class_handle(no_group, type_any));
+    head(declared, Form::variable);
     return value(*place, 0);
   }
 
@@ -138,7 +144,11 @@ class Unpacker {
   }
 
  private:
-  const char* take(size_t size) { return parcel_.bytes.data() + std::exchange(at_, at_ + size); }
+  const char* take(size_t size) {
+    const char* const data = parcel_.bytes.data() + at_;
+    at_ += size;
+    return data;
+  }
   template <class T>
   T take() {
     T value;
@@ -180,8 +190,8 @@ class Unpacker {
     std::vector<ArrayBound> bounds(item.word);
     for (ArrayBound& bound : bounds) bound = take<ArrayBound>();
     const OB_CLASS_HNDL type = class_handle(empty.group, empty.type);
-    out.array = bounds.empty() ? ot_array_create_unbounded(s_, type, empty.flags, count)
-                               : ot_array_create_bounded(s_, type, empty.flags, bounds);
+    if (bounds.empty()) out.array = ot_array_create_unbounded(s_, type, empty.flags, count);
+    else out.array = ot_array_create_bounded(s_, type, empty.flags, bounds);
     for (uint32_t i = 0; i < count; ++i)
       if (!out.array || !fill(*out.array->at(i))) return false;
     return true;
@@ -189,7 +199,8 @@ class Unpacker {
 
   bool structure(OBDATA& out, uint32_t fields, OB_OBJECT_BASE* ready) {
     const OB_CLASS_HNDL type = class_handle(out.group, out.type);
-    out.object = ready && ready->getClassInfo()->handle() == type ? ready : arrivals_.keep(ob_create_object(s_, type));
+    const bool fits = ready && ready->getClassInfo()->handle() == type;
+    out.object = fits ? ready : arrivals_.keep(ob_create_object(s_, type));
     if (!out.object || out.object->getNumFields() != fields) return false;
     for (uint32_t i = 0; i < fields; ++i)
       if (!fill(*out.object->getFieldRef(i))) return false;
@@ -201,9 +212,12 @@ class Unpacker {
     const bool own = shared->home == s_->links->session_object;
     OB_OBJECT_BASE* const o =
         arrivals_.keep(own ? shared->home->findObject(shared->stamp) : ob_create_proxy(s_, shared));
-    out = o ? node_object(o, o->getClassInfo()->id, o->getClassInfo()->group->id)
-            : make_node(0, flags_heap, ids::type::fluxobject, s_->typedef_group_id);
-    return o || own;
+    if (!o) {
+      out = make_node(0, flags_heap, ids::type::fluxobject, s_->typedef_group_id);
+      return own;  // it has ended meanwhile
+    }
+    out = node_object(o, o->getClassInfo()->id, o->getClassInfo()->group->id);
+    return true;
   }
 
   bool variable(OBDATA& out) {
@@ -215,8 +229,8 @@ class Unpacker {
   // The place gets the next value as the other session had it.
   bool fill(OBDATA& place) {
     OBDATA given;
-    if (value(given, place.is_object() && place.flags & flag_autoinstantiate ? place.object : nullptr))
-      return Arrivals::store(s_, place, given);
+    const bool has_structure = place.is_object() && place.flags & flag_autoinstantiate;
+    if (value(given, has_structure ? place.object : nullptr)) return Arrivals::store(s_, place, given);
     if (!given.is_object()) ot_free_out_node(s_, given);
     return false;
   }
@@ -240,12 +254,11 @@ OB_OBJECT_BASE* Arrivals::keep(OB_OBJECT_BASE* object) {
 NativeVariable& Arrivals::makeVariable(const OBDATA& value) { return variables_.emplace_back(session_, value); }
 
 bool Arrivals::store(ObThis* s, OBDATA& place, OBDATA& value) {
-  const bool fits =
-      takes_any(place) || (value.is_array() == place.is_array() && value.is_object() == place.is_object() &&
-                           (value.is_class() ? place.is_class() : value.type == place.type));
-  if (!fits) {
+  if (!can_take(place, value)) {
     if (!value.is_object()) ot_free_out_node(s, value);
-    return value.is_null() && (place.flags |= flag_null);
+    if (!value.is_null()) return false;
+    place.flags |= flag_null;
+    return true;
   }
   if (takes_any(place)) {
     ot_assign_lvalue_any(s, place, value);

@@ -149,7 +149,8 @@ void free_replaced(ObThis* s, bool all) {
 
 bool may_travel(ObThis* s, const OB_OBJECT_BASE& object) {
   const OB_RUNTIME_CLASS* type = object.getClassInfo();
-  if (!type || ob_is_rtinst_autoinstantiate(object)) return type;
+  if (!type) return false;
+  if (ob_is_rtinst_autoinstantiate(object)) return true;
   const ClassPlace place{type->group, type->entry};
   return ob_may_be_shared(s, place) || ob_get_ancestor_system_class(s, place).id() == ids::type::corbaunion;
 }
@@ -176,8 +177,8 @@ bool prepare_arguments(ObThis* s, const RemoteCall& call, std::vector<OBDATA>& a
 
 MemberAccess caller_of(ObThis* s, const OB_RUNTIME_CLASS& type) {
   const auto here = rt_code_place(s);
-  return here && here->type ? ob_get_proto_access_type(s, {type.group, type.entry}, {here->group, here->type})
-                            : MemberAccess::open;
+  if (!here || !here->type) return MemberAccess::open;
+  return ob_get_proto_access_type(s, {type.group, type.entry}, {here->group, here->type});
 }
 
 void trace_call(ObThis* s, const OB_RUNTIME_CLASS& type, const RemoteCall& call) {
@@ -205,9 +206,13 @@ class Waiting {
 }  // namespace
 
 bool ob_may_be_shared(ObThis* s, const ClassPlace& type) {
-  const uint16_t kind = ob_get_ancestor_system_class(s, type).id();
-  return kind == ids::type::nonvisualobject || kind == ids::type::corbaobject || kind == ids::type::resultset ||
-         kind == ids::type::resultsets;
+  switch (ob_get_ancestor_system_class(s, type).id()) {
+    case ids::type::nonvisualobject:
+    case ids::type::corbaobject:
+    case ids::type::resultset:
+    case ids::type::resultsets: return true;
+    default: return false;
+  }
 }
 
 // ---- Life
@@ -250,12 +255,12 @@ int32_t OB_OBJECT_REMOTE::destroy(bool even_on_failure) {
 }
 
 void OB_OBJECT_REMOTE::discard() {
-  if (!std::exchange(live, false)) return;
+  if (!live) return;
+  live = false;
   const TraceSpan traced(Activity::destroy, *this);
   Proxies& proxies = *proxies_of(session);
-  if (const auto found = proxies.by_place.find(link_->placeOf(handle_));
-      found != proxies.by_place.end() && found->second == this)
-    proxies.by_place.erase(found);
+  const auto found = proxies.by_place.find(link_->placeOf(handle_));
+  if (found != proxies.by_place.end() && found->second == this) proxies.by_place.erase(found);
   std::exchange(link_, nullptr)->detachProxy(*this);
   releaseHolders();
   const size_t before = proxies.replaced.size();
@@ -299,7 +304,8 @@ OBDATA* OB_OBJECT_REMOTE::fetch(uint32_t field, bool to_change, uint32_t item) {
   auto copy = std::make_shared<Fetched>();
   OBDATA& value = copy->value;
   const RemoteCall get{.kind = RemoteCall::get_field, .number = uint16_t(field), .item = item, .to_change = to_change};
-  if (reported(s, get.kind, send(get, {}, value)) < 0 || !item_is_there(s, item, value)) return nullptr;
+  if (reported(s, get.kind, send(get, {}, value)) < 0) return nullptr;
+  if (!item_is_there(s, item, value)) return nullptr;
   if (value.is_object()) ob_insert_instance_ref(s, &value);
   const std::shared_ptr<Fetched> fresh = copy;
   if (!waiting.destroyed()) {
@@ -309,15 +315,15 @@ OBDATA* OB_OBJECT_REMOTE::fetch(uint32_t field, bool to_change, uint32_t item) {
   if (copy) proxies_of(s)->replaced.push_back(std::move(copy));
   free_replaced(s, false);
   if (waiting.destroyed()) return nullptr;
-  if ((to_change || value.is_array() || holds_structure(value)) && fresh->known.pack(s, value)) {
-    fresh->link = link_;
-    fresh->store = {.kind = RemoteCall::set_field,
-                    .number = uint16_t(field),
-                    .target = handle_,
-                    .type = class_->handle(),
-                    .item = item};
-    proxies_of(s)->changeable.push_back(fresh);
-  }
+  const bool may_change = to_change || value.is_array() || holds_structure(value);
+  if (!may_change || !fresh->known.pack(s, value)) return &value;
+  fresh->link = link_;
+  fresh->store = {.kind = RemoteCall::set_field,
+                  .number = uint16_t(field),
+                  .target = handle_,
+                  .type = class_->handle(),
+                  .item = item};
+  proxies_of(s)->changeable.push_back(fresh);
   return &value;
 }
 
@@ -357,10 +363,11 @@ int32_t OB_OBJECT_REMOTE::store(uint32_t field, uint32_t item, OBDATA value) {
 // ---- Items of array fields
 
 OB_OBJECT_REMOTE* ob_sends_items(OB_OBJECT_BASE* object, uint32_t field) {
-  auto* const proxy = object && object->isNonLocal() ? dynamic_cast<OB_OBJECT_REMOTE*>(object) : nullptr;
-  const bool sends = proxy && proxy->live && proxy->getRemoteInterface()->sendsItems() &&
-                     field < proxy->getNumFields() && proxy->getClassInfo()->image()[field].is_array();
-  return sends ? proxy : nullptr;
+  if (!object || !object->isNonLocal()) return nullptr;
+  auto* const proxy = dynamic_cast<OB_OBJECT_REMOTE*>(object);
+  if (!proxy || !proxy->live || !proxy->getRemoteInterface()->sendsItems()) return nullptr;
+  const bool is_array = field < proxy->getNumFields() && proxy->getClassInfo()->image()[field].is_array();
+  return is_array ? proxy : nullptr;
 }
 
 OBDATA* OB_OBJECT_REMOTE::getItemRef(uint32_t field, uint32_t item, bool to_change) {

@@ -46,14 +46,16 @@ constexpr uint64_t scales[] = {1, 10, 100, 1000, 10'000, 100'000, 1'000'000};
 // are short enough for that.
 struct Aligned {
   Aligned(const Decimal& a, const Decimal& b) : places(std::max(a.places(), b.places())) {
-    const size_t more = size_t(places - a.places()), others = size_t(places - b.places());
+    const size_t more = size_t(places - a.places());
+    const size_t others = size_t(places - b.places());
     constexpr uint64_t limit = uint64_t(1) << 62;
     fits = detail::is_word(a) && detail::is_word(b) && more < std::size(scales) && others < std::size(scales) &&
            !__builtin_mul_overflow(detail::word_of(a), scales[more], &x) &&
            !__builtin_mul_overflow(detail::word_of(b), scales[others], &y) && (x | y) < limit;
   }
   const int places;
-  uint64_t x, y;
+  uint64_t x;
+  uint64_t y;
   bool fits;
 };
 int64_t with_sign(uint64_t digits, bool negative) { return negative ? -int64_t(digits) : int64_t(digits); }
@@ -64,7 +66,8 @@ using Operation = bool(Decimal&, const Decimal&, const Decimal&);
 template <Operation simple, Operation operation>
 [[gnu::noinline]] uint32_t calculate_any(const OBDATA& x, const OBDATA& y, Slot& result) {
   if (has_null(x, y)) return put_null(result);
-  Decimal a, b;
+  Decimal a;
+  Decimal b;
   const Decimal &left = decimal(x, a), &right = decimal(y, b);
   const bool fits = simple(result.payload, left, right) || operation(result.payload, left, right);
   put(result);
@@ -109,7 +112,8 @@ template <bool subtract>
 uint32_t divide(const OBDATA& x, const OBDATA& y, int, Slot& result) {
   if (has_null(x, y)) [[unlikely]]
     return put_null(result);
-  Decimal a, b;
+  Decimal a;
+  Decimal b;
   const Decimal& divisor = decimal(y, b);
   const bool by_zero = divisor.is_zero();
   const bool fits = dec_div(result.payload, decimal(x, a), divisor);
@@ -121,7 +125,8 @@ uint32_t divide(const OBDATA& x, const OBDATA& y, int, Slot& result) {
 uint32_t remainder(const OBDATA& x, const OBDATA& y, int, Slot& result) {
   if (has_null(x, y)) [[unlikely]]
     return put_null(result);
-  Decimal a, b;
+  Decimal a;
+  Decimal b;
   const bool fits = dec_mod(result.payload, decimal(x, a), decimal(y, b));
   put(result);
   return fits ? 0 : uint32_t(err_divide_by_zero);
@@ -131,7 +136,8 @@ template <const Decimal& (*choose)(const Decimal&, const Decimal&)>
 uint32_t pick(const OBDATA& x, const OBDATA& y, int, Slot& result) {
   if (has_null(x, y)) [[unlikely]]
     return put_null(result);
-  Decimal a, b;
+  Decimal a;
+  Decimal b;
   copy_decimal(result.payload, choose(decimal(x, a), decimal(y, b)));
   return put(result);
 }
@@ -177,7 +183,9 @@ bool round_double(Decimal& result, double value, int places) {
 template <bool half_up>
 bool round_word(Decimal& result, bool negative, int from, uint64_t digits, int places) {
   if (size_t(from - places) >= std::size(scales)) return false;
-  const uint64_t scale = scales[from - places], whole = digits / scale, rest = digits - whole * scale;
+  const uint64_t scale = scales[from - places];
+  const uint64_t whole = digits / scale;
+  const uint64_t rest = digits - whole * scale;
   result = detail::from_word(negative, places, whole + (half_up && rest * 2 >= scale));
   return true;
 }
@@ -206,12 +214,14 @@ uint32_t rounded(const OBDATA& x, const OBDATA&, int places, Slot& result) {
 template <bool half_up>
 bool round_quotient(Decimal& result, const Decimal& a, const Decimal& b, int places) {
   const int scale = places + b.places() - a.places();
-  uint64_t divisor = b.head >> 32, dividend = a.tail << 32 | a.head >> 32;
+  uint64_t divisor = b.head >> 32;
+  uint64_t dividend = a.tail << 32 | a.head >> 32;
   const bool small = ((a.head | b.head) & 0x7FFF) == 0 && a.tail < 1 << 8 && b.tail == 0;
   if (!small || !divisor || size_t(std::abs(scale)) >= std::size(scales) || places > (scale < 0 ? 7 : 10)) return false;
   if (scale < 0) divisor *= scales[-scale];
   else dividend *= scales[scale];
-  const uint64_t quotient = dividend / divisor, rest = dividend - quotient * divisor;
+  const uint64_t quotient = dividend / divisor;
+  const uint64_t rest = dividend - quotient * divisor;
   result = Decimal::make(a.negative() != b.negative(), places, quotient + (half_up && rest * 2 >= divisor));
   return true;
 }
@@ -220,7 +230,8 @@ template <bool half_up>
 uint32_t rounded_quotient(const OBDATA& x, const OBDATA& y, int places, Slot& result) {
   if (has_null(x, y)) [[unlikely]]
     return put_null(result);
-  Decimal a, b;
+  Decimal a;
+  Decimal b;
   if (round_quotient<half_up>(result.payload, decimal(x, a), decimal(y, b), places)) return put(result);
   const uint32_t error = divide(x, y, 0, result);
   rounded<half_up>(result.node, result.node, places, result);
@@ -261,7 +272,8 @@ template <class T, OBDATA (*make)(T), bool half_up>
 uint32_t rounded_as(const OBDATA& x, const OBDATA&, int places, Slot& result) {
   const bool null = x.is_null();
   if (!places && !null && is_single(x, type_double) && std::fabs(x.d) < 0x1p31) [[likely]] {  // needs no decimal
-    const int64_t cut = int64_t(x.d), away = x.d < 0 ? -1 : 1;
+    const int64_t cut = int64_t(x.d);
+    const int64_t away = x.d < 0 ? -1 : 1;
     result.node = make(T(half_up && std::fabs(x.d - double(cut)) >= 0.5 ? cut + away : cut));
     return 0;
   }
@@ -299,8 +311,9 @@ uint32_t choose(const OBDATA& x, const OBDATA& y, int, Slot& result) {
   return 0;
 }
 
-constexpr uint16_t is_other = is_less | is_greater, isnt_less = is_greater | is_equal,
-                   isnt_greater = is_less | is_equal;
+constexpr uint16_t is_other = is_less | is_greater;
+constexpr uint16_t isnt_less = is_greater | is_equal;
+constexpr uint16_t isnt_greater = is_less | is_equal;
 
 }  // namespace
 
@@ -310,21 +323,24 @@ static uint16_t as_order(int comparison) { return uint16_t(1 << (comparison + 1)
 
 [[gnu::noinline]] static uint16_t order_of_any(const OBDATA& x, const OBDATA& y) {
   if (has_null(x, y)) return is_null;
-  Decimal a, b;
+  Decimal a;
+  Decimal b;
   return as_order(dec_compare(decimal(x, a), decimal(y, b)));
 }
 
 [[gnu::noinline]] static uint16_t order_of_aligned(const Decimal& x, const Decimal& y) {
   const Aligned both(x, y);
   if (!both.fits) return as_order(dec_compare(x, y));
-  const int64_t a = with_sign(both.x, x.negative()), b = with_sign(both.y, y.negative());
+  const int64_t a = with_sign(both.x, x.negative());
+  const int64_t b = with_sign(both.y, y.negative());
   return as_order((a > b) - (a < b));
 }
 
 uint16_t order_of(const OBDATA& x, const OBDATA& y) {
   if (!is_decimal(x) || !is_decimal(y)) return order_of_any(x, y);
   if (!detail::alike(*x.dec, *y.dec) || x.dec->negative()) return order_of_aligned(*x.dec, *y.dec);
-  const uint128 a = detail::packed(*x.dec), b = detail::packed(*y.dec);
+  const uint128 a = detail::packed(*x.dec);
+  const uint128 b = detail::packed(*y.dec);
   return as_order((a > b) - (a < b));
 }
 

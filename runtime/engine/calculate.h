@@ -24,7 +24,11 @@ Calculation rounding_of(std::u16string_view function, int places);
 NumberFunction joined(NumberFunction first, NumberFunction second);
 
 // In which orders two decimals may be for a comparison to hold: a bit for each answer of order_of.
-constexpr uint16_t is_less = 1, is_equal = 2, is_greater = 4, is_null = 8, all_orders = 15;
+constexpr uint16_t is_less = 1;
+constexpr uint16_t is_equal = 2;
+constexpr uint16_t is_greater = 4;
+constexpr uint16_t is_null = 8;
+constexpr uint16_t all_orders = 15;
 uint16_t order_of(const OBDATA& x, const OBDATA& y);
 uint16_t orders_of(NumberFunction comparison);  // 0: it is none
 

@@ -25,11 +25,13 @@ constexpr uint32_t max_frame_slots = 0xFFFF / slot_words;
 
 struct Ins {
   const void* label;
-  uint16_t a, b;
+  uint16_t a;
+  uint16_t b;
   union {
     int32_t c;
     struct {
-      uint16_t c0, c1;
+      uint16_t c0;
+      uint16_t c1;
     };
   };
 };
@@ -37,7 +39,8 @@ static_assert(sizeof(Ins) == 16);
 
 // For each instruction: the p-code it comes from, and how many slots of the frame are in use before it.
 struct At {
-  uint16_t pc, live;
+  uint16_t pc;
+  uint16_t live;
   uint32_t field;             // the reference of the field that it works on, if it does
   bool wants_number = false;  // a call whose result is read as a number, and never released
   bool wants_item = false;    // a field of which only an item is used, or the upper bound
@@ -134,16 +137,23 @@ void decode(ObThis*, DecodedRoutine&, Decoding = Decoding::lean);
 // ---- The instructions of the loop. X(name); a is the result's slot unless noted.
 
 // How two values are joined: which of them belong to variables, and whether they are blobs.
-constexpr uint16_t join_left_stays = 1, join_right_stays = 2, join_blobs = 4;
+constexpr uint16_t join_left_stays = 1;
+constexpr uint16_t join_right_stays = 2;
+constexpr uint16_t join_blobs = 4;
 // What is returned belongs to a variable that ends now, or to one that stays.
-constexpr uint16_t return_ending = 1, return_staying = 2;
+constexpr uint16_t return_ending = 1;
+constexpr uint16_t return_staying = 2;
 // With the opcode of an assignment: what is stored is a copy of the structure. An instruction also says whether a live
 // control is told, and whether the value belongs to a variable.
-constexpr uint16_t assign_copy = 0x2000, assign_notify = 0x4000, assign_of_variable = 0x8000;
+constexpr uint16_t assign_copy = 0x2000;
+constexpr uint16_t assign_notify = 0x4000;
+constexpr uint16_t assign_of_variable = 0x8000;
 constexpr uint16_t assign_opcode = 0x3FF | assign_copy;
 // A signature has the number of arguments in its upper 4 bits, and below them a number for the list of their types. The
 // last two stand for calls that learn a type only when they run, and for routines that come when all are given out.
-constexpr uint16_t most_counted = 15, unknown_types = 0xFFF, unnumbered_types = 0xFFE;
+constexpr uint16_t most_counted = 15;
+constexpr uint16_t unknown_types = 0xFFF;
+constexpr uint16_t unnumbered_types = 0xFFE;
 
 #define KX_INTEGERS(X, Y) X(Y, INT) X(Y, UINT) X(Y, LONG) X(Y, ULONG) X(Y, LONGLONG)
 #define KX_REALS(X, Y) X(Y, FLOAT) X(Y, DOUBLE)

@@ -78,15 +78,17 @@ OBDATA compare(ObThis*, const Operands& o) {
 template <Relation relation>
 OBDATA compare_dates(ObThis*, const Operands& o) {
   const uint16_t type = o[0]->type;
-  const bool dates = type >= type_date && type <= type_datetime && is_single(*o[0], type) && is_single(*o[1], type);
-  const bool values = dates && !o[0]->is_null() && !o[1]->is_null();
-  return values ? node_boolean(holds(relation, compare_moments(*o[0], *o[1], relation))) : node_null(type_boolean);
+  const bool is_moment = type >= type_date && type <= type_datetime;
+  if (!is_moment || !is_single(*o[0], type) || !is_single(*o[1], type)) return node_null(type_boolean);
+  if (o[0]->is_null() || o[1]->is_null()) return node_null(type_boolean);
+  return node_boolean(holds(relation, compare_moments(*o[0], *o[1], relation)));
 }
 
 OBDATA test_null(ObThis*, const Operands& o) { return node_boolean(o[0]->is_null()); }
 
 OBDATA length(ObThis*, const Operands& o) {
-  return is_text(*o[0]) ? node_long(int32_t(text_of(*o[0]).size())) : node_null(type_long);
+  if (!is_text(*o[0])) return node_null(type_long);
+  return node_long(int32_t(text_of(*o[0]).size()));
 }
 OBDATA first_unit(ObThis*, const Operands& o) {
   if (!is_text(*o[0])) return node_null(type_integer);
@@ -98,7 +100,8 @@ OBDATA first_unit(ObThis*, const Operands& o) {
 template <class Part>
 OBDATA cut(ObThis* s, const Operands& o, Part&& part) {
   if (!is_text(*o[0]) || is_missing(o[1]) || is_missing(o[2])) return node_null(type_string);
-  const std::u16string_view text = text_of(*o[0]), left = part(text);
+  const std::u16string_view text = text_of(*o[0]);
+  const std::u16string_view left = part(text);
   if (left.empty()) return node_empty(type_string);
   if (left.size() == text.size()) return node_string(static_cast<char16_t*>(s->lvalue_subpool->share(o[0]->text)));
   return node_string(s->lvalue_subpool->dup(left));
@@ -121,7 +124,8 @@ OBDATA right_trim(ObThis* s, const Operands& o) { return cut(s, o, without_right
 
 template <void (*change)(std::span<char16_t>)>
 OBDATA change_text(ObThis* s, const Operands& o) {
-  return is_text(*o[0]) ? changed_text(s, text_of(*o[0]), change) : node_null(type_string);
+  if (!is_text(*o[0])) return node_null(type_string);
+  return changed_text(s, text_of(*o[0]), change);
 }
 
 OBDATA fill(ObThis* s, const Operands& o) {
@@ -129,7 +133,8 @@ OBDATA fill(ObThis* s, const Operands& o) {
   return filled_text(s, text_of(*o[0]), number(*o[1]));
 }
 OBDATA space(ObThis* s, const Operands& o) {
-  return o[0]->is_null() ? node_null(type_string) : filled_text(s, u" ", number(*o[0]));
+  if (o[0]->is_null()) return node_null(type_string);
+  return filled_text(s, u" ", number(*o[0]));
 }
 
 OBDATA is_number_text(ObThis*, const Operands& o) {
@@ -180,13 +185,15 @@ OBDATA lend_items(ObThis* s, const Operands& o) {
 
 [[gnu::always_inline]] inline const DateTime& date(const OBDATA& n) {
   static constexpr DateTime none;
-  const bool value = !n.is_array() && !n.is_reference() && n.type >= type_date && n.type <= type_datetime && n.date;
-  return value ? *n.date : none;
+  if (n.is_array() || n.is_reference()) return none;
+  const bool is_moment = n.type >= type_date && n.type <= type_datetime;
+  return is_moment && n.date ? *n.date : none;
 }
 
 template <int (*part)(const DateTime&)>
 OBDATA part_of_date(ObThis*, const Operands& o) {
-  return o[0]->is_null() ? node_null(type_integer) : node_integer(int16_t(part(date(*o[0]))));
+  if (o[0]->is_null()) return node_null(type_integer);
+  return node_integer(int16_t(part(date(*o[0]))));
 }
 
 int hour_of(const DateTime& value) { return value.hour; }
@@ -232,7 +239,8 @@ OBDATA make_time(ObThis* s, const Operands& o) {  // only an hour that is null m
 
 // std::fmod works bit by bit. A small quotient by a whole number has an exact product, and so an exact rest.
 double rest_of(double x, double y) {
-  const double quotient = x / y, size = std::fabs(y);
+  const double quotient = x / y;
+  const double size = std::fabs(y);
   if (!(std::fabs(quotient) < 0x1p26 && size < 0x1p26 && size == double(int32_t(size)))) return std::fmod(x, y);
   double rest = std::fabs(x) - std::fabs(double(int32_t(quotient))) * size;
   if (rest < 0) rest += size;  // the quotient was rounded up to a whole one
@@ -268,7 +276,8 @@ OBDATA change_places(ObThis*, const Operands& o) {
 }
 
 OBDATA decimal_digits(ObThis* s, const Operands& o) {
-  return o[0]->is_null() ? node_null(type_string) : node_string(s, dec_to_string(decimal(*o[0])));
+  if (o[0]->is_null()) return node_null(type_string);
+  return node_string(s, dec_to_string(decimal(*o[0])));
 }
 
 // ---- Values of type any, when they are numbers of the usual types
@@ -428,10 +437,13 @@ const Named functions[] = {
 Computation computation_of(std::u16string_view function, uint32_t arguments, uint16_t type) {
   if (function == u"string" && arguments == 1) {
     if (type == type_long || type == type_integer) return {step<digits>, type_string};
-    return type == type_decimal ? Computation{step<decimal_digits>, type_string} : Computation{};
+    if (type == type_decimal) return {step<decimal_digits>, type_string};
+    return {};
   }
-  for (const Named& known : functions)
-    if (known.function == function && arguments >= known.fewest && arguments <= known.most) return known.computation;
+  for (const Named& known : functions) {
+    const bool takes_as_many = arguments >= known.fewest && arguments <= known.most;
+    if (known.function == function && takes_as_many) return known.computation;
+  }
   return {};
 }
 

@@ -100,12 +100,16 @@ void rt_handle_uncaught_exception(ObThis*);  // runtime/objmgr
 
 struct RT_ROUTINE_INFO {
   uint16_t group_id = no_group;
-  std::u16string name, alias, library, system_event;
+  std::u16string name;
+  std::u16string alias;
+  std::u16string library;
+  std::u16string system_event;
   uint16_t return_type = 0;
   bool is_event = false, open_list = false;  // an open list takes any number of further arguments
   int access = 0;
   std::vector<OBDATA> arguments;  // type, passing mode and array bit of each fixed one
-  std::vector<std::u16string> argument_names, array_bounds;
+  std::vector<std::u16string> argument_names;
+  std::vector<std::u16string> array_bounds;
 };
 
 // A slot of the class's table, or 0xFFFF.
@@ -115,13 +119,16 @@ std::optional<RT_ROUTINE_INFO> rtRoutineInfo(ObThis*, const CallReceiver&, uint1
 CallArguments null_arguments(ObThis*, const RT_ROUTINE_INFO&);  // one for each that the routine declares
 
 struct RoutineCounts {
-  uint16_t slots, functions, events;
+  uint16_t slots;
+  uint16_t functions;
+  uint16_t events;
 };
 std::optional<RoutineCounts> rtRoutineCount(ObThis*, const CallReceiver&);
 
 struct ClassDescription {
   std::u16string name;
-  bool autoinstantiate = false, is_main_class = false;
+  bool autoinstantiate = false;
+  bool is_main_class = false;
   uint16_t system_class = no_class;  // the first built-in ancestor
 };
 std::optional<ClassDescription> rtGetClassDescrip(ObThis*, OB_CLASS_HNDL);

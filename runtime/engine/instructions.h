@@ -41,7 +41,8 @@ constexpr auto metas = [] {
   for (uint16_t type = 0; type < all.size(); ++type) all[type] = meta_of(type);
   return all;
 }();
-constexpr uint64_t null_bit = flag_null, borrowed = uint64_t(mark_borrowed) << 48;
+constexpr uint64_t null_bit = flag_null;
+constexpr uint64_t borrowed = uint64_t(mark_borrowed) << 48;
 // What a plain number of a type has in the low half of its meta word, null or not.
 constexpr uint32_t kind_mask = 0xFFFF0000 | flag_array | mode_mask;
 KX_INLINE bool is_typed(const OBDATA& n, uint16_t type) {

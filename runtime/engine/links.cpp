@@ -33,7 +33,10 @@ namespace {
 // A link with its group's number.
 struct Key {
   Link::Kind kind;
-  uint16_t group, number, slot, type;
+  uint16_t group;
+  uint16_t number;
+  uint16_t slot;
+  uint16_t type;
   auto operator<=>(const Key&) const = default;
 };
 

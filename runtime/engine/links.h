@@ -24,6 +24,11 @@ struct Link {
 uint32_t link_number(const Link&);
 size_t most_links();                           // as many as a session's table holds
 void* resolve_link(ObThis*, uint32_t number);  // also enters it in the session's table; null after an error
+// The same, for links that the session has mostly resolved before.
+inline void* follow_link(ObThis* s, uint32_t number) {
+  void* const known = s->engine.links[number];
+  return known ? known : resolve_link(s, number);
+}
 // The session has dropped or rebuilt the group, or (null) names may lead elsewhere.
 void forget_links(ObThis*, const OB_GROUP_DATA*);
 

@@ -82,7 +82,8 @@ class RecordPlace {
 // ---- What a group has to remember
 
 struct FunctionText {
-  std::u16string name, signature;
+  std::u16string name;
+  std::u16string signature;
 };
 
 // The machine for which a group was compiled, as far as its built-in classes go.
@@ -184,7 +185,8 @@ class BuiltInNotes {
   ObThis* const s_;
   OB_GROUP_DATA& group_;
   const Machine& machine_;
-  std::set<uint16_t> classes_, functions_;
+  std::set<uint16_t> classes_;
+  std::set<uint16_t> functions_;
 };
 
 // ---- New numbers

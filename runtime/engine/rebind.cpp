@@ -120,10 +120,12 @@ void check_binding(ObThis* s, const OB_GROUP_DATA& user) {
 std::optional<uint16_t> slot_by_signature(ObThis* s, const ClassPlace& type, std::u16string_view name,
                                           std::u16string_view signature, bool event) {
   const std::vector<PrototypePlace> all = routines_named(s, type, name, event);
+  if (signature.empty()) {  // then only the name can tell
+    if (all.size() != 1) return {};
+    return all.front().slot;
+  }
   for (const PrototypePlace& one : all)
-    if (signature.empty() ? all.size() == 1
-                          : one.owner.group->types.arguments.text(one.prototype->signature) == signature)
-      return one.slot;
+    if (one.owner.group->types.arguments.text(one.prototype->signature) == signature) return one.slot;
   return {};
 }
 
@@ -136,7 +138,8 @@ uint32_t referenced_field(ObThis* s, const ConstPool& pool, uint32_t reference, 
   std::memcpy(&field.name, data, sizeof field.name);
   std::memcpy(&field.index, data + offsetof(FieldRef, index), sizeof field.index);
   const bool by_name = field.index == found_by_name;
-  if (field.name == no_offset || !(by_name || needs_binding(s, *object))) return field.index;
+  if (field.name == no_offset) return field.index;
+  if (!by_name && !needs_binding(s, *object)) return field.index;
   OB_GROUP_DATA& user = *ob_running_group(s);
   const auto binding = long_record<FieldBinding>(pool, reference, user);
   const ClassPlace type = asked_class(s, user, binding ? binding->asked_class : no_class, object);
@@ -144,11 +147,13 @@ uint32_t referenced_field(ObThis* s, const ConstPool& pool, uint32_t reference, 
   if (!by_name && !changed_since(*object->getClassInfo(), user)) return field.index;
   const std::u16string_view name = pool.text(field.name);
   const FieldPlace found = ob_type_field_ref(s, type, name);
-  const bool exists = found && found.slot != no_field;
-  if (exists &&
-      (!binding || binding->shape == ob_shape_of(*found.owner.group, found.owner.entry->fields, *found.entry)))
-    return found.slot;
-  tell(s, err_property, u"field", name, type, !exists);
+  if (!found || found.slot == no_field) {
+    tell(s, err_property, u"field", name, type, true);
+    return no_field;
+  }
+  if (!binding) return found.slot;
+  if (binding->shape == ob_shape_of(*found.owner.group, found.owner.entry->fields, *found.entry)) return found.slot;
+  tell(s, err_property, u"field", name, type, false);
   return no_field;
 }
 

@@ -28,7 +28,8 @@ struct FieldBinding {
 struct CallBinding {
   CallRef call;
   uint32_t signature;
-  uint16_t asked_class, unused = 0;
+  uint16_t asked_class;
+  uint16_t unused = 0;
 };
 
 }  // namespace kx

@@ -135,8 +135,8 @@ bool check_overflow(ObThis* s, const Ins* ip, double result) {
   if (n.is_null() || op == SM_ADD_FLOAT || op == SM_SUB_FLOAT) return true;
   const double largest = n.type == type_real ? FLT_MAX : DBL_MAX;
   if (op == SM_DIV_FLOAT) result = n.real();
-  if (is_compound(op) ? std::fabs(result) <= largest : result != largest) return true;
-  return rt_error(s, err_overflow);
+  const bool fits = is_compound(op) ? std::fabs(result) <= largest : result != largest;
+  return fits || rt_error(s, err_overflow);
 }
 
 // Null divides as null: the zero may only be what the divisor held before.
@@ -192,18 +192,23 @@ static bool put_far_array(Slot& slot, OB_OBJECT_BASE* object, uint32_t field) {
   const OB_RUNTIME_CLASS& type = *object->getClassInfo();
   slot.node = node_borrowed(node_object(object, type.id, type.group->id));  // calls hold it
   slot.payload.head = field;
-  return object->stacked = true;
+  object->stacked = true;
+  return true;
 }
 
 bool get_field(ObThis* s, const Ins* ip, Slot* base) {
   OB_OBJECT_BASE* object = slot_at(base, ip->b).node.object;
-  const uint32_t index = object ? field_of(s, ip, object) : 0;
+  if (!object) {
+    put_read(s, ip, base, node_null(type_any));
+    return rt_error(s, err_null_object);
+  }
+  const uint32_t index = field_of(s, ip, object);
+  const bool wants_item = s->engine.frame->routine->code_of(ip).where(ip).wants_item;
+  if (wants_item && ob_sends_items(object, index)) return put_far_array(slot_at(base, ip->a), object, index);
   OBDATA value;
-  if (object && s->engine.frame->routine->code_of(ip).where(ip).wants_item && ob_sends_items(object, index))
-    return put_far_array(slot_at(base, ip->a), object, index);
-  if (object && object->getField(index, value) >= 0) return put_read(s, ip, base, value);
+  if (object->getField(index, value) >= 0) return put_read(s, ip, base, value);
   put_read(s, ip, base, node_null(type_any));
-  return object ? field_failed(s) : rt_error(s, err_null_object);
+  return field_failed(s);
 }
 
 // What isn't an object counts as none.
@@ -326,11 +331,13 @@ bool field_reference(ObThis* s, const Ins* ip, Slot* base) {
 bool item_reference(ObThis* s, const Ins* ip, Slot* base) {
   OBDATA& owner = slot_at(base, ip->b).node;
   const OBDATA subscript = slot_at(base, ip->c1).node;
-  if (OB_OBJECT_BASE* o = owner.is_object() ? owner.object : nullptr; o && ip->c0 < o->type->fields) [[likely]] {
-    const OBDATA& array = static_cast<OB_OBJECT_LOCAL*>(o)->fields()[ip->c0];
+  OB_OBJECT_BASE* const object = owner.is_object() ? owner.object : nullptr;
+  if (object && ip->c0 < object->type->fields) [[likely]] {
+    const OBDATA& array = static_cast<OB_OBJECT_LOCAL*>(object)->fields()[ip->c0];
     const uint32_t item = uint32_t(subscript.u) - 1;
-    if (array.is_array() && array.array && item < array.array->count && !subscript.is_null()) {
-      RefPackage* ref = ot_build_field_item_refpak(s, o, ip->c0, item, true);
+    const bool exists = array.is_array() && array.array && item < array.array->count;
+    if (exists && !subscript.is_null()) {
+      RefPackage* ref = ot_build_field_item_refpak(s, object, ip->c0, item, true);
       slot_at(base, ip->a).node = node_reference(ref, ref->flags, ref->type, ref->group);
       return true;
     }
@@ -345,7 +352,7 @@ bool item_reference(ObThis* s, const Ins* ip, Slot* base) {
     slot_at(base, ip->a).node = OBDATA{};
     return rt_error(s, subscript.is_null() ? err_null_subscript : err_array_boundary);
   }
-  if (OB_OBJECT_BASE* object = of_field && owner.is_object() ? owner.object : nullptr) {
+  if (of_field && object) {
     const uint32_t field = field_of(s, ip, object);
     const bool exists = !s->engine.pending_exception && (object->isNonLocal() || field < object->getNumFields());
     if (exists) ref = ot_build_field_item_refpak(s, object, field, uint32_t(i) - 1, true);
@@ -355,7 +362,8 @@ bool item_reference(ObThis* s, const Ins* ip, Slot* base) {
     ref = ot_build_item_refpak(s, owner, uint32_t(i) - 1);
   }
   slot_at(base, ip->a).node = ref ? node_reference(ref, ref->flags, ref->type, ref->group) : OBDATA{};
-  return ref || s->engine.pending_exception || rt_error(s, of_field ? err_null_object : err_subscript);
+  if (ref || s->engine.pending_exception) return true;
+  return rt_error(s, of_field ? err_null_object : err_subscript);
 }
 
 void free_reference(ObThis* s, Slot& slot) {
@@ -363,10 +371,7 @@ void free_reference(ObThis* s, Slot& slot) {
   if (node.is_reference() && node.mark == mark_owned) ot_free_refpak(s, node.ref);
 }
 
-static OBDATA* linked_variable(ObThis* s, uint32_t link) {
-  void* known = s->engine.links[link];
-  return static_cast<OBDATA*>(known ? known : resolve_link(s, link));
-}
+static OBDATA* linked_variable(ObThis* s, uint32_t link) { return static_cast<OBDATA*>(follow_link(s, link)); }
 
 bool get_variable(ObThis* s, const Ins* ip, Slot* base) {
   const OBDATA* variable = linked_variable(s, uint32_t(ip->c));
@@ -376,7 +381,8 @@ bool get_variable(ObThis* s, const Ins* ip, Slot* base) {
 
 bool set_variable(ObThis* s, const Ins* ip, Slot* base) {
   OBDATA* variable = linked_variable(s, uint32_t(ip->c));
-  return variable ? store_number(s, *variable, slot_at(base, ip->a).node) : s->engine.pending_exception != nullptr;
+  if (!variable) return s->engine.pending_exception;
+  return store_number(s, *variable, slot_at(base, ip->a).node);
 }
 
 bool link_place(ObThis* s, const Ins* ip, Slot* base) {
@@ -413,9 +419,14 @@ static bool no_such_item(ObThis* s, const OBDATA& subscript) {
 static bool makes_item(ObThis* s, const Ins* ip) {
   const DecodedRoutine& routine = *s->engine.frame->routine;
   const uint16_t* subscript = routine.words + routine.code_of(ip).where(ip).pc;
-  const uint16_t use = subscript[1 + opcode_info(subscript[0])->operands];
-  return use == SM_INDEX || use == SM_INDEX_DOUBLE || use == SM_INDEX_LONGLONG || use == SM_INDEX_DEC ||
-         use == SM_INDEX_ANY;
+  switch (subscript[1 + opcode_info(subscript[0])->operands]) {  // the instruction that uses it
+    case SM_INDEX:
+    case SM_INDEX_DOUBLE:
+    case SM_INDEX_LONGLONG:
+    case SM_INDEX_DEC:
+    case SM_INDEX_ANY: return true;
+    default: return false;
+  }
 }
 
 // Constructors of new items may end the array in its variable.
@@ -480,7 +491,8 @@ bool set_item(ObThis* s, const Ins* ip, Slot* base) {
   const std::optional<uint32_t> index = index_in(*array.array, subscript, true);
   if (!index) return no_such_item(s, subscript);
   OBDATA* item = ot_array_index(s, *array.array, *index);
-  return item ? store_number(s, *item, slot_at(base, ip->a).node) : s->engine.pending_exception != nullptr;
+  if (!item) return s->engine.pending_exception;
+  return store_number(s, *item, slot_at(base, ip->a).node);
 }
 
 // The item to store into; null when there is none, and then `go_on` says how it goes on.
@@ -546,13 +558,15 @@ bool item_place(ObThis* s, const Ins* ip, Slot* base) {
 // ---- Objects, strings, temporaries
 
 bool create_object(ObThis* s, const Ins* ip, Slot* base) {
-  void* known = s->engine.links[uint32_t(ip->c)];
-  auto* type = static_cast<SessionClass*>(known ? known : resolve_link(s, uint32_t(ip->c)));
+  auto* type = static_cast<SessionClass*>(follow_link(s, uint32_t(ip->c)));
   OB_OBJECT_BASE* object = type ? ob_create_object(s, *type) : nullptr;
-  if (object && type->silent) object->stacked = ip->b;
-  slot_at(base, ip->a).node =
-      object ? node_object(object, type->shared->id, type->shared->group->id) : node_null(type_any);
-  return object || s->engine.pending_exception;
+  if (!object) {
+    slot_at(base, ip->a).node = node_null(type_any);
+    return s->engine.pending_exception;
+  }
+  if (type->silent) object->stacked = ip->b;
+  slot_at(base, ip->a).node = node_object(object, type->shared->id, type->shared->group->id);
+  return true;
 }
 
 bool init_variable(ObThis* s, OBDATA& variable, uint16_t number) {
@@ -569,8 +583,8 @@ bool init_variable(ObThis* s, OBDATA& variable, uint16_t number) {
   }
   if (OBDATA first = variables.entries[number].node; first.style() == style_constant) {
     first.group = variable.group;
-    variable =
-        ot_resolve_const(s, first.u & pool_of_group ? routine.group->constants : routine.source->constants, first);
+    const bool of_group = first.u & pool_of_group;
+    variable = ot_resolve_const(s, of_group ? routine.group->constants : routine.source->constants, first);
     return true;
   }
   const auto bounds = get_array_bounds(variables.names, variables.entries[number].extra);
@@ -675,8 +689,9 @@ bool append_any(ObThis* s, const Ins* ip, Slot* base) {
   OBDATA* place = ip->c ? target_place(s, target) : &target.node;
   if (!place || !is_single(*place, head.type)) return !s->engine.run_stopped;
   operands[0].node = operands[1].node = make_node(0, flags_heap, head.type);  // empty
-  if (ot_append(s, *place, head, tail)) operands[0].node = node_borrowed(*place);
-  else {
+  if (ot_append(s, *place, head, tail)) {
+    operands[0].node = node_borrowed(*place);
+  } else {
     operands[0].node = head;
     operands[1].node = tail;
   }

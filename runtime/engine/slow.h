@@ -27,7 +27,8 @@ struct CallRecords {
 // In two halves, as nodes are written: a move of the whole would wait until both are stored. The empty asm keeps
 // compilers from merging them.
 [[gnu::always_inline]] inline void copy_node(OBDATA& to, const OBDATA& from) {
-  uint64_t word = from.u, meta;
+  uint64_t word = from.u;
+  uint64_t meta;
   std::memcpy(&meta, &from.flags, sizeof meta);
 #ifndef KX_GENERATED
   asm("" : "+r"(word));

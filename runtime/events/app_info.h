@@ -28,7 +28,8 @@ struct AppInfo {
   uint32_t helperWindow = 0;             // the host's, for messages that the runtime doesn't handle
 
   bool idleTimerOn = false;
-  uint32_t idleTimerId = 0, idleSeconds = 0;
+  uint32_t idleTimerId = 0;
+  uint32_t idleSeconds = 0;
   uint32_t idleClock = 0;   // ticks at the last keyboard or mouse input
   uint32_t startTicks = 0;  // at the application's start
 

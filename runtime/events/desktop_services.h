@@ -17,7 +17,8 @@ struct ScreenSize {
 };
 
 struct WindowPixels {
-  int32_t width = 0, height = 0;
+  int32_t width = 0;
+  int32_t height = 0;
   std::vector<uint8_t> png;
 };
 

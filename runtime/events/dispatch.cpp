@@ -135,7 +135,8 @@ bool FN_QueuePostMessage(ObThis* s, const Message& m) {
 }
 
 uint32_t key_flags() {
-  constexpr uint8_t shift = 16, control = 17;
+  constexpr uint8_t shift = 16;
+  constexpr uint8_t control = 17;
   const MessageQueue& queue = *MessageQueue::of_thread();
   return uint32_t(queue.key_down(shift)) | uint32_t(queue.key_down(control)) << 1;
 }

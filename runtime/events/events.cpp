@@ -12,10 +12,12 @@ namespace kx {
 namespace {
 
 // Built-in classes among the arguments.
-constexpr uint16_t type_zqbuffer = ids::type::zqbuffer, type_keycode = ids::type::keycode,
-                   type_sqlpreviewtype = ids::type::sqlpreviewtype,
-                   type_sqlpreviewfunction = ids::type::sqlpreviewfunction, type_dragobject = ids::type::dragobject,
-                   type_zqobject = ids::type::zqobject;
+constexpr uint16_t type_zqbuffer = ids::type::zqbuffer;
+constexpr uint16_t type_keycode = ids::type::keycode;
+constexpr uint16_t type_sqlpreviewtype = ids::type::sqlpreviewtype;
+constexpr uint16_t type_sqlpreviewfunction = ids::type::sqlpreviewfunction;
+constexpr uint16_t type_dragobject = ids::type::dragobject;
+constexpr uint16_t type_zqobject = ids::type::zqobject;
 
 constexpr SystemEventArgument arguments[] = {
 #define ARG(type, name) {type_##type, false, u"" #name},
@@ -29,7 +31,8 @@ constexpr SystemEventArgument arguments[] = {
 
 struct Event {
   std::u16string_view name;
-  uint8_t kind, count;
+  uint8_t kind;
+  uint8_t count;
   uint16_t first;  // of its arguments
 };
 
@@ -69,7 +72,9 @@ constexpr auto by_name = [] {
 }();
 
 struct PostedEvent {
-  uint16_t type, value, slot;
+  uint16_t type;
+  uint16_t value;
+  uint16_t slot;
 };
 
 constexpr PostedEvent posted_events[] = {

@@ -22,7 +22,8 @@ struct Argument {
   uint16_t type = type_void;
   bool by_reference = false;
 };
-constexpr Argument side = {absent, type_long}, side_place = {absent, type_long, true};
+constexpr Argument side = {absent, type_long};
+constexpr Argument side_place = {absent, type_long, true};
 struct Recipe {
   uint8_t kind;
   Argument arguments[6];

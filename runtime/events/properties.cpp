@@ -23,7 +23,8 @@ uint16_t system_class(const OB_OBJECT_BASE* object) {
 }
 
 int32_t FN_FieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint32_t field, uint32_t) {
-  const uint16_t type = system_class(object), index = type - first_class_type;
+  const uint16_t type = system_class(object);
+  const uint16_t index = type - first_class_type;
   AppInfo* const app = s->app_info.get();
   if (type == ids::type::application && field == ids::application::ddetimeout && app)
     app->ddeTimeout = uint32_t(ob_get_int_field(object, field)) * 1000;

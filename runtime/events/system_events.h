@@ -20,6 +20,8 @@ SystemEvent FN_SysEvtFromMsg(uint32_t message, MessageFamily);
 
 // Kinds of arguments (FN_SysEvtArgKind). From the first to the last of these, a window or control knows more of them
 // than the two numbers of a message tell.
-constexpr uint8_t kind_window_position = 36, kind_thumb = 43, kind_tree_item = 45;
+constexpr uint8_t kind_window_position = 36;
+constexpr uint8_t kind_thumb = 43;
+constexpr uint8_t kind_tree_item = 45;
 
 }  // namespace kx

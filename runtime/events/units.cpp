@@ -4,7 +4,8 @@ namespace kx {
 
 int32_t FN_ConvertUnits(int32_t value, uint16_t conversion) {
   constexpr int64_t dots = 96;  // per inch
-  const int64_t v = value, sign = value < 0 ? -1 : 1;
+  const int64_t v = value;
+  const int64_t sign = value < 0 ? -1 : 1;
   switch (conversion) {
     case pixels_to_units_x: return int32_t((v * 6144 + sign * dots * 7) / (dots * 14));
     case pixels_to_units_y: return int32_t((v * 768 + sign * dots) / (dots * 2));

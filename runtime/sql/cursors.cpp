@@ -169,7 +169,8 @@ int32_t rtdb_fetch_row(ObThis* s, const SqlSource& source, OpenStatement& open, 
 }
 
 int32_t rtdb_fetch(ObThis* s, uint32_t statement, HostVariables out, OB_OBJECT_BASE* object, const OBDATA& variable) {
-  const Compiled fetch(s, statement), cursor(s, variable);
+  const Compiled fetch(s, statement);
+  const Compiled cursor(s, variable);
   if (!fetch || !cursor) return damaged(s);
   const SqlSource source = source_of(s, object, cursor);
   if (!source.transaction || !rtdb_fetch_supported(source, fetch.record)) return source.go_on;
@@ -194,7 +195,8 @@ int32_t rtdb_close(ObThis* s, OB_OBJECT_BASE* object, const OBDATA& variable) {
 
 int32_t rtdb_change_at(ObThis* s, uint32_t statement, HostVariables in, OB_OBJECT_BASE* object,
                        const OBDATA& variable) {
-  const Compiled compiled(s, statement), cursor(s, variable);
+  const Compiled compiled(s, statement);
+  const Compiled cursor(s, variable);
   if (!compiled || !cursor) return damaged(s);
   const SqlSource source = source_of(s, object, cursor);
   if (!source.transaction) return source.go_on;

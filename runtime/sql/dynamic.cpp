@@ -58,8 +58,10 @@ std::u16string command_of(OB_OBJECT_BASE* staging) {
 // The item of an array field, counted from 1; null when there is none, or damaged code has put another type there.
 OBDATA* item(OB_OBJECT_BASE* area, uint16_t field, int32_t index) {
   ScriptArray* array = ob_get_array_field(area, field);
-  OBDATA* found = array && index >= 1 && uint32_t(index) <= array->count ? array->at(uint32_t(index - 1)) : nullptr;
-  return found && !found->is_array() && found->type == ob_get_field(area, field).type ? found : nullptr;
+  if (!array || index < 1 || uint32_t(index) > array->count) return nullptr;
+  OBDATA* const found = array->at(uint32_t(index - 1));
+  const bool has_right_type = !found->is_array() && found->type == ob_get_field(area, field).type;
+  return has_right_type ? found : nullptr;
 }
 
 void reset_array(ObThis* s, OB_OBJECT_BASE* area, uint16_t field, size_t count) {
@@ -94,7 +96,8 @@ void give_large_numbers(OB_OBJECT_BASE* area, std::span<const db::Column> column
     OBDATA* number = item(area, area_fields::outdoubleparm, i);
     if (!digits || !number) continue;
     number->d = parse_double(text_of(*digits));
-    number->flags = digits->is_null() ? number->flags | flag_null : number->flags & ~flag_null;
+    if (digits->is_null()) number->flags |= flag_null;
+    else number->flags &= ~flag_null;
   }
 }
 
@@ -112,9 +115,11 @@ Inputs described_inputs(OB_OBJECT_BASE* area) {
 void open_dynamic(const SqlSource& source, const Compiled& cursor, OB_OBJECT_BASE* staging, Inputs in, bool procedure) {
   const std::u16string text = command_of(staging);
   if (!still_closed(source, cursor, procedure)) return;
-  if (in.size() == rtdb_count_parameter_markers(source, text))
-    rtdb_open_statement(source, cursor, text, std::move(in), procedure, true);
-  else rtdb_refuse(source.object, err_parameter_mismatch);
+  if (in.size() != rtdb_count_parameter_markers(source, text)) {
+    rtdb_refuse(source.object, err_parameter_mismatch);
+    return;
+  }
+  rtdb_open_statement(source, cursor, text, std::move(in), procedure, true);
 }
 
 int32_t open_with_values(ObThis* s, HostVariables in, OB_OBJECT_BASE* staging, const OBDATA& variable, bool procedure) {
@@ -200,7 +205,8 @@ int32_t rtdb_execdynwithdesc(ObThis* s, OB_OBJECT_BASE* staging, OB_OBJECT_BASE*
 
 int32_t rtdb_fetchwithdesc(ObThis* s, uint32_t statement, OB_OBJECT_BASE* staging, OB_OBJECT_BASE* area,
                            const OBDATA& variable) {
-  const Compiled fetch(s, statement), cursor(s, variable);
+  const Compiled fetch(s, statement);
+  const Compiled cursor(s, variable);
   if (!fetch || !cursor) return damaged(s);
   if (!area) return rt_error(s, err_null_object);
   const SqlSource source = staged_transaction(s, staging);
@@ -306,7 +312,8 @@ int32_t fnSetDynamicParm(ObThis* s, uint32_t) {
     if (found != std::end(known)) type = found->second;
     const uint32_t place = uint32_t(index - 1);
     const bool has_grown = ot_get_field_item_lv(s, area, area_fields::inparmtype, place);
-    if (OBDATA* kept = has_grown ? item(area, area_fields::inparmtype, index) : nullptr) kept->u = type;
+    OBDATA* const kept = has_grown ? item(area, area_fields::inparmtype, index) : nullptr;
+    if (kept) kept->u = type;
     OBDATA* target = type ? ot_get_field_item_lv(s, area, input_array(type), place) : nullptr;
     if (target) ot_set_lvalue(s, *target, node_borrowed(*value));
   }

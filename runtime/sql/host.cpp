@@ -133,7 +133,8 @@ int32_t store_one(ObThis* s, const OutputVariable& out, OBDATA value) {
     go_on = null ? ot_assign_ref_null(s, out.variable) : ot_assign_ref_any(s, out.variable, value);
   }
   if (!go_on || !out.indicator) return go_on;
-  constexpr int16_t is_null = -1, is_there = 0;
+  constexpr int16_t is_null = -1;
+  constexpr int16_t is_there = 0;
   return ot_assign_ref_int(s, out.indicator, null ? is_null : is_there);
 }
 

@@ -22,7 +22,8 @@ struct Call {
 
 bool can_pass(const ScriptArray& array) {
   const uint16_t type = array.item_type();
-  return array.dimensions == 1 && can_pass(type) && type != type_blob && type != type_character && type != type_any;
+  if (type == type_blob || type == type_character || type == type_any) return false;
+  return array.dimensions == 1 && can_pass(type);
 }
 
 // False after an error.
@@ -58,8 +59,9 @@ bool add_argument(ObThis* s, Call& call, const OBDATA& argument, const db::Capab
 
 // A bounded array takes as many items as it has room for, an unbounded one all.
 OBDATA array_value(ObThis* s, const ScriptArray& old, std::span<const db::Value> items) {
-  ScriptArray* array = !old.unbounded ? ot_copy_array(s, old)
-                                      : ot_array_create_unbounded(s, old.item_class(), old.empty.flags, items.size());
+  ScriptArray* array;
+  if (old.unbounded) array = ot_array_create_unbounded(s, old.item_class(), old.empty.flags, items.size());
+  else array = ot_copy_array(s, old);
   for (uint32_t i = 0; i < array->count && i < items.size(); ++i)
     ot_set_lvalue(s, *array->at(i), script_value(s, items[i], array->item_type()));
   return node_array(array, array->item_type());
@@ -72,8 +74,8 @@ bool write_back(ObThis* s, const Call& call) {
     if (!variable) continue;
     const db::Argument& argument = call.arguments[i];
     const OBDATA& old = *ot_ref_place(s, *variable);  // no script has run since it was read
-    values.add(call.places[i], argument.items ? array_value(s, *old.array, *argument.items)
-                                              : script_value(s, argument.value, old.type));
+    if (argument.items) values.add(call.places[i], array_value(s, *old.array, *argument.items));
+    else values.add(call.places[i], script_value(s, argument.value, old.type));
   }
   return values.store(s);
 }

@@ -30,7 +30,8 @@ struct ResultSets : FeatureState {
 
 bool StoredResultSet::CopyFrom(IKX_NativeResultSet& source) {
   StoredResultSet copy;
-  const uint32_t column_count = source.GetColumnCount(), row_count = column_count ? source.GetRowCount() : 0;
+  const uint32_t column_count = source.GetColumnCount();
+  const uint32_t row_count = column_count ? source.GetRowCount() : 0;
   for (uint32_t c = 0; c < column_count; ++c) {
     std::optional<ResultColumn> column = source.GetColumnMetaData(c + 1);
     if (!column) return false;

@@ -26,7 +26,8 @@ namespace {
 // ---- The client
 
 constexpr int report_socket = 3;  // as the client has it
-constexpr int32_t sync_failed = -1, sync_no_name = -100;
+constexpr int32_t sync_failed = -1;
+constexpr int32_t sync_no_name = -100;
 
 // A process stays listed until its end has been collected, so that no other can have its number.
 struct Clients {
@@ -136,7 +137,8 @@ std::vector<std::string> command_line(const std::u16string (&given)[7]) {
 // ---- Its reports: a code and the size of the data, of 32 bits each, then the data
 
 constexpr size_t report_header = 8;
-constexpr uint32_t end_of_sync = 112, largest_report = 1 << 20;
+constexpr uint32_t end_of_sync = 112;
+constexpr uint32_t largest_report = 1 << 20;
 enum class Data { nothing, text, two_texts, number, two_numbers };
 struct Report {
   uint32_t code;
@@ -198,7 +200,8 @@ int32_t follow(ObThis* s, Client& client, const KeptValue& object) {
   while (!is_ending(s)) {
     const bool more = client.receive(bytes, exit_code ? 0 : 20);
     while (bytes.size() >= report_header && !is_ending(s)) {
-      const auto code = uint32_t(word_at(bytes, 0)), size = uint32_t(word_at(bytes, 1));
+      const auto code = uint32_t(word_at(bytes, 0));
+      const auto size = uint32_t(word_at(bytes, 1));
       if (size > largest_report) {  // nothing behind it can be understood
         client.stop_listening();
         bytes.clear();

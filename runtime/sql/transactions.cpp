@@ -25,12 +25,14 @@ static SqlState& state(ObThis* s) {
 // Row after row the fields stay as they are, and looking is much cheaper than setting.
 static void update(OB_OBJECT_BASE* t, uint32_t field, int32_t value) {
   const OBDATA* old = t->getFieldRef(field);
-  if (!old || old->is_null() || int32_t(old->u) != value) ob_set_long_field(t, field, value);
+  const bool same = old && !old->is_null() && int32_t(old->u) == value;
+  if (!same) ob_set_long_field(t, field, value);
 }
 
 static void update(OB_OBJECT_BASE* t, uint32_t field, std::u16string_view text) {
   const OBDATA* old = t->getFieldRef(field);
-  if (!old || old->is_null() || old->type != type_string || text_of(*old) != text) ob_set_string_field(t, field, text);
+  const bool has_text = old && !old->is_null() && old->type == type_string;
+  if (!has_text || text_of(*old) != text) ob_set_string_field(t, field, text);
 }
 
 void rtdb_set_status(OB_OBJECT_BASE* t, int32_t code, int32_t server_code, int64_t rows, std::u16string_view text) {
@@ -52,8 +54,8 @@ int32_t rtdb_refuse(OB_OBJECT_BASE* t, int message) {
 
 bool rtdb_take_status(OB_OBJECT_BASE* t, const db::Outcome& outcome, bool with_rows) {
   const bool done = outcome.code == 0 && outcome.ok();
-  rtdb_set_status(t, outcome.status, outcome.code, done && with_rows ? outcome.rows : 0,
-                  done ? std::u16string_view() : outcome.message);
+  const int64_t rows = done && with_rows ? outcome.rows : 0;
+  rtdb_set_status(t, outcome.status, outcome.code, rows, done ? std::u16string_view() : outcome.message);
   return done;
 }
 
@@ -231,7 +233,9 @@ void rtdb_begin_work(ObThis* s) {
 
 WorkFate rtdb_fate(ObThis* s) {
   SqlState& sql = state(s);
-  bool broken = false, lost = false, later = sql.missed;
+  bool broken = false;
+  bool lost = false;
+  bool later = sql.missed;
   for (Transaction& t : sql.transactions) {
     broken |= t.connection->is_broken();
     lost |= t.connection->has_lost_transaction();
@@ -246,8 +250,10 @@ WorkFate rtdb_fate(ObThis* s) {
 bool rtdb_is_connected(ObThis* s, bool ask) {
   SqlState& sql = state(s);
   ask |= std::exchange(sql.failed, false);
-  if (std::exchange(sql.missed, false)) return false;
-  return !ask || std::ranges::all_of(sql.transactions, [](const Transaction& t) { return t.connection->alive(); });
+  const bool missed = std::exchange(sql.missed, false);
+  if (missed) return false;
+  if (!ask) return true;
+  return std::ranges::all_of(sql.transactions, [](const Transaction& t) { return t.connection->alive(); });
 }
 
 db::Settings rtdb_settings(OB_OBJECT_BASE* object) { return settings_of(object); }
@@ -305,15 +311,17 @@ int32_t fnDBHandle(ObThis* s, uint32_t count) {
 // integer settranspool(integer minimum, integer maximum, integer seconds): before the first CONNECT, once for all
 // sessions of the application.
 int32_t rtdb_set_trans_pool(ObThis* s, uint32_t count) {
-  bool null = false, any_null = false;
+  bool null = false;
+  bool any_null = false;
   int16_t value[3] = {};
   for (uint32_t i = 0; i < 3 && i < count; ++i) {
     value[i] = ot_get_intarg(s, null);
     any_null |= null;
   }
   const auto [minimum, maximum, seconds] = value;
-  const bool right = count == 3 && !any_null && minimum >= 1 && maximum >= minimum && seconds >= 0 && !s->parent &&
-                     state(s).transactions.empty();
+  const bool sizes_fit = minimum >= 1 && maximum >= minimum && seconds >= 0;
+  const bool asked_rightly = count == 3 && !any_null && sizes_fit;
+  const bool right = asked_rightly && !s->parent && state(s).transactions.empty();
   if (right) {
     auto pool = std::make_shared<db::Pool>(minimum, maximum, std::chrono::seconds(seconds));
     const SessionLock lock(s);

@@ -229,6 +229,7 @@ void FN_EvtTimerWnd(uint32_t, uint32_t, uint32_t time) {
   if (!app->idleTimerOn || app->suspended) return;
   if (time - app->idleClock < app->idleSeconds * 1000) return;
   app->idleClock = time;
+  const TimerWork work(true);
   rtRoutineExec(s, {s->appl_object.object, {}}, ids::application::event::idle, {}, {.is_event = true});
 }
 

@@ -33,14 +33,18 @@ enum class TraceCategory : uint8_t { entry = 1, exit, atomic };
 enum TraceTimer : uint32_t { OB_TIMER_NONE = 1, OB_TIMER_CLOCK, OB_TIMER_PROCESS, OB_TIMER_THREAD };
 
 // The routine that stands around all that happens between a begin and its end.
-constexpr uint32_t root_class = 0xFFFFFFFF, root_routine = 0xFFFF;
+constexpr uint32_t root_class = 0xFFFFFFFF;
+constexpr uint32_t root_routine = 0xFFFF;
 
 struct TraceHeader {
-  char16_t magic[32] = u"KXTRACE", version[32] = u"INTEL 01 238";
+  char16_t magic[32] = u"KXTRACE";
+  char16_t version[32] = u"INTEL 01 238";
   char16_t application[32] = {};  // a long name has no terminator
   uint32_t platform = 0;
   uint32_t group_table = 0, library_list = 0;  // offsets; like the counts, 0 until the trace is closed
-  uint32_t libraries = 0, groups = 0, group_slots = 0;
+  uint32_t libraries = 0;
+  uint32_t groups = 0;
+  uint32_t group_slots = 0;
   uint64_t ticks_per_second = 0;
   int64_t skew = 0;  // ticks that were spent on tracing, and are left out of all times
   uint32_t timer = OB_TIMER_NONE;

@@ -8,7 +8,8 @@
 namespace kx {
 namespace {
 
-constexpr uint16_t actprofile = 200, acttrace = 201;
+constexpr uint16_t actprofile = 200;
+constexpr uint16_t acttrace = 201;
 
 // These two values stand for several kinds each.
 TraceResult change_activity(ObThis* s, uint16_t activity, TraceResult (*change)(ObThis*, uint32_t)) {

@@ -61,7 +61,8 @@ bool TraceOutput::close() {
 
 namespace {
 
-constexpr uint64_t clock_ticks = 1'000'000'000, processor_ticks = 10'000'000;
+constexpr uint64_t clock_ticks = 1'000'000'000;
+constexpr uint64_t processor_ticks = 10'000'000;
 
 int64_t ob_trace_read_timer(const TraceHeader& header) {
   const bool clock = header.timer == OB_TIMER_CLOCK;
@@ -71,7 +72,8 @@ int64_t ob_trace_read_timer(const TraceHeader& header) {
   timespec now;
   clock_gettime(source, &now);
   const int64_t nanoseconds = now.tv_sec * int64_t(clock_ticks) + now.tv_nsec;
-  return (clock ? nanoseconds : nanoseconds / int64_t(clock_ticks / processor_ticks)) - header.skew;
+  const int64_t ticks = clock ? nanoseconds : nanoseconds / int64_t(clock_ticks / processor_ticks);
+  return ticks - header.skew;
 }
 
 void ob_trace_init_header(ObThis* s, TraceHeader& header, uint32_t timer) {
@@ -93,11 +95,11 @@ void ob_trace_write_record(TraceState& trace, Activity kind, TraceCategory categ
     std::memcpy(record + size, &time, sizeof time);
     size += sizeof time;
   }
-  for (const uint32_t word : words)
-    if (size + sizeof word <= sizeof record) {
-      std::memcpy(record + size, &word, sizeof word);
-      size += sizeof word;
-    }
+  for (const uint32_t word : words) {
+    if (size + sizeof word > sizeof record) break;
+    std::memcpy(record + size, &word, sizeof word);
+    size += sizeof word;
+  }
   trace.output.put(record, size);
   const bool titled = kind == Activity::begin && category == TraceCategory::entry;
   if (titled || kind == Activity::user || kind == Activity::error) trace.output.put_text(text);
@@ -177,8 +179,8 @@ TraceResult ob_begin_trace(ObThis* s, std::u16string_view title) {
   static std::atomic<uint64_t> stretches;
   if (!s->trace) return TraceResult::not_open;
   if (s->trace->active) return TraceResult::started;
-  if (const TraceResult result = ob_trace_event(s, Activity::begin, TraceCategory::entry, {}, title); !s->trace)
-    return result;
+  const TraceResult written = ob_trace_event(s, Activity::begin, TraceCategory::entry, {}, title);
+  if (!s->trace) return written;  // an error has closed it
   s->trace->active = true;
   s->trace->stretch = ++stretches;
   set_wanted(s, s->trace->enabled);
@@ -187,7 +189,8 @@ TraceResult ob_begin_trace(ObThis* s, std::u16string_view title) {
 
 TraceResult ob_end_trace(ObThis* s) {
   if (!s->trace) return TraceResult::not_open;
-  if (!std::exchange(s->trace->active, false)) return TraceResult::not_started;
+  if (!s->trace->active) return TraceResult::not_started;
+  s->trace->active = false;
   ob_trace_write_record(*s->trace, Activity::begin, TraceCategory::exit, {}, {});
   set_wanted(s, 0);
   s->trace->output.flush();
@@ -198,11 +201,13 @@ TraceResult ob_end_trace(ObThis* s) {
 
 // Lines mean nothing without the routines that they are in.
 TraceResult ob_enable_event_trace(ObThis* s, uint32_t kind) {
-  return change_kinds(s, bit_of(kind) | (kind == uint32_t(Activity::line) ? activity_bit(Activity::routine) : 0), 0);
+  const uint32_t needed = kind == uint32_t(Activity::line) ? activity_bit(Activity::routine) : 0;
+  return change_kinds(s, bit_of(kind) | needed, 0);
 }
 
 TraceResult ob_disable_event_trace(ObThis* s, uint32_t kind) {
-  return change_kinds(s, 0, bit_of(kind) | (kind == uint32_t(Activity::routine) ? activity_bit(Activity::line) : 0));
+  const uint32_t dependent = kind == uint32_t(Activity::routine) ? activity_bit(Activity::line) : 0;
+  return change_kinds(s, 0, bit_of(kind) | dependent);
 }
 
 // ---- Events
@@ -253,7 +258,8 @@ void TraceSpan::write(TraceCategory category) {
 }
 
 void trace_script_begins(ObThis* s, const CallTarget& target, const OB_OBJECT_BASE* object) {
-  const uint32_t type = target.type->handle(), slot = uint32_t(&target - target.type->targets.data());
+  const uint32_t type = target.type->handle();
+  const uint32_t slot = uint32_t(&target - target.type->targets.data());
   s->trace->calls.push_back({s->engine.frame, type, slot, trace_identity(object)});
   ob_trace_event(s, Activity::routine, TraceCategory::entry, {type, slot, trace_identity(object)});
 }
@@ -272,7 +278,9 @@ void trace_script_line(ObThis* s, uint16_t line) {
   if (!line || !is_traced(s, Activity::line)) return;
   std::vector<TraceState::Call>& calls = s->trace->calls;
   if (calls.empty() || calls.back().frame != s->engine.frame) calls.push_back({s->engine.frame, root_class, 0, 0});
-  if (std::exchange(calls.back().line, line) != line) ob_trace_event(s, Activity::line, TraceCategory::atomic, {line});
+  if (calls.back().line == line) return;
+  calls.back().line = line;
+  ob_trace_event(s, Activity::line, TraceCategory::atomic, {line});
 }
 
 }  // namespace kx

@@ -56,7 +56,9 @@ struct TraceState {
   // A script that runs and was seen to begin, or only has its lines traced.
   struct Call {
     const Frame* frame;
-    uint32_t type, slot, object;
+    uint32_t type;
+    uint32_t slot;
+    uint32_t object;
     uint16_t line = 0;
   };
   std::vector<Call> calls;

@@ -37,9 +37,9 @@ std::u16string_view module_name(const ObThis* s, std::u16string_view library) {
 
 bool is_module(const ObThis* s, std::u16string_view library) {
   const std::u16string name = to_lower(library);
-  return name.ends_with(u".dll") || name.ends_with(u".so") ||
-         (is_program(s, library) &&
-          (!s->machine_code->program_module.empty() || ::dlsym(RTLD_DEFAULT, "kx_module_lookup")));
+  if (name.ends_with(u".dll") || name.ends_with(u".so")) return true;
+  if (!is_program(s, library)) return false;
+  return !s->machine_code->program_module.empty() || ::dlsym(RTLD_DEFAULT, "kx_module_lookup");
 }
 
 // Whether functions stand in place of the library's p-code. Generated ones don't: its groups run as p-code does, and
@@ -68,7 +68,10 @@ bool open_module(ObThis* s, std::u16string_view library) {
 bool is_handwritten(ObThis* s, const std::u16string& library) {
   std::map<std::u16string, bool, NameLess>& known = s->machine_code->handwritten;
   const auto found = known.find(library);
-  return found != known.end() ? found->second : (known[library] = open_module(s, library));
+  if (found != known.end()) return found->second;
+  const bool handwritten = open_module(s, library);
+  known[library] = handwritten;
+  return handwritten;
 }
 
 std::u16string entry_name(std::u16string_view library, std::u16string_view group) {
@@ -120,7 +123,8 @@ bool belongs_to_another(ObThis* s, const TypedefGroupDescriptor* descriptor, std
 // The group can be used after an error, too, but its scripts have no functions. Those of the machine's own library wait
 // unless `now`: there are thousands of functions.
 void bind_group(ObThis* s, const OB_GROUP_DATA& group, bool now) {
-  const std::u16string library = ob_get_group_lib(s, group.id), name(object_name(s->group_table[group.id].name));
+  const std::u16string library = ob_get_group_lib(s, group.id);
+  const std::u16string name(object_name(s->group_table[group.id].name));
   std::vector<BoundGroup>& groups = s->machine_code->groups;
   if (group.id >= groups.size()) groups.resize(group.id + size_t(1));
   const bool with_machine = same_name(library, builtin_library);
@@ -134,8 +138,9 @@ void bind_group(ObThis* s, const OB_GROUP_DATA& group, bool now) {
   const std::vector<uint16_t> map = s->machine_code->MachineCodeGroupMap;
   if (*entry) (*entry)(s, group.id, &descriptor);
   // The build has checked the built-in classes, which are read only when they are needed.
-  const bool built_in = &group == s->typedef_group;
-  if (descriptor && (built_in || (fits(*descriptor, group) && !belongs_to_another(s, descriptor, name)))) {
+  const bool is_checked = &group == s->typedef_group;
+  const auto is_right = [&] { return fits(*descriptor, group) && !belongs_to_another(s, descriptor, name); };
+  if (descriptor && (is_checked || is_right())) {
     groups[group.id].descriptor = descriptor;
     groups[group.id].name = name;
     return;

@@ -21,7 +21,8 @@ struct BoundGroup {
 struct MachineCodeState {
   std::u16string program_module;                         // beside a program, for the objects that it carries
   std::map<std::u16string, bool, NameLess> handwritten;  // by library: its module has functions in place of p-code
-  bool has_handwritten = false, has_generated = false;
+  bool has_handwritten = false;
+  bool has_generated = false;
   std::vector<uint16_t> MachineCodeGroupMap;  // by GroupIndex: the group's number in this session
   std::vector<BoundGroup> groups;             // by that number
   std::vector<uint16_t> unbound;              // loaded just now

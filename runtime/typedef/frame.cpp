@@ -13,7 +13,9 @@ namespace {
 
 enum FrameSlot : uint32_t { own_object, last_result, first_local };
 
-OB_GROUP_DATA* group_of(ObThis* s, const GroupIndex& index) {
+// The group whose routine begins. Errors of earlier lookups aren't its own.
+OB_GROUP_DATA* begin_in_group(ObThis* s, const GroupIndex& index) {
+  s->last_error = 0;
   if (!s->machine_code) return nullptr;
   const std::vector<uint16_t>& map = s->machine_code->MachineCodeGroupMap;
   const uint32_t word = index.word.load(std::memory_order_relaxed);
@@ -36,8 +38,7 @@ void discard(ObThis* s, OBDATA& value) {
 }  // namespace
 
 GroupScope::GroupScope(ObThis* s, const GroupIndex& index)
-    : session_(s), group_((s->last_error = 0, group_of(s, index))),
-      outer_group_(std::exchange(s->current_group, group_)) {
+    : session_(s), group_(begin_in_group(s, index)), outer_group_(std::exchange(s->current_group, group_)) {
   ++s->engine.call_level;
 }
 
@@ -142,16 +143,16 @@ bool RoutineFrame::invoke_as(uint16_t class_id, OB_OBJECT_BASE* object, uint16_t
   if (!object && check()) rt_error(session_, err_null_object);
   OBDATA value;
   const bool possible = object && (type || class_id == no_class) && check();
-  const int32_t status =
-      possible ? object->invokeStatic(type, slot, uint32_t(arguments.size()), arguments.data(), value) : call_failed;
+  int32_t status = call_failed;
+  if (possible) status = object->invokeStatic(type, slot, uint32_t(arguments.size()), arguments.data(), value);
   return after_call(status, arguments, value);
 }
 
 bool RoutineFrame::call(uint16_t class_id, uint16_t slot, std::span<OBDATA> arguments) {
   OB_RUNTIME_CLASS* const type = ob_get_runtime_class(session_, group_, class_id);
   OBDATA value;
-  const CallResult status =
-      type && check() ? type->invokeStatic(session_, nullptr, slot, arguments, value) : call_failed;
+  CallResult status = call_failed;
+  if (type && check()) status = type->invokeStatic(session_, nullptr, slot, arguments, value);
   return after_call(rt_report_call(session_, status, err_bad_routine), arguments, value);
 }
 
@@ -166,12 +167,16 @@ bool RoutineFrame::create(uint16_t class_id) {
 struct FrameChain {
   static std::optional<CodePlace> place(ObThis* s, uint32_t& depth) {
     const Frame* script = s->engine.frame;
-    uint32_t passed = 0, scripts = 0;
+    uint32_t passed = 0;
+    uint32_t scripts = 0;
     for (const RoutineFrame* f = s->native_error_ctx; f; f = f->outer_) {
       for (; script > f->caller_; --script) scripts += script->routine != nullptr;
       if (scripts + passed > depth) break;
       if (!f->group_) continue;
-      if (scripts + passed++ < depth) continue;
+      if (scripts + passed < depth) {
+        ++passed;
+        continue;
+      }
       OB_GROUP_DATA* group = f->group_;
       OB_CLASS_ENTRY* const type = f->class_id_ == no_class ? nullptr : ob_get_class_entry(s, group, f->class_id_);
       return CodePlace{
@@ -229,7 +234,8 @@ uint16_t otcg_embedded_group(ObThis* s, uint16_t group, uint16_t class_id) {
 
 OBDATA* ot_get_local_var(ObThis* s, uint32_t index) {
   OBDATA* const variable = s->native_error_ctx ? s->native_error_ctx->variable(index) : nullptr;
-  return variable && variable->is_reference() ? ot_ref_place(s, *variable->ref) : variable;
+  if (variable && variable->is_reference()) return ot_ref_place(s, *variable->ref);
+  return variable;
 }
 
 OBDATA* ot_get_shared_var(ObThis* s, uint16_t group, uint32_t index) {
@@ -240,7 +246,8 @@ OBDATA* ot_get_shared_var(ObThis* s, uint16_t group, uint32_t index) {
 
 int32_t ot_set_local_var(ObThis* s, uint32_t index, OBDATA value) {
   OBDATA* const variable = s->native_error_ctx ? s->native_error_ctx->variable(index) : nullptr;
-  return variable && variable->is_reference() ? ot_assign_ref_any(s, variable->ref, value) : store(s, variable, value);
+  if (variable && variable->is_reference()) return ot_assign_ref_any(s, variable->ref, value);
+  return store(s, variable, value);
 }
 
 int32_t ot_set_shared_var(ObThis* s, uint16_t group, uint32_t index, OBDATA value) {
@@ -248,7 +255,8 @@ int32_t ot_set_shared_var(ObThis* s, uint16_t group, uint32_t index, OBDATA valu
 }
 
 int32_t ot_set_obinst_var(ObThis* s, OB_OBJECT_BASE* object, uint32_t field, OBDATA value) {
-  return object ? object->setField(field, value) == call_done : store(s, nullptr, value);
+  if (!object) return store(s, nullptr, value);
+  return object->setField(field, value) == call_done;
 }
 
 int32_t ot_set_local_array_item(ObThis* s, uint32_t index, uint32_t item, OBDATA value) {

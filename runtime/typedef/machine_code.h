@@ -109,7 +109,8 @@ class RoutineFrame : public GroupScope {
   const uint32_t slot_count_;
   RoutineFrame* const outer_;
   const void* const caller_;  // the interpreter's frame when this one began
-  uint16_t class_id_, prototype_;
+  uint16_t class_id_;
+  uint16_t prototype_;
   bool failed_ = false;
 };
 

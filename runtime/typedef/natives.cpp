@@ -98,8 +98,8 @@ NativeForms find_in_library(std::u16string_view library, const std::string& name
   if (!module) return {};
   NativeForms native{reinterpret_cast<NativeFunction>(module->find(name))};
   NativeTable table;
-  if (void* entry = native.usual ? nullptr : module->find("kx_natives"))
-    reinterpret_cast<void (*)(NativeTable&)>(entry)(table);
+  void* const fill_table = native.usual ? nullptr : module->find("kx_natives");
+  if (fill_table) reinterpret_cast<void (*)(NativeTable&)>(fill_table)(table);
   if (const Native* row = find_row(table, name)) native = {row->function, row->quick};
   if (native.usual) keep_loaded(module);
   return native;
@@ -117,10 +117,12 @@ std::atomic<NativeFunction> behind_gate[std::size(elsewhere)];
     return function(s, count);
   }
   const std::u16string library = wanted.library;
-  if (load_module(library)) rt_error(s, err_external_call, to_utf16(wanted.name));
-  else
-    rt_error(s, err_external_library,
-             missing_library(library + u".dll" == wanted.declared ? wanted.declared : u"lib" + library + u".so"));
+  if (load_module(library)) {
+    rt_error(s, err_external_call, to_utf16(wanted.name));
+    return 0;
+  }
+  const bool is_declared_one = library + u".dll" == wanted.declared;
+  rt_error(s, err_external_library, missing_library(is_declared_one ? wanted.declared : u"lib" + library + u".so"));
   return 0;
 }
 
@@ -155,9 +157,10 @@ bool may_be_quick(std::u16string_view function) {
 NativeForms load_native(std::u16string_view library, std::u16string_view alias) {
   const std::string name = to_utf8(alias);
   const FeatureNative* const there = find_elsewhere(library, name);
-  const bool for_all = there && !there->restrictions;  // else the gate has to ask each time
-  if (const NativeForms found = for_all ? find_in_library(there->library, name) : NativeForms(); found.usual)
-    return found;
+  if (there && !there->restrictions) {  // else the gate has to ask each time
+    const NativeForms found = find_in_library(there->library, name);
+    if (found.usual) return found;
+  }
   const Native* const here = same_name(library, builtin_library) ? find_row<Native>(own, name) : nullptr;
   return here ? NativeForms{here->function, here->quick} : NativeForms{find_native(library, alias)};
 }
@@ -168,8 +171,8 @@ NativeFunction find_native(std::u16string_view library, std::u16string_view alia
   if (!same_name(library, builtin_library)) return find_in_library(library, name).usual;
   if (const Native* row = find_row<Native>(own, name)) return row->function;
   if (const Native* row = find_row<Native>(declared_by_scripts, name)) return row->function;
-  const NativeFunction synchronization = find_synchronization_native(name);
-  return synchronization ? synchronization : find_remote_debug_native(name);
+  if (const NativeFunction synchronization = find_synchronization_native(name)) return synchronization;
+  return find_remote_debug_native(name);
 }
 
 NativeFunction ot_get_dll_funcptr_by_name(ObThis* s, std::u16string_view library, std::u16string_view alias) {

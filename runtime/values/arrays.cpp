@@ -216,7 +216,8 @@ int64_t ob_array_get_index_from_subs(const ScriptArray& array, std::span<const i
   const ArrayBound whole{1, int32_t(array.count)};
   const auto bounds = array.unbounded ? std::span(&whole, 1) : array.bounds();
   if (subscripts.size() != bounds.size()) return -1;
-  int64_t index = 0, stride = 1;
+  int64_t index = 0;
+  int64_t stride = 1;
   for (size_t i = 0; i < bounds.size(); ++i) {
     if (subscripts[i] < bounds[i].lower || subscripts[i] > bounds[i].upper) return -1;
     index += stride * (int64_t(subscripts[i]) - bounds[i].lower);

@@ -13,7 +13,8 @@ int sign_of(T x, T y) {
 struct Level {
   const ScriptArray* arrays[2] = {};
   OB_OBJECT_BASE* objects[2] = {};
-  uint32_t next = 0, count = 0;
+  uint32_t next = 0;
+  uint32_t count = 0;
 
   OBDATA item(int side, uint32_t i) const {
     return objects[side] ? ob_get_field(objects[side], i) : node_borrowed(*arrays[side]->at(i));
@@ -22,18 +23,20 @@ struct Level {
 
 enum class Outcome { equal, different, null };
 
+Outcome outcome_of(bool equal) { return equal ? Outcome::equal : Outcome::different; }
+
 // Compares what has no parts; adds a level for what has.
 Outcome compare(const OBDATA& a, const OBDATA& b, std::vector<Level>& levels);
 
 Outcome enter(const ScriptArray* a, const ScriptArray* b, std::vector<Level>& levels) {
-  if (!a || !b) return a == b ? Outcome::equal : Outcome::different;
+  if (!a || !b) return outcome_of(a == b);
   if (a->count != b->count) return Outcome::different;
   levels.push_back({{a, b}, {}, 0, a->count});
   return Outcome::equal;
 }
 
 Outcome enter(OB_OBJECT_BASE* a, OB_OBJECT_BASE* b, std::vector<Level>& levels) {
-  if (!a || !b) return a == b ? Outcome::equal : Outcome::different;
+  if (!a || !b) return outcome_of(a == b);
   if (a->getNumFields() != b->getNumFields()) return Outcome::different;
   levels.push_back({{}, {a, b}, 0, a->getNumFields()});
   return Outcome::equal;
@@ -41,19 +44,16 @@ Outcome enter(OB_OBJECT_BASE* a, OB_OBJECT_BASE* b, std::vector<Level>& levels) 
 
 Outcome compare(const OBDATA& a, const OBDATA& b, std::vector<Level>& levels) {
   if (a.is_null() || b.is_null()) return Outcome::null;
-  if (a.is_array() || b.is_array()) {
-    return a.is_array() && b.is_array() ? enter(a.array, b.array, levels) : Outcome::different;
-  }
+  if (a.is_array() != b.is_array()) return Outcome::different;
+  if (a.is_array()) return enter(a.array, b.array, levels);
   if (a.is_object() && b.is_object()) {
     if (is_structure(a) || is_structure(b)) return enter(a.object, b.object, levels);
-    return a.object == b.object ? Outcome::equal : Outcome::different;
+    return outcome_of(a.object == b.object);
   }
-  if (a.is_class() && b.is_class() && a.is_enumerated() == b.is_enumerated()) {
-    return a.u == b.u ? Outcome::equal : Outcome::different;
-  }
+  if (a.is_class() && b.is_class() && a.is_enumerated() == b.is_enumerated()) return outcome_of(a.u == b.u);
   if (a.type != b.type) return Outcome::different;
-  const bool equal = a.type == type_string ? equal_text(text_of(a), text_of(b)) : ot_compare_values(a, b) == 0;
-  return equal ? Outcome::equal : Outcome::different;
+  if (a.type == type_string) return outcome_of(equal_text(text_of(a), text_of(b)));
+  return outcome_of(ot_compare_values(a, b) == 0);
 }
 
 bool finish(Outcome outcome, std::vector<Level>& levels, bool& null) {
@@ -73,7 +73,8 @@ bool finish(Outcome outcome, std::vector<Level>& levels, bool& null) {
 // Which of two days is earlier; how many lie between them takes longer to find out.
 int compare_days(const DateTime& a, const DateTime& b) {
   const auto place = [](const DateTime& value) {
-    return value.has_date() ? (value.year * 12 + std::min<int>(value.month, 11)) * 32 + std::max<int>(value.day, 1) : 1;
+    if (!value.has_date()) return 1;
+    return (value.year * 12 + std::min<int>(value.month, 11)) * 32 + std::max<int>(value.day, 1);
   };
   return place(a) - place(b);
 }
@@ -88,7 +89,8 @@ int ot_compare_values(const OBDATA& a, const OBDATA& b) {
     case type_string: return compare_text(text_of(a), text_of(b));
     case type_character: return compare_char(char16_t(a.u), char16_t(b.u));
     case type_blob: {
-      const auto x = bytes_of(a), y = bytes_of(b);
+      const auto x = bytes_of(a);
+      const auto y = bytes_of(b);
       return sign_of(std::string_view(reinterpret_cast<const char*>(x.data()), x.size()),
                      std::string_view(reinterpret_cast<const char*>(y.data()), y.size()));
     }

@@ -69,8 +69,9 @@ Decimal ot_get_dec_value(const OBDATA& n) {
 }
 
 char16_t ot_get_char_value(const OBDATA& n) {
-  if (n.type != type_string) return n.type == type_character ? char16_t(n.u) : u'\0';
-  return n.text ? n.text[0] : u'\0';
+  if (n.type == type_character) return char16_t(n.u);
+  if (n.type != type_string || !n.text) return u'\0';
+  return n.text[0];
 }
 
 std::u16string ot_get_string_value(const OBDATA& n) {
@@ -99,9 +100,10 @@ namespace {
 
 // Text into another form of text: the value is consumed when that is possible.
 bool convert_text(ObThis* s, OBDATA& value, uint16_t type, bool array) {
-  const bool from_array = value.is_array(), null = value.is_null();
-  if (from_array ? value.type != type_character || array || type != type_string
-                 : value.type != type_string && value.type != type_character) {
+  const bool null = value.is_null();
+  if (value.is_array()) {  // of characters, which can only become a string
+    if (value.type != type_character || array || type != type_string) return false;
+  } else if (value.type != type_string && value.type != type_character) {
     return false;
   }
   OwnedOperand old(s, value);
@@ -132,24 +134,26 @@ bool ot_convert_value(ObThis* s, OT_EXPR_STACK_SLOT& slot, uint16_t type, bool a
   return true;
 }
 
+static int32_t array_to_structure(ObThis* s, OT_EXPR_STACK_SLOT& slot, OB_CLASS_HNDL type) {
+  const OBDATA& value = slot.node;
+  if (!value.array) return rt_error(s, err_null_array);
+  if (value.array->dimensions != 1) return rt_error(s, err_array_object_dimensions, value.array->dimensions);
+  OB_OBJECT_BASE* made = ot_convert_array_to_object(s, *value.array, type);
+  if (!made) return after_error(s);
+  free_value(s, value);
+  slot.node = node_object(made, handle_class(type), handle_group(type));
+  return 1;
+}
+
 int32_t ot_convert_any(ObThis* s, OT_EXPR_STACK_SLOT& slot, OB_CLASS_HNDL type) {
   const OBDATA& value = slot.node;
-  const uint16_t id = handle_class(type), group = handle_group(type);
+  const uint16_t id = handle_class(type);
+  const uint16_t group = handle_group(type);
   const DeclaredType wanted(id, group);
   const uint16_t flags = id >= first_class_type ? ot_type_node_flags(s, type) : 0;
   const bool object = id >= first_class_type && !(flags & flag_enumerated);
 
-  if (value.is_array() && object) {
-    if (value.array && value.array->dimensions != 1) {
-      return rt_error(s, err_array_object_dimensions, value.array->dimensions);
-    }
-    if (!value.array) return rt_error(s, err_null_array);
-    OB_OBJECT_BASE* made = ot_convert_array_to_object(s, *value.array, type);
-    if (!made) return after_error(s);
-    free_value(s, value);
-    slot.node = node_object(made, id, group);
-    return 1;
-  }
+  if (value.is_array() && object) return array_to_structure(s, slot, type);
   if (value.is_array() && (id != type_string || value.type != type_character)) return rt_error(s, err_any_array);
   if (value.type == type_void) return rt_error(s, err_no_return_value);
 
@@ -164,8 +168,8 @@ int32_t ot_convert_any(ObThis* s, OT_EXPR_STACK_SLOT& slot, OB_CLASS_HNDL type) 
   } else if (id < first_class_type && ot_convert_value(s, slot, id)) {
     return 1;
   }
-  return rt_error(s, value.type == type_any ? err_any_uninitialized : err_any_conversion, ot_get_class_name(s, value),
-                  ot_get_class_name(s, id, group));
+  const auto error = value.type == type_any ? err_any_uninitialized : err_any_conversion;
+  return rt_error(s, error, ot_get_class_name(s, value), ot_get_class_name(s, id, group));
 }
 
 // ---- Any value as a number
@@ -218,7 +222,8 @@ int64_t whole(std::u16string_view text) { return int64_t(std::clamp(number_or_ze
 
 Decimal decimal_or_zero(std::u16string_view text) {
   Decimal result;
-  return text.size() <= longest_number && dec_from_string(result, text) ? result : Decimal{};
+  if (text.size() > longest_number || !dec_from_string(result, text)) return {};
+  return result;
 }
 
 OBDATA to_integer(const OBDATA& value) {

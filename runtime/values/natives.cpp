@@ -2,7 +2,6 @@
 // this folder that scripts call.
 #include <random>
 
-#include "runtime/typedef/ids/application.h"
 #include "runtime/values/internal.h"
 
 namespace kx {
@@ -122,23 +121,7 @@ void ot_no_return_val(ObThis* s) {
   s->call.return_set = false;
 }
 
-// ---- HALT and random numbers
-
-int32_t ot_halt(ObThis* s, bool run_close_event) {
-  EngineState& engine = s->engine;
-  if (engine.halting || (engine.halt_flag() && engine.skip_close_event)) return 0;
-  engine.halting = true;
-  FN_RtTerminate(s, true);
-  if (run_close_event && s->appl_object.object) {
-    engine.skip_close_event = false;
-    engine.set_halt_flag(false);
-    rtRoutineExec(s, {s->appl_object.object, {}}, ids::application::event::close, {}, {.is_event = true});
-  }
-  engine.skip_close_event = true;
-  engine.set_halt_flag(true);
-  engine.halting = false;
-  return 0;
-}
+// ---- Random numbers
 
 void ot_randomize(ObThis* s, uint32_t seed) { s->random = seed; }
 int32_t ot_rand(ObThis* s, int32_t n) {

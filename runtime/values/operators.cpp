@@ -41,7 +41,8 @@ OBDATA zero(uint16_t type, Decimal& room) { return convert_number(node_long(0), 
 int64_t whole_operand(const OBDATA& n, uint16_t type) {
   const int64_t value = ot_get_longlong_value(n);
   if (type == type_long) return int32_t(value);
-  return type == type_ulong ? uint32_t(value) : value;
+  if (type == type_ulong) return uint32_t(value);
+  return value;
 }
 
 bool is_whole(double value) { return value == std::trunc(value); }
@@ -53,7 +54,8 @@ Answer divide_by_zero(ObThis* s, OT_EXPR_STACK_SLOT& result, uint16_t type, bool
 
 // Quotients and powers are computed as doubles, so a negative operand stays negative beside an unsigned one.
 Answer whole_math(ObThis* s, OT_EXPR_STACK_SLOT& result, Math op, uint16_t type, const OBDATA& a, const OBDATA& b) {
-  const int64_t x = whole_operand(a, type), y = whole_operand(b, type);
+  const int64_t x = whole_operand(a, type);
+  const int64_t y = whole_operand(b, type);
   int64_t value = 0;
   switch (op) {
     case Math::add: value = int64_t(uint64_t(x) + uint64_t(y)); break;
@@ -99,9 +101,10 @@ Answer floating_math(ObThis* s, OT_EXPR_STACK_SLOT& result, Math op, uint16_t ty
     case Math::max: value = x > y ? x : y; break;
   }
   const bool tested = op == Math::mul || op == Math::div || op == Math::pow || (!real && op <= Math::sub);
-  const bool overflow = tested && std::fabs(value) >= (real ? FLT_MAX : DBL_MAX);
-  return give(result, real ? node_real(float(value)) : node_double(value), false,
-              overflow ? rt_error(s, err_overflow) : 1);
+  const double largest = real ? FLT_MAX : DBL_MAX;
+  Answer answer = 1;
+  if (tested && std::fabs(value) >= largest) answer = rt_error(s, err_overflow);
+  return give(result, real ? node_real(float(value)) : node_double(value), false, answer);
 }
 
 Answer decimal_math(ObThis* s, OT_EXPR_STACK_SLOT& result, Math op, const Decimal& x, const Decimal& y) {
@@ -133,8 +136,9 @@ Answer math(ObThis* s, OT_EXPR_STACK_SLOT& result, Math op, const OBDATA& a, con
   const uint16_t type = ot_math_type_convert(a.type, b.type);
   if (a.is_null() || b.is_null()) {
     const bool whole = type != type_real && type != type_double && type != type_decimal;
+    const uint16_t result_type = op == Math::div && whole ? uint16_t(type_double) : type;
     Decimal room{};
-    return give(result, zero(op == Math::div && whole ? uint16_t(type_double) : type, room), true);
+    return give(result, zero(result_type, room), true);
   }
   switch (type) {
     case type_real: return floating_math(s, result, op, type, ot_get_float_value(a), ot_get_float_value(b));
@@ -145,7 +149,8 @@ Answer math(ObThis* s, OT_EXPR_STACK_SLOT& result, Math op, const OBDATA& a, con
 }
 
 Answer arithmetic(ObThis* s, OT_EXPR_STACK_SLOT& result, Math op, OBDATA first, OBDATA second) {
-  const OwnedOperand a(s, first), b(s, second);
+  const OwnedOperand a(s, first);
+  const OwnedOperand b(s, second);
   if (a->is_array() || b->is_array()) return no_result(result, rt_error(s, err_any_array));
   if (is_numeric(a->type) && is_numeric(b->type)) return math(s, result, op, *a, *b);
   if (op < Math::mod) return mismatch(s, result, *a, *b);
@@ -226,7 +231,8 @@ Answer unary(ObThis* s, OT_EXPR_STACK_SLOT& result, Unary op, OBDATA operand) {
   if (a->is_array()) return no_result(result, rt_error(s, err_any_array));
   if (!is_numeric(a->type)) return illegal(s, result, *a);
   Decimal room{};
-  return give(result, a->is_null() ? zero(a->type, room) : unary_value(op, *a, room), a->is_null());
+  if (a->is_null()) return give(result, zero(a->type, room), true);
+  return give(result, unary_value(op, *a, room));
 }
 
 Answer step(ObThis* s, OBDATA& place, int by) {
@@ -274,10 +280,12 @@ Answer numbers(OT_EXPR_STACK_SLOT& result, Relation r, const OBDATA& a, const OB
     const double x = real ? ot_get_float_value(a) : ot_get_double_value(a);
     const double y = real ? ot_get_float_value(b) : ot_get_double_value(b);
     const bool unordered = x != x || y != y;
-    return give(result, node_boolean(unordered ? r == Relation::ne : holds(r, sign_of(x, y))));
+    if (unordered) return give(result, node_boolean(r == Relation::ne));
+    return give(result, node_boolean(holds(r, sign_of(x, y))));
   }
-  const int sign = type == type_decimal ? dec_compare(ot_get_dec_value(a), ot_get_dec_value(b))
-                                        : sign_of(whole_operand(a, type), whole_operand(b, type));
+  int sign;
+  if (type == type_decimal) sign = dec_compare(ot_get_dec_value(a), ot_get_dec_value(b));
+  else sign = sign_of(whole_operand(a, type), whole_operand(b, type));
   return give(result, node_boolean(holds(r, sign)));
 }
 
@@ -301,26 +309,31 @@ Answer arrays(ObThis* s, OT_EXPR_STACK_SLOT& result, Relation r, const OBDATA& a
 bool is_string(const OBDATA& n) { return n.type == type_string && !n.is_array() && !n.is_null(); }
 
 bool compare_texts(Relation r, std::u16string_view a, std::u16string_view b) {
-  return r <= Relation::ne ? equal_text(a, b) == (r == Relation::eq) : holds(r, compare_text(a, b));
+  if (r <= Relation::ne) return equal_text(a, b) == (r == Relation::eq);  // quicker than the order
+  return holds(r, compare_text(a, b));
 }
 
 Answer compare(ObThis* s, OT_EXPR_STACK_SLOT& result, Relation r, OBDATA first, OBDATA second) {
-  const OwnedOperand a(s, first), b(s, second);
+  const OwnedOperand a(s, first);
+  const OwnedOperand b(s, second);
   if (is_string(*a) && is_string(*b)) return give(result, node_boolean(compare_texts(r, text_of(*a), text_of(*b))));
   if (a->is_array() || b->is_array()) return arrays(s, result, r, *a, *b);
-  const bool null = a->is_null() || b->is_null(), equality = r <= Relation::ne;
+  const bool equality = r <= Relation::ne;
   const bool both_numbers = is_numeric(a->type) && is_numeric(b->type);
   const bool both_text = is_text(*a) && is_text(*b);
   const bool same = ot_is_same_type(s, DeclaredType(*a), DeclaredType(*b));
+  if (!both_numbers && !both_text && !same) return mismatch(s, result, *a, *b);
   const bool ordered = both_numbers || ot_type_attr(a->type) == 3;
-  if ((!both_numbers && !both_text && !same) || (!equality && !ordered)) return mismatch(s, result, *a, *b);
-  if (null) return give(result, node_boolean(false), true);
+  if (!equality && !ordered) return mismatch(s, result, *a, *b);
+  if (a->is_null() || b->is_null()) return give(result, node_boolean(false), true);
   if (both_numbers) return numbers(result, r, *a, *b);
   if (!same || a->type == type_character) {
-    const char16_t x = ot_get_char_value(*a), y = ot_get_char_value(*b);
+    const char16_t x = ot_get_char_value(*a);
+    const char16_t y = ot_get_char_value(*b);
     return give(result, node_boolean(holds(r, equality ? sign_of(x, y) : compare_char(x, y))));
   }
-  const int sign = ot_type_attr(a->type) == 3 || a->type == type_blob ? ot_compare_values(*a, *b) : sign_of(a->u, b->u);
+  const bool compares_contents = ot_type_attr(a->type) == 3 || a->type == type_blob;
+  const int sign = compares_contents ? ot_compare_values(*a, *b) : sign_of(a->u, b->u);
   return give(result, node_boolean(holds(r, sign)));
 }
 
@@ -350,12 +363,15 @@ int32_t ot_le_any(ObThis* s, OT_EXPR_STACK_SLOT& result, OBDATA a, OBDATA b) {
 namespace {
 
 Answer logic(ObThis* s, OT_EXPR_STACK_SLOT& result, bool both, OBDATA first, OBDATA second) {
-  const OwnedOperand a(s, first), b(s, second);
+  const OwnedOperand a(s, first);
+  const OwnedOperand b(s, second);
   if (a->is_array() || b->is_array()) return no_result(result, rt_error(s, err_any_array));
   if (a->type != type_boolean || b->type != type_boolean) {
-    return both ? mismatch(s, result, *a, *b) : illegal(s, result, a->type == type_boolean ? *b : *a);
+    if (both) return mismatch(s, result, *a, *b);
+    return illegal(s, result, a->type == type_boolean ? *b : *a);
   }
-  return give(result, node_boolean(both ? a->u && b->u : a->u || b->u), a->is_null() || b->is_null());
+  const bool value = both ? a->u && b->u : a->u || b->u;
+  return give(result, node_boolean(value), a->is_null() || b->is_null());
 }
 
 }  // namespace

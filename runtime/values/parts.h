@@ -45,11 +45,13 @@ void fill_with(std::span<C> room, View<C> pattern) {
 template <class C>
 size_t find_from(View<C> text, View<C> sought, size_t at) {
   using Some [[gnu::vector_size(16)]] = C;
-  constexpr size_t step = sizeof(Some) / sizeof(C), width = 8 * sizeof(C);
+  constexpr size_t step = sizeof(Some) / sizeof(C);
+  constexpr size_t width = 8 * sizeof(C);
   const size_t last = sought.size() - 1;
   if (text.size() < last + step || at + last >= text.size()) return text.find(sought, at);
   const auto look = [&](size_t from) {
-    Some firsts, lasts;
+    Some firsts;
+    Some lasts;
     std::memcpy(&firsts, text.data() + from, sizeof firsts);
     std::memcpy(&lasts, text.data() + from + last, sizeof lasts);
     auto likely = std::bit_cast<unsigned __int128>((firsts == sought.front()) & (lasts == sought.back()));

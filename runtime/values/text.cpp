@@ -58,9 +58,11 @@ bool too_long(ObThis* s, std::u16string_view a, std::u16string_view b) {
 OBDATA ot_get_string_from_char(ObThis* s, char16_t c) { return node_string(s, {&c, size_t(c != 0)}); }
 
 OBDATA ot_string_cat(ObThis* s, OBDATA first, OBDATA second) {
-  OwnedOperand a(s, first), b(s, second);
+  OwnedOperand a(s, first);
+  OwnedOperand b(s, second);
   if (a->is_null() || b->is_null()) return node_null(type_string);
-  const auto head = text_of(*a), tail = text_of(*b);
+  const auto head = text_of(*a);
+  const auto tail = text_of(*b);
   if (too_long(s, head, tail)) return node_null(type_string);
   if (tail.empty()) return ot_own_value(s, a.take());
   if (head.empty()) return ot_own_value(s, b.take());
@@ -70,9 +72,11 @@ OBDATA ot_string_cat(ObThis* s, OBDATA first, OBDATA second) {
 }
 
 OBDATA ot_binary_cat(ObThis* s, OBDATA first, OBDATA second) {
-  OwnedOperand a(s, first), b(s, second);
+  OwnedOperand a(s, first);
+  OwnedOperand b(s, second);
   if (a->is_null() || b->is_null()) return node_null(type_blob);
-  const auto head = bytes_of(*a), tail = bytes_of(*b);
+  const auto head = bytes_of(*a);
+  const auto tail = bytes_of(*b);
   if (tail.empty() && !head.empty() && !has_fixed_length(*a)) return node_blob(ot_own_value(s, a.take()).blob);
   if (head.empty() || tail.empty() || !owns_payload(*a)) return node_blob(join(s, head, tail));
   a.value.blob = grow(*a, tail);

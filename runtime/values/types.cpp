@@ -30,6 +30,11 @@ constexpr std::u16string_view type_names[type_code_count] = {
 
 constexpr uint16_t style_flags(StorageStyle style) { return uint16_t(style << style_shift); }
 
+// A string and a character, in either order.
+bool are_texts(uint16_t a, uint16_t b) {
+  return (a == type_string && b == type_character) || (a == type_character && b == type_string);
+}
+
 uint16_t simple_type_flags(uint16_t type) {
   switch (type) {
     case type_integer:
@@ -54,7 +59,8 @@ uint16_t ot_type_srch(std::u16string_view keyword) {
   const auto* end = std::end(keywords);
   const auto* found = std::lower_bound(std::begin(keywords), end, keyword,
                                        [](const Keyword& k, std::u16string_view name) { return k.name < name; });
-  return found != end && found->name == keyword ? found->type : uint16_t(0xFFFF);
+  if (found == end || found->name != keyword) return 0xFFFF;
+  return found->type;
 }
 
 bool object_is_a(ObThis* s, OB_OBJECT_BASE* object, OB_CLASS_HNDL type) {
@@ -76,14 +82,15 @@ std::u16string_view ot_get_class_name(ObThis* s, uint16_t type, uint16_t group) 
 }
 
 std::u16string_view ot_get_class_name(ObThis* s, const OBDATA& n) {
-  return n.is_object() && n.object ? n.object->getClassName() : ot_get_class_name(s, n.type, n.group);
+  if (n.is_object() && n.object) return n.object->getClassName();
+  return ot_get_class_name(s, n.type, n.group);
 }
 
 OBDATA ot_class_name_text(ObThis* s, const OBDATA& n) {
   if (n.is_null()) return node_null(type_string);
   if (n.is_object() && !n.object) rt_error(s, err_null_object);
-  return n.is_class() && !(n.is_object() && n.object) ? node_empty(type_string)
-                                                      : node_string(s, ot_get_class_name(s, n));
+  const bool has_name = !n.is_class() || (n.is_object() && n.object);
+  return has_name ? node_string(s, ot_get_class_name(s, n)) : node_empty(type_string);
 }
 
 uint16_t ot_type_node_flags(ObThis* s, OB_CLASS_HNDL type) {
@@ -144,9 +151,7 @@ bool scalars_fit(ObThis* s, const DeclaredType& a, const DeclaredType& b, int& r
   if (!ot_type_attr(a.type) || !ot_type_attr(b.type)) return true;
   switch (ot_type_attr(a.type)) {
     case 1: return is_numeric(b.type);
-    case 3:
-      return a.type == b.type || (a.type == type_string && b.type == type_character) ||
-             (a.type == type_character && b.type == type_string);
+    case 3: return a.type == b.type || are_texts(a.type, b.type);
     default:
       if (a.type < first_class_type || b.type < first_class_type) return a.type == b.type;
       const int found = ob_find_type_ancestor(s, class_handle(a.group, a.type), class_handle(b.group, b.type));
@@ -165,13 +170,13 @@ int ot_check_types(ObThis* s, const DeclaredType& a, const DeclaredType& b, int*
   };
   if (a.type == no_class || b.type == no_class) return answer(4);
   if (a.array != b.array) {
-    const DeclaredType &array = a.array ? a : b, &single = a.array ? b : a;
+    const DeclaredType& array = a.array ? a : b;
+    const DeclaredType& single = a.array ? b : a;
     const bool text = array.type == type_character && single.type == type_string;
     return answer(text || single.type == type_any ? 0 : 3);
   }
-  const bool texts =
-      (a.type == type_string && b.type == type_character) || (a.type == type_character && b.type == type_string);
-  if ((a.array && texts) || scalars_fit(s, a, b, found)) return answer(0);
+  if (a.array && are_texts(a.type, b.type)) return answer(0);
+  if (scalars_fit(s, a, b, found)) return answer(0);
   return answer(a.array ? 1 : 2);
 }
 

@@ -40,7 +40,8 @@ OBDATA ot_init_node_for_type(ObThis*, OB_CLASS_HNDL type);
 bool ot_class_compare(ObThis*, OB_CLASS_HNDL a, OB_CLASS_HNDL b);  // one type, however it is referred to
 
 struct DeclaredType {
-  uint16_t type, group = no_group;
+  uint16_t type;
+  uint16_t group = no_group;
   bool array = false;
   DeclaredType(uint16_t type, uint16_t group = no_group, bool array = false) : type(type), group(group), array(array) {}
   explicit DeclaredType(const OBDATA& n) : type(n.type), group(n.group), array(n.is_array()) {}
@@ -286,7 +287,6 @@ int32_t ot_convert_any(ObThis*, OT_EXPR_STACK_SLOT& value, OB_CLASS_HNDL type);
 
 // ---- The rest
 
-int32_t ot_halt(ObThis*, bool run_close_event);  // the HALT statement
 void ot_randomize(ObThis*, uint32_t seed);
 int32_t ot_rand(ObThis*, int32_t n);  // 1 to n, at most 32768; 0 when n is below 1
 

@@ -145,6 +145,12 @@ static void a_handler_ends_what_never_would(void) {
   CHECK(!strstr(global_log(), "insisted"));
 }
 
+static void* disturb_windows(void* nothing) {
+  FAILS(FN_RtBroadcast(rt, 1024, 7, 0), "belongs to another thread");
+  FAILS(FN_RuntimeDestroy(rt), "belongs to another thread");
+  return nothing;
+}
+
 static void windows(void) {
   size_t count = 0;
   CHECK(FN_RtActiveWnd(rt) == 0 && kept(FN_RtWndInfo(rt, &count)) && count == 0);
@@ -153,6 +159,8 @@ static void windows(void) {
   CHECK(FN_RtHandle(rt, sheet) && frame && frame != sheet);
   SAME(kept(rt_value_type(rt, FN_RtWndMenu(rt, frame))), "m_main");
   FAILS(FN_RtWndMenu(rt, sheet), "with a menu");
+  pthread_t stranger;
+  CHECK(!pthread_create(&stranger, NULL, disturb_windows, NULL) && !pthread_join(stranger, NULL));
   FAILS(FN_RunForm(rt, "w_form", frame), "can't be opened there");
   CHECK(FN_RunForm(rt, "w_form", sheet) && FN_RtBroadcast(rt, 1024, 7, 0));
   CHECK(strstr(global_log(), "form true told 7 ") != NULL);

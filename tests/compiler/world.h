@@ -77,25 +77,24 @@ class World : public Model {
                ? std::optional(SharedVariable{uint16_t(c->index), type(c), nullptr, {}})
                : std::nullopt;
   }
-  const Target* find_routine(const Type& t, Name n, bool event, std::span<const GivenArgument> given,
-                             Miss& miss) override {
-    miss = Miss::unknown;
+  Found find_routine(const Type& t, Name n, bool event, std::span<const GivenArgument> given) override {
+    Miss miss = Miss::unknown;
     for (Class* c = of(t); c; c = c->ancestor) {
       const Target* loose = nullptr;
       for (auto& [is_event, target] : c->routines) {
         if (target.name != n || is_event != event) continue;
         int fit = match(target, given, miss);
-        if (fit == 2) return &target;
+        if (fit == 2) return {&target};
         if (fit == 1 && !loose) loose = &target;
       }
-      if (loose) return loose;
+      if (loose) return {loose};
     }
-    return nullptr;
+    return {nullptr, miss};
   }
-  const Target* find_function(Name n, std::span<const GivenArgument> given, Miss& miss) override {
-    miss = Miss::unknown;
+  Found find_function(Name n, std::span<const GivenArgument> given) override {
     Class* c = find(n);
-    return c && c->function ? find_routine(type(c), n, false, given, miss) : nullptr;
+    if (!c || !c->function) return {};
+    return find_routine(type(c), n, false, given);
   }
   Type system_functions() override { return type(find(names.find("systemfunctions"))); }
   uint32_t next_identity() override { return ++identity_; }

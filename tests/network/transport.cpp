@@ -89,6 +89,17 @@ TEST(NetworkSettings, ArePropertiesOfTheirOwn) {
   EXPECT_EQ(properties.getLong(u"BufSize", 0), 5);
 }
 
+TEST(NetworkSettings, OfAServerAreChecked) {
+  const std::pair<std::u16string_view, std::u16string_view> cases[] = {{u"most=2, Idle=0, File='a b'", u""},
+                                                                       {u"Idle=0, Most=00, Other=1", u"Most=00"},
+                                                                       {u"Idle=x", u"Idle=x"},
+                                                                       {u"Most=1, Other=1", u"Other=1"},
+                                                                       {u"Most", u"Most"}};
+  for (const auto& [text, wrong] : cases)
+    EXPECT_EQ(find_wrong_setting(text, {{u"Most"}, {u"Idle"}, {u"File"}}), wrong) << to_utf8(text);
+  EXPECT_EQ(SMI_TRACE().setOptions(u"Log=/no/such/file"), u"/no/such/file can't be written");
+}
+
 TEST(NetworkErrors, HaveTheTextsThatScriptsKnow) {
   const SmiError driver = smi_error(smi_no_driver, u"radio");
   EXPECT_EQ(driver.number, 50);

@@ -22,7 +22,7 @@ std::string told(const EditMask& mask, EditMask::Text text, bool caret = true) {
 }
 
 TEST(EditMask, Typing) {
-  // In the keys < is Backspace, > Delete, [ and ] move the caret, ^ and v spin.
+  // In the keys < is Backspace, > Delete, [ and ] move the caret, ^ and v spin; a key behind * replaces all.
   const struct {
     MaskType type;
     std::u16string_view mask, before, keys;
@@ -47,6 +47,12 @@ TEST(EditMask, Typing) {
       {numeric, u"#,##0.00", u"", u"1234567.891", "1,234,567.89| = 1234567.89"},
       {numeric, u"#,##0.00", u"", u"-5", "-5|.00 = -5.00"},
       {numeric, u"#,##0.00", u"1234.5", u"]]<", "|234.50 = 234.50"},
+      {numeric, u"#,##0.00", u"-1234.5", u"*-", "1,234|.50 = 1234.50"},
+      {numeric, u"#,##0.00", u"1234.5", u"*-", "-1,234|.50 = -1234.50"},
+      {numeric, u"#,##0.00", u"-1234.5", u"*--", "-1,234|.50 = -1234.50"},
+      {numeric, u"#,##0.00", u"-1234.5", u"*-7", "-7|.00 = -7.00"},
+      {numeric, u"#,##0.00", u"12", u"*-.25", "-0.25|! = -0.25"},
+      {decimal, u"[currency]", u"12", u"*-", "($12|.00) = -12.00"},
       {numeric, u"#,##0.00", u"", u"1.05<<<<<", "| = "},
       {numeric, u"##.#", u"", u"1234", "12|.0 = 12.0"},
       {numeric, u"000", u"", u"7.5", "007| = 7"},
@@ -59,8 +65,11 @@ TEST(EditMask, Typing) {
     const auto mask = EditMask::compile(c.type, c.mask);
     ASSERT_TRUE(mask) << to_utf8(c.mask);
     EditMask::Text text{mask->show(c.before)};
+    bool over_all = false;
     for (const char16_t key : c.keys) {
-      if (key == u'[' || key == u']') {
+      if (key == u'*') over_all = true;
+      else if (std::exchange(over_all, false)) text = *mask->type(text.shown, 0, text.shown.size(), {&key, 1});
+      else if (key == u'[' || key == u']') {
         text.caret += key == u']' ? 1 : size_t(-1);
         text.open.reset();
       } else if (key == u'<' || key == u'>') text = mask->erase(text.shown, text.caret, key == u'<' ? -1 : 1);

@@ -13,6 +13,7 @@
 #include "platform/toolkit/core/inside.h"
 #include "platform/toolkit/dialogs/dialog.h"
 #include "platform/toolkit/frames/mdi_client.h"
+#include "platform/toolkit/lists/list_box.h"
 
 namespace kx::ui {
 namespace {
@@ -255,6 +256,43 @@ TEST_F(Toolkit, PostsComeBeforeInputThenPaintingThenTimers) {
   Endpoint::post({.window = Endpoint::everybody, .message = WM_USER});  // not for the child
   settle();
   EXPECT_EQ(order, (std::vector<uint32_t>{WM_USER, WM_KEYDOWN, WM_CHAR, WM_PAINT, WM_TIMER}));
+}
+
+TEST_F(Toolkit, LettersAreOneWordByWhenTheyWereTyped) {
+  const Ref<Window> window = add<Window>(nullptr, {0, 0, 100, 100});
+  const Ref<ListBox> list = add<ListBox>(window.get(), {0, 0, 90, 90});
+  for (const auto* const item : {u"Figs", u"Fruit", u"Rice"}) list->add(item);
+  list->focus();
+  settle();
+  before_message = [&](const Message& m) {
+    if (m.message == WM_CHAR) desk.queue->advance_clock(milliseconds(1500));  // a script works
+  };
+  desk.inbox->put({.kind = Input::key_down, .code = 'F', .text = "f"});
+  desk.inbox->put({.kind = Input::key_down, .code = 'R', .text = "r"});
+  settle();
+  EXPECT_EQ(list->current(), 1);
+}
+
+TEST_F(Toolkit, AHeldKeyDoesNotAnswerTheBoxThatItHasOpened) {
+  const Ref<Window> window = add<Window>(nullptr, {0, 0, 100, 100});
+  Ref<Window> box;
+  window->focus();
+  settle();
+  int answers = 0;
+  before_message = [&](const Message& m) {
+    if (m.message != WM_KEYDOWN) return;
+    answers += box != nullptr;
+    if (!box) (box = add<Window>(nullptr, Rect{20, 20, 50, 50}))->focus();
+  };
+  const auto press = [&](Input::Kind kind) {
+    desk.inbox->put({.kind = kind, .code = key_enter});
+    settle();
+  };
+  for (int i = 0; i < 3; ++i) press(Input::key_down);
+  EXPECT_EQ(answers, 0);
+  press(Input::key_up);
+  press(Input::key_down);
+  EXPECT_EQ(answers, 1);
 }
 
 TEST_F(Toolkit, LateReportsOfTheFocusUndoNothing) {

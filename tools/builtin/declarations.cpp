@@ -17,7 +17,9 @@ const std::vector<std::string> simple_types = {"void",   "integer", "long",     
 
 // One declaration, with the lines that continue it and the text in front of it.
 struct Line {
-  std::string place, words, text;
+  std::string place;
+  std::string words;
+  std::string text;
 };
 
 // The words and signs of one declaration.
@@ -38,22 +40,27 @@ class Tokens {
   [[noreturn]] void fail(const std::string& what) const { throw std::runtime_error(place_ + ": " + what); }
   bool done() const { return at_ == words_.size(); }
   std::string peek(size_t ahead = 0) const { return at_ + ahead < words_.size() ? words_[at_ + ahead].text : ""; }
-  bool skip(const std::string& word) { return peek() == word && ++at_; }
+  bool skip(const std::string& word) {
+    if (peek() != word) return false;
+    ++at_;
+    return true;
+  }
   void expect(const std::string& word) {
     if (!skip(word)) fail("expected '" + word + "' instead of '" + peek() + "'");
   }
   std::string name() {
-    if (done() || !(std::isalnum(uint8_t(peek()[0])) || peek()[0] == '_'))
-      fail("expected a name instead of '" + peek() + "'");
-    return words_[at_++].text;
+    const char first = peek()[0];  // of an empty word a 0
+    if (!std::isalnum(uint8_t(first)) && first != '_') fail("expected a name instead of '" + peek() + "'");
+    return take();
   }
   int number() {
     const int sign = skip("-") ? -1 : 1;
-    if (done() || !std::isdigit(uint8_t(peek()[0]))) fail("expected a number instead of '" + peek() + "'");
-    return sign * std::stoi(words_[at_++].text, nullptr, 0);
+    if (!std::isdigit(uint8_t(peek()[0]))) fail("expected a number instead of '" + peek() + "'");
+    return sign * std::stoi(take(), nullptr, 0);
   }
   std::string quoted() {
-    const size_t begin = done() ? text_.npos : words_[at_].begin, end = text_.find('"', begin + 1);
+    const size_t begin = done() ? text_.npos : words_[at_].begin;
+    const size_t end = text_.find('"', begin + 1);
     expect("\"");
     if (end == text_.npos) fail("expected another '\"'");
     while (!done() && words_[at_].begin <= end) ++at_;
@@ -70,14 +77,23 @@ class Tokens {
     std::string text;
     size_t begin;
   };
-  std::string place_, text_;
+  const std::string& take() {
+    const std::string& word = words_[at_].text;
+    ++at_;
+    return word;
+  }
+  std::string place_;
+  std::string text_;
   std::vector<Word> words_;
   size_t at_ = 0;
 };
 
 TypeName type_name(Tokens& t) {
   TypeName type{t.name()};
-  if (t.peek() == "[" && t.peek(1) == "]") type.array = t.skip("[") && t.skip("]");
+  if (t.peek() != "[" || t.peek(1) != "]") return type;
+  t.expect("[");
+  t.expect("]");
+  type.array = true;
   return type;
 }
 
@@ -88,6 +104,7 @@ struct Choice {
   std::vector<TypeName> types;
 };
 
+// Adds a form for each combination of the parameters' types.
 void add_forms(const FunctionLine& function, const std::vector<Choice>& choices, std::vector<FunctionLine>& forms) {
   std::vector<size_t> chosen(choices.size(), 0);
   while (true) {
@@ -96,9 +113,14 @@ void add_forms(const FunctionLine& function, const std::vector<Choice>& choices,
       form.parameters.push_back(choices[i].parameter);
       if (!choices[i].types.empty()) form.parameters.back().type = choices[i].types[chosen[i]];
     }
+    // Counts on, the last parameter first; one that has had all its types begins anew.
     size_t i = choices.size();
-    while (i && ++chosen[i - 1] >= std::max<size_t>(1, choices[i - 1].types.size())) chosen[--i] = 0;
-    if (!i) return;
+    for (; i > 0; --i) {
+      ++chosen[i - 1];
+      if (chosen[i - 1] < choices[i - 1].types.size()) break;
+      chosen[i - 1] = 0;
+    }
+    if (i == 0) return;
   }
 }
 
@@ -139,7 +161,7 @@ std::vector<FunctionLine> forms_of(Tokens& t, const FunctionLine& function) {
 
 // ---- Members of a class
 
-// One of those behind a native.
+// Reads one of the words behind a native.
 void add_word(Tokens& t, FunctionLine& binding) {
   if (t.skip("safe")) {
     binding.right = "safe";
@@ -164,7 +186,10 @@ void add_functions(Tokens& t, TypeLines& type, FunctionLine function) {
   } else if (!t.done()) {
     binding.library = machine_library;
     binding.alias = t.name();
-    if (t.skip(":")) binding.library = std::exchange(binding.alias, t.name());
+    if (t.skip(":")) {  // that was the library
+      binding.library = binding.alias;
+      binding.alias = t.name();
+    }
     if (t.skip("as")) binding.refused_as = t.quoted();
     while (t.skip(",")) add_word(t, binding);
   }
@@ -192,8 +217,11 @@ void add_event(Tokens& t, TypeLines& type, const Line& line) {
   FunctionLine event = function_at(line);
   event.event = true;
   event.name = t.name();
-  if (!t.done() && t.peek() != "(" && t.peek() != "=" && t.peek() != ":")  // that was the type of its result
-    event.result = std::exchange(event.name, t.name());
+  const std::string next = t.peek();
+  if (!t.done() && next != "(" && next != "=" && next != ":") {  // that was the type of its result
+    event.result = event.name;
+    event.name = t.name();
+  }
   add_functions(t, type, event);
 }
 
@@ -212,7 +240,10 @@ void add_property(Tokens& t, TypeLines& type, const Line& line) {
 
 void add_group(Tokens& t, TypeLines& type) {
   FunctionGroup group;
-  while (!t.skip(":")) group.title += (group.title.empty() ? "" : " ") + t.name();
+  while (!t.skip(":")) {
+    if (!group.title.empty()) group.title += " ";
+    group.title += t.name();
+  }
   while (!t.done()) group.names.push_back(t.name());
   type.groups.push_back(std::move(group));
 }
@@ -251,9 +282,13 @@ void add_values(Tokens& t, TypeLines& type) {
 // A value without a number is new: it comes after all others, wherever it stands.
 void number_values(TypeLines& type) {
   int next = 0;
-  for (const auto& [name, value] : type.values) next = std::max(next, value + (value != no_number));
-  for (auto& [name, value] : type.values)
-    if (value == no_number) value = next++;
+  for (const auto& [name, value] : type.values)
+    if (value != no_number) next = std::max(next, value + 1);
+  for (auto& [name, value] : type.values) {
+    if (value != no_number) continue;
+    value = next;
+    ++next;
+  }
 }
 
 // ---- Whole types
@@ -274,10 +309,13 @@ void begin_type(Tokens& t, TypeLines& type, const Declarations& known) {
   if (t.number() != type.id) t.fail("the next free id is " + std::to_string(type.id));
   if (type.is_enum) return;
   while (t.skip(",")) {
-    if (t.skip("structure")) type.structure = true;
-    else if (t.skip("in")) type.feature = t.name();
-    else if (t.skip("like")) type.like = t.name();
-    else {
+    if (t.skip("structure")) {
+      type.structure = true;
+    } else if (t.skip("in")) {
+      type.feature = t.name();
+    } else if (t.skip("like")) {
+      type.like = t.name();
+    } else {
       t.expect("posts");
       type.posts = true;
     }
@@ -298,21 +336,30 @@ const FunctionLine* find_inherited(const TypeLines& type, const std::string& tex
   return nullptr;
 }
 
+// A function that an ancestor has in the same form takes its slot; others get new ones.
 void number_members(TypeLines& type) {
-  uint16_t next = type.ancestor ? type.ancestor->slots : 0;
-  for (FunctionLine& f : type.functions) {
-    const FunctionLine* above = find_inherited(type, form_text(f));
-    f.slot = above ? above->slot : next++;
+  if (type.ancestor) {
+    type.slots = type.ancestor->slots;
+    type.field_count = type.ancestor->field_count;
   }
-  type.slots = next;
-  type.field_count = type.ancestor ? type.ancestor->field_count : 0;
-  for (FieldLine& f : type.fields) f.index = type.field_count++;
+  for (FunctionLine& f : type.functions) {
+    if (const FunctionLine* above = find_inherited(type, form_text(f))) {
+      f.slot = above->slot;
+    } else {
+      f.slot = type.slots;
+      ++type.slots;
+    }
+  }
+  for (FieldLine& f : type.fields) {
+    f.index = type.field_count;
+    ++type.field_count;
+  }
 }
 
 void check_type(const Declarations& d, const TypeName& type, const std::string& place) {
-  const bool known = std::ranges::find(simple_types, type.name) != simple_types.end() ||
-                     std::ranges::find(d.types, type.name, &TypeLines::name) != d.types.end();
-  if (!known) throw std::runtime_error(place + ": there is no type '" + type.name + "'");
+  if (std::ranges::count(simple_types, type.name)) return;
+  if (std::ranges::count(d.types, type.name, &TypeLines::name)) return;
+  throw std::runtime_error(place + ": there is no type '" + type.name + "'");
 }
 
 void check_types(const Declarations& d) {
@@ -328,32 +375,40 @@ void check_types(const Declarations& d) {
   }
 }
 
+void settle_home(Declarations& d, const FunctionLine& f, const std::string& feature) {
+  const NativeHome& home = d.natives.emplace(f.alias, NativeHome{f.library, feature}).first->second;
+  if (home.feature != feature || home.library != f.library)
+    throw std::runtime_error(f.place + ": another line has " + f.alias + " in '" + home.feature + "'");
+}
+
 // A line that says where its native lives holds for all that share it. Without one, their classes must agree.
 void find_homes(Declarations& d) {
   std::set<std::string> settled;
-  for (const bool marked : {true, false})
-    for (const TypeLines& type : d.types)
-      for (const FunctionLine& f : type.functions) {
-        if (f.alias.empty() || f.feature.empty() == marked || (!marked && settled.contains(f.alias))) continue;
-        std::string feature = marked ? f.feature : type.feature;
-        if (marked && feature == "runtime") feature.clear();
-        const NativeHome& home = d.natives.emplace(f.alias, NativeHome{f.library, feature}).first->second;
-        if (home.feature != feature || home.library != f.library)
-          throw std::runtime_error(f.place + ": another line has " + f.alias + " in '" + home.feature + "'");
-        if (marked) settled.insert(f.alias);
-      }
-  for (const TypeLines& type : d.types)
+  for (const TypeLines& type : d.types) {
+    for (const FunctionLine& f : type.functions) {
+      if (f.alias.empty() || f.feature.empty()) continue;
+      settle_home(d, f, f.feature == "runtime" ? "" : f.feature);
+      settled.insert(f.alias);
+    }
+  }
+  for (const TypeLines& type : d.types) {
+    for (const FunctionLine& f : type.functions)
+      if (!f.alias.empty() && !settled.contains(f.alias)) settle_home(d, f, type.feature);
+  }
+  for (const TypeLines& type : d.types) {
     for (const FunctionLine& f : type.functions)
       if (f.quick) d.natives.at(f.alias).quick = true;
+  }
 }
 
 // What a restricted session reads about a function that it can't call: as in a script, but with capitals.
 std::string refused_name(const FunctionLine& f) {
   if (f.right == "safe") return "";
   if (!f.refused_as.empty()) return f.refused_as;
-  for (const std::string prefix : {"fnInkPicture", "fnzq", "fngr", "fnw", "fn", "rtc"})
-    if (f.alias.starts_with(prefix) && std::isupper(uint8_t(f.alias[prefix.size()])))
-      return f.alias.substr(prefix.size());
+  for (const std::string prefix : {"fnInkPicture", "fnzq", "fngr", "fnw", "fn", "rtc"}) {
+    const bool has_prefix = f.alias.starts_with(prefix) && std::isupper(uint8_t(f.alias[prefix.size()]));
+    if (has_prefix) return f.alias.substr(prefix.size());
+  }
   return f.alias.starts_with("fnmail") ? f.alias.substr(2) : f.name;
 }
 
@@ -384,33 +439,47 @@ struct TypeBlock {
 // Lines that are indented are an example, and stay as they are.
 void add_to_text(std::string& text, const std::string& line) {
   const size_t last = text.rfind('\n');
-  const bool is_example = line.starts_with("    "), follows_example = last != text.npos && text[last + 1] == ' ';
-  if (!text.empty()) text += is_example == follows_example ? (is_example ? "\n" : " ") : "\n\n";
+  const bool is_example = line.starts_with("    ");
+  const bool follows_example = last != text.npos && text[last + 1] == ' ';
+  if (!text.empty()) {
+    if (is_example != follows_example) text += "\n\n";
+    else text += is_example ? "\n" : " ";
+  }
   text += line;
 }
 
 void read_file(const std::filesystem::path& path, std::multimap<int, TypeBlock>& blocks) {
   std::ifstream file(path);
   if (!file) throw std::runtime_error(path.string() + ": can't be read");
-  std::string area, text;
+  std::string area;
+  std::string text;
   TypeBlock* block = nullptr;
   int number = 0;
   for (std::string words; std::getline(file, words);) {
-    const std::string place = path.string() + ":" + std::to_string(++number);
+    ++number;
+    const std::string place = path.string() + ":" + std::to_string(number);
     const size_t indent = words.find_first_not_of(' ');
     if (indent == words.npos) continue;
     if (words.compare(indent, 4, "/// ") == 0) {
       add_to_text(text, words.substr(indent + 4));
-    } else if (words.compare(indent, 2, "//") == 0) {
-      if (number == 1) area = words.substr(3);
-    } else if (indent >= 4 && block) {
-      block->lines.back().words += " " + words.substr(indent);
-    } else {
-      const size_t id = words.find(" id 0x");
-      if (indent ? !block : id == words.npos) throw std::runtime_error(place + ": expected a type with its id");
-      if (!indent) block = &blocks.emplace(std::stoi(words.substr(id + 4), nullptr, 0), TypeBlock{area, {}})->second;
-      block->lines.push_back({place, words, std::exchange(text, {})});
+      continue;
     }
+    if (words.compare(indent, 2, "//") == 0) {
+      if (number == 1) area = words.substr(3);
+      continue;
+    }
+    if (indent >= 4 && block) {  // carries the line above on
+      block->lines.back().words += " " + words.substr(indent);
+      continue;
+    }
+    if (indent == 0) {
+      const size_t id = words.find(" id 0x");
+      if (id == words.npos) throw std::runtime_error(place + ": expected a type with its id");
+      block = &blocks.emplace(std::stoi(words.substr(id + 4), nullptr, 0), TypeBlock{area, {}})->second;
+    }
+    if (!block) throw std::runtime_error(place + ": expected a type with its id");
+    block->lines.push_back({place, words, text});
+    text.clear();
   }
 }
 
@@ -433,9 +502,11 @@ TypeLines read_type(const TypeBlock& block, const Declarations& known) {
 
 std::vector<std::string> statements_of(const FunctionLine& f) {
   std::vector<std::string> statements;
-  for (size_t begin = 0, end; begin < f.script.size(); begin = end + 2) {
-    end = std::min(f.script.find("; ", begin), f.script.size());
+  size_t begin = 0;
+  while (begin < f.script.size()) {
+    const size_t end = std::min(f.script.find("; ", begin), f.script.size());
     statements.push_back(f.script.substr(begin, end - begin));
+    begin = end + 2;
   }
   return statements;
 }

@@ -28,7 +28,9 @@ struct FunctionLine {
   std::string name;
   std::string result = "void";
   std::vector<ParameterLine> parameters;
-  bool event = false, obsolete = false, is_private = false;
+  bool event = false;
+  bool obsolete = false;
+  bool is_private = false;
   std::string system_event;
   std::string library, alias;  // of a native
   std::string feature;         // where the native lives, if this line says so
@@ -65,7 +67,8 @@ struct FunctionGroup {
 };
 
 struct TypeLines {
-  std::string place, text;
+  std::string place;
+  std::string text;
   std::string area;     // the title of its file
   std::string like;     // the class that has the texts which this one lacks
   std::string feature;  // where its natives live; empty: in the runtime
@@ -75,8 +78,10 @@ struct TypeLines {
   std::vector<std::pair<std::string, int>> values;
 
   const TypeLines* ancestor = nullptr;
-  uint16_t slots = 0, field_count = 0;  // inherited ones included
-  bool structure = false, posts = false;
+  uint16_t slots = 0;  // inherited ones included, and so here:
+  uint16_t field_count = 0;
+  bool structure = false;
+  bool posts = false;
   std::vector<FieldLine> fields;
   std::vector<PropertyLine> properties;
   std::vector<FunctionLine> functions;  // and events, in the order of their declaration

@@ -37,7 +37,8 @@ class BuiltinGroup {
     group_.name = add_text(group_.constants, u"_typedef");
     group_.id = 0;
     session_->group_table.emplace_back().data = &group_;
-    session_->typedef_group = session_->current_group = &group_;
+    session_->typedef_group = &group_;
+    session_->current_group = &group_;
   }
   ~BuiltinGroup() { session_->group_table.clear(); }
 
@@ -48,10 +49,12 @@ class BuiltinGroup {
       declare_members(type);
       complete(type);
     }
-    for (const TypeLines& type : declarations_.types)
-      for (size_t i = 0; i < type.functions.size(); ++i)
-        if (!type.functions[i].script.empty())
-          compile_script(session_.get(), place(type), uint16_t(i), script_text(type.functions[i]));
+    for (const TypeLines& type : declarations_.types) {
+      for (size_t i = 0; i < type.functions.size(); ++i) {
+        const FunctionLine& f = type.functions[i];
+        if (!f.script.empty()) compile_script(session_.get(), place(type), uint16_t(i), script_text(f));
+      }
+    }
     return ob_group_write(group_);
   }
 
@@ -60,10 +63,12 @@ class BuiltinGroup {
   uint16_t type_id(const std::string& name) {
     if (name == "void") return type_void;
     const uint16_t simple = ot_type_srch(to_utf16(name));
-    return simple != 0xFFFF ? simple : declarations_.type(name).id;
+    if (simple != 0xFFFF) return simple;
+    return declarations_.type(name).id;
   }
   static std::optional<ArrayBounds> bounds(const TypeName& type) {
-    return type.array ? std::optional(ArrayBounds()) : std::nullopt;
+    if (!type.array) return {};
+    return ArrayBounds();
   }
 
   void declare_type(const TypeLines& type) {
@@ -73,7 +78,9 @@ class BuiltinGroup {
     if (id != type.id) fail("there are two types '" + type.name + "'");
     // Not every descendant of a structure is one.
     uint16_t& flags = place(type).entry->descriptor.flags;
-    flags = uint16_t((flags & ~0x100) | (type.structure ? 0x100 : 0));
+    constexpr uint16_t is_structure = 0x100;
+    flags = uint16_t(flags & ~is_structure);
+    if (type.structure) flags |= is_structure;
     if (!type.is_enum) return;
     std::vector<std::u16string> names;
     for (const auto& [name, value] : type.values) names.push_back(to_utf16(name));
@@ -82,13 +89,14 @@ class BuiltinGroup {
     if (!ob_enum_decl_process(group_, id, items)) fail("a value of '" + type.name + "' belongs to another type, too");
   }
 
+  // Fields and properties get their places in the order of their lines.
   void declare_members(const TypeLines& type) {
     size_t next = 0;
     for (const PropertyLine& p : type.properties) {
-      while (next < p.fields_before) declare_field(type, type.fields[next++]);
+      for (; next < p.fields_before; ++next) declare_field(type, type.fields[next]);
       declare_property(type, p);
     }
-    while (next < type.fields.size()) declare_field(type, type.fields[next++]);
+    for (; next < type.fields.size(); ++next) declare_field(type, type.fields[next]);
     for (const FunctionLine& f : type.functions) declare_function(type, f);
   }
 
@@ -102,7 +110,8 @@ class BuiltinGroup {
 
   void declare_field(const TypeLines& type, const FieldLine& f) {
     const uint16_t index = add_field(type, f.name, f.type);
-    if (!f.first.empty() && !ob_set_field_init_value(place(type), index, first_value(type, f)))
+    if (f.first.empty()) return;
+    if (!ob_set_field_init_value(place(type), index, first_value(type, f)))
       fail(type.name + "." + f.name + " can't begin as " + f.first);
   }
 
@@ -112,9 +121,10 @@ class BuiltinGroup {
     if (id == type_boolean) return node_boolean(f.first == "true");
     if (id == type_integer) return node_integer(int16_t(std::stoi(f.first, nullptr, 0)));
     if (id == type_long) return node_long(int32_t(std::stol(f.first, nullptr, 0)));
-    if (id >= first_builtin_id)
+    if (id >= first_builtin_id) {
       for (const auto& [name, value] : declarations_.type(f.type.name).values)
         if (name == f.first) return node_enumerated(uint16_t(value), id, group_.id);
+    }
     fail(type.name + "." + f.name + ": what is '" + f.first + "'?");
   }
 
@@ -135,7 +145,9 @@ class BuiltinGroup {
   }
 
   void declare_function(const TypeLines& type, const FunctionLine& f) {
-    const std::u16string name = to_utf16(f.name), library = to_utf16(f.library), alias = to_utf16(f.alias);
+    const std::u16string name = to_utf16(f.name);
+    const std::u16string library = to_utf16(f.library);
+    const std::u16string alias = to_utf16(f.alias);
     std::vector<std::u16string> names;
     for (const ParameterLine& p : f.parameters) names.push_back(to_utf16(p.name));
     PrototypeDeclaration d{.name = name, .event = f.event, .return_type = type_id(f.result)};
@@ -161,10 +173,13 @@ class BuiltinGroup {
     for (const std::string& statement : statements_of(f)) text += statement + "\n";
     if (f.event) return to_utf16(text);
     std::string parameters;
-    for (const ParameterLine& p : f.parameters)
-      parameters += (parameters.empty() ? "" : ", ") + p.type.name + " " + p.name;
-    const std::string kind = f.result == "void" ? "subroutine" : "function";
-    const std::string header = kind + " " + (f.result == "void" ? "" : f.result + " ") + f.name;
+    for (const ParameterLine& p : f.parameters) {
+      if (!parameters.empty()) parameters += ", ";
+      parameters += p.type.name + " " + p.name;
+    }
+    const bool has_result = f.result != "void";
+    const std::string kind = has_result ? "function" : "subroutine";
+    const std::string header = kind + " " + (has_result ? f.result + " " : "") + f.name;
     return to_utf16(header + " (" + parameters + ")\n" + text + "end " + kind + "\n");
   }
 
@@ -183,10 +198,10 @@ class BuiltinGroup {
     const uint32_t above = type.ancestor ? place(*type.ancestor).entry->descriptor.face : 0;
     c.entry->descriptor.face = ob_face_of_class(group_, *c.entry, above);
     // The headers of numbers must say the same.
-    bool same = c.entry->vtable.size() == type.slots && c.entry->image.size() == type.field_count &&
-                c.entry->prototypes.size() == type.functions.size();
-    for (size_t i = 0; same && i < type.functions.size(); ++i)
-      same = c.entry->prototypes[i].slot == type.functions[i].slot;
+    const OB_CLASS_ENTRY& made = *c.entry;
+    bool same = made.vtable.size() == type.slots && made.image.size() == type.field_count;
+    if (made.prototypes.size() != type.functions.size()) same = false;
+    for (size_t i = 0; same && i < type.functions.size(); ++i) same = made.prototypes[i].slot == type.functions[i].slot;
     if (!same) fail("the slots or fields of '" + type.name + "' are counted differently in declarations.cpp");
   }
 
@@ -200,10 +215,11 @@ using Entries = std::map<std::u16string, std::vector<uint8_t>>;
 bool holds(const std::string& path, const Entries& entries) {
   if (!std::filesystem::exists(path)) return false;
   const Library library(path);
-  return library.entries().size() == entries.size() && std::ranges::all_of(entries, [&](const auto& entry) {
-           return library.find(entry.first) &&
-                  std::ranges::equal(library.read(entry.first).bytes, std::as_bytes(std::span(entry.second)));
-         });
+  if (library.entries().size() != entries.size()) return false;
+  return std::ranges::all_of(entries, [&](const auto& entry) {
+    const auto& [name, bytes] = entry;
+    return library.find(name) && std::ranges::equal(library.read(name).bytes, std::as_bytes(std::span(bytes)));
+  });
 }
 
 // A library that stays the same keeps its time, so nothing is made again for it.
@@ -227,7 +243,8 @@ void add_object(Entries& entries, const std::u16string& library, const std::stri
   const std::u16string entry = ob_get_qualified_name(name, application ? kind_application : kind_user_object);
   OB_GROUP_DATA& group = *ob_new_group(&s, library, entry);
   compile_object(&s, group, source);
-  group.edit_time = group.compile_time = library_time;
+  group.edit_time = library_time;
+  group.compile_time = library_time;
   entries[entry] = ob_group_write(group);
 }
 
@@ -242,7 +259,8 @@ int main(int count, char** arguments) try {
   using namespace kx::typedefs;
   const Declarations declarations = read_declarations(arguments[2]);
   Entries entries = {{std::u16string(kx::builtin_group), BuiltinGroup(declarations).make()}};
-  const std::string library = arguments[1], classes = library + ".classes";
+  const std::string library = arguments[1];
+  const std::string classes = library + ".classes";
   write_library(classes, entries);
   for (int i = 3; i < count; ++i) add_object(entries, kx::to_utf16(classes), arguments[i]);
   std::filesystem::remove(classes);

@@ -68,10 +68,14 @@ std::string enum_header(const Declarations& d) {
 
 // Inherited numbers are found, too: ids::window::visible.
 std::string class_header(const TypeLines& c) {
-  const std::string above = c.ancestor ? "using namespace ::kx::ids::" + identifier(c.ancestor->name) : "";
   std::string text = heading;
-  if (c.ancestor) text += "#include \"runtime/typedef/ids/" + c.ancestor->name + ".h\"\n";
-  text += "\nnamespace kx::ids::" + identifier(c.name) + " {\n" + (above.empty() ? "" : above + ";\n");
+  std::string above;
+  if (c.ancestor) {
+    text += "#include \"runtime/typedef/ids/" + c.ancestor->name + ".h\"\n";
+    above = "using namespace ::kx::ids::" + identifier(c.ancestor->name);
+  }
+  text += "\nnamespace kx::ids::" + identifier(c.name) + " {\n";
+  if (!above.empty()) text += above + ";\n";
   for (const FieldLine& f : c.fields) text += number(f.name, f.index);
   for (const bool events : {true, false}) {
     text += events ? "namespace event {\n" : "namespace function {\n";
@@ -87,7 +91,8 @@ std::string class_header(const TypeLines& c) {
 // Applications declare the libraries of two features by name.
 std::string library_of(const std::string& feature) {
   if (feature == "ravelin") return "kxzqe100";
-  return feature == "richtext" ? "kxrtc100" : "kx" + feature;
+  if (feature == "richtext") return "kxrtc100";
+  return "kx" + feature;
 }
 
 std::string row_of(const std::string& native, const NativeHome& home) {
@@ -105,11 +110,14 @@ std::string refusal_of(const NativeHome& home) {
 std::string native_list(const Declarations& d) {
   std::string text;
   for (const auto& [name, home] : d.natives) {
-    if (!home.feature.empty())
-      text += "ELSEWHERE(" + name + ", u\"" + home.library + "\", u\"" + library_of(home.feature) + "\", " +
-              refusal_of(home) + ")\n";
-    else if (home.right != "safe") text += "GUARDED(" + name + ", " + refusal_of(home) + ")\n";
-    else text += row_of(name, home);
+    if (!home.feature.empty()) {
+      const std::string place = "u\"" + home.library + "\", u\"" + library_of(home.feature) + "\"";
+      text += "ELSEWHERE(" + name + ", " + place + ", " + refusal_of(home) + ")\n";
+    } else if (home.right != "safe") {
+      text += "GUARDED(" + name + ", " + refusal_of(home) + ")\n";
+    } else {
+      text += row_of(name, home);
+    }
   }
   return text;
 }
@@ -125,10 +133,12 @@ std::string feature_natives(const Declarations& d) {
 
 std::string quick_functions(const Declarations& d) {
   std::set<std::string> names;
-  for (const TypeLines& t : d.types)
-    for (const FunctionLine& f : t.functions)
-      if (const auto home = d.natives.find(f.alias); home != d.natives.end() && home->second.quick)
-        names.insert(f.name);
+  for (const TypeLines& t : d.types) {
+    for (const FunctionLine& f : t.functions) {
+      const auto home = d.natives.find(f.alias);
+      if (home != d.natives.end() && home->second.quick) names.insert(f.name);
+    }
+  }
   std::string text;
   for (const std::string& name : names) text += "u\"" + name + "\",\n";
   return text;
@@ -139,11 +149,13 @@ std::string posted_events(const Declarations& d) {
   std::ostringstream text;
   for (const TypeLines& t : d.types) {
     if (!t.posts) continue;
-    for (const TypeLines* c = &t; c; c = c->ancestor)
+    for (const TypeLines* c = &t; c; c = c->ancestor) {
       for (const FunctionLine& f : c->functions) {
+        if (!f.event) continue;
         const auto value = std::ranges::find(values, f.name, &std::pair<std::string, int>::first);
-        if (f.event && value != values.end()) text << "{" << t.id << ", " << value->second << ", " << f.slot << "},\n";
+        if (value != values.end()) text << "{" << t.id << ", " << value->second << ", " << f.slot << "},\n";
       }
+    }
   }
   return text.str();
 }

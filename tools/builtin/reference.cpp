@@ -14,7 +14,8 @@ const std::string made = "<!-- Made from runtime/typedef/builtin by the build's 
 bool is_hidden(const std::string& name) { return name.starts_with("__"); }
 
 std::string link(const TypeLines& type) {
-  return "[" + type.name + "](" + (type.is_enum ? "enumerations.md#" + type.name : type.name + ".md") + ")";
+  const std::string place = type.is_enum ? "enumerations.md#" + type.name : type.name + ".md";
+  return "[" + type.name + "](" + place + ")";
 }
 
 std::string type_text(const TypeName& type) { return type.name + (type.array ? "[]" : ""); }
@@ -24,8 +25,9 @@ template <class Member, class Fits>
 std::string text_of(const Declarations& d, const TypeLines& type, std::vector<Member> TypeLines::*list, Fits fits) {
   for (const Member& m : type.*list)
     if (fits(m) && !m.text.empty()) return m.text;
-  std::string text = type.like.empty() ? "" : text_of(d, d.type(type.like), list, fits);
-  return text.empty() && type.ancestor ? text_of(d, *type.ancestor, list, fits) : text;
+  const std::string text = type.like.empty() ? "" : text_of(d, d.type(type.like), list, fits);
+  if (!text.empty() || !type.ancestor) return text;
+  return text_of(d, *type.ancestor, list, fits);
 }
 
 class ClassPage {
@@ -33,16 +35,24 @@ class ClassPage {
   ClassPage(const Declarations& d, const TypeLines& type) : d_(d), type_(type) {}
 
   std::string text() const {
-    std::string page = made + "# " + type_.name + "\n\n" + (type_.text.empty() ? "" : type_.text + "\n\n");
-    for (const TypeLines* c = type_.ancestor; c; c = c->ancestor)
-      page += (c == type_.ancestor ? "It has all members of " : ", ") + link(*c) + (c->ancestor ? "" : ".\n\n");
-    return page + groups() + section("Fields", fields()) + section("Events", routines(true)) +
-           section("Functions", routines(false));
+    std::string page = made + "# " + type_.name + "\n\n";
+    if (!type_.text.empty()) page += type_.text + "\n\n";
+    for (const TypeLines* c = type_.ancestor; c; c = c->ancestor) {
+      page += c == type_.ancestor ? "It has all members of " : ", ";
+      page += link(*c);
+      if (!c->ancestor) page += ".\n\n";
+    }
+    page += groups();
+    page += section("Fields", fields());
+    page += section("Events", routines(true));
+    page += section("Functions", routines(false));
+    return page;
   }
 
  private:
   static std::string section(const std::string& title, const std::string& body) {
-    return body.empty() ? "" : "## " + title + "\n\n" + body;
+    if (body.empty()) return "";
+    return "## " + title + "\n\n" + body;
   }
 
   // Where there are many functions, those who look for one know what it is about, but not its name.
@@ -53,16 +63,19 @@ class ClassPage {
       for (const std::string& name : group.names) text += " [" + name + "](#" + name + ")";
       text += "\n";
     }
-    for (const FunctionLine& f : type_.functions)
-      if (!text.empty() && !f.event && !f.is_private && !is_hidden(f.name) &&
-          text.find("(#" + f.name + ")") == text.npos)
+    if (text.empty()) return "";
+    for (const FunctionLine& f : type_.functions) {
+      if (f.event || f.is_private || is_hidden(f.name)) continue;
+      if (text.find("(#" + f.name + ")") == text.npos)
         throw std::runtime_error(f.place + ": " + f.name + " is in no group");
-    return text.empty() ? "" : text + "\n";
+    }
+    return text + "\n";
   }
 
   std::string field_type(const TypeName& type) const {
     const auto found = std::ranges::find(d_.types, type.name, &TypeLines::name);
-    return found == d_.types.end() ? type_text(type) : link(*found) + (type.array ? "[]" : "");
+    if (found == d_.types.end()) return type_text(type);
+    return link(*found) + (type.array ? "[]" : "");
   }
 
   template <class Member>
@@ -70,20 +83,24 @@ class ClassPage {
     return text_of(d_, type_, list, [&](const Member& m) { return m.name == name; });
   }
 
-  // An enumerated one begins as the value 0, for which not every enumeration has a name.
+  // A field of an enumerated type begins as the value 0, for which not every enumeration has a name.
   std::string first_value(const FieldLine& f) const {
+    if (!f.first.empty() || f.type.array) return f.first;
     const auto type = std::ranges::find(d_.types, f.type.name, &TypeLines::name);
-    if (!f.first.empty() || f.type.array || type == d_.types.end() || !type->is_enum) return f.first;
+    if (type == d_.types.end() || !type->is_enum) return "";
     for (const auto& [name, value] : type->values)
       if (value == 0) return name;
     return "none of them";
   }
 
-  // That of the field `init_...`, whose name ends as that of the function that sets the property.
+  // A property begins as the field `init_...`, whose name ends as that of the function that sets the property.
   std::string first_value(const PropertyLine& p) const {
-    for (const auto& [use, name] : p.functions)
+    for (const auto& [use, name] : p.functions) {
+      if (use != "set") continue;
+      const std::string field = "init_" + name.substr(std::min(name.size(), size_t(4)));
       for (const FieldLine& f : type_.fields)
-        if (use == "set" && f.name == "init_" + name.substr(std::min(name.size(), size_t(4)))) return f.first;
+        if (f.name == field) return f.first;
+    }
     return "";
   }
 
@@ -101,7 +118,8 @@ class ClassPage {
       add(p.name, field_type(p.type) + " | " + first_value(p) + " | " + field_text(&TypeLines::properties, p.name));
     std::string table;
     for (const auto& [names, rest] : rows) table += "| " + names + " | " + rest + " |\n";
-    return table.empty() ? "" : "| Name | Type | At first | |\n| --- | --- | --- | --- |\n" + table + "\n";
+    if (table.empty()) return "";
+    return "| Name | Type | At first | |\n| --- | --- | --- | --- |\n" + table + "\n";
   }
 
   std::string routines(bool events) const {
@@ -128,11 +146,14 @@ class ClassPage {
     std::string refused;
     bool all = true;
     for (const FunctionLine& f : type_.functions) {
-      const bool is_refused = !f.alias.empty() && (f.right == "any" || f.right == "databases");
       if (!fits(f)) continue;
-      all &= is_refused;
-      if (is_refused && refused.find(f.written) == refused.npos)
-        refused += (refused.empty() ? "`" : ", `") + f.written + "`";
+      const bool is_refused = !f.alias.empty() && (f.right == "any" || f.right == "databases");
+      if (!is_refused) {
+        all = false;
+      } else if (refused.find(f.written) == refused.npos) {
+        if (!refused.empty()) refused += ", ";
+        refused += "`" + f.written + "`";
+      }
     }
     if (refused.empty()) return "";
     return "[Plug-ins](../embedding.md#plug-ins) can't call " + (all ? "it" : refused) + ".\n\n";
@@ -142,25 +163,30 @@ class ClassPage {
   template <class Fits>
   std::string paragraphs(Fits fits) const {
     std::string text;
-    for (const FunctionLine& f : type_.functions)
-      if (fits(f) && !f.text.empty() && text.find(f.text) == text.npos) text += f.text + "\n\n";
+    for (const FunctionLine& f : type_.functions) {
+      if (!fits(f) || f.text.empty()) continue;
+      if (text.find(f.text) == text.npos) text += f.text + "\n\n";
+    }
     if (!text.empty()) return text;
     text = text_of(d_, type_, &TypeLines::functions, fits);
-    if (text.empty())
+    if (text.empty()) {
       for (const FunctionLine& f : type_.functions)
         if (fits(f)) text = plain_text(f);
+    }
     return text.empty() ? "" : text + "\n\n";
   }
 
-  // Functions behind properties, and old names: those begin with the two letters of their area.
+  // The text of functions behind properties, and of old names, which begin with the two letters of their area.
   std::string plain_text(const FunctionLine& function) const {
-    for (const PropertyLine& p : type_.properties)
+    for (const PropertyLine& p : type_.properties) {
       for (const auto& [use, name] : p.functions)
         if (name == function.name) return (use == "set" ? "Sets `" : "Reads `") + p.name + "`.";
+    }
+    if (!function.obsolete) return "";
     const std::string rest = function.name.substr(std::min<size_t>(2, function.name.size()));
-    for (const std::string& today : {rest, "get" + rest})
-      if (function.obsolete && std::ranges::count(type_.functions, today, &FunctionLine::name))
-        return "The old name of `" + today + "`.";
+    for (const std::string& today : {rest, "get" + rest}) {
+      if (std::ranges::count(type_.functions, today, &FunctionLine::name)) return "The old name of `" + today + "`.";
+    }
     return "";
   }
 
@@ -203,10 +229,11 @@ std::string error_page() {
   return page;
 }
 
-// Those with parameters have a row each.
+// Events with parameters have a row each.
 std::string event_page() {
   struct Event {
-    std::string name, parameters;
+    std::string name;
+    std::string parameters;
   };
   const Event events[] = {
 #define ARG(type, name) "`" #type " " #name "` "
@@ -217,7 +244,8 @@ std::string event_page() {
 #undef REF
 #undef ARG
   };
-  std::string rows, others;
+  std::string rows;
+  std::string others;
   for (const auto& [name, parameters] : events) {
     if (name.find("reserved") != std::string::npos) continue;
     if (parameters.empty()) others += " `" + name + "`";
@@ -236,21 +264,25 @@ std::string event_page() {
 }  // namespace
 
 std::map<std::string, std::string> reference_pages(const Declarations& d) {
-  std::map<std::string, std::string> pages, areas, enumerations;
+  std::map<std::string, std::string> pages;
+  std::map<std::string, std::string> areas;
+  std::map<std::string, std::string> enumerations;
   for (const TypeLines& type : d.types) {
     if (is_hidden(type.name)) continue;
     if (type.is_enum) {
-      std::string& text = enumerations[type.name] =
-          "## " + type.name + "\n\n" + type.text + (type.text.empty() ? "" : "\n\n");
+      std::string text = "## " + type.name + "\n\n";
+      if (!type.text.empty()) text += type.text + "\n\n";
       for (const auto& [name, value] : type.values) text += "`" + name + "` ";
       text.back() = '\n';
+      enumerations[type.name] = text;
       continue;
     }
     pages[type.name + ".md"] = ClassPage(d, type).text();
-    areas[type.area] +=
-        "- " + link(type) +
-        (type.text.empty() ? "" : ": " + type.text.substr(0, std::min(type.text.find(". "), type.text.find('\n')))) +
-        "\n";
+    std::string& area = areas[type.area];
+    area += "- " + link(type);
+    const size_t first_sentence = std::min(type.text.find(". "), type.text.find('\n'));
+    if (!type.text.empty()) area += ": " + type.text.substr(0, first_sentence);
+    area += "\n";
   }
   std::string& index = pages["README.md"] =
       made +

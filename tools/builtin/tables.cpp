@@ -14,7 +14,8 @@ class ScriptWriter {
   ScriptWriter(const TypeLines& type, const FunctionLine& function) : type_(type), function_(function) {}
 
   std::string body() {
-    std::string text = "  Statements f(s, " + std::to_string(!function_.event) + ");\n", end = "f.finish()";
+    std::string text = "  Statements f(s, " + std::to_string(!function_.event) + ");\n";
+    std::string end = "f.finish()";
     for (const std::string& line : statements_of(function_)) {
       if (line.starts_with("return this.")) end = "f.answer_field(" + field(line.substr(7)) + ")";
       else text += "  if (!f." + statement(line) + ") return f.error_tail();\n";
@@ -26,7 +27,8 @@ class ScriptWriter {
   std::string statement(const std::string& line) {
     if (line == "disconnect using this;") return "disconnect()";
     if (const size_t sign = line.find(" = "); sign != line.npos) {
-      const std::string place = field(line.substr(0, sign)), value = line.substr(sign + 3);
+      const std::string place = field(line.substr(0, sign));
+      const std::string value = line.substr(sign + 3);
       if (value.ends_with("()")) return "store_result(" + place + ", " + slot(value, 0) + ")";
       return "store_argument(" + place + ", " + parameter(value) + ")";
     }
@@ -38,18 +40,22 @@ class ScriptWriter {
     return "call_with_field(" + slot(line, 1) + ", " + field(argument) + ")";
   }
 
+  // The slot of the function that this call means.
   std::string slot(const std::string& call, size_t arguments) {
-    for (const TypeLines* c = &type_; c; c = c->ancestor)
-      for (const FunctionLine& f : c->functions)
-        if (!f.event && call.starts_with(f.name + "(") && f.parameters.size() == arguments)
-          return std::to_string(f.slot);
+    for (const TypeLines* c = &type_; c; c = c->ancestor) {
+      for (const FunctionLine& f : c->functions) {
+        const bool named = !f.event && call.starts_with(f.name + "(");
+        if (named && f.parameters.size() == arguments) return std::to_string(f.slot);
+      }
+    }
     fail(call);
   }
 
   std::string field(const std::string& place) {
-    for (const TypeLines* c = &type_; c; c = c->ancestor)
+    for (const TypeLines* c = &type_; c; c = c->ancestor) {
       for (const FieldLine& f : c->fields)
         if (place == "this." + f.name) return std::to_string(f.index);
+    }
     fail(place);
   }
 
@@ -103,11 +109,13 @@ class TableWriter {
     scripts_ += "template <>\nint32_t typdef_method_body<" + std::to_string(script_count_) +
                 ">(ObThis* s, uint32_t) {  // " + type.name + "." + f.name + "\n" + ScriptWriter(type, f).body() +
                 "}\n";
-    return script_count_++;
+    ++script_count_;
+    return script_count_ - 1;
   }
 
   size_t add_export(std::vector<std::string>& list, const FunctionLine& f) {
-    const std::string library = name(f.library), alias = name(f.alias);
+    const std::string library = name(f.library);
+    const std::string alias = name(f.alias);
     list.push_back("{" + library + ", " + alias + "},\n");
     return list.size() - 1;
   }
@@ -121,11 +129,16 @@ class TableWriter {
     return std::to_string(known->second);
   }
 
-  std::ostringstream method_rows_, class_records_;
-  std::string names_, scripts_;
+  std::ostringstream method_rows_;
+  std::ostringstream class_records_;
+  std::string names_;
+  std::string scripts_;
   std::map<std::string, size_t> offsets_;
-  std::vector<std::string> forwarded_, own_;
-  size_t rows_ = 1, names_size_ = 0, script_count_ = 0;  // the first record is empty
+  std::vector<std::string> forwarded_;
+  std::vector<std::string> own_;
+  size_t rows_ = 1;  // the first record is empty
+  size_t names_size_ = 0;
+  size_t script_count_ = 0;
 };
 
 }  // namespace

@@ -55,7 +55,8 @@ Stroke rounded(const Stroke& stroke) {
   if (stroke.size() < 3) return stroke;
   Stroke soft{stroke.front()};
   for (size_t i = 1; i < stroke.size(); i++) {
-    const Point a = stroke[i - 1], b = stroke[i];
+    const Point a = stroke[i - 1];
+    const Point b = stroke[i];
     for (const float t : {0.2f, 0.8f}) soft.push_back({a.x + t * (b.x - a.x), a.y + t * (b.y - a.y)});
   }
   soft.push_back(stroke.back());
@@ -95,7 +96,8 @@ std::vector<Glyph> read_outlines(const std::string& path) {
 std::vector<Glyph> read_hershey(const std::string& path) {
   std::ifstream in(path);
   if (!in) throw std::runtime_error("There is no font " + path);
-  constexpr float unit = 14, baseline = 9;
+  constexpr float unit = 14;
+  constexpr float baseline = 9;
   std::vector<Glyph> result;
   char code = ' ';
   for (std::string line; std::getline(in, line); code++) {
@@ -103,7 +105,8 @@ std::vector<Glyph> read_hershey(const std::string& path) {
     for (std::string more; line.size() < 8 + 2 * pairs && std::getline(in, more);) line += more;
     if (characters.find(code) == characters.npos) continue;
     const auto number = [&](size_t at) { return float(line[at] - 'R'); };
-    const float left = number(8), right = number(9);
+    const float left = number(8);
+    const float right = number(9);
     Glyph glyph{code, {{}}, (right - left) / unit};
     for (size_t i = 10; i + 1 < line.size(); i += 2) {
       if (line[i] == ' ') glyph.strokes.emplace_back();
@@ -150,13 +153,16 @@ Hand::Hand(std::mt19937& random, float strength) : strength(strength) {
 Strokes Hand::shake(const Strokes& from, std::mt19937& random) const {
   std::normal_distribution<float> normal;
   const auto chance = [&](float size) { return normal(random) * size * strength; };
-  const float lean = slant + chance(0.06f), angle = turn + chance(0.05f);
-  const float wide = width * std::exp(chance(0.1f)), tall = std::exp(chance(0.1f));
+  const float lean = slant + chance(0.06f);
+  const float angle = turn + chance(0.05f);
+  const float wide = width * std::exp(chance(0.1f));
+  const float tall = std::exp(chance(0.1f));
   float bend[10];
   for (float& b : bend) b = normal(random) * wobble;
   const float phase = normal(random) * 3;
   const auto warped = [&](Point p) {
-    const float a = 2.2f * p.x + phase, b = 2.2f * p.y + phase;
+    const float a = 2.2f * p.x + phase;
+    const float b = 2.2f * p.y + phase;
     p.x += bend[0] * std::sin(a) + bend[1] * std::sin(b) + bend[2] * std::sin(2 * b) + bend[3] * std::cos(b) +
            bend[4] * std::cos(a);
     p.y += bend[5] * std::sin(a) + bend[6] * std::sin(b) + bend[7] * std::sin(2 * a) + bend[8] * std::cos(b) +
@@ -168,10 +174,13 @@ Strokes Hand::shake(const Strokes& from, std::mt19937& random) const {
 
   Strokes result;
   for (const Stroke& stroke : from) {
-    const float dx = chance(0.04f), dy = chance(0.04f), size = 1 + chance(0.05f);
+    const float dx = chance(0.04f);
+    const float dy = chance(0.04f);
+    const float size = 1 + chance(0.05f);
     Stroke dense{stroke.front()}, shaken;
     for (size_t i = 1; i < stroke.size(); i++) {  // long straight parts bend, too
-      const Point a = stroke[i - 1], b = stroke[i];
+      const Point a = stroke[i - 1];
+      const Point b = stroke[i];
       const int parts = 1 + int(std::hypot(b.x - a.x, b.y - a.y) / 0.12f);
       for (int k = 1; k <= parts; k++) {
         const float part = float(k) / float(parts);

@@ -19,7 +19,8 @@ std::vector<Glyph> read_hershey(const std::string& path);  // single strokes alr
 std::vector<Glyph> read_forms(const std::string& path);    // forms.txt
 
 struct Bitmap {
-  int width = 0, height = 0;
+  int width = 0;
+  int height = 0;
   std::vector<uint8_t> dots;  // with two free ones at each edge
   uint8_t& at(int x, int y) { return dots[size_t(y) * size_t(width) + size_t(x)]; }
 };

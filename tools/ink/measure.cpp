@@ -53,7 +53,8 @@ int faults(std::string_view wanted, std::string_view found) {
 }
 
 struct Share {
-  long part = 0, all = 0;
+  long part = 0;
+  long all = 0;
   void add(long more, long of) {
     part += more;
     all += of;

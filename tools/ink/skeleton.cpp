@@ -33,7 +33,9 @@ std::vector<std::vector<Dot>> pieces_of(Bitmap shape) {
 }
 
 bool is_edge(Bitmap& shape, int x, int y, bool second_pass) {
-  int p[9], sum = 0, edges = 0;
+  int p[9];
+  int sum = 0;
+  int edges = 0;
   for (int k = 0; k < 8; k++) {
     p[k] = shape.at(x + around[k].x, y + around[k].y);
     sum += p[k];
@@ -64,7 +66,8 @@ void thin(Bitmap& shape) {
   }
   for (const std::vector<Dot>& piece : pieces) {
     if (piece.size() < 5 || std::ranges::any_of(piece, [&](Dot d) { return shape.at(d.x, d.y); })) continue;
-    long x = 0, y = 0;
+    long x = 0;
+    long y = 0;
     for (const Dot d : piece) {
       x += d.x;
       y += d.y;
@@ -122,10 +125,13 @@ Stroke follow(Bitmap& lines, Bitmap& left, Dot at) {
 // One stroke, where the second goes on smoothly from the first.
 bool join(Stroke& first, Stroke second, float pen) {
   const auto part = [&](const Stroke& stroke) { return std::min(stroke.size(), size_t(pen) + 8); };
-  const size_t back = part(first), on = part(second);
+  const size_t back = part(first);
+  const size_t on = part(second);
   if (back < 6 || on < 6 || distance(first.back(), second.front()) > pen * 0.7f + 2) return false;
-  const Point a = first[first.size() - back], b = first[first.size() - back / 2];
-  const Point c = second[on / 2], d = second[on - 1];
+  const Point a = first[first.size() - back];
+  const Point b = first[first.size() - back / 2];
+  const Point c = second[on / 2];
+  const Point d = second[on - 1];
   if (turn_between(b.x - a.x, b.y - a.y, d.x - c.x, d.y - c.y) > 0.6f) return false;
   first.insert(first.end(), second.begin(), second.end());
   return true;
@@ -134,7 +140,8 @@ bool join(Stroke& first, Stroke second, float pen) {
 bool join_any_way(Stroke& first, const Stroke& second, float pen) {
   for (const bool turn_second : {false, true}) {
     for (const bool turn_first : {false, true}) {
-      Stroke a = first, b = second;
+      Stroke a = first;
+      Stroke b = second;
       if (turn_first) std::ranges::reverse(a);
       if (turn_second) std::ranges::reverse(b);
       if (!join(a, std::move(b), pen)) continue;
@@ -173,7 +180,8 @@ void remove_spurs(Strokes& strokes, float pen) {
 // As a hand goes: downwards, or to the right; the left and upper strokes first.
 void put_in_order(Strokes& strokes) {
   for (Stroke& stroke : strokes) {
-    const Point a = stroke.front(), z = stroke.back();
+    const Point a = stroke.front();
+    const Point z = stroke.back();
     if ((z.y - a.y) * 1.2f + (z.x - a.x) < 0) std::ranges::reverse(stroke);
   }
   std::ranges::stable_sort(strokes, {}, [](const Stroke& s) { return s.front().x + s.front().y * 0.5f; });

@@ -32,7 +32,9 @@ struct Counts {
 
  private:
   void count(const std::string& line, double weight, bool running) {
-    size_t first = 0, second = 0, third = 0;
+    size_t first = 0;
+    size_t second = 0;
+    size_t third = 0;
     char last = ' ';
     for (const char c : line) {
       if (uint8_t(c) > 126 || (c == ' ' && last == ' ')) continue;
@@ -77,7 +79,8 @@ void learn_language(Model& model) {
     one[i % n] += four[i];
   }
   for (size_t i = 0; i < four.size(); i++) {
-    const double of_one = share(one, i % n, 1. / n, 30), of_two = share(two, i % two.size(), of_one, 30);
+    const double of_one = share(one, i % n, 1. / n, 30);
+    const double of_two = share(two, i % two.size(), of_one, 30);
     const double of_four = share(four, i, share(three, i % three.size(), of_two, 20), 10);
     model.letters.push_back(uint8_t(std::min(255L, std::lround(-16 * std::log(of_four)))));
   }
@@ -107,7 +110,9 @@ class Teacher {
   }
 
   Model::Place place_of(size_t character) const {
-    double top = 0, bottom = 0, square = 0;
+    double top = 0;
+    double bottom = 0;
+    double square = 0;
     const auto count = double(forms_[character].size());
     for (const Glyph* form : forms_[character]) {
       Box box;
@@ -140,7 +145,8 @@ class Teacher {
   // Two characters side by side, whole or in part, are none.
   Strokes neighbours(const Hand& hand) {
     const std::vector<Glyph>& font = fonts_[any(fonts_.size())];
-    const Glyph &left = font[any(font.size())], &right = font[any(font.size())];
+    const Glyph& left = font[any(font.size())];
+    const Glyph& right = font[any(font.size())];
     Strokes ink = hand.shake(left.strokes, random);
     for (Stroke& stroke : hand.shake(right.strokes, random)) {
       for (Point& p : stroke) p.x += left.advance * hand.width;

@@ -78,7 +78,8 @@ ComponentServer::ComponentServer(const char* address, const char* folder, const 
   const Address at = address_of(address);
   SmiProperties given;
   if (const std::u16string wrong = find_wrong_setting(
-          to_utf16(settings), {u"IdleTimeOut", u"MaxConnections", u"MaxMessage", u"Strangers"}, {u"Key", u"Authority"});
+          to_utf16(settings),
+          {{u"IdleTimeOut", u"MaxConnections", u"MaxMessage"}, {u"Strangers"}, {u"Key", u"Authority"}});
       !wrong.empty())
     throw std::runtime_error("kx host: this setting is wrong: " + to_utf8(wrong));
   given.setList(u"settings", to_utf16(settings));

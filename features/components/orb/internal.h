@@ -4,6 +4,8 @@
 
 #include "features/components/orb/orb.h"
 
+struct ssl_ctx_st;  // of OpenSSL
+
 namespace kx::orb {
 
 // Items to and from the ORB's own streams.
@@ -31,7 +33,8 @@ class CarriedNumber {
 };
 uint32_t carried_number(bool within_process);  // of the call that this thread has got
 
-void prepare_tls();  // before the ORB starts
+void prepare_tls();            // before the ORB starts
+ssl_ctx_st* shared_context();  // with which all encrypted connections begin
 void prepare_port();
 void watch_connections();  // afterwards
 void watch_callers();

@@ -12,7 +12,6 @@
 #include <omniORB4/internal/giopStrand.h>
 #include <omniORB4/internal/GIOP_S.h>
 #include <omniORB4/omniInterceptors.h>
-#include <omniORB4/sslContext.h>
 #include <openssl/err.h>
 #include <openssl/ssl.h>
 #include <openssl/x509.h>
@@ -35,7 +34,7 @@
 #include "platform/trace/log.h"
 
 namespace kx::orb {
-using namespace omni;  // where newer ORBs have sslContext
+using namespace omni;  // where newer ORBs have their connections
 namespace {
 
 using Clock = std::chrono::steady_clock;
@@ -53,7 +52,7 @@ class Socket {
  public:
   Socket(FileDescriptor connected, bool encrypted) : descriptor_(std::move(connected)) {
     if (!encrypted) return;
-    tls_.reset(SSL_new(sslContext::singleton->get_SSL_CTX()));
+    tls_.reset(SSL_new(shared_context()));
     if (!tls_) throw std::bad_alloc();
     SSL_set_mode(tls_.get(), SSL_MODE_ENABLE_PARTIAL_WRITE | SSL_MODE_ACCEPT_MOVING_WRITE_BUFFER);
     SSL_set_fd(tls_.get(), descriptor_.get());

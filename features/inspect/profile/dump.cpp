@@ -56,7 +56,8 @@ void print_activity(const TraceActivity& a, bool timed, std::FILE* to) {
 
 std::u16string details_of(const TraceActivity& a) {
   const auto [first, second, third] = a.words;
-  const uint32_t group = first & 0xFFFF, type = first >> 16;
+  const uint32_t group = first & 0xFFFF;
+  const uint32_t type = first >> 16;
   switch (a.kind) {
     case Activity::routine: return format_text(u" %d %04X %d %08X", group, type, second & 0xFFFF, third);
     case Activity::line:
@@ -81,9 +82,11 @@ TraceResult dump_trace(TraceFile& file, std::FILE* to) {
   const TraceHeader& header = file.header();
   print_header(header, to);
   print_tables(file, to);
-  for (TraceActivity a; !std::ferror(to) && file.next(a);) print_activity(a, header.timer != OB_TIMER_NONE, to);
+  const bool timed = header.timer != OB_TIMER_NONE;
+  for (TraceActivity a; !std::ferror(to) && file.next(a);) print_activity(a, timed, to);
   const bool foreign = header_text(header.magic) != header_text(TraceHeader().magic);
-  if (foreign || file.damaged() || (header.group_table && !file.has_whole_tables())) return TraceResult::read_error;
+  const bool lacks_tables = header.group_table && !file.has_whole_tables();
+  if (foreign || lacks_tables || file.damaged()) return TraceResult::read_error;
   return std::fflush(to) || std::ferror(to) ? TraceResult::write_error : TraceResult::success;
 }
 

@@ -67,8 +67,11 @@ OB_OBJECT_BASE* next_activity(ObThis* s, Reader& reader) {
   TraceActivity a;
   bool found = reader.names && reader.file.next(a);
   while (found && a.kind == Activity::pcode) found = reader.file.next(a);  // nobody writes them, and they have no class
-  if (!found) reader.last_error = reader.file.damaged() ? TraceResult::invalid_format : TraceResult::no_more_nodes;
-  OB_OBJECT_BASE* const object = found ? ob_instantiate_system_object(s, class_of(a.kind)) : nullptr;
+  if (!found) {
+    reader.last_error = reader.file.damaged() ? TraceResult::invalid_format : TraceResult::no_more_nodes;
+    return nullptr;
+  }
+  OB_OBJECT_BASE* const object = ob_instantiate_system_object(s, class_of(a.kind));
   if (!object) return nullptr;
   ob_set_field(object, fields::activitytype, enumerated(s, ids::type::traceactivity, uint16_t(a.kind)));
   ob_set_field(object, fields::category, enumerated(s, ids::type::tracecategory, uint16_t(a.category)));
@@ -78,21 +81,27 @@ OB_OBJECT_BASE* next_activity(ObThis* s, Reader& reader) {
 }
 
 bool is_same_file(const std::string& a, const std::string& b) {
-  struct stat x, y;
-  return !stat(a.c_str(), &x) && !stat(b.c_str(), &y) && x.st_dev == y.st_dev && x.st_ino == y.st_ino;
+  struct stat x;
+  struct stat y;
+  if (stat(a.c_str(), &x) || stat(b.c_str(), &y)) return false;
+  return x.st_dev == y.st_dev && x.st_ino == y.st_ino;
 }
 
 TraceResult ob_dump_trace(ObThis* s, std::u16string_view from, std::u16string_view to) {
   if (s->trace) return TraceResult::already_open;
-  const std::string input = native_path(from), output = native_path(to);
+  const std::string input = native_path(from);
+  const std::string output = native_path(to);
   if (is_same_file(input, output)) return TraceResult::open_error;
   TraceFile file;
-  if (const TraceResult opened = file.open_unchecked(input); opened != TraceResult::success)
-    return opened == TraceResult::open_error ? opened : TraceResult::read_error;
+  const TraceResult opened = file.open_unchecked(input);
+  if (opened == TraceResult::open_error) return opened;
+  if (opened != TraceResult::success) return TraceResult::read_error;
   std::FILE* const text = std::fopen(output.c_str(), "we");
   if (!text) return TraceResult::open_error;
   const TraceResult result = dump_trace(file, text);
-  return std::fclose(text) && result == TraceResult::success ? TraceResult::write_error : result;
+  const bool written = std::fclose(text) == 0;
+  if (!written && result == TraceResult::success) return TraceResult::write_error;
+  return result;
 }
 
 }  // namespace
@@ -100,8 +109,10 @@ TraceResult ob_dump_trace(ObThis* s, std::u16string_view from, std::u16string_vi
 int32_t FN_DumpTrace(ObThis* s, uint32_t count) {
   if (count != 2) return answer_result(s, TraceResult::general_error);
   Arguments in(s);
-  const std::u16string_view from = in.text(), to = in.text();
-  return in.null ? answer_no_result(s) : answer_result(s, ob_dump_trace(s, from, to));
+  const std::u16string_view from = in.text();
+  const std::u16string_view to = in.text();
+  if (in.null) return answer_no_result(s);
+  return answer_result(s, ob_dump_trace(s, from, to));
 }
 
 int32_t traceFile_GetNumberOfActivities(ObThis* s, uint32_t) { return source_activities(s); }
@@ -142,7 +153,8 @@ int32_t traceFile_Reset(ObThis* s, uint32_t) {
   const auto reader = native_of_this<Reader>(s);
   if (!reader || !reader->file.is_open()) return answer_result(s, TraceResult::not_open);
   reader->file.rewind();
-  return answer_result(s, reader->last_error = TraceResult::success);
+  reader->last_error = TraceResult::success;
+  return answer_result(s, TraceResult::success);
 }
 
 }  // namespace kx

@@ -50,8 +50,10 @@ struct ModelNode : ObNativeObject {
 template <class Model, class Node>
 struct NodeOfThis {
   explicit NodeOfThis(ObThis* s) {
-    if (const auto bound = native_of_this<ModelNode>(s))
-      if ((model = std::static_pointer_cast<Model>(bound->model.lock()))) node = static_cast<Node*>(bound->node);
+    const auto bound = native_of_this<ModelNode>(s);
+    if (!bound) return;
+    model = std::static_pointer_cast<Model>(bound->model.lock());
+    if (model) node = static_cast<Node*>(bound->node);
   }
   std::shared_ptr<Model> model;
   Node* node = nullptr;  // null: it has none

@@ -14,23 +14,30 @@ TraceGroupMap::TraceGroupMap(ObThis* caller, const TraceFile& file)
   for (const TraceGroup& group : file.groups()) groups_[group.id] = {group.name};
 }
 
+// The group in the private session, which is looked for once.
 uint16_t TraceGroupMap::GetGroupId(Group& group) {
-  ObThis* const s = session_.get();
   if (group.id) return *group.id;
-  if (same_name(group.entry, builtin_group)) return *(group.id = s->typedef_group_id);
+  ObThis* const s = session_.get();
+  if (same_name(group.entry, builtin_group)) {
+    group.id = s->typedef_group_id;
+    return *group.id;
+  }
   const std::u16string library = ob_find_lib_of_group(s, group.entry);
   const OB_GROUP_DATA* data = library.empty() ? nullptr : ob_loader_open_group(s, library, group.entry);
   if (!data)
     caller_->debug_trace.write(debug_faults, u"TraceGroupMapGroup::GetGroupId, Could not %s group '%s'\n",
                                library.empty() ? u"find" : u"load", group.entry);
-  return *(group.id = data ? data->id : no_group);
+  group.id = data ? data->id : no_group;
+  return *group.id;
 }
 
 ClassPlace TraceGroupMap::find_class(OB_CLASS_HNDL type) {
+  if (!session_.get() || handle_group(type) == no_group) return {};
   const auto group = groups_.find(handle_group(type));
-  if (!session_.get() || handle_group(type) == no_group || group == groups_.end()) return {};
+  if (group == groups_.end()) return {};
   OB_GROUP_DATA* const data = ob_group_data_srch(session_.get(), GetGroupId(group->second));
-  const ClassPlace found = data ? ob_find_class(session_.get(), data, handle_class(type)) : ClassPlace();
+  if (!data) return {};
+  const ClassPlace found = ob_find_class(session_.get(), data, handle_class(type));
   return found.is_object() ? found : ClassPlace();
 }
 
@@ -40,13 +47,15 @@ PrototypePlace TraceGroupMap::find_routine(OB_CLASS_HNDL type, uint32_t slot) {
 
 std::u16string TraceGroupMap::library_name(OB_CLASS_HNDL type) {
   const ClassPlace found = find_class(type);
-  return found && !found.is_system() ? ob_get_group_lib(session_.get(), found.group->id) : u"";
+  if (!found || found.is_system()) return {};
+  return ob_get_group_lib(session_.get(), found.group->id);
 }
 
 std::u16string TraceGroupMap::class_name(OB_CLASS_HNDL type) {
   const ClassPlace found = find_class(type);
-  if (!found || found.is_system() || same_name(found.name(), found.group->group_name()))
-    return std::u16string(found.name());
+  if (!found) return {};
+  const bool has_own_file = found.is_system() || same_name(found.name(), found.group->group_name());
+  if (has_own_file) return std::u16string(found.name());
   return ob_build_qual_sec_class_name(found.group->group_name(), found.name());
 }
 

@@ -11,15 +11,20 @@ void add_times(Times& to, const Times& more, bool first) {
   to.most = std::max(to.most, more.most);
 }
 
-uint64_t between(uint64_t from, uint64_t to) { return int64_t(to - from) < 0 ? 0 : to - from; }
+// 0 when the clock went backwards.
+uint64_t between(uint64_t from, uint64_t to) {
+  const uint64_t time = to - from;
+  return int64_t(time) < 0 ? 0 : time;
+}
 
 constexpr uint64_t root_key = ~uint64_t(0);
 bool has_class(Activity kind) { return kind != Activity::esql && kind != Activity::collect; }
 
-// The same for an entry and its exit, and for all calls of one routine.
+// What an entry and its exit have in common, and all calls of one routine.
 uint64_t key_of(const TraceActivity& a) {
   if (a.kind != Activity::routine) return uint64_t(a.kind) << 48 | a.words[0];
-  return uint16_t(a.words[0]) == uint16_t(root_class) ? root_key : uint64_t(uint16_t(a.words[1])) << 32 | a.words[0];
+  if (uint16_t(a.words[0]) == uint16_t(root_class)) return root_key;
+  return uint64_t(uint16_t(a.words[1])) << 32 | a.words[0];
 }
 
 }  // namespace
@@ -37,7 +42,8 @@ void Figures::add(const Figures& more) {
 
 double percent(uint64_t part, uint64_t whole) {
   __extension__ using Wide = unsigned __int128;
-  return whole ? double(Wide(part) * 100'000 / whole) * 0.001 : 0;
+  if (!whole) return 0;
+  return double(Wide(part) * 100'000 / whole) * 0.001;
 }
 
 ProfileLine& ProfileRoutine::line(uint32_t line_number) {
@@ -66,7 +72,7 @@ static ProfileRoutine::Kind kind_of_routine(Activity a) {
   }
 }
 
-// Null when the trace doesn't tell its group.
+// Null when the trace doesn't tell the routine's group.
 ProfileRoutine* Profile::routine_of(const TraceActivity& a, uint64_t key) {
   if (const auto known = by_key_.find(key); known != by_key_.end()) return known->second;
   if (key != root_key && has_class(a.kind) && !groups_.contains(uint16_t(a.words[0]))) return nullptr;
@@ -82,7 +88,8 @@ ProfileRoutine* Profile::routine_of(const TraceActivity& a, uint64_t key) {
   routine.type->handle = handle;
   if (a.kind == Activity::create || a.kind == Activity::destroy) return &routine;
   routine.number = a.kind == Activity::esql ? a.words[0] : uint16_t(a.words[1]);
-  return routine.type->routines[routine.number] = &routine;
+  routine.type->routines[routine.number] = &routine;
+  return &routine;
 }
 
 ProfileCall& Profile::call(ProfileLine& from, ProfileRoutine& called) {
@@ -105,6 +112,7 @@ void Profile::reach_line(uint32_t number, uint64_t time) {
   now.line_children = 0;
 }
 
+// Counts what has run up to now, and its caller goes on.
 void Profile::leave(uint64_t time) {
   const Running ended = running_.back();
   running_.pop_back();
@@ -116,8 +124,9 @@ void Profile::leave(uint64_t time) {
     edge.add_hit(total, ended.children);
     if (!ended.routine->depth) edge.outermost_total += total;
   }
-  if (running_.empty()) total_ += total;
-  else {
+  if (running_.empty()) {
+    total_ += total;
+  } else {
     running_.back().children += total;
     running_.back().line_children += total;
   }
@@ -206,9 +215,11 @@ const std::vector<ProfileCall*>& Profile::outgoing_by_routine(ProfileRoutine& ro
 std::vector<ProfileCall*> Profile::incoming_by_routine(ProfileRoutine& routine) {
   std::vector<ProfileCall*> list;
   std::unordered_set<ProfileRoutine*> callers;
-  for (const ProfileCall* edge : routine.incoming)
-    if (callers.insert(edge->calling).second)
-      list.push_back(*std::ranges::find(outgoing_by_routine(*edge->calling), &routine, &ProfileCall::called));
+  for (const ProfileCall* edge : routine.incoming) {
+    if (!callers.insert(edge->calling).second) continue;
+    const std::vector<ProfileCall*>& calls = outgoing_by_routine(*edge->calling);
+    list.push_back(*std::ranges::find(calls, &routine, &ProfileCall::called));
+  }
   return list;
 }
 

@@ -15,18 +15,21 @@ namespace kx::inspect {
 
 // Sums are unsigned, so that the times of a damaged trace wrap around.
 struct Times {
-  uint64_t sum = 0, least = 0, most = 0;
+  uint64_t sum = 0;
+  uint64_t least = 0;
+  uint64_t most = 0;
 };
 
 struct Figures {
   uint64_t hits = 0;
-  Times self, total;
+  Times self;
+  Times total;
 
   void add_hit(uint64_t total_time, uint64_t time_of_children);
   void add(const Figures&);
 };
 
-// With three places, cut; 0 of nothing.
+// The part in percent, with three places, cut; 0 of nothing.
 double percent(uint64_t part, uint64_t whole);
 
 struct ProfileRoutine;
@@ -38,7 +41,8 @@ struct ProfileClass {
 };
 
 struct ProfileCall : Figures {
-  ProfileRoutine *called = nullptr, *calling = nullptr;
+  ProfileRoutine* called = nullptr;
+  ProfileRoutine* calling = nullptr;
   ProfileLine* line = nullptr;   // null: the sum of the calls from several lines
   uint64_t outermost_total = 0;  // of the hits that weren't within another one of the called routine
 };
@@ -56,7 +60,8 @@ struct ProfileRoutine : Figures {
   uint32_t number = 0;  // its slot, or the statement's code
   ProfileClass* type = nullptr;
   std::map<uint32_t, ProfileLine> lines;
-  std::vector<ProfileCall*> incoming, outgoing;
+  std::vector<ProfileCall*> incoming;
+  std::vector<ProfileCall*> outgoing;
   std::optional<std::vector<ProfileCall*>> outgoing_by_routine;
   uint32_t depth = 0;  // of its calls within each other, while the trace is read
 
@@ -85,7 +90,10 @@ class Profile {
     uint64_t key;
     ProfileRoutine* routine;
     ProfileLine* line;
-    uint64_t began, line_began, line_children = 0, children = 0;
+    uint64_t began;
+    uint64_t line_began;
+    uint64_t line_children = 0;
+    uint64_t children = 0;
   };
   struct EdgeHash {
     size_t operator()(const std::pair<ProfileLine*, ProfileRoutine*>& edge) const {

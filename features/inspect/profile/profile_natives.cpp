@@ -31,14 +31,16 @@ OBDATA value_of(ObThis*, Profiling*, uint64_t count) { return node_long(int32_t(
 OBDATA value_of(ObThis*, Profiling*, double share) { return node_double(share); }
 OBDATA value_of(ObThis* s, Profiling*, const std::u16string& text) { return node_string(s, text); }
 OBDATA value_of(ObThis* s, Profiling* model, Ticks time) {
-  return model ? model->seconds(s, int64_t(time.count)) : node_null(type_decimal);
+  if (!model) return node_null(type_decimal);
+  return model->seconds(s, int64_t(time.count));
 }
 OBDATA value_of(ObThis* s, Profiling*, ProfileRoutine::Kind kind) {
   return enumerated(s, ids::type::profileroutinekind, kind);
 }
 template <class Node>
 OBDATA value_of(ObThis* s, Profiling* model, Node* node) {
-  return object_value(s, class_of(node), model ? model->instance_of(s, node, class_of(node)) : nullptr);
+  OB_OBJECT_BASE* const object = model ? model->instance_of(s, node, class_of(node)) : nullptr;
+  return object_value(s, class_of(node), object);
 }
 
 template <class Node, class Get>
@@ -62,12 +64,14 @@ int32_t tell_list(ObThis* s, Get get) {
   const NodeOfThis<Profiling, Node> self(s);
   if (!self.node) return answer_result(s, TraceResult::no_model);
   const auto items = get(*self.model->profile, *self.node, in);
-  return in.null ? answer_no_result(s) : give_list(s, variable, *self.model, items);
+  if (in.null) return answer_no_result(s);
+  return give_list(s, variable, *self.model, items);
 }
 
 std::shared_ptr<Profiling> built_model(ObThis* s) {
   const auto self = native_of_this<Profiling>(s);
-  return self && self->state == TraceModel::built ? self : nullptr;
+  if (!self || self->state != TraceModel::built) return nullptr;
+  return self;
 }
 
 std::u16string name_of(Profiling& model, const ProfileRoutine& routine) {
@@ -81,13 +85,16 @@ std::u16string name_of(Profiling& model, const ProfileRoutine& routine) {
   }
 }
 
+// Only the names of a trace tell an event from a function.
 ProfileRoutine::Kind kind_of(Profiling& model, const ProfileRoutine& routine) {
-  const bool named = routine.kind == ProfileRoutine::function && routine.type;
-  return named && model.names->is_event(routine.type->handle, routine.number) ? ProfileRoutine::event : routine.kind;
+  if (routine.kind != ProfileRoutine::function || !routine.type) return routine.kind;
+  if (model.names->is_event(routine.type->handle, routine.number)) return ProfileRoutine::event;
+  return routine.kind;
 }
 
 double share_of_all(Profiling& model, const ProfileRoutine& routine) {
-  return routine.kind == ProfileRoutine::root ? 100 : percent(routine.total.sum, model.profile->total());
+  if (routine.kind == ProfileRoutine::root) return 100;
+  return percent(routine.total.sum, model.profile->total());
 }
 
 }  // namespace

@@ -17,8 +17,8 @@ size_t word_count(Activity kind) {
 }
 
 bool has_text(const TraceActivity& a) {
-  return a.kind == Activity::user || a.kind == Activity::error ||
-         (a.kind == Activity::begin && a.category == TraceCategory::entry);
+  if (a.kind == Activity::user || a.kind == Activity::error) return true;
+  return a.kind == Activity::begin && a.category == TraceCategory::entry;
 }
 
 std::u16string_view header_text(const char16_t (&field)[32]) { return {field, std::ranges::find(field, u'\0')}; }
@@ -28,12 +28,15 @@ std::u16string_view header_text(const char16_t (&field)[32]) { return {field, st
 void TraceFile::limit_to(uint64_t from, uint64_t to) {
   end_ = std::min(to, size_);
   filled_to_ = std::min(from, end_);
-  used_ = filled_ = 0;
+  used_ = 0;
+  filled_ = 0;
 }
 
+// Makes sure that the buffer has so many bytes that are still to be read.
 bool TraceFile::fill(size_t least) {
   std::memmove(buffer_.data(), buffer_.data() + used_, filled_ - used_);
-  filled_ -= std::exchange(used_, 0);
+  filled_ -= used_;
+  used_ = 0;
   while (filled_ < least) {
     const size_t wanted = size_t(std::min<uint64_t>(buffer_.size() - filled_, end_ - filled_to_));
     const ssize_t count = pread(file_, buffer_.data() + filled_, wanted, off_t(filled_to_));
@@ -45,7 +48,7 @@ bool TraceFile::fill(size_t least) {
   return true;
 }
 
-// No more than the buffer holds.
+// Takes no more than the buffer holds.
 inline bool TraceFile::read(void* to, size_t size) {
   if (filled_ - used_ < size && !fill(size)) return false;
   std::memcpy(to, buffer_.data() + used_, size);
@@ -57,9 +60,11 @@ bool TraceFile::read_text(std::u16string& text) {
   uint32_t length = 0;
   if (!read(&length, sizeof length) || length > left() / sizeof(char16_t)) return false;
   text.resize(length);
-  for (size_t done = 0, piece = 0; done < length; done += piece) {
-    piece = std::min(length - done, buffer_.size() / sizeof(char16_t));
+  size_t done = 0;
+  while (done < length) {
+    const size_t piece = std::min(length - done, buffer_.size() / sizeof(char16_t));
     if (!read(text.data() + done, piece * sizeof(char16_t))) return false;
+    done += piece;
   }
   return true;
 }
@@ -69,12 +74,18 @@ bool TraceFile::read_text(std::u16string& text) {
 bool TraceFile::read_tables() {
   if (header_.group_table < sizeof header_ || header_.library_list < header_.group_table) return false;
   limit_to(header_.group_table, header_.library_list);
-  for (TraceGroup one; groups_.size() < header_.groups; groups_.push_back(one))
-    if (!read(&one.id, sizeof one.id) || !read(&one.edit_time, sizeof one.edit_time) || !read_text(one.name))
-      return false;
+  while (groups_.size() < header_.groups) {
+    TraceGroup one;
+    if (!read(&one.id, sizeof one.id) || !read(&one.edit_time, sizeof one.edit_time)) return false;
+    if (!read_text(one.name)) return false;
+    groups_.push_back(std::move(one));
+  }
   limit_to(header_.library_list, size_);
-  for (std::u16string name; libraries_.size() < header_.libraries; libraries_.push_back(name))
+  while (libraries_.size() < header_.libraries) {
+    std::u16string name;
     if (!read_text(name)) return false;
+    libraries_.push_back(std::move(name));
+  }
   return header_.library_list <= size_;
 }
 
@@ -103,16 +114,17 @@ TraceResult TraceFile::open_unchecked(const std::string& path) {
 TraceResult TraceFile::open(const std::string& path) {
   if (const TraceResult result = open_unchecked(path); result != TraceResult::success) return result;
   const TraceHeader ours;
-  if (header_text(header_.magic) == header_text(ours.magic) &&
-      header_text(header_.version) == header_text(ours.version) && header_.groups && whole_tables_)
-    return TraceResult::success;
+  const bool is_trace = header_text(header_.magic) == header_text(ours.magic);
+  const bool same_version = header_text(header_.version) == header_text(ours.version);
+  if (is_trace && same_version && header_.groups && whole_tables_) return TraceResult::success;
   close();
   header_ = {};
   return TraceResult::invalid_format;
 }
 
 void TraceFile::close() {
-  if (is_open()) ::close(std::exchange(file_, -1));
+  if (is_open()) ::close(file_);
+  file_ = -1;
   limit_to(0, 0);
 }
 
@@ -123,7 +135,7 @@ void TraceFile::rewind() {
 
 bool TraceFile::next(TraceActivity& a) {
   if (damaged_ || !left()) return false;
-  damaged_ = true;
+  damaged_ = true;  // until the record has been read
   uint8_t head[2];
   if (!read(head, sizeof head) || !head[0] || head[0] > uint8_t(Activity::collect)) return false;
   if (!head[1] || head[1] > uint8_t(TraceCategory::atomic)) return false;
@@ -131,10 +143,10 @@ bool TraceFile::next(TraceActivity& a) {
   a.category = TraceCategory(head[1]);
   a.time = 0;
   if (header_.timer != OB_TIMER_NONE && !read(&a.time, sizeof a.time)) return false;
-  for (size_t i = 0, words = word_count(a.kind); i < std::size(a.words); ++i) {
-    a.words[i] = 0;
-    if (i < words && !read(&a.words[i], sizeof a.words[i])) return false;
-  }
+  const size_t words = word_count(a.kind);
+  std::ranges::fill(a.words, 0);
+  for (size_t i = 0; i < words; ++i)
+    if (!read(&a.words[i], sizeof a.words[i])) return false;
   a.text.clear();
   damaged_ = has_text(a) && !read_text(a.text);
   return !damaged_;

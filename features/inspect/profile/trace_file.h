@@ -58,10 +58,15 @@ class TraceFile {
   bool read_tables();
 
   int file_ = -1;
-  uint64_t size_ = 0, filled_to_ = 0, end_ = 0;  // places in the file
+  // Places in the file:
+  uint64_t size_ = 0;
+  uint64_t filled_to_ = 0;
+  uint64_t end_ = 0;  // of the part that is read
   std::vector<uint8_t> buffer_;
-  size_t used_ = 0, filled_ = 0;
-  bool damaged_ = false, whole_tables_ = false;
+  size_t used_ = 0;
+  size_t filled_ = 0;
+  bool damaged_ = false;
+  bool whole_tables_ = false;
   TraceHeader header_;
   std::vector<TraceGroup> groups_;
   std::vector<std::u16string> libraries_;

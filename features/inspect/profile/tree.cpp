@@ -8,10 +8,11 @@ namespace {
 
 bool is_root(const uint32_t (&words)[3]) { return uint16_t(words[0]) == uint16_t(root_class); }
 
+// Whether an exit belongs to that entry. The root is called under different numbers.
 bool matches(const TraceTreeNode& node, const TraceActivity& exit) {
   if (node.kind != exit.kind) return false;
-  return node.kind != Activity::routine || is_root(node.words) || is_root(exit.words) ||
-         (node.words[0] == exit.words[0] && uint16_t(node.words[1]) == uint16_t(exit.words[1]));
+  if (node.kind != Activity::routine || is_root(node.words) || is_root(exit.words)) return true;
+  return node.words[0] == exit.words[0] && uint16_t(node.words[1]) == uint16_t(exit.words[1]);
 }
 
 }  // namespace
@@ -39,7 +40,8 @@ bool TraceTree::add(const TraceActivity& a) {
   // A statement has no children: what happens meanwhile, such as an error, follows it.
   node.parent = open_.empty() ? &root_ : open_.back();
   if (node.parent->kind == Activity::esql) node.parent = node.parent->parent;
-  node.previous = std::exchange(node.parent->last_child, &node);
+  node.previous = node.parent->last_child;
+  node.parent->last_child = &node;
   if (has_text(a)) {
     node.words[2] = uint32_t(texts_.size());
     texts_.push_back(a.text);
@@ -49,7 +51,11 @@ bool TraceTree::add(const TraceActivity& a) {
   return true;
 }
 
-bool TraceTree::finish() { return std::exchange(open_, {}).empty(); }
+bool TraceTree::finish() {
+  const bool whole = open_.empty();
+  open_.clear();
+  return whole;
+}
 
 std::vector<TraceTreeNode*> TraceTree::children(const TraceTreeNode& node) {
   std::vector<TraceTreeNode*> list;

@@ -10,8 +10,11 @@ namespace kx::inspect {
 struct TraceTreeNode {
   Activity kind = Activity::begin;  // so has the root alone
   uint32_t words[3] = {};           // as in the entry; of a message, the last is the number of its text
-  int64_t enter_time = 0, exit_time = 0;
-  TraceTreeNode *parent = nullptr, *last_child = nullptr, *previous = nullptr;
+  int64_t enter_time = 0;
+  int64_t exit_time = 0;
+  TraceTreeNode* parent = nullptr;
+  TraceTreeNode* last_child = nullptr;
+  TraceTreeNode* previous = nullptr;
 };
 
 class TraceTree {

@@ -46,7 +46,7 @@ int32_t trTree_SetTraceFileName(ObThis* s, uint32_t) {
   return model_set_file(s, []() -> std::shared_ptr<TraceModel> { return std::make_shared<TreeModel>(); });
 }
 
-// Of the tree or of a node.
+// The children of the tree or of a node.
 int32_t treeComposite_EntryList(ObThis* s, uint32_t) {
   ThisNode self(s);
   if (const auto whole = native_of_this<TreeModel>(s); whole && whole->state == TraceModel::built) {
@@ -68,9 +68,11 @@ int32_t treeNode_GetActivityType(ObThis* s, uint32_t) {
 
 int32_t treeNode_GetParentNode(ObThis* s, uint32_t) {
   const ThisNode self(s);
-  TraceTreeNode* const parent = self.node && self.node->parent->parent ? self.node->parent : nullptr;
-  return answer(s, object_value(s, ids::type::tracetreenode,
-                                parent ? self.model->instance_of(s, parent, class_of_node(*parent)) : nullptr));
+  const bool at_top = !self.node || !self.node->parent->parent;
+  if (at_top) return answer(s, object_value(s, ids::type::tracetreenode, nullptr));
+  TraceTreeNode* const parent = self.node->parent;
+  OB_OBJECT_BASE* const object = self.model->instance_of(s, parent, class_of_node(*parent));
+  return answer(s, object_value(s, ids::type::tracetreenode, object));
 }
 
 // `n` is the node, `model` its model.

@@ -19,7 +19,8 @@ struct Contexts : FeatureState {
 
   ~Contexts() override { run_ends(nullptr); }
   void run_ends(ObThis*) override {
-    for (const auto& [libraries, context] : std::exchange(by_libraries, {})) context->close();
+    const auto ended = std::exchange(by_libraries, {});
+    for (const auto& [libraries, context] : ended) context->close();
   }
 };
 
@@ -49,7 +50,8 @@ std::shared_ptr<TypeInfoContext> OBGetTypeInfoContext(ObThis* s, Libraries libra
 }
 
 void TypeInfoContext::close() {
-  for (const auto& [entry, lists] : std::exchange(classes_, {})) *lists = {};
+  const auto described = std::exchange(classes_, {});
+  for (const auto& [entry, lists] : described) *lists = {};
   session_ = nullptr;
   own_.reset();
 }
@@ -64,7 +66,8 @@ std::shared_ptr<ClassLists> TypeInfoContext::lists_of(const ClassPlace& type) {
 }
 
 std::shared_ptr<ClassDefinition> TypeInfoContext::describe_class(const ClassPlace& type) {
-  return type.is_object() ? std::make_shared<ClassDefinition>(ClassReference(shared_from_this(), type)) : nullptr;
+  if (!type.is_object()) return nullptr;
+  return std::make_shared<ClassDefinition>(ClassReference(shared_from_this(), type));
 }
 
 std::shared_ptr<TypeDefinition> TypeInfoContext::describe_type(const ClassPlace& type) {
@@ -108,21 +111,22 @@ ClassPlace ClassReference::place() const {
 
 PropertySet ClassReference::properties(PropertyOwner owner) const {
   const ClassPlace type = place();
-  const PropertySet* set = type ? ob_find_property_set(session(), *type.group, type.id(), owner) : nullptr;
+  if (!type) return {};
+  const PropertySet* set = ob_find_property_set(session(), *type.group, type.id(), owner);
   return set ? *set : PropertySet();
 }
 
-// ---- Its script object
+// ---- The script object of a definition
 
 OB_OBJECT_BASE* ClassDefinitionObject::getInstance(ObThis* s) {
   if (instance_ && instance_->live && NativeObject_Get(s, instance_).get() == this) return instance_;
   unbound(s);
   if (const ClassPlace type = where_.place(); type && type.group != where_.session()->typedef_group) {
-    if (ob_lock_group_readwrite(where_.session(), type.group->id)) locked_group_ = type.group->id;
-    else {
+    if (!ob_lock_group_readwrite(where_.session(), type.group->id)) {
       rt_error(s, err_being_edited, type.group->group_name());
       return nullptr;
     }
+    locked_group_ = type.group->id;
   }
   instance_ = ob_instantiate_system_object(s, script_class_);
   if (instance_) NativeObject_Set(s, instance_, shared_from_this());
@@ -140,7 +144,8 @@ void ClassDefinitionObject::unbound(ObThis*) {
 
 std::shared_ptr<ClassDefinition> find_class_definition(ObThis* s, std::u16string_view name, Libraries libraries) {
   const auto context = OBGetTypeInfoContext(s, libraries);
-  return context ? context->describe_class(find_named(context->session(), name)) : nullptr;
+  if (!context) return nullptr;
+  return context->describe_class(find_named(context->session(), name));
 }
 
 std::shared_ptr<TypeDefinition> find_type_definition(ObThis* s, std::u16string_view name, Libraries libraries) {

@@ -9,7 +9,8 @@ namespace kx::inspect {
 // What all definitions of one class share. Classes belong to all sessions, so this can't be kept with them.
 struct ClassLists {
   ClassReference type;  // no other class takes its address meanwhile
-  std::shared_ptr<ClassDefinition> ancestor, parent;
+  std::shared_ptr<ClassDefinition> ancestor;
+  std::shared_ptr<ClassDefinition> parent;
   std::optional<List<VariableDefinition>> variables;
   std::optional<List<ScriptDefinition>> scripts;
   std::optional<List<ClassDefinition>> nested;

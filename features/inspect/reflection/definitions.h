@@ -71,7 +71,9 @@ class TypeDefinition : public ClassDefinitionObject {
   std::optional<std::u16string> library_name;  // none: it stands for no type
   std::u16string data_type;                    // of a class: its first built-in ancestor
   TypeCategory category = TypeCategory::simple;
-  bool is_variable_length = false, is_visual = false, is_structure = false;
+  bool is_variable_length = false;
+  bool is_visual = false;
+  bool is_structure = false;
   std::optional<bool> is_system;
 
   std::shared_ptr<ClassDefinition> data_type_class() const;  // null unless it is a class
@@ -126,14 +128,22 @@ class ScriptDefinition final : public ClassDefinitionObject {
   // As the class `inspected` has it.
   ScriptDefinition(const std::shared_ptr<TypeInfoContext>&, const PrototypePlace&, const ClassPlace& inspected);
 
-  std::u16string name, alias, event_id_name, signature;
-  std::u16string external_library, system_library;  // of an external function; of a native one
+  std::u16string name;
+  std::u16string alias;
+  std::u16string event_id_name;
+  std::u16string signature;
+  std::u16string external_library;  // of an external function
+  std::u16string system_library;    // of a native
   Access access = Access::is_public;
   int32_t event_id = -1;
   uint16_t slot = 0xFFFF;
   uint8_t exception_count = 0;
-  bool is_event = false, is_rpc = false, is_external_event = false;
-  bool is_scripted = true, is_locally_scripted = false, is_locally_defined = true;
+  bool is_event = false;
+  bool is_rpc = false;
+  bool is_external_event = false;
+  bool is_scripted = true;
+  bool is_locally_scripted = false;
+  bool is_locally_defined = true;
 
   std::u16string source() const;  // empty in a library without sources
   std::shared_ptr<TypeDefinition> return_type();
@@ -147,7 +157,8 @@ class ScriptDefinition final : public ClassDefinitionObject {
 
   const uint16_t index_;
   std::shared_ptr<TypeDefinition> return_type_;
-  std::optional<List<VariableDefinition>> arguments_, locals_;
+  std::optional<List<VariableDefinition>> arguments_;
+  std::optional<List<VariableDefinition>> locals_;
 };
 
 // ---- Variables
@@ -155,7 +166,8 @@ class ScriptDefinition final : public ClassDefinitionObject {
 class ArrayBoundsDefinition final : public ClassDefinitionObject {
  public:
   explicit ArrayBoundsDefinition(ArrayBound);
-  int32_t lower, upper;
+  int32_t lower;
+  int32_t upper;
 };
 
 class VariableCardinalityDefinition final : public ClassDefinitionObject {
@@ -176,9 +188,13 @@ class VariableDefinition final : public ClassDefinitionObject {
 
   std::u16string name;
   VariableKind kind;
-  Access read_access = Access::is_public, write_access = Access::is_public;
+  Access read_access = Access::is_public;
+  Access write_access = Access::is_public;
   Convention convention = Convention::by_reference;
-  bool is_constant = false, is_control = false, is_user_defined = true, overrides_ancestor_value = false;
+  bool is_constant = false;
+  bool is_control = false;
+  bool is_user_defined = true;
+  bool overrides_ancestor_value = false;
   bool has_application_class = false;  // of a field
   std::optional<ArrayBounds> declared_bounds;
 

@@ -15,9 +15,10 @@ std::u16string_view text_at(const ConstPool& pool, uint32_t offset) {
   return offset == no_offset ? std::u16string_view() : pool.text(offset);
 }
 
-// One side of a field can be narrower than the field, never wider.
+// One side of a field, reading or writing, can be narrower than the field, never wider.
 Access narrowed(int access, int side) {
-  if (side == access_public || (side == access_protected && access != access_public)) return access_of(access);
+  if (side == access_public) return access_of(access);
+  if (side == access_protected && access != access_public) return access_of(access);
   return access_of(side);
 }
 
@@ -27,7 +28,7 @@ OBDATA enumerated_for(ObThis* s, ObThis* from, const ClassPlace& type, uint16_t 
   return own.is_enum() ? node_enumerated(value, own.id(), own.group->id) : node_integer(int16_t(value));
 }
 
-// With a payload of the session's own: that of a constant lives only as long as its group.
+// A copy with a payload of the session's own: that of a constant lives only as long as its group.
 OBDATA copy_for(ObThis* s, const OBDATA& value) {
   if (value.is_null()) return node_null(value.type);
   switch (value.type) {
@@ -42,8 +43,15 @@ OBDATA copy_for(ObThis* s, const OBDATA& value) {
 }
 
 bool has_first_value(uint16_t type) {
-  return type != type_void && type != type_any && type != type_cursor && type != type_dbproc &&
-         type != type_basictype && type != type_objhandle;
+  switch (type) {
+    case type_void:
+    case type_any:
+    case type_cursor:
+    case type_dbproc:
+    case type_basictype:
+    case type_objhandle: return false;
+    default: return true;
+  }
 }
 
 }  // namespace
@@ -82,12 +90,14 @@ ScriptDefinition::ScriptDefinition(const std::shared_ptr<TypeInfoContext>& conte
 
 const OB_PROTOTYPE* ScriptDefinition::prototype() const {
   const ClassPlace type = where_.place();
-  return type && index_ < type.entry->prototypes.size() ? &type.entry->prototypes[index_] : nullptr;
+  if (!type || index_ >= type.entry->prototypes.size()) return nullptr;
+  return &type.entry->prototypes[index_];
 }
 
 const Routine* ScriptDefinition::routine() const {
   const OB_PROTOTYPE* p = prototype();
-  const Routine* found = p && p->routine != 0xFFFF ? ob_fetch_routine(*where_.place().entry, p->routine) : nullptr;
+  if (!p || p->routine == 0xFFFF) return nullptr;
+  const Routine* found = ob_fetch_routine(*where_.place().entry, p->routine);
   return found && found->kind ? found : nullptr;
 }
 
@@ -98,16 +108,18 @@ std::u16string ScriptDefinition::source() const {
   const auto bytes = ob_read_beside(where_.session(), type.group->id, ob_src_entry_name(type.group->entry_name));
   if (bytes.empty() || !ob_load_compiler()) return {};
   SourceKey key{SourceKind::script, type.name(), name, is_event};
-  for (const OB_PROTOTYPE& other : type.entry->prototypes)
-    key.overload += other.is_event() == is_event && other.routine < prototype()->routine &&
-                    same_name(prototype_name(*type.group, other), name);
+  for (const OB_PROTOTYPE& other : type.entry->prototypes) {
+    if (other.is_event() != is_event || other.routine >= prototype()->routine) continue;
+    if (same_name(prototype_name(*type.group, other), name)) ++key.overload;
+  }
   const ObjectText text(decode({reinterpret_cast<const char*>(bytes.data()), bytes.size()}, Encoding::utf16le));
   const SourceBlock* block = text.find(key);
   if (!block && type.entry->header.ancestor == ids::type::function_object) {
     key.owner = {};
     block = text.find(key);
   }
-  return std::u16string(block ? from_its_heading(text.text_of(*block)) : u"");
+  if (!block) return {};
+  return std::u16string(from_its_heading(text.text_of(*block)));
 }
 
 std::shared_ptr<TypeDefinition> ScriptDefinition::return_type() {
@@ -120,9 +132,10 @@ const List<VariableDefinition>& ScriptDefinition::arguments() {
   if (arguments_) return *arguments_;
   List<VariableDefinition>& list = arguments_.emplace();
   const OB_PROTOTYPE* p = prototype();
+  if (!p) return list;
+  const OB_GROUP_DATA& group = *where_.place().group;
   const Routine* script = routine();
-  for (uint16_t i = 0; p && i < p->parameter_count(); ++i) {
-    const OB_GROUP_DATA& group = *where_.place().group;
+  for (uint16_t i = 0; i < p->parameter_count(); ++i) {
     const Parameter parameter = get_parameter(group, *p, i);
     std::u16string_view called = script && i < script->locals.entries.size() ? script->locals.name(i) : u"";
     if (called.empty() || called.front() == u'\1') called = text_at(group.types.names, parameter.name);
@@ -135,12 +148,13 @@ const List<VariableDefinition>& ScriptDefinition::local_variables() {
   if (locals_) return *locals_;
   List<VariableDefinition>& list = locals_.emplace();
   const Routine* script = routine();
-  for (size_t i = script ? size_t(prototype()->parameter_count()) : 0; script && i < script->locals.entries.size();
-       ++i) {
+  if (!script) return list;
+  for (size_t i = size_t(prototype()->parameter_count()); i < script->locals.entries.size(); ++i) {
     const LookupEntry& entry = script->locals.entries[i];
     const std::u16string_view called = script->locals.name(uint16_t(i));
-    if (entry.in_use() && entry.reference_kind() != 1 && !called.empty() && called.front() != u'\1')
-      list.push_back(std::make_shared<VariableDefinition>(where_, VariableKind::local, script->locals, entry));
+    const bool is_named = !called.empty() && called.front() != u'\1';
+    if (!entry.in_use() || entry.reference_kind() == 1 || !is_named) continue;
+    list.push_back(std::make_shared<VariableDefinition>(where_, VariableKind::local, script->locals, entry));
   }
   return list;
 }
@@ -153,9 +167,13 @@ ArrayBoundsDefinition::ArrayBoundsDefinition(ArrayBound bound)
 VariableCardinalityDefinition::VariableCardinalityDefinition(const std::optional<ArrayBounds>& declared)
     : ClassDefinitionObject(ids::type::variablecardinalitydefinition, {}) {
   if (!declared) return;
-  cardinality = declared->unbounded ? Cardinality::unbounded : Cardinality::bounded;
-  for (const ArrayBound bound : declared->unbounded ? std::vector<ArrayBound>{{0, 0}} : declared->bounds)
-    bounds.push_back(std::make_shared<ArrayBoundsDefinition>(bound));
+  if (declared->unbounded) {
+    cardinality = Cardinality::unbounded;
+    bounds.push_back(std::make_shared<ArrayBoundsDefinition>(ArrayBound{0, 0}));
+    return;
+  }
+  cardinality = Cardinality::bounded;
+  for (const ArrayBound bound : declared->bounds) bounds.push_back(std::make_shared<ArrayBoundsDefinition>(bound));
 }
 
 VariableDefinition::VariableDefinition(ClassReference where, VariableKind kind, const SymbolTable& table,
@@ -177,9 +195,10 @@ VariableDefinition::VariableDefinition(ClassReference where, VariableKind kind, 
   if (kind != VariableKind::instance || !owner) return;
   property_owner_ = PropertyOwner{PropertyOwner::field, uint32_t(&entry - table.entries.data())};
   has_application_class = class_kind(type_id_) == ClassKind::group;
+  const bool is_object = entry.node.is_class() && !(entry.node.flags & flag_variable);
+  if (!is_object) return;
   ObThis* const s = where_.session();
-  is_control = entry.node.is_class() && !(entry.node.flags & flag_variable) &&
-               descends_from(s, ob_find_class(s, owner.group, type_id_), ids::type::graphicobject);
+  is_control = descends_from(s, ob_find_class(s, owner.group, type_id_), ids::type::graphicobject);
 }
 
 VariableDefinition::VariableDefinition(ClassReference where, std::u16string_view name, const Parameter& parameter,
@@ -203,8 +222,9 @@ void VariableDefinition::redeclare(ClassReference by, const LookupEntry& entry) 
 }
 
 std::shared_ptr<TypeDefinition> VariableDefinition::type() {
-  if (const ClassPlace owner = (overrides_ancestor_value ? value_owner_ : where_).place(); owner && !type_)
-    type_ = where_.context()->describe_declared(*owner.group, type_id_);
+  if (type_) return type_;
+  const ClassPlace owner = overrides_ancestor_value ? value_owner_.place() : where_.place();
+  if (owner) type_ = where_.context()->describe_declared(*owner.group, type_id_);
   return type_;
 }
 

@@ -47,13 +47,15 @@ constexpr uint16_t script_class<EnumerationItemDefinition> = ids::type::enumerat
 
 template <class Definition>
 OBDATA value_of(ObThis* s, const std::shared_ptr<Definition>& definition) {
-  return object_value(s, script_class<Definition>, definition ? definition->getInstance(s) : nullptr);
+  OB_OBJECT_BASE* const object = definition ? definition->getInstance(s) : nullptr;
+  return object_value(s, script_class<Definition>, object);
 }
 
 template <class Definition>
 OBDATA value_of(ObThis* s, const List<Definition>& list) {
   ScriptArray* const array = new_list(s, script_class<Definition>, list.size());
-  for (size_t i = 0; array && i < list.size(); ++i) set_item(s, *array, i, list[i]->getInstance(s));
+  if (array)
+    for (size_t i = 0; i < list.size(); ++i) set_item(s, *array, i, list[i]->getInstance(s));
   return node_array(array, script_class<Definition>, s->typedef_group_id);
 }
 
@@ -72,12 +74,14 @@ template <class Definition, class Member>
 int32_t tell(ObThis* s, Member Definition::*member) {
   using Value = std::remove_cvref_t<std::invoke_result_t<decltype(member), Definition&>>;
   const auto self = native_of_this<Definition>(s);
-  return answer(s, self ? value_of(s, std::invoke(member, *self)) : null_of(s, static_cast<Value*>(nullptr)));
+  if (!self) return answer(s, null_of(s, static_cast<Value*>(nullptr)));
+  return answer(s, value_of(s, std::invoke(member, *self)));
 }
 
 // What an item beyond the list is: null, or a variable without an object.
 enum class Beyond { null, empty };
 
+// An item of a list. Scripts give the number of subscripts, which must be 1, and an array of them.
 template <class Definition, class Member>
 int32_t tell_item(ObThis* s, uint32_t count, Member Definition::*member, Beyond beyond) {
   using Item = typename std::remove_cvref_t<std::invoke_result_t<decltype(member), Definition&>>::value_type;
@@ -87,8 +91,9 @@ int32_t tell_item(ObThis* s, uint32_t count, Member Definition::*member, Beyond 
   OBDATA nothing = value_of(s, Item());
   if (!self || in.null) return answer(s, nothing);
   const OBDATA subscripts = in.any();
-  const bool given = dimensions == 1 && subscripts.is_array() && subscripts.array && subscripts.array->count;
-  const uint32_t index = given ? ot_get_ulong_value(*subscripts.array->at(0)) - 1 : 0;
+  const ScriptArray* const given = subscripts.is_array() ? subscripts.array : nullptr;
+  const bool has_one = dimensions == 1 && given && given->count;
+  const uint32_t index = has_one ? ot_get_ulong_value(*given->at(0)) - 1 : 0;
   const auto& list = std::invoke(member, *self);
   if (index < list.size()) return answer(s, value_of(s, list[index]));
   if (beyond == Beyond::empty) nothing.flags &= uint16_t(~flag_null);
@@ -99,23 +104,26 @@ int32_t tell_item(ObThis* s, uint32_t count, Member Definition::*member, Beyond 
 int32_t tell_bound(ObThis* s, uint32_t count, std::optional<int32_t> bound, int32_t of_other = -1) {
   Arguments in(s, count);
   const int32_t dimension = count ? in.whole() : 1;
-  in.null |= !bound;
+  if (!bound) in.null = true;
   return in.answer(node_long(dimension == 1 ? bound.value_or(0) : of_other));
 }
 
 template <class Definition, class Member>
 std::optional<int32_t> length(ObThis* s, Member Definition::*member) {
   const auto self = native_of_this<Definition>(s);
-  return self ? std::optional(int32_t(std::invoke(member, *self).size())) : std::nullopt;
+  if (!self) return {};
+  return int32_t(std::invoke(member, *self).size());
 }
 
 // The items of an array of strings; nothing when it or one of them is null.
 std::optional<std::vector<std::u16string>> texts_of(const OBDATA& list) {
   if (!list.is_array() || list.is_null()) return {};
   std::vector<std::u16string> texts;
-  for (uint32_t i = 0; list.array && i < list.array->count; ++i) {
-    if (list.array->at(i)->is_null()) return {};
-    texts.push_back(ot_get_string_value(*list.array->at(i)));
+  if (!list.array) return texts;
+  for (uint32_t i = 0; i < list.array->count; ++i) {
+    const OBDATA& item = *list.array->at(i);
+    if (item.is_null()) return {};
+    texts.push_back(ot_get_string_value(item));
   }
   return texts;
 }
@@ -126,7 +134,8 @@ int32_t find(ObThis* s, uint32_t count,
   Arguments in(s, count);
   const std::u16string_view name = in.text();
   const auto libraries = in.more() ? texts_of(in.any()) : std::vector<std::u16string>();
-  return answer(s, value_of(s, in.null || !libraries ? nullptr : finder(s, name, *libraries)));
+  const bool possible = !in.null && libraries;
+  return answer(s, value_of(s, possible ? finder(s, name, *libraries) : nullptr));
 }
 
 }  // namespace
@@ -152,7 +161,8 @@ int32_t ClassDef_FindMatchingFunction(ObThis* s, uint32_t count) {
   const std::u16string_view name = in.text();
   const auto arguments = texts_of(in.any());
   const auto self = native_of_this<ClassDefinition>(s);
-  return answer(s, value_of(s, self && arguments && !in.null ? self->FindMatchingFunction(name, *arguments) : nullptr));
+  const bool possible = self && arguments && !in.null;
+  return answer(s, value_of(s, possible ? self->FindMatchingFunction(name, *arguments) : nullptr));
 }
 
 // ---- Properties

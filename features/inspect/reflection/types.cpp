@@ -14,25 +14,26 @@ namespace {
 bool is_internal(std::u16string_view name) { return name.empty() || name.front() == u'\1'; }
 bool is_primary(const ClassPlace& type) { return same_name(type.name(), type.group->group_name()); }
 
-// Those that the file of a class declares for all its objects, or for the application.
+// Adds the variables that the file of a class declares for all its objects, or for the application.
 void add_group_variables(const ClassReference& where, const ClassPlace& type, List<VariableDefinition>& list) {
   const SymbolTable& table = type.group->shared;
   const bool application = descends_from(where.session(), type, ids::type::application);
   for (const LookupEntry& entry : table.entries) {
     const std::u16string_view name = table.names.text(entry.name);
-    if (!entry.in_use() || entry.reference_kind() || is_internal(name) || same_name(name, type.name())) continue;
+    if (!entry.in_use() || entry.reference_kind()) continue;
+    if (is_internal(name) || same_name(name, type.name())) continue;
     const bool global = ob_glbsym_decl_search(*type.group, name, GlobalSymbol::variable);
     if (global && !application) continue;
-    list.push_back(std::make_shared<VariableDefinition>(where, global ? VariableKind::global : VariableKind::shared,
-                                                        table, entry));
+    const VariableKind kind = global ? VariableKind::global : VariableKind::shared;
+    list.push_back(std::make_shared<VariableDefinition>(where, kind, table, entry));
   }
 }
 
 void add_classes_within(TypeInfoContext& context, const ClassPlace& outer, List<ClassDefinition>& list) {
   for (const TypeName& declared : ob_list_group_classes(*outer.group)) {
     const ClassPlace inner = ob_find_class(context.session(), outer.group, declared.id);
-    if (inner.is_object() && inner.group == outer.group && ob_get_within_class(context.session(), inner) == outer)
-      list.push_back(context.describe_class(inner));
+    if (!inner.is_object() || inner.group != outer.group) continue;
+    if (ob_get_within_class(context.session(), inner) == outer) list.push_back(context.describe_class(inner));
   }
 }
 
@@ -45,6 +46,7 @@ struct WantedArgument {
   std::optional<std::vector<ArrayBound>> bounds;  // of an array; empty when it is unbounded
 };
 
+// Each of these takes what it finds at the start of the text, with the blanks behind it.
 bool take(std::u16string_view& text, std::u16string_view start) {
   if (!text.starts_with(start)) return false;
   text = trimmed(text.substr(start.size()));
@@ -52,24 +54,31 @@ bool take(std::u16string_view& text, std::u16string_view start) {
 }
 
 bool take_word(std::u16string_view& text, std::u16string_view word) {
-  return text.size() > word.size() && is_blank(text[word.size()]) && take(text, word);
+  const bool is_whole_word = text.size() > word.size() && is_blank(text[word.size()]);
+  return is_whole_word && take(text, word);
 }
 
 std::optional<int32_t> take_number(std::u16string_view& text) {
   const bool negative = take(text, u"-");
   const size_t digits = std::min(text.size(), text.find_first_not_of(u"0123456789"));
-  const int64_t value = parse_longlong(text.substr(0, digits)) * (negative ? -1 : 1);
+  const int64_t size = parse_longlong(text.substr(0, digits));
+  const int64_t value = negative ? -size : size;
   text = trimmed(text.substr(digits));
-  return digits && value == int32_t(value) ? std::optional(int32_t(value)) : std::nullopt;
+  if (!digits || value != int32_t(value)) return {};
+  return int32_t(value);
 }
 
-// What follows the opening bracket.
+// The bounds, from behind the opening bracket.
 std::optional<std::vector<ArrayBound>> read_bounds(std::u16string_view text) {
   std::vector<ArrayBound> bounds;
   while (text != u"]") {
     if (!bounds.empty() && !take(text, u",")) return {};
-    std::optional<int32_t> lower = 1, upper = take_number(text);
-    if (take(text, u"to")) lower = std::exchange(upper, take_number(text));
+    std::optional<int32_t> lower = 1;
+    std::optional<int32_t> upper = take_number(text);
+    if (take(text, u"to")) {
+      lower = upper;
+      upper = take_number(text);
+    }
     if (!lower || !upper) return {};
     bounds.push_back({*lower, *upper});
   }
@@ -82,18 +91,28 @@ std::optional<WantedArgument> read_argument(ObThis* s, OB_GROUP_DATA& group, std
   WantedArgument wanted;
   wanted.by_reference = !take_word(text, u"readonly") && take_word(text, u"ref");
   const size_t bracket = text.find(u'[');
-  if (bracket != text.npos && !(wanted.bounds = read_bounds(trimmed(text.substr(bracket + 1))))) return {};
+  if (bracket != text.npos) {
+    wanted.bounds = read_bounds(trimmed(text.substr(bracket + 1)));
+    if (!wanted.bounds) return {};
+  }
   const std::u16string_view name = trimmed(text.substr(0, bracket));
-  if (const uint16_t simple = ot_type_srch(name); simple != 0xFFFF) wanted.simple = simple;
-  else if (!(wanted.type = ob_find_class(s, group, name))) return {};
+  const uint16_t simple = ot_type_srch(name);
+  if (simple != 0xFFFF) {
+    wanted.simple = simple;
+    return wanted;
+  }
+  wanted.type = ob_find_class(s, group, name);
+  if (!wanted.type) return {};
   return wanted;
 }
 
 bool fits(const VariableDefinition& parameter, const WantedArgument& wanted) {
-  if ((parameter.convention == Convention::by_reference) != wanted.by_reference) return false;
+  const bool by_reference = parameter.convention == Convention::by_reference;
+  if (by_reference != wanted.by_reference) return false;
   if (!parameter.has_type(wanted.simple, wanted.type)) return false;
   const std::optional<ArrayBounds>& declared = parameter.declared_bounds;
-  if (!declared || !wanted.bounds) return !declared && !wanted.bounds;
+  if (declared.has_value() != wanted.bounds.has_value()) return false;
+  if (!declared) return true;
   if (declared->unbounded) return wanted.bounds->empty();
   return std::ranges::equal(declared->bounds, *wanted.bounds,
                             [](ArrayBound a, ArrayBound b) { return a.lower == b.lower && a.upper == b.upper; });
@@ -116,8 +135,9 @@ TypeDefinition::TypeDefinition(uint16_t script_class, ClassReference where)
   ObThis* const s = where_.session();
   const QuietErrors quiet(s);
   data_type = type.is_enum() ? type.name() : ob_get_ancestor_system_class(s, type).name();
-  name = type.is_system() || is_primary(type) ? std::u16string(type.name())
-                                              : ob_build_qual_sec_class_name(type.group->group_name(), type.name());
+  const bool has_own_file = type.is_system() || is_primary(type);
+  name =
+      has_own_file ? std::u16string(type.name()) : ob_build_qual_sec_class_name(type.group->group_name(), type.name());
   if (is_internal(type.name())) name.clear();
   library_name = ob_get_group_lib(s, type.group->id);
   category = type.is_enum() ? TypeCategory::enumerated : TypeCategory::class_or_structure;
@@ -136,7 +156,8 @@ SimpleTypeDefinition::SimpleTypeDefinition(ObThis* s, uint16_t type, uint16_t gr
     : TypeDefinition(ids::type::simpletypedefinition, {}) {
   data_type = u"[No Type]";
   if (type == type_void) return;
-  name = data_type = ot_get_class_name(s, type);
+  data_type = ot_get_class_name(s, type);
+  name = data_type;
   library_name = ob_get_group_lib(s, group);
   is_variable_length = type == type_string || type == type_blob || type == type_any;
   is_system = false;
@@ -164,13 +185,15 @@ ClassDefinition::ClassDefinition(ClassReference where) : TypeDefinition(ids::typ
 }
 
 std::shared_ptr<ClassDefinition> ClassDefinition::ancestor() const {
-  if (const ClassPlace type = where_.place(); type && !lists_->ancestor)
+  const ClassPlace type = where_.place();
+  if (type && !lists_->ancestor)
     lists_->ancestor = where_.context()->describe_class(ob_get_parent_class(where_.session(), type));
   return lists_->ancestor;
 }
 
 std::shared_ptr<ClassDefinition> ClassDefinition::parent_class() const {
-  if (const ClassPlace type = where_.place(); type && !lists_->parent)
+  const ClassPlace type = where_.place();
+  if (type && !lists_->parent)
     lists_->parent = where_.context()->describe_class(ob_get_within_class(where_.session(), type));
   return lists_->parent;
 }
@@ -182,8 +205,9 @@ const List<VariableDefinition>& ClassDefinition::variables() const {
   if (!type) return list;
   const QuietErrors quiet(where_.session());
   for (const FieldInfo& field : ob_get_type_field_info(where_.session(), type)) {
-    const bool hidden = field.access() == access_private && !(field.entry->node.flags & flag_variable);
-    if (is_internal(field.name) || field.entry->node.type == no_class || (hidden && field.owner != type)) continue;
+    if (is_internal(field.name) || field.entry->node.type == no_class) continue;
+    const bool is_private_object = field.access() == access_private && !(field.entry->node.flags & flag_variable);
+    if (is_private_object && field.owner != type) continue;
     list.push_back(std::make_shared<VariableDefinition>(ClassReference(where_.context(), field.owner),
                                                         VariableKind::instance, field.owner.entry->fields,
                                                         *field.entry));
@@ -193,7 +217,7 @@ const List<VariableDefinition>& ClassDefinition::variables() const {
   return list;
 }
 
-// What a descendant declares again stays in its first place.
+// Functions, then events. What a descendant declares again stays in its first place.
 const List<ScriptDefinition>& ClassDefinition::scripts() const {
   if (lists_->scripts) return *lists_->scripts;
   List<ScriptDefinition>& list = lists_->scripts.emplace();
@@ -227,7 +251,8 @@ const List<ClassDefinition>& ClassDefinition::nested_classes() const {
   }
   const OB_GROUP_DATA* searched = type.group;
   for (const ClassPlace& above : ancestors_of(s, type)) {
-    if (above.is_system() || std::exchange(searched, above.group) == above.group) break;
+    if (above.is_system() || above.group == searched) break;
+    searched = above.group;
     add_classes_within(context, above, list);
   }
   return list;

@@ -13,8 +13,8 @@ using ui::Dialog, ui::Ref;
 const std::vector<std::u16string> ok_cancel = {u"OK", u"Cancel"};
 
 std::u16string line_of(const Recipient& who) {
-  if (who.address.empty() || who.name.empty() || who.name == who.address)
-    return to_utf16(who.name.empty() ? who.address : who.name);
+  if (who.name.empty()) return to_utf16(who.address);
+  if (who.address.empty() || who.name == who.address) return to_utf16(who.name);
   return to_utf16(who.name + " <" + who.address + ">");
 }
 
@@ -63,7 +63,8 @@ class Dialogs final : public MailDialogs {
                                   : u"The mail server asks for the password of " + to_utf16(user) + u".");
     const Ref<ui::Edit> password = dialog->add_edit(u"&Password");
     password->set_password(true);
-    return dialog->run(ok_cancel) == 0 ? std::optional(to_utf8(password->text())) : std::nullopt;
+    if (dialog->run(ok_cancel) != 0) return {};
+    return to_utf8(password->text());
   }
 
   std::optional<std::vector<Recipient>> choose_recipients(const std::vector<Recipient>& book,

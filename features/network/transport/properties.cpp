@@ -21,13 +21,16 @@ bool parse_settings(std::u16string_view text,
   return true;
 }
 
-std::u16string find_wrong_setting(std::u16string_view settings, std::initializer_list<std::u16string_view> numbers,
-                                  std::initializer_list<std::u16string_view> texts) {
+std::u16string find_wrong_setting(std::u16string_view settings, const KnownSettings& known) {
   std::u16string wrong;
   const bool readable = parse_settings(settings, [&](std::u16string_view name, const TextToken& value) {
-    const auto same = [name](std::u16string_view known) { return same_name(known, name); };
+    const auto is_in = [name](const auto& names) {
+      return std::ranges::any_of(names, [name](std::u16string_view one) { return same_name(one, name); });
+    };
     const bool digits = !value.text.empty() && value.text.find_first_not_of(u"0123456789") == value.text.npos;
-    const bool right = std::ranges::any_of(numbers, same) ? digits : std::ranges::any_of(texts, same);
+    const bool right = is_in(known.counts)    ? digits && value.text.find_first_not_of(u'0') != value.text.npos
+                       : is_in(known.numbers) ? digits
+                                              : is_in(known.texts);
     if (!right && wrong.empty()) wrong = std::u16string(name) + u"=" + std::u16string(value.text);
   });
   return readable || !wrong.empty() ? wrong : std::u16string(settings);

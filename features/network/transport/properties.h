@@ -19,9 +19,11 @@ class SMI_TRACE;
 bool parse_settings(std::u16string_view, const std::function<void(std::u16string_view name, const TextToken&)>& found);
 
 // For whoever starts a server: the first setting that has another name than these, or no number where one belongs.
-// Empty: there is none.
-std::u16string find_wrong_setting(std::u16string_view settings, std::initializer_list<std::u16string_view> numbers,
-                                  std::initializer_list<std::u16string_view> texts);
+// Those of `counts` are never 0. Empty: there is none.
+struct KnownSettings {
+  std::initializer_list<std::u16string_view> counts, numbers, texts;
+};
+std::u16string find_wrong_setting(std::u16string_view settings, const KnownSettings&);
 
 // Its owner's threads may all use it.
 class SmiProperties final : public SMI_SETTINGS {

@@ -43,7 +43,7 @@ void write_whole(int fd, std::string_view bytes) {
 
 }  // namespace
 
-bool SMI_TRACE::setOptions(std::u16string_view text) {
+std::u16string SMI_TRACE::setOptions(std::u16string_view text) {
   uint32_t flags = 0;
   std::u16string file, activity_file;
   const bool good = parse_settings(text, [&](std::u16string_view name, const TextToken& value) {
@@ -57,9 +57,11 @@ bool SMI_TRACE::setOptions(std::u16string_view text) {
   const std::lock_guard lock(mutex_);
   options_ = text;
   log_ = file.empty() ? FileDescriptor() : new_file(file);
-  if (!activity_file.empty()) new_file(activity_file);  // which has always stayed empty
+  const bool has_activity_file = activity_file.empty() || new_file(activity_file);  // which has always stayed empty
   flags_ = flags;
-  return good;
+  if (!good) return std::u16string(text);
+  if (!file.empty() && !log_) return file + u" can't be written";
+  return has_activity_file ? u"" : activity_file + u" can't be written";
 }
 
 std::u16string SMI_TRACE::getOptions() const {

@@ -54,7 +54,7 @@ class SMI_TRACE {
   };
   // clang-format on
 
-  bool setOptions(std::u16string_view);  // false for a wrong text; what stands before the fault counts
+  std::u16string setOptions(std::u16string_view);  // what is wrong with them, or nothing; the rest counts
   std::u16string getOptions() const;
 
   // The one test that a connection without a trace pays for.

@@ -62,7 +62,8 @@ class Dispatcher {
 int16_t lend_pointer(ObThis*, IUnknown*, RefPackage* variable);
 int16_t give_back_pointer(ObThis*, RefPackage* variable);
 
-std::shared_ptr<Dispatcher> dispatcher_of(ObThis*, OB_OBJECT_BASE*);  // null for objects of other classes
-OB_OBJECT_BASE* create_oleobject(ObThis*, IDispatch*);                // held by nobody; null after an error
+std::optional<std::u16string> default_text(ObThis*, OB_OBJECT_BASE*);  // the default property, if that is a text
+std::shared_ptr<Dispatcher> dispatcher_of(ObThis*, OB_OBJECT_BASE*);   // null for objects of other classes
+OB_OBJECT_BASE* create_oleobject(ObThis*, IDispatch*);                 // held by nobody; null after an error
 
 }  // namespace kx::ole

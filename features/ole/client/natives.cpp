@@ -56,13 +56,7 @@ Connected check_host(ObThis* s, std::u16string_view host) {
   return here || same_name(host, to_utf16(own)) ? connected : host_unavailable;
 }
 
-std::u16string component_text(ObThis* s, OB_OBJECT_BASE* object) {
-  BSTR text = nullptr;
-  if (FAILED(KXOLE_GetDefaultPropertyString(s, object, &text))) return {};
-  std::u16string copy(com::text_of(text));
-  SysFreeString(text);
-  return copy;
-}
+std::u16string component_text(ObThis* s, OB_OBJECT_BASE* object) { return default_text(s, object).value_or(u""); }
 [[maybe_unused]] const bool known = [] {
   hooks.component_text = component_text;
   return true;
@@ -98,6 +92,19 @@ std::shared_ptr<Dispatcher> ole::dispatcher_of(ObThis* s, OB_OBJECT_BASE* object
   const auto& all = state_of<Dispatchers>(s).all;
   const auto found = all.find(ob_get_ulong_field(object, handle_field));
   return found == all.end() ? nullptr : found->second;
+}
+
+std::optional<std::u16string> ole::default_text(ObThis* s, OB_OBJECT_BASE* object) {
+  const std::shared_ptr<Dispatcher> dispatcher = dispatcher_of(s, object);
+  Variant value;
+  DISPPARAMS none{};
+  if (const Ref<IDispatch> component = dispatcher ? dispatcher->object() : nullptr)
+    guarded(s, [&] {
+      component->Invoke(DISPID_VALUE, &IID_NULL, 2048, DISPATCH_PROPERTYGET, &none, &value, nullptr, nullptr);
+    });
+  const VARIANT text = com::plain(value);
+  if (text.vt != VT_BSTR) return {};
+  return std::u16string(com::text_of(text.bstrVal));
 }
 
 OB_OBJECT_BASE* ole::create_oleobject(ObThis* s, IDispatch* given) {

@@ -13,7 +13,7 @@ using namespace kx::ole;
 
 HRESULT KXOLE_InvokeKXFunction(ObThis* s, OB_OBJECT_BASE* object, void*, int32_t is_event, const OLECHAR* name,
                                int32_t count, VARIANT* given, VARIANT* result) {
-  if (!s || !object || object->isNonLocal() || !name) return DISP_E_EXCEPTION;
+  if (!is_usable(s, object) || !name) return DISP_E_EXCEPTION;
   if (count > 0 && (!given || given->vt != (VT_ARRAY | VT_VARIANT) || !given->parray)) return DISP_E_EXCEPTION;
   const uint32_t used = count > 0 ? std::min(uint32_t(count), given->parray->cElements) : 0;
   VARIANT* const elements = used ? static_cast<VARIANT*>(given->parray->pvData) : nullptr;
@@ -39,7 +39,7 @@ HRESULT KXOLE_InvokeKXFunction(ObThis* s, OB_OBJECT_BASE* object, void*, int32_t
 }
 
 int32_t KXOLE_InvokeKXTimer(ObThis* s, OB_OBJECT_BASE* window, void*, int32_t interval) {
-  if (!s || !is_a(s, window, ids::type::window)) return -1;
+  if (!is_usable(s, window) || !is_a(s, window, ids::type::window)) return -1;
   const ThreadBinding binding(s);
   const RtLevelGuard level(s);
   CallArguments arguments(s, {node_long(interval), node_of(window)});
@@ -48,31 +48,34 @@ int32_t KXOLE_InvokeKXTimer(ObThis* s, OB_OBJECT_BASE* window, void*, int32_t in
 }
 
 int32_t KXOLE_ObGlobalRefInLib(ObThis* s, const OLECHAR* library, const OLECHAR* const* names, int32_t count) {
-  for (int32_t i = 0; s && library && names && i < count; ++i)
+  if (!is_usable(s) || !library || !names) return 0;
+  for (int32_t i = 0; i < count; ++i)
     if (names[i] && ob_global_reference_in_lib(s, library, names[i], ids::type::application)) return 1;
   return 0;
 }
 
 HRESULT KXOLE_CreateHostObject(ObThis* s, OB_OBJECT_BASE** out, IDispatch* given) {
-  if (!s || !out) return E_FAIL;
+  if (!is_usable(s) || !out) return E_FAIL;
   const ThreadBinding binding(s);
   return (*out = given ? create_oleobject(s, given) : nullptr) ? S_OK : E_FAIL;
 }
 
 KXOleErrorCallback KXOLE_AccessErrCallBack(ObThis* s, KXOleErrorCallback callback, int32_t set) {
-  if (s && set) s->host_error_callback = callback;
-  return s && !set ? s->host_error_callback : nullptr;
+  if (!is_usable(s)) return nullptr;
+  if (!set) return s->host_error_callback;
+  s->host_error_callback = callback;
+  return nullptr;
 }
 
 int32_t KXOLE_SetSecureMode(ObThis* s, int32_t on) {
   constexpr uint32_t secured = 0xFFFFFF9F;
-  return s ? int32_t(s->restrictions = on ? secured : 0) : 0;
+  return is_usable(s) ? int32_t(s->restrictions = on ? secured : 0) : 0;
 }
 
 int32_t KXOLE_CheckFuncConvertToBlob(ObThis* s, OB_OBJECT_BASE* object, const OLECHAR* name, const VARIANT* arguments,
                                      int32_t count, int32_t* flags) {
   if (count < 1) return 0;
-  if (!s || !object || !name || !arguments || !flags) return E_POINTER;
+  if (!is_usable(s, object) || !name || !arguments || !flags) return E_POINTER;
   const std::vector<Symbol> table = BuildSymbolTable(s, object);
   const RT_ROUTINE_INFO* const routine = only_function(table, name, size_t(count));
   for (int32_t i = 0; i < count; ++i)
@@ -82,7 +85,7 @@ int32_t KXOLE_CheckFuncConvertToBlob(ObThis* s, OB_OBJECT_BASE* object, const OL
 }
 
 HRESULT KXOLE_InitContextInfo(ObThis* s, void*, OB_OBJECT_BASE** object, int16_t error_code, uint32_t handle) {
-  if (!s || !object || !is_a(s, *object, ids::type::contextinformation)) return E_INVALIDARG;
+  if (!object || !is_usable(s, *object) || !is_a(s, *object, ids::type::contextinformation)) return E_INVALIDARG;
   ob_set_int_field(*object, ids::service::errorcode, error_code);
   ob_set_ulong_field(*object, ids::contextinformation::handle, handle);
   return S_OK;
@@ -91,14 +94,7 @@ HRESULT KXOLE_InitContextKeyword(ObThis*, void*, OB_OBJECT_BASE**, uint32_t) { r
 HRESULT KXOLE_InitContextInet(ObThis*, void*, OB_OBJECT_BASE**, uint32_t) { return E_FAIL; }
 
 HRESULT KXOLE_GetDefaultPropertyString(ObThis* s, OB_OBJECT_BASE* object, BSTR* out) {
-  if (!s || !out) return E_POINTER;
-  const std::shared_ptr<Dispatcher> dispatcher = dispatcher_of(s, object);
-  Variant value;
-  DISPPARAMS none{};
-  if (const Ref<IDispatch> component = dispatcher ? dispatcher->object() : nullptr)
-    guarded(s, [&] {
-      component->Invoke(DISPID_VALUE, &IID_NULL, 2048, DISPATCH_PROPERTYGET, &none, &value, nullptr, nullptr);
-    });
-  const VARIANT text = com::plain(value);
-  return (*out = text.vt == VT_BSTR ? com::new_text(com::text_of(text.bstrVal)) : nullptr) ? S_OK : E_FAIL;
+  if (!is_usable(s, object) || !out) return E_POINTER;
+  const std::optional<std::u16string> text = default_text(s, object);
+  return (*out = text ? com::new_text(*text) : nullptr) ? S_OK : E_FAIL;
 }

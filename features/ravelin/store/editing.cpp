@@ -1,6 +1,7 @@
 // The current item, and the text that is typed into it.
 #include "features/ravelin/store/calculator.h"
 #include "platform/date/order.h"
+#include "platform/message/queue.h"
 #include "runtime/h/rights.h"
 
 namespace kx::ravelin {
@@ -182,13 +183,20 @@ std::optional<std::u16string> Store::objection(Text text, Value& value) {
   return complaint.empty() ? format_text(u"'%s' isn't allowed for %s.", text, label) : std::u16string(complaint);
 }
 
+// The next key replaces it, unless only a timer has asked for it: then somebody may be in the middle of it.
+void Store::select_refused() {
+  const auto shown = stopped() || TimerWork::goes_on() ? nullptr : view();
+  if (shown) shown->select_text();
+}
+
 bool Store::refuse_text(Text text, Text reason) {
   if (stopped() || !current_column_) return false;
   const DefinitionPtr definition = definition_;
   fail(u"%s", reason);
-  if (!raise_for_item(kxm_zqnitemvalidationerror, current_row_, definition->field(current_column_ - 1).name, text))
-    complain(reason);
-  if (const auto shown = view()) shown->select_text();
+  const int32_t told =
+      raise_for_item(kxm_zqnitemvalidationerror, current_row_, definition->field(current_column_ - 1).name, text);
+  if (!told && !TimerWork::goes_on()) complain(reason);
+  select_refused();
   return fail(u"%s", reason);
 }
 
@@ -214,11 +222,26 @@ bool Store::accept_text() {
   const Field& field = definition->field(column - 1);
   const std::u16string told = is_null(value) || reads_as(text, field, value) ? text : plain_text(value, field.type);
   if (!same(value, item(current_row_, column)) && raise_for_item(kxm_zqnitemchange, current_row_, field.name, told)) {
-    if (const auto shown = stopped() ? nullptr : view()) shown->select_text();
+    select_refused();
     return fail(u"a script has refused the value");
   }
   if (ids_of == rows_->exchange.sender) store_typed(id, column, value);
   if (pending_ == typed) drop_text();  // else a script has set another
+  return true;
+}
+
+// Its scripts hear of it as of any change. No rule is asked: the value was there before.
+bool Store::take_back(const Value& before) {
+  drop_text();
+  if (!current_row_ || !current_column_ || same(before, item(current_row_, current_column_))) return true;
+  const DefinitionPtr definition = definition_;
+  const int32_t id = current_id_;
+  const int column = current_column_;
+  const uint64_t ids_of = rows_->exchange.sender;
+  const Field& field = definition->field(column - 1);
+  if (raise_for_item(kxm_zqnitemchange, current_row_, field.name, plain_text(before, field.type)))
+    return fail(u"a script has refused the value");
+  if (ids_of == rows_->exchange.sender) store_typed(id, column, before);
   return true;
 }
 

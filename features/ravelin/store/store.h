@@ -193,6 +193,8 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   bool set_text(Text, bool by_person = false);
   void drop_text();
   bool accept_text() override;
+  // What the current item held before somebody typed there, if that has been accepted meanwhile.
+  bool take_back(const Value& before);
   bool is_typed(Text, bool by_person);  // whether the current item is what this text means, however it is written
   bool type_into(int32_t row, int column, Text) override;
   const std::u16string& message_text() const { return message_text_; }
@@ -259,6 +261,7 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   int32_t put_row(int32_t before, RowSlot);
   void move_within(int32_t first, int32_t last, Buffer from, int32_t before, Buffer to);
   void store_typed(int32_t id, int column, const Value&);
+  void select_refused();
   bool accept_if(const std::function<bool(int32_t row)>& goes);
   void arrange(bool apply_filter, bool always_sort);
   std::u16string unformatted(Calculator&, Text typed, bool by_person);

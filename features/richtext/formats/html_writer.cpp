@@ -6,6 +6,7 @@
 namespace kx::richtext {
 namespace {
 
+// A line break within a paragraph becomes a tag.
 std::u16string escaped(Text text) {
   std::u16string out;
   for (const char16_t c : text) {
@@ -32,7 +33,7 @@ std::u16string styled(std::u16string inside, const Style& style) {
   constexpr Text tags[] = {u"b", u"u", u"sub", u"sup", u"i", u"s"};
   for (uint8_t mark = bold; mark <= strikeout; ++mark)
     if (style.has(Emphasis(mark))) inside = format_text(u"<%s>%s</%s>", tags[mark], inside, tags[mark]);
-  std::u16string face = style.face;  // it must not get out of its quotes
+  std::u16string face = style.face;  // which must not get out of its quotes
   std::erase_if(face, [](char16_t c) { return c == u'\'' || c == u'\\' || c == line_break; });
   return format_text(u"<span style=\"font-family:'%s';font-size:%gpt;color:#%02x%02x%02x\">%s</span>", escaped(face),
                      style.half_points / 2., style.color.red, style.color.green, style.color.blue, inside);
@@ -44,12 +45,14 @@ std::u16string picture_html(const Object& picture) {
                      base64(picture.file));
 }
 
+// A point has 20 twips.
 std::u16string paragraph_html(const Paragraph& paragraph, const Values& values) {
   constexpr Text alignments[] = {u"left", u"center", u"right"};
   const Format& f = paragraph.format;
-  std::u16string out = format_text(
-      u"<p style=\"text-align:%s;line-height:%g;margin:0 %gpt %gpt %gpt;text-indent:%gpt%s\">", alignments[int(f.align)],
-      f.spacing * .012, f.right / 20., f.gap / 20., f.left / 20., f.first / 20., f.new_page ? u";break-before:page" : u"");
+  std::u16string out =
+      format_text(u"<p style=\"text-align:%s;line-height:%g;margin:0 %gpt %gpt %gpt;text-indent:%gpt%s\">",
+                  alignments[int(f.align)], f.spacing * .012, f.right / 20., f.gap / 20., f.left / 20., f.first / 20.,
+                  f.new_page ? u";break-before:page" : u"");
   if (paragraph.runs.empty()) out += styled(u"<br>", paragraph.end_style);
   paragraph.each_run(0, paragraph.size(), [&](size_t start, size_t end, const Run& run) {
     if (!run.object) out += styled(escaped(Text(paragraph.text).substr(start, end - start)), run.style);
@@ -64,7 +67,8 @@ std::u16string paragraph_html(const Paragraph& paragraph, const Values& values) 
 std::u16string write_html(const Document& document, Text title, Text charset) {
   constexpr Text tags[] = {u"main", u"header", u"footer"};
   Values values = document.values;
-  values[std::u16string(page_field)] = values[std::u16string(pages_field)] = u"1";
+  values[std::u16string(page_field)] = u"1";
+  values[std::u16string(pages_field)] = u"1";
   std::u16string out = format_text(u"<!DOCTYPE html>\n<html><head><meta charset=\"%s\"><title>%s</title>\n"
                                    u"<style>p{white-space:pre-wrap}</style></head><body>\n",
                                    charset, escaped(title));

@@ -11,9 +11,12 @@
 namespace kx::richtext {
 namespace {
 
-constexpr size_t deepest = 256, most_table_entries = 16384, most_picture_bytes = 64 << 20;
-constexpr size_t most_paragraphs = 1'000'000, most_value_units = 16 << 20;  // the second: of all fields, as shown
-constexpr int64_t most_pixels = 2 * draw::Image::most_pixels;               // of all pictures together
+constexpr size_t deepest = 256;
+constexpr size_t most_table_entries = 16384;
+constexpr size_t most_picture_bytes = 64 << 20;
+constexpr size_t most_paragraphs = 1'000'000;
+constexpr size_t most_value_units = 16 << 20;                  // of all fields, as shown
+constexpr int64_t most_pixels = 2 * draw::Image::most_pixels;  // of all pictures together
 
 template <class Value, size_t count>
 const Value* look_up(const std::pair<std::string_view, Value> (&table)[count], std::string_view word) {
@@ -64,9 +67,10 @@ std::u16string field_name(Text instruction) {
   if (same_name(kind, u"PAGE")) return std::u16string(page_field);
   if (same_name(kind, u"NUMPAGES")) return std::u16string(pages_field);
   if (!same_name(kind, u"MERGEFIELD")) return {};
-  Text name = trimmed(instruction.substr(kind.size()));
-  name = name.starts_with(u'"') ? name.substr(1, name.find(u'"', 1) - 1) : name.substr(0, name.find(u' '));
-  return std::u16string(name.substr(0, longest_name));
+  const Text name = trimmed(instruction.substr(kind.size()));
+  const bool is_quoted = name.starts_with(u'"');
+  const Text plain = is_quoted ? name.substr(1, name.find(u'"', 1) - 1) : name.substr(0, name.find(u' '));
+  return std::u16string(plain.substr(0, longest_name));
 }
 
 class Reader {
@@ -75,7 +79,15 @@ class Reader {
   Document read(std::string_view bytes);
 
  private:
-  enum class Target : uint8_t { text, skipped, fonts, colors, instruction, value, picture };
+  enum class Target : uint8_t {
+    text,
+    skipped,
+    fonts,
+    colors,
+    instruction,
+    value,
+    picture
+  };  // what a group is read for
   struct Group {
     Target target = Target::text;
     Band band = detail;
@@ -86,8 +98,11 @@ class Reader {
     int32_t line = 0;             // of \sl, in 240ths if it is a multiple, else in twips
     int32_t gap_above = 0;
     draw::TabAlign next_tab = {};  // of the \tx that follows
-    bool is_multiple = false, hidden = false;
-    bool opens_field = false, opens_picture = false, opens_band = false;
+    bool is_multiple = false;
+    bool hidden = false;
+    bool opens_field = false;
+    bool opens_picture = false;
+    bool opens_band = false;
   };
   struct Font {
     std::u16string name;
@@ -100,9 +115,10 @@ class Reader {
   };
   struct Picture {
     std::string file;
-    bool known = false;
-    int half = -1;
-    draw::Size goal, scale{100, 100};
+    bool known = false;  // a kind that we read
+    int half = -1;       // the first digit of a byte
+    draw::Size goal;
+    draw::Size scale{100, 100};  // per cent
   };
   struct Story {
     Paragraphs done;
@@ -115,10 +131,13 @@ class Reader {
   void close_group();
   void word(std::string_view, std::optional<int32_t>);
   bool target_word(std::string_view);
+  void open_band(Band);
   void table_word(std::string_view, int32_t);
   void picture_word(std::string_view, int32_t);
   bool character_word(std::string_view, std::optional<int32_t>);
   bool paragraph_word(std::string_view, std::optional<int32_t>);
+  bool end_word(std::string_view);
+  void drop_last_tab();
   void document_word(std::string_view, int32_t);
   void add_bytes(std::string_view);
   void flush_bytes();
@@ -141,12 +160,15 @@ class Reader {
   Picture picture_;
   std::string bytes_;  // a character of some code pages has several
   draw::Size paper_;
-  int32_t usual_font_ = 0, defined_font_ = 0, to_skip_ = 0;
+  int32_t usual_font_ = 0;    // the document's
+  int32_t defined_font_ = 0;  // the one that the table of fonts is at
+  size_t to_skip_ = 0;        // bytes that stand for the \u before them
   int code_page_ = 1252;
   int64_t pixels_left_ = most_pixels;
-  bool starred_ = false;
+  bool starred_ = false;  // the last word was \*
 };
 
+// The document ends with the brace that closes its first group, whatever follows. One that lacks is damage.
 Document Reader::read(std::string_view bytes) {
   if (bytes.starts_with("\xEF\xBB\xBF")) bytes.remove_prefix(3);
   bytes.remove_prefix(std::min(bytes.find_first_not_of(" \t\r\n"), bytes.size()));
@@ -197,37 +219,50 @@ void Reader::close_group() {
 
 // ---- Words
 
+// What a word means depends on what its group is read for.
 void Reader::word(std::string_view name, std::optional<int32_t> number) {
   Group& g = group();
   if (g.target == Target::skipped) return;
-  if (std::exchange(starred_, name == "*") && name != "shppict" && name != "fldinst") g.target = Target::skipped;
-  else if (target_word(name)) return;
-  else if (name == "uc") g.substitutes = std::clamp(number.value_or(1), 0, 16);
-  else if (name == "u") {
-    add_text(std::u16string(1, char16_t(number.value_or(0))));
-    to_skip_ = g.substitutes;
-  } else if (g.target == Target::fonts || g.target == Target::colors) table_word(name, number.value_or(0));
-  else if (g.target == Target::picture) picture_word(name, number.value_or(0));
-  else if (const char16_t* c = look_up(characters, name)) add_text(Text(c, 1));
-  else if (!character_word(name, number) && !paragraph_word(name, number)) document_word(name, number.value_or(0));
+  // Behind \* stands a word whose group is skipped by those who don't know it.
+  const bool was_starred = starred_;
+  starred_ = name == "*";
+  if (was_starred && name != "shppict" && name != "fldinst") {
+    g.target = Target::skipped;
+    return;
+  }
+  if (target_word(name)) return;
+  if (name == "uc") {
+    g.substitutes = std::clamp(number.value_or(1), 0, 16);
+    return;
+  }
+  const int32_t value = number.value_or(0);
+  if (name == "u") {
+    add_text(std::u16string(1, char16_t(value)));
+    to_skip_ = size_t(g.substitutes);
+    return;
+  }
+  if (g.target == Target::fonts || g.target == Target::colors) return table_word(name, value);
+  if (g.target == Target::picture) return picture_word(name, value);
+  if (const char16_t* const c = look_up(characters, name)) return add_text(Text(c, 1));
+  if (character_word(name, number) || paragraph_word(name, number) || end_word(name)) return;
+  document_word(name, value);
 }
 
+// Words that say what their group is for.
 bool Reader::target_word(std::string_view name) {
   Group& g = group();
-  const bool in_text = g.target == Target::text, is_header = name == "header" || name == "headerr";
+  const bool in_text = g.target == Target::text;
+  const bool in_field = in_text && !fields_.empty();
   if (std::ranges::count(skipped_groups, name)) {
     g.target = Target::skipped;
-  } else if (name == "fonttbl" || name == "colortbl") {
-    g.target = name == "fonttbl" ? Target::fonts : Target::colors;
-  } else if (is_header || name == "footer" || name == "footerr") {
-    // Of several sections, the first one that has any counts.
-    const Band band = is_header ? header : footer;
-    if (!in_text || g.opens_band || g.band != detail || !is_blank(document_.bands[band])) g.target = Target::skipped;
-    else {
-      g.band = band;
-      g.opens_band = true;
-      g.format = {};
-    }
+  } else if (name == "fonttbl") {
+    g.target = Target::fonts;
+  } else if (name == "colortbl") {
+    g.target = Target::colors;
+  } else if (name == "header" || name == "headerr") {
+    open_band(header);
+  } else if (name == "footer" || name == "footerr") {
+    open_band(footer);
   } else if (name == "pict") {
     g.target = in_text ? Target::picture : Target::skipped;
     if (in_text) {
@@ -240,17 +275,35 @@ bool Reader::target_word(std::string_view name) {
       fields_.emplace_back();
     }
   } else if (name == "fldinst") {
-    g.target = in_text && !fields_.empty() ? Target::instruction : Target::skipped;
+    g.target = in_field ? Target::instruction : Target::skipped;
   } else if (name == "fldrslt") {
-    if (in_text && !fields_.empty() && !field_name(fields_.back().instruction).empty()) g.target = Target::value;
+    // What a field that isn't ours shows is text like any other.
+    if (in_field && !field_name(fields_.back().instruction).empty()) g.target = Target::value;
   } else {
     return false;
   }
   return true;
 }
 
+// Of several sections, the first one that has a header or footer counts.
+void Reader::open_band(Band band) {
+  Group& g = group();
+  const bool is_in_body = g.target == Target::text && g.band == detail && !g.opens_band;
+  if (!is_in_body || !is_blank(document_.bands[band])) {
+    g.target = Target::skipped;
+    return;
+  }
+  g.band = band;
+  g.opens_band = true;
+  g.format = {};
+}
+
+// Words of the tables of fonts and colours.
 void Reader::table_word(std::string_view name, int32_t number) {
-  if (name == "f") fonts_[defined_font_ = number] = {};
+  if (name == "f") {
+    defined_font_ = number;
+    fonts_[number] = {};
+  }
   if (name == "fcharset") fonts_[defined_font_].code_page = code_page_of(number);
   if (name == "red") color_.red = uint8_t(number);
   if (name == "green") color_.green = uint8_t(number);
@@ -267,107 +320,177 @@ void Reader::picture_word(std::string_view name, int32_t number) {
   if (name == "picscaley" && number) picture_.scale.height = number;
 }
 
+// How characters look. False for any other word.
 bool Reader::character_word(std::string_view name, std::optional<int32_t> number) {
   Group& g = group();
-  if (const Emphasis* mark = look_up(marks, name)) g.style.set(*mark, number != 0);
-  else if (name == "ulnone") g.style.set(underline, false);
-  else if (name == "nosupersub") {
+  if (const Emphasis* const mark = look_up(marks, name)) {
+    g.style.set(*mark, number != 0);
+  } else if (name == "ulnone") {
+    g.style.set(underline, false);
+  } else if (name == "nosupersub") {
     g.style.set(subscript, false);
     g.style.set(superscript, false);
   } else if (name == "plain") {
     g.style = {};
     g.font.reset();
     g.hidden = false;
-  } else if (name == "f") g.font = number;
-  else if (name == "fs") g.style.half_points = std::clamp(number.value_or(24), 2, 2000);
-  else if (name == "v") g.hidden = number != 0;
-  else if (name != "cf") return false;
-  else
-    g.style.color = size_t(number.value_or(0)) < colors_.size() ? colors_[size_t(number.value_or(0))] : draw::Color();
-  return true;
-}
-
-bool Reader::paragraph_word(std::string_view name, std::optional<int32_t> number) {
-  Group& g = group();
-  const int32_t length = std::clamp(number.value_or(0), -longest_length, longest_length);
-  if (const draw::Align* align = look_up(alignments, name)) g.format.align = *align;
-  else if (name == "pard") {
-    g.format = {};
-    g.line = g.gap_above = 0;
-    g.is_multiple = false;
-  } else if (name == "fi") g.format.first = length;
-  else if (name == "li") g.format.left = std::max(length, 0);
-  else if (name == "ri") g.format.right = std::max(length, 0);
-  else if (name == "sa") g.format.gap = std::max(length, 0);
-  else if (name == "sb") g.gap_above = std::max(length, 0);
-  else if (name == "sl") g.line = length;
-  else if (name == "slmult") g.is_multiple = length != 0;
-  else if (const draw::TabAlign* tab = look_up(tab_alignments, name)) g.next_tab = *tab;
-  else if (name == "tx") g.format.add_tab_stop({length, std::exchange(g.next_tab, {})});
-  else if (name == "pagebb") g.format.new_page = number != 0;
-  else if (name != "par" && name != "row" && name != "nestrow" && name != "sect" && name != "page") return false;
-  else if (g.target != Target::text) add_text(u"\r\n");
-  else {
-    if (name.ends_with("row") && paragraph().text.ends_with(u'\t')) {  // the end of its last cell
-      Paragraph& open = paragraph();
-      open.text.pop_back();
-      if (--open.runs.back().end == (open.runs.size() > 1 ? open.runs.end()[-2].end : 0)) open.runs.pop_back();
-    }
-    if (name == "par" || paragraph().size()) end_paragraph();
-    paragraph().format.new_page |= name == "page";
+  } else if (name == "f") {
+    g.font = number;
+  } else if (name == "fs") {
+    g.style.half_points = std::clamp(number.value_or(24), 2, 2000);
+  } else if (name == "v") {
+    g.hidden = number != 0;
+  } else if (name == "cf") {
+    const auto color = size_t(number.value_or(0));
+    g.style.color = color < colors_.size() ? colors_[color] : draw::Color();
+  } else {
+    return false;
   }
   return true;
 }
 
+// How a paragraph is laid out. False for any other word.
+bool Reader::paragraph_word(std::string_view name, std::optional<int32_t> number) {
+  Group& g = group();
+  const int32_t length = std::clamp(number.value_or(0), -longest_length, longest_length);
+  const int32_t positive = std::max(length, 0);
+  if (const draw::Align* const align = look_up(alignments, name)) {
+    g.format.align = *align;
+  } else if (const draw::TabAlign* const tab = look_up(tab_alignments, name)) {
+    g.next_tab = *tab;
+  } else if (name == "tx") {
+    g.format.add_tab_stop({length, g.next_tab});
+    g.next_tab = {};
+  } else if (name == "pard") {
+    g.format = {};
+    g.line = 0;
+    g.gap_above = 0;
+    g.is_multiple = false;
+  } else if (name == "fi") {
+    g.format.first = length;
+  } else if (name == "li") {
+    g.format.left = positive;
+  } else if (name == "ri") {
+    g.format.right = positive;
+  } else if (name == "sa") {
+    g.format.gap = positive;
+  } else if (name == "sb") {
+    g.gap_above = positive;
+  } else if (name == "sl") {
+    g.line = length;
+  } else if (name == "slmult") {
+    g.is_multiple = length != 0;
+  } else if (name == "pagebb") {
+    g.format.new_page = number != 0;
+  } else {
+    return false;
+  }
+  return true;
+}
+
+// Words that end a paragraph, or a row of a table, which is one for us.
+bool Reader::end_word(std::string_view name) {
+  constexpr std::string_view ends[] = {"par", "row", "nestrow", "sect", "page"};
+  if (std::ranges::count(ends, name) == 0) return false;
+  if (group().target != Target::text) {
+    add_text(u"\r\n");
+    return true;
+  }
+  if (name.ends_with("row")) drop_last_tab();
+  if (name == "par" || paragraph().size() > 0) end_paragraph();
+  if (name == "page") paragraph().format.new_page = true;
+  return true;
+}
+
+// The end of a row's last cell separates it from nothing.
+void Reader::drop_last_tab() {
+  Paragraph& open = paragraph();
+  if (!open.text.ends_with(u'\t')) return;
+  open.text.pop_back();
+  Run& last = open.runs.back();
+  --last.end;
+  const size_t start = open.runs.size() > 1 ? open.runs.end()[-2].end : 0;
+  if (last.end == start) open.runs.pop_back();
+}
+
+// What holds for the whole document. Words that nobody knows end here, and mean nothing.
 void Reader::document_word(std::string_view name, int32_t number) {
   if (name.ends_with("sxn")) name.remove_suffix(3);  // what a section says holds for all
-  if (const auto* margin = look_up(margins, name)) document_.page.** margin = std::clamp(number, 0, longest_length);
+  if (const auto* const margin = look_up(margins, name)) {
+    int32_t& length = document_.page.*(*margin);
+    length = std::clamp(number, 0, longest_length);
+  }
   if (name == "paperw" || name == "pgw") paper_.width = std::clamp(number, 1440, 2 * longest_length);
   if (name == "paperh" || name == "pgh") paper_.height = std::clamp(number, 1440, 2 * longest_length);
   if (name == "deff") usual_font_ = number;
   if (name == "ansicpg" && number > 0) code_page_ = number;
-  if (name == "pc" || name == "pca") code_page_ = name == "pc" ? 437 : 850;
+  if (name == "pc") code_page_ = 437;
+  if (name == "pca") code_page_ = 850;
   if (name == "chpgn" && group().target == Target::text) paragraph().append(make_field(page_field), style());
 }
 
 // ---- Text
 
+// Bytes become text only at the next word, since a character may have several.
 void Reader::add_bytes(std::string_view bytes) {
-  for (; to_skip_ && !bytes.empty(); --to_skip_) bytes.remove_prefix(1);
+  const size_t skipped = std::min(to_skip_, bytes.size());
+  bytes.remove_prefix(skipped);
+  to_skip_ -= skipped;
   if (group().target == Target::skipped) return;
-  if (group().target != Target::picture) return void(bytes_ += bytes);
-  for (const char c : bytes) {
+  if (group().target != Target::picture) {
+    bytes_ += bytes;
+    return;
+  }
+  for (const char c : bytes) {  // two digits for each byte of the picture's file
     const int digit = hex_digit(c);
     if (digit < 0) continue;
-    if (picture_.half >= 0) picture_.file += char(picture_.half << 4 | digit);
-    picture_.half = picture_.half < 0 ? digit : -1;
+    if (picture_.half < 0) {
+      picture_.half = digit;
+    } else {
+      picture_.file += char(picture_.half << 4 | digit);
+      picture_.half = -1;
+    }
   }
 }
 
+// The text of the bytes that have come since the last word, in the code page of their font.
 void Reader::flush_bytes() {
   if (bytes_.empty()) return;
-  const auto font = fonts_.find(group().target == Target::fonts ? defined_font_ : group().font.value_or(usual_font_));
-  const int page = font != fonts_.end() && font->second.code_page ? font->second.code_page : code_page_;
+  const bool in_table = group().target == Target::fonts;
+  const auto font = fonts_.find(in_table ? defined_font_ : group().font.value_or(usual_font_));
+  const bool has_own_page = font != fonts_.end() && font->second.code_page != 0;
+  const int page = has_own_page ? font->second.code_page : code_page_;
   const bool is_ascii = std::ranges::all_of(bytes_, [](char c) { return uint8_t(c) < 0x80; });
   add_text(is_ascii ? to_utf16(bytes_) : from_code_page(bytes_, page));
   bytes_.clear();
 }
 
 void Reader::add_text(Text text) {
+  constexpr size_t longest_instruction = 1024;
   switch (group().target) {
     case Target::text:
       if (!group().hidden) paragraph().append(text, style());
       break;
-    case Target::instruction:
-      fields_.back().instruction += text.substr(0, 1024 - fields_.back().instruction.size());
+    case Target::instruction: {
+      std::u16string& instruction = fields_.back().instruction;
+      instruction += text.substr(0, longest_instruction - instruction.size());
       break;
-    case Target::value:
-      if (!fields_.back().style) fields_.back().style = style();
-      for (const char16_t& c : text) fields_.back().value += c == line_break ? Text(u"\r\n") : Text(&c, c != 0);
+    }
+    case Target::value: {
+      Field& field = fields_.back();
+      if (!field.style) field.style = style();
+      for (const char16_t c : text) {
+        if (c == line_break) field.value += u"\r\n";
+        else if (c != 0) field.value += c;
+      }
       break;
+    }
     case Target::fonts: add_font_name(text); break;
     case Target::colors:
-      for (auto n = std::ranges::count(text, u';'); n > 0; --n) colors_.push_back(std::exchange(color_, {}));
+      for (auto left = std::ranges::count(text, u';'); left > 0; --left) {
+        colors_.push_back(color_);
+        color_ = {};
+      }
       if (colors_.size() > most_table_entries) throw BadRtf();
       break;
     default: break;
@@ -377,27 +500,31 @@ void Reader::add_text(Text text) {
 void Reader::add_font_name(Text text) {
   Font& font = fonts_[defined_font_];
   for (const char16_t c : text) {
-    font.named |= c == u';';
-    if (!font.named && c >= u' ' && font.name.size() < longest_name) font.name += c;
+    if (c == u';') font.named = true;
+    const bool has_room = !font.named && font.name.size() < longest_name;
+    if (has_room && c >= u' ') font.name += c;
   }
 }
 
 // ---- Ends
 
+// Its format is the one that holds at its end.
 void Reader::end_paragraph() {
   const Group& g = group();
   Paragraph made = std::exchange(paragraph(), {});
-  const bool new_page = made.format.new_page;
+  const bool new_page = made.format.new_page || g.format.new_page;
   made.format = g.format;
-  made.format.new_page |= new_page;
+  made.format.new_page = new_page;
   made.format.first = std::max(made.format.first, -made.format.left);
   made.end_style = style();
-  // A line in twips becomes a multiple of the usual one, which has 1.2 times the font's size.
-  const int32_t single = g.is_multiple ? 240 : 12 * made.style_at(0).half_points;
-  if (g.line)
-    made.format.spacing = std::clamp((std::abs(g.line) * 100 + single / 2) / single, g.is_multiple ? 50 : 100, 1000);
+  if (g.line) {
+    // A line in twips becomes a multiple of the usual one, which has 1.2 times the font's size.
+    const int32_t single = g.is_multiple ? 240 : 12 * made.style_at(0).half_points;
+    const int32_t spacing = (std::abs(g.line) * 100 + single / 2) / single;
+    made.format.spacing = std::clamp(spacing, g.is_multiple ? 50 : 100, 1000);
+  }
   std::vector<ParagraphRef>& done = stories_[g.band].done;
-  if (g.gap_above && !done.empty()) {  // it belongs to the paragraph before
+  if (g.gap_above && !done.empty()) {  // paragraphs have only a gap below them
     Paragraph above = *done.back();
     above.format.gap = std::min(above.format.gap + g.gap_above, longest_length);
     done.back() = share(std::move(above));
@@ -408,10 +535,13 @@ void Reader::end_paragraph() {
 
 void Reader::end_story(Extent extent) {
   Story& story = stories_[group().band];
-  if (extent == Extent::part || story.open.size() || story.done.empty()) end_paragraph();
-  document_.bands[group().band] = std::exchange(story, {}).done;
+  const bool has_open = story.open.size() > 0 || story.done.empty();
+  if (extent == Extent::part || has_open) end_paragraph();
+  document_.bands[group().band] = std::move(story.done);
+  story = {};
 }
 
+// A field that isn't ours leaves the text that it showed.
 void Reader::end_field() {
   const Field field = std::move(fields_.back());
   fields_.pop_back();
@@ -419,10 +549,12 @@ void Reader::end_field() {
   if (name.empty()) return;
   paragraph().append(make_field(name), field.style.value_or(style()));
   std::u16string& value = document_.values[name];
-  if (value.empty() && name != page_field && name != pages_field && !same_name(field.value, u'«' + name + u'»'))
-    value = field.value;
+  const bool is_counted = name == page_field || name == pages_field;
+  const bool shows_its_name = same_name(field.value, u'«' + name + u'»');  // as an empty one does
+  if (value.empty() && !is_counted && !shows_its_name) value = field.value;
 }
 
+// Kinds that we don't read are left out; a broken picture is damage.
 void Reader::end_picture() {
   Picture read = std::exchange(picture_, {});
   if (!read.known) return;
@@ -442,10 +574,12 @@ void Reader::end_picture() {
 // One long value in many fields would make a small file a huge text.
 void Reader::check_values() const {
   size_t units = 0;
-  for (const Paragraphs& band : document_.bands)
-    for (const ParagraphRef& paragraph : band)
+  for (const Paragraphs& band : document_.bands) {
+    for (const ParagraphRef& paragraph : band) {
       for (const Run& run : paragraph->runs)
         if (run.object) units += value_of(document_.values, run.object->name).size();
+    }
+  }
   if (units > most_value_units) throw BadRtf();
 }
 

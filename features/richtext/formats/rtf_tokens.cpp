@@ -12,7 +12,8 @@ static bool is_letter(char c) { return unsigned((c | 0x20) - 'a') < 26; }
 int hex_digit(char c) {
   if (is_digit(c)) return c - '0';
   const unsigned letter = unsigned((c | 0x20) - 'a');
-  return letter < 6 ? int(letter) + 10 : -1;
+  if (letter < 6) return int(letter) + 10;
+  return -1;
 }
 
 std::string_view Tokens::take(size_t count) {
@@ -26,14 +27,19 @@ Token Tokens::next() {
   rest_.remove_prefix(std::min(rest_.find_first_not_of("\r\n"), rest_.size()));
   if (rest_.empty()) return {};
   const auto is_special = [](char c) { return c == '{' || c == '}' || c == '\\' || c == '\r' || c == '\n'; };
-  if (!is_special(rest_[0]))
-    return {Token::bytes, take(size_t(std::ranges::find_if(rest_, is_special) - rest_.begin()))};
+  if (!is_special(rest_[0])) {
+    const auto end = std::ranges::find_if(rest_, is_special);
+    return {Token::bytes, take(size_t(end - rest_.begin()))};
+  }
   const char sign = take(1)[0];
-  return sign == '\\' ? after_backslash() : Token{sign == '{' ? Token::open : Token::close};
+  if (sign == '\\') return after_backslash();
+  return {sign == '{' ? Token::open : Token::close};
 }
 
+// A word with its number and the blank that ends it, a character, or a sign with a meaning.
 Token Tokens::after_backslash() {
-  const std::string_view word = take(size_t(std::ranges::find_if_not(rest_, is_letter) - rest_.begin()));
+  const auto end = std::ranges::find_if_not(rest_, is_letter);
+  const std::string_view word = take(size_t(end - rest_.begin()));
   if (!word.empty()) {
     const std::optional<int32_t> value = number();
     if (rest_.starts_with(' ')) take(1);
@@ -45,16 +51,22 @@ Token Tokens::after_backslash() {
   if (sign == "\\" || sign == "{" || sign == "}") return {Token::escaped, {}, sign[0]};
   if (sign != "'") return {Token::word, sign};
   const std::string_view digits = take(2);
-  if (hex_digit(digits[0]) < 0 || hex_digit(digits[1]) < 0) throw BadRtf();
-  return {Token::escaped, {}, hex_digit(digits[0]) << 4 | hex_digit(digits[1])};
+  const int high = hex_digit(digits[0]);
+  const int low = hex_digit(digits[1]);
+  if (high < 0 || low < 0) throw BadRtf();
+  return {Token::escaped, {}, high << 4 | low};
 }
 
+// One that is too large becomes the largest.
 std::optional<int32_t> Tokens::number() {
   const bool negative = rest_.size() > 1 && rest_[0] == '-' && is_digit(rest_[1]);
   if (negative) take(1);
   if (rest_.empty() || !is_digit(rest_[0])) return {};
   int64_t value = 0;
-  while (!rest_.empty() && is_digit(rest_[0])) value = std::min<int64_t>(value * 10 + (take(1)[0] - '0'), INT32_MAX);
+  while (!rest_.empty() && is_digit(rest_[0])) {
+    const char digit = take(1)[0];
+    value = std::min<int64_t>(value * 10 + (digit - '0'), INT32_MAX);
+  }
   return int32_t(negative ? -value : value);
 }
 

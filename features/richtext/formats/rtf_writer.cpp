@@ -32,6 +32,7 @@ class Writer {
   std::vector<draw::Color> colors_;
 };
 
+// The index of an entry, which is added if it isn't there.
 template <class T>
 int64_t number_in(std::vector<T>& table, const T& entry) {
   const auto at = std::ranges::find(table, entry) - table.begin();
@@ -39,15 +40,20 @@ int64_t number_in(std::vector<T>& table, const T& entry) {
   return at;
 }
 
+// Characters beyond ASCII are numbers, each with a "?" for readers that don't know these.
 void Writer::text(Text text) {
   for (size_t i = 0; i < text.size(); ++i) {
     const char16_t c = text[i];
     if (text.substr(i, 2) == u"\r\n") continue;
-    if (c == u'\t') out_ += "\\tab ";
-    else if (c == line_break || c == u'\r' || c == u'\n') out_ += "\\line ";
-    else if (c == u'\\' || c == u'{' || c == u'}') out_ += {'\\', char(c)};
-    else if (c >= u' ' && c < 0x7F) out_ += char(c);
-    else {
+    if (c == u'\t') {
+      out_ += "\\tab ";
+    } else if (c == line_break || c == u'\r' || c == u'\n') {
+      out_ += "\\line ";
+    } else if (c == u'\\' || c == u'{' || c == u'}') {
+      out_ += {'\\', char(c)};
+    } else if (c >= u' ' && c < 0x7F) {
+      out_ += char(c);
+    } else {
       word("u", int16_t(c));
       out_ += '?';
     }
@@ -85,15 +91,23 @@ void Writer::format(const Format& format) {
 
 // An empty field shows its name, since other programs hide the paragraph of one that has nothing.
 void Writer::field(const Object& field, const Style& look) {
-  const bool is_page = same_name(field.name, page_field), counts = is_page || same_name(field.name, pages_field);
-  const Text value = value_of(document_.values, field.name);
+  const bool has_blank = field.name.find(u' ') != Text::npos;
+  std::u16string instruction = u"MERGEFIELD " + (has_blank ? u'"' + field.name + u'"' : field.name);
+  std::u16string shown(value_of(document_.values, field.name));
+  if (same_name(field.name, page_field)) {
+    instruction = u"PAGE";
+    shown = u"1";
+  } else if (same_name(field.name, pages_field)) {
+    instruction = u"NUMPAGES";
+    shown = u"1";
+  } else if (shown.empty()) {
+    shown = u'«' + field.name + u'»';
+  }
   out_ += "{\\field{\\*\\fldinst ";
-  if (counts) text(is_page ? u"PAGE" : u"NUMPAGES");
-  else text(u"MERGEFIELD " + (field.name.find(u' ') == Text::npos ? field.name : u'"' + field.name + u'"'));
+  text(instruction);
   out_ += "}{\\fldrslt";
   style(look);
-  if (counts) text(u"1");
-  else text(value.empty() ? u'«' + field.name + u'»' : std::u16string(value));
+  text(shown);
   out_ += "}}";
 }
 
@@ -103,10 +117,11 @@ void Writer::picture(const Object& picture) {
   word("pich", picture.image->size().height);
   word("picwgoal", picture.size.width);
   word("pichgoal", picture.size.height);
+  constexpr char digits[] = "0123456789abcdef";
   for (size_t i = 0; i < picture.file.size(); ++i) {
-    constexpr char digits[] = "0123456789abcdef";
     if (i % 64 == 0) out_ += "\r\n";
-    out_ += {digits[uint8_t(picture.file[i]) >> 4], digits[picture.file[i] & 15]};
+    const auto byte = uint8_t(picture.file[i]);
+    out_ += {digits[byte >> 4], digits[byte & 15]};
   }
   out_ += '}';
 }
@@ -134,8 +149,8 @@ void Writer::page(const PageSetup& page) {
   if (page.paper) {
     word("paperw", page.paper->width);
     word("paperh", page.paper->height);
+    if (page.paper->width > page.paper->height) out_ += "\\landscape";
   }
-  if (page.paper && page.paper->width > page.paper->height) out_ += "\\landscape";
   word("margl", page.left);
   word("margr", page.right);
   word("margt", page.top);
@@ -143,6 +158,7 @@ void Writer::page(const PageSetup& page) {
   out_ += "\r\n";
 }
 
+// The fonts and colours that the text has used. Colour 0 is the reader's own.
 void Writer::tables() {
   out_ += "{\\fonttbl";
   for (size_t i = 0; i < faces_.size(); ++i) {

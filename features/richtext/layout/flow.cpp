@@ -31,16 +31,20 @@ void Flow::set_height(size_t paragraph, int32_t height) {
   if (paragraph < summed_) sum_ += growth;
 }
 
+// Paragraphs were replaced. The sum and the top move along when they lie behind them, and go back when they lie within.
 void Flow::spliced(size_t first, size_t removed, size_t added) {
   for (size_t i = first; i < first + removed; ++i) set_height(i, 0);
   const auto at = heights_.begin() + ptrdiff_t(first);
   if (added > removed) heights_.insert(at, added - removed, 0);
   else heights_.erase(at, at + ptrdiff_t(removed - added));
-  if (summed_ > first) summed_ = summed_ >= first + removed ? summed_ + added - removed : first;
+  if (summed_ > first && summed_ >= first + removed) summed_ += added - removed;
+  else if (summed_ > first) summed_ = first;
   for (size_t i = first; i < first + added; ++i) set_height(i, guess(*paragraphs()[i]));
 
-  if (top_ >= first + removed && removed) top_ += added - removed;
-  else if (top_ > first && (added != removed || removed == heights_.size())) {
+  const bool is_other_text = added != removed || removed == heights_.size();
+  if (removed > 0 && top_ >= first + removed) {
+    top_ += added - removed;
+  } else if (top_ > first && is_other_text) {
     top_ = first;
     hidden_ = 0;
   }
@@ -95,8 +99,14 @@ Flow::Line Flow::moved(Line line, int64_t by) {
 
 // The sum moves along with the top, so it costs as much as was scrolled, however long the text is.
 int32_t Flow::position() {
-  while (summed_ < top_) sum_ += heights_[summed_++];
-  while (summed_ > top_) sum_ -= heights_[--summed_];
+  while (summed_ < top_) {
+    sum_ += heights_[summed_];
+    ++summed_;
+  }
+  while (summed_ > top_) {
+    --summed_;
+    sum_ -= heights_[summed_];
+  }
   return int32_t(std::min<int64_t>(sum_ + hidden_, height()));
 }
 
@@ -112,15 +122,27 @@ void Flow::scroll_to(Line line) {
   hidden_ = shape(top_)->line_bounds(line.index).y;
 }
 
+// Measures only the paragraphs that it passes.
 void Flow::scroll_by(int32_t pixels) {
   hidden_ += pixels;
-  while (hidden_ < 0 && top_ > 0) hidden_ += shape(--top_)->height();
-  while (top_ + 1 < heights_.size() && hidden_ >= shape(top_)->height()) hidden_ -= heights_[top_++];
+  while (hidden_ < 0 && top_ > 0) {
+    --top_;
+    hidden_ += shape(top_)->height();
+  }
+  while (top_ + 1 < heights_.size() && hidden_ >= shape(top_)->height()) {
+    hidden_ -= heights_[top_];
+    ++top_;
+  }
   hidden_ = std::max(hidden_, 0);
 }
 
+// Goes by the heights as they are known or guessed.
 void Flow::jump_to(int32_t position) {
-  for (top_ = 0; top_ + 1 < heights_.size() && position >= heights_[top_]; ++top_) position -= heights_[top_];
+  top_ = 0;
+  while (top_ + 1 < heights_.size() && position >= heights_[top_]) {
+    position -= heights_[top_];
+    ++top_;
+  }
   hidden_ = 0;
   scroll_by(position);
 }
@@ -128,8 +150,11 @@ void Flow::jump_to(int32_t position) {
 std::vector<Flow::Seen> Flow::seen(int32_t window_height) {
   std::vector<Seen> all;
   int32_t y = -hidden_;
-  for (size_t i = top_; i < heights_.size() && (all.empty() || y < window_height); y += heights_[i++])
+  for (size_t i = top_; i < heights_.size(); ++i) {
+    if (!all.empty() && y >= window_height) break;
     all.push_back({i, shape(i), y});
+    y += heights_[i];
+  }
   return all;
 }
 
@@ -148,22 +173,25 @@ std::optional<int32_t> Flow::y_of(size_t paragraph, int32_t window_height) {
 void Flow::reveal(Place place, int32_t window_height) {
   const draw::Rect caret = shape(place.paragraph)->caret_at(place.offset);
   const std::optional<int32_t> y = y_of(place.paragraph, window_height);
-  const bool above = y ? *y + caret.y < 0 : place.paragraph < top_;
-  if (y && !above && *y + caret.bottom() <= window_height) return;
+  const bool is_above = y ? *y + caret.y < 0 : place.paragraph < top_;
+  const bool is_shown = y && !is_above && *y + caret.bottom() <= window_height;
+  if (is_shown) return;
   top_ = place.paragraph;
   hidden_ = caret.y;
-  if (!above) scroll_by(caret.height - window_height);
+  if (!is_above) scroll_by(caret.height - window_height);
 }
 
 Flow::Seen Flow::seen_at(int32_t y) {
   Seen one{top_, shape(top_), -hidden_};
   while (y < one.y && one.paragraph > 0) {
-    one.shape = shape(--one.paragraph);
+    --one.paragraph;
+    one.shape = shape(one.paragraph);
     one.y -= one.shape->height();
   }
   while (y >= one.y + one.shape->height() && one.paragraph + 1 < heights_.size()) {
     one.y += one.shape->height();
-    one.shape = shape(++one.paragraph);
+    ++one.paragraph;
+    one.shape = shape(one.paragraph);
   }
   return one;
 }

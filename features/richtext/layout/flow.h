@@ -17,7 +17,8 @@ class Flow {
   // ---- Lines, from 0. These lay out all that is in front.
 
   struct Line {
-    size_t paragraph = 0, index = 0;
+    size_t paragraph = 0;
+    size_t index = 0;  // within the paragraph
   };
   Line line_at(Place place) { return {place.paragraph, shape(place.paragraph)->line_of(place.offset)}; }
   Range range_of(Line);  // without its end

@@ -8,7 +8,8 @@ namespace kx::richtext {
 // Header and footer begin halfway into their margins. They, and margins, take from the body only while it keeps a
 // third of the page.
 Pages::Pages(const Document& document, draw::Size paper, bool with_bands) : paper_(paper), with_bands_(with_bands) {
-  constexpr int32_t gap = 8, farthest = 48;
+  constexpr int32_t gap = 8;
+  constexpr int32_t farthest = 48;
   const PageSetup& page = document.page;
   const int32_t left = std::min(pixels(page.left), paper.width * 2 / 3);
   body_ = {left, 0, std::max(paper.width - left - pixels(page.right), paper.width / 6), paper.height / 3};
@@ -17,7 +18,9 @@ Pages::Pages(const Document& document, draw::Size paper, bool with_bands) : pape
 
   const auto taken = [&](Band band, int32_t margin, int32_t from_edge) {
     const int32_t height = band_height(document, band, {1, 1});
-    return std::max(pixels(margin), height ? from_edge + std::min(height, paper.height / 4) + gap : 0);
+    int32_t needed = 0;
+    if (height > 0) needed = from_edge + std::min(height, paper.height / 4) + gap;
+    return std::max(pixels(margin), needed);
   };
   const int32_t top = std::min(taken(header, page.top, header_top_), paper.height * 2 / 3);
   const int32_t bottom = taken(footer, page.bottom, paper.height - footer_bottom_);
@@ -25,9 +28,12 @@ Pages::Pages(const Document& document, draw::Size paper, bool with_bands) : pape
   body_.height = std::max(paper.height - top - bottom, paper.height / 3);
 
   // The number of pages may stand in the text, and take room there.
-  break_pages(document, 1);
-  for (int32_t expected = 1, tries = 0; count() != expected && tries < 3; ++tries)
-    break_pages(document, expected = count());
+  int32_t expected = 1;
+  break_pages(document, expected);
+  for (int tries = 0; count() != expected && tries < 3; ++tries) {
+    expected = count();
+    break_pages(document, expected);
+  }
 }
 
 Room Pages::room() const { return {.width = body_.width, .height = paper_.height / 4, .is_paper = true}; }
@@ -40,6 +46,7 @@ int32_t Pages::band_height(const Document& document, Band band, Numbers numbers)
   return height;
 }
 
+// A paragraph that doesn't begin on this page is laid out anew for the next one, whose number it may show.
 void Pages::break_pages(const Document& document, int32_t expected_count) {
   Room inside = room();
   inside.height = body_.height * 9 / 10;  // a picture's line also has room below the baseline
@@ -53,7 +60,8 @@ void Pages::break_pages(const Document& document, int32_t expected_count) {
       y = 0;
     };
     ShapeRef shape = shape_here();
-    if (y > 0 && (paragraph.format.new_page || y + shape->line_bounds(0).height > body_.height)) {
+    const bool fits = y + shape->line_bounds(0).height <= body_.height;
+    if (y > 0 && (paragraph.format.new_page || !fits)) {
       turn_page();
       shape = shape_here();
     }
@@ -68,6 +76,7 @@ void Pages::break_pages(const Document& document, int32_t expected_count) {
   }
 }
 
+// The last page that begins before the place, or there.
 int32_t Pages::page_of(Place place) const {
   const auto begins_before = [&](const std::vector<Piece>& page) {
     return Place{page[0].paragraph, page[0].shape->line_start(page[0].first)} <= place;

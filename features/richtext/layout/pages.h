@@ -29,7 +29,8 @@ class Pages {
 
   draw::Size paper_;
   draw::Rect body_;
-  int32_t header_top_ = 0, footer_bottom_ = 0;
+  int32_t header_top_ = 0;
+  int32_t footer_bottom_ = 0;
   bool with_bands_;
   std::vector<std::vector<Piece>> pages_;
 };

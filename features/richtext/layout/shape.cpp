@@ -10,30 +10,44 @@ using draw::Canvas, draw::Point, draw::Rect;
 
 namespace {
 
-constexpr int32_t usual_tab = 48, least_width = 24;
-constexpr draw::Color sign_color = draw::Color::hex(0x5B8FD9), frame_color = draw::Color::hex(0x8B929C);
+constexpr int32_t usual_tab = 48;
+constexpr int32_t least_width = 24;
+constexpr draw::Color sign_color = draw::Color::hex(0x5B8FD9);
+constexpr draw::Color frame_color = draw::Color::hex(0x8B929C);
 
+// What stands in the place of a field: its value, with one character for each end of a line, or its name.
 std::u16string shown_value(const Object& field, const Room& room, const Values& values, Numbers numbers) {
-  const bool is_page = same_name(field.name, page_field), counts = is_page || same_name(field.name, pages_field);
+  const bool is_page = same_name(field.name, page_field);
+  const bool is_count = same_name(field.name, pages_field);
+  if (is_page && numbers.page > 0) return longlong_text(numbers.page);
+  if (is_count && numbers.page > 0) return longlong_text(numbers.pages);
   const Text value = value_of(values, field.name);
-  if (counts && numbers.page) return longlong_text(is_page ? numbers.page : numbers.pages);
-  if (counts || room.shows_names || (room.names_empty && value.empty())) return u'«' + field.name + u'»';
+  const bool shows_name = room.shows_names || (room.names_empty && value.empty());
+  if (is_page || is_count || shows_name) return u'«' + field.name + u'»';
   std::u16string shown;
-  for (size_t i = 0; i < value.size(); ++i)
-    if (value.substr(i, 2) != u"\r\n") shown += value[i] == u'\r' || value[i] == u'\n' ? line_break : value[i];
+  for (size_t i = 0; i < value.size(); ++i) {
+    if (value.substr(i, 2) == u"\r\n") continue;
+    const bool ends_line = value[i] == u'\r' || value[i] == u'\n';
+    shown += ends_line ? line_break : value[i];
+  }
   return shown;
 }
 
+// A picture's size in pixels, made smaller if it has to be.
 draw::Size fitted(draw::Size twips, int32_t width, int32_t height) {
-  const double own_width = twips.width / double(twips_per_pixel), own_height = twips.height / double(twips_per_pixel);
+  const double own_width = twips.width / double(twips_per_pixel);
+  const double own_height = twips.height / double(twips_per_pixel);
   const double scale = height ? std::min({1., width / own_width, height / own_height}) : 1;
-  return {std::max(int32_t(std::lround(own_width * scale)), 1), std::max(int32_t(std::lround(own_height * scale)), 1)};
+  const auto side = [scale](double own) { return std::max(int32_t(std::lround(own * scale)), 1); };
+  return {side(own_width), side(own_height)};
 }
 
+// Raised and lowered text is smaller.
 draw::TextRun text_run(const Style& style) {
   draw::TextRun run{.font = font_of(style), .color = style.color};
   if (style.has(subscript) || style.has(superscript)) {
-    run.rise = int32_t(std::lround(run.font.height * (style.has(subscript) ? -.15 : .33)));
+    const double rise = style.has(subscript) ? -.15 : .33;
+    run.rise = int32_t(std::lround(run.font.height * rise));
     run.font.height *= .66f;
   }
   return run;
@@ -58,13 +72,15 @@ std::vector<int32_t> tab_stops(const Format& format, int32_t origin, const draw:
   return stops;
 }
 
+// A field shows more or fewer characters than it has in the text, so each object keeps its place in both.
 ShapeRef make_shape(const Paragraph& paragraph, const Room& room, const Values& values, Numbers numbers) {
   const Format& format = paragraph.format;
   // Indents that leave no room give way.
   const int32_t most = std::max(room.width - least_width, 0);
   int32_t x = std::clamp(pixels(format.left + std::min(format.first, 0)), 0, room.wraps ? most : INT32_MAX);
   const int32_t width = std::max(room.width - x - pixels(format.right), least_width);
-  const int32_t first = pixels(format.first), reach = room.wraps ? width - least_width : INT32_MAX;
+  const int32_t first = pixels(format.first);
+  const int32_t reach = room.wraps ? width - least_width : INT32_MAX;
 
   std::u16string shown;
   std::vector<Shape::Spot> spots;
@@ -111,12 +127,13 @@ draw::Font font_of(const Style& style) {
 
 ShapeRef shape_of(const Paragraph& paragraph, const Room& room, const Values& values, Numbers numbers) {
   ShapeRef& kept = paragraph.shapes[room.is_paper];
-  const auto still_holds = [&](const Shape::Spot& spot) {
-    return !spot.object->is_field() || Text(kept->shown).substr(spot.start, spot.end - spot.start) ==
-                                           shown_value(*spot.object, room, values, numbers);
+  const auto still_shows = [&](const Shape::Spot& spot) {
+    if (!spot.object->is_field()) return true;
+    const Text shown = Text(kept->shown).substr(spot.start, spot.end - spot.start);
+    return shown == shown_value(*spot.object, room, values, numbers);
   };
-  if (!kept || kept->room != room || !std::ranges::all_of(kept->spots, still_holds))
-    kept = make_shape(paragraph, room, values, numbers);
+  const bool still_holds = kept && kept->room == room && std::ranges::all_of(kept->spots, still_shows);
+  if (!still_holds) kept = make_shape(paragraph, room, values, numbers);
   return kept;
 }
 
@@ -130,37 +147,53 @@ int32_t Shape::width() const {
 
 size_t Shape::shown_position(size_t offset) const {
   const auto behind = std::ranges::lower_bound(spots, offset, {}, &Spot::offset);
-  return behind == spots.begin() ? offset : behind[-1].end + (offset - behind[-1].offset - 1);
+  if (behind == spots.begin()) return offset;
+  const Spot& before = behind[-1];
+  return before.end + (offset - before.offset - 1);
 }
 
 size_t Shape::offset_of(size_t position, bool round_up) const {
   const auto behind = std::ranges::lower_bound(spots, position, {}, &Spot::start);
   if (behind == spots.begin()) return position;
   const Spot& before = behind[-1];
-  return position >= before.end ? before.offset + 1 + (position - before.end) : before.offset + round_up;
+  if (position >= before.end) return before.offset + 1 + (position - before.end);
+  return round_up ? before.offset + 1 : before.offset;
+}
+
+bool Shape::ends_with_break(size_t line) const {
+  const size_t next = layout.lines()[line + 1].start;
+  return next > 0 && shown[next - 1] == line_break;
 }
 
 size_t Shape::line_end(size_t line) const {
   if (line + 1 == line_count()) {
     const bool ends_with_object = !spots.empty() && spots.back().end == shown.size();
-    return ends_with_object ? spots.back().offset + 1 : offset_of(shown.size(), true);
+    if (ends_with_object) return spots.back().offset + 1;
+    return offset_of(shown.size(), true);
   }
   const size_t next = layout.lines()[line + 1].start;
-  return offset_of(next - (next > 0 && shown[next - 1] == line_break), true);
+  return offset_of(ends_with_break(line) ? next - 1 : next, true);
 }
 
 size_t Shape::last_caret(size_t line) const {
   const size_t end = line_end(line);
-  return line_of(end) == line || end == line_start(line) ? end : step(end, -1, false);
+  const bool is_shown_here = line_of(end) == line || end == line_start(line);
+  if (is_shown_here) return end;
+  return step(end, -1, false);
 }
 
+// Within a field, the nearer of its two sides.
 size_t Shape::offset_at(Point at) const {
   at.x -= x;
-  const size_t position = layout.position_at(at), before = offset_of(position, false);
+  const size_t position = layout.position_at(at);
+  const size_t before = offset_of(position, false);
   const size_t behind = offset_of(position, true);
-  return position - shown_position(before) < shown_position(behind) - position ? before : behind;
+  const bool is_nearer_before = position - shown_position(before) < shown_position(behind) - position;
+  if (is_nearer_before) return before;
+  return behind;
 }
 
+// A field may go on in further lines; a picture stands on its baseline.
 std::vector<Rect> Shape::places_of(const Spot& spot) const {
   if (spot.object->is_field()) return layout.covering(spot.start, spot.end);
   const std::vector<Rect> covered = layout.covering(spot.start, spot.end);
@@ -177,14 +210,17 @@ std::optional<size_t> Shape::object_at(Point at) const {
 }
 
 size_t Shape::step(size_t offset, int direction, bool by_word) const {
-  const size_t passed = direction < 0 ? offset - 1 : offset;
-  if (std::ranges::binary_search(spots, passed, {}, &Spot::offset)) return direction < 0 ? passed : offset + 1;
+  const bool back = direction < 0;
+  const size_t passed = back ? offset - 1 : offset;
+  const bool passes_object = std::ranges::binary_search(spots, passed, {}, &Spot::offset);
+  if (passes_object) return back ? passed : passed + 1;
   const size_t position = shown_position(offset);
   const size_t next = by_word ? layout.word_edge(position, direction) : layout.next_character(position, direction);
   if (next == position) return offset;
-  // What shows as nothing is a step of its own.
-  const size_t reached = offset_of(next, direction > 0);
-  return direction < 0 && !by_word ? std::max(reached, offset - std::min(offset, position - next)) : reached;
+  const size_t reached = offset_of(next, !back);
+  if (!back || by_word) return reached;
+  // An object that shows as nothing is a step of its own.
+  return std::max(reached, offset - std::min(offset, position - next));
 }
 
 std::pair<size_t, size_t> Shape::word_at(size_t offset) const {
@@ -195,13 +231,15 @@ std::pair<size_t, size_t> Shape::word_at(size_t offset) const {
 
 // ---- Painting
 
-void Shape::paint(Canvas& canvas, Point at, size_t first, size_t end, const Ink& ink) const {
-  at.x += x;
-  const int32_t top = line_bounds(first).y, bottom = line_bounds(end - 1).bottom();
+// What lies behind the text: the tint of fields, and pictures.
+void Shape::paint_objects(Canvas& canvas, Point at, size_t first, size_t end, const Ink& ink) const {
+  const int32_t top = line_bounds(first).y;
+  const int32_t bottom = line_bounds(end - 1).bottom();
   for (const Spot& spot : spots) {
     if (spot.end < layout.lines()[first].start || spot.start > layout.lines()[end - 1].end) continue;
     for (const Rect place : places_of(spot)) {
-      if (const int32_t middle = place.y + place.height / 2; middle < top || middle >= bottom) continue;
+      const int32_t middle = place.y + place.height / 2;
+      if (middle < top || middle >= bottom) continue;  // the part of a field in other lines
       if (spot.object->is_field()) {
         if (ink.fields.alpha) canvas.fill(place.moved(at), ink.fields);
       } else if (ink.frames) {
@@ -211,6 +249,11 @@ void Shape::paint(Canvas& canvas, Point at, size_t first, size_t end, const Ink&
       }
     }
   }
+}
+
+void Shape::paint(Canvas& canvas, Point at, size_t first, size_t end, const Ink& ink) const {
+  at.x += x;
+  paint_objects(canvas, at, first, end, ink);
   const Rect seen = canvas.clip();
   for (size_t line = first; line < end; ++line) {
     const Rect bounds = line_bounds(line).moved(0, at.y).inset(0, -4);  // accents and tails reach beyond their line
@@ -220,11 +263,12 @@ void Shape::paint(Canvas& canvas, Point at, size_t first, size_t end, const Ink&
   }
 }
 
-// They are drawn over the text and take no room, so that lines break as they will on paper.
+// The signs lie over the text and take no room, so that lines break as they will on paper.
 void Shape::paint_signs(Canvas& canvas, Point at, size_t index, const Ink& ink) const {
   const draw::TextLine& line = layout.lines()[index];
   const draw::Font plain{.face = font.face, .height = font.height};
-  const int32_t ascent = draw::metrics(plain).ascent, y = at.y + line.baseline - ascent / 3;
+  const int32_t ascent = draw::metrics(plain).ascent;
+  const int32_t y = at.y + line.baseline - ascent / 3;
   const auto sign = [&](Text text, int32_t left) {
     canvas.label(text, {at.x + left, at.y + line.baseline - ascent, 2 * ascent, 2 * ascent}, plain, sign_color,
                  {.vertical = draw::VerticalAlign::top, .for_paper = true});
@@ -236,8 +280,7 @@ void Shape::paint_signs(Canvas& canvas, Point at, size_t index, const Ink& ink) 
   }
   if (!ink.returns) return;
   if (index + 1 == line_count()) sign(u"¶", line.bounds.right());
-  else if (const size_t next = layout.lines()[index + 1].start; next && shown[next - 1] == line_break)
-    sign(u"↵", line.bounds.right());
+  else if (ends_with_break(index)) sign(u"↵", line.bounds.right());
 }
 
 void Shape::paint_selection(Canvas& canvas, Point at, size_t from, size_t to, bool with_end, draw::Color color) const {

@@ -6,21 +6,27 @@ namespace kx::richtext {
 
 // All that a layout depends on besides the paragraph and the values.
 struct Room {
-  int32_t width = 600, height = 0;  // pictures shrink to fit a height that isn't 0, and the width, too
-  bool wraps = true, is_paper = false;
+  int32_t width = 600;
+  int32_t height = 0;  // pictures shrink to fit a height that isn't 0, and the width, too
+  bool wraps = true;
+  bool is_paper = false;
   bool shows_names = false;  // of all fields, in place of their values
   bool names_empty = false;  // of those without a value
   bool operator==(const Room&) const = default;
 };
 
 struct Numbers {
-  int32_t page = 0, pages = 0;  // 0: there are no pages
+  int32_t page = 0;  // 0: there are no pages
+  int32_t pages = 0;
 };
 
 // How a paragraph is painted.
 struct Ink {
   draw::Color fields = draw::transparent;
-  bool returns = false, spaces = false, tabs = false, frames = false;  // signs for these; frames for pictures
+  bool returns = false;  // a sign for each end of a paragraph or line
+  bool spaces = false;
+  bool tabs = false;
+  bool frames = false;  // in place of pictures
 };
 
 struct Shape {
@@ -63,6 +69,8 @@ struct Shape {
   size_t shown_position(size_t offset) const;
   size_t offset_of(size_t position, bool round_up) const;
   std::vector<draw::Rect> places_of(const Spot&) const;
+  bool ends_with_break(size_t line) const;  // of any but the last
+  void paint_objects(draw::Canvas&, draw::Point, size_t first, size_t end, const Ink&) const;
   void paint_signs(draw::Canvas&, draw::Point, size_t line, const Ink&) const;
 };
 using ShapeRef = std::shared_ptr<const Shape>;

@@ -14,9 +14,12 @@ namespace kx::richtext {
 
 using Text = std::u16string_view;
 
-constexpr char16_t object_character = 0xFFFC, line_break = 0x2028;
-constexpr int32_t twips_per_pixel = 15, longest_length = 22 * 1440;
-constexpr size_t longest_name = 255, most_tab_stops = 64;  // the first: of a face or field
+constexpr char16_t object_character = 0xFFFC;
+constexpr char16_t line_break = 0x2028;
+constexpr int32_t twips_per_pixel = 15;
+constexpr int32_t longest_length = 22 * 1440;
+constexpr size_t longest_name = 255;  // of a face or field
+constexpr size_t most_tab_stops = 64;
 
 constexpr int32_t pixels(int32_t twips) { return (twips + (twips < 0 ? -7 : 7)) / twips_per_pixel; }
 constexpr int32_t twips_of_mils(int32_t mils) { return (mils * 144 + (mils < 0 ? -50 : 50)) / 100; }
@@ -51,7 +54,9 @@ using ObjectRef = std::shared_ptr<const Object>;
 ObjectRef make_field(Text name);
 ObjectRef make_picture(draw::ImageRef, std::string file);  // in its own size; other files than PNG and JPEG become PNG
 
-inline constexpr Text page_field = u"@page", pages_field = u"@pages";
+inline constexpr Text page_field = u"@page";
+inline constexpr Text pages_field = u"@pages";
+inline bool counts_pages(Text field) { return same_name(field, page_field) || same_name(field, pages_field); }
 using Values = std::unordered_map<std::u16string, std::u16string, NameHash, NameEqual>;  // of fields, by their names
 Text value_of(const Values&, Text name);
 
@@ -69,10 +74,12 @@ struct TabStop {
 
 struct Format {
   draw::Align align = draw::Align::left;
-  int32_t spacing = 100;                   // per cent of a line
-  int32_t first = 0, left = 0, right = 0;  // `first` counts from `left`
-  int32_t gap = 0;                         // below it
-  std::vector<TabStop> tab_stops;          // ascending, from the margin
+  int32_t spacing = 100;  // per cent of a line
+  int32_t first = 0;      // counts from `left`
+  int32_t left = 0;
+  int32_t right = 0;
+  int32_t gap = 0;                 // below the paragraph
+  std::vector<TabStop> tab_stops;  // ascending, from the margin
   bool new_page = false;
 
   void add_tab_stop(TabStop);
@@ -99,8 +106,11 @@ struct Paragraph {
   // Calls visit(start, end, run) for what each run has between the two offsets.
   template <class Visit>
   void each_run(size_t from, size_t to, const Visit& visit) const {
-    for (const Run* run = run_at(from); from < std::min(to, size()); from = run++->end)
+    to = std::min(to, size());
+    for (const Run* run = run_at(from); from < to; ++run) {
       visit(from, std::min(run->end, to), *run);
+      from = run->end;
+    }
   }
 };
 using ParagraphRef = std::shared_ptr<const Paragraph>;
@@ -108,7 +118,8 @@ using Paragraphs = std::vector<ParagraphRef>;  // never empty; the last one has 
 ParagraphRef share(Paragraph);
 
 struct Place {
-  size_t paragraph = 0, offset = 0;
+  size_t paragraph = 0;
+  size_t offset = 0;
   auto operator<=>(const Place&) const = default;
 };
 struct Range {
@@ -119,7 +130,10 @@ struct Range {
 
 struct PageSetup {
   std::optional<draw::Size> paper;  // none: the printer's
-  int32_t left = 1440, top = 1440, right = 1440, bottom = 1440;
+  int32_t left = 1440;
+  int32_t top = 1440;
+  int32_t right = 1440;
+  int32_t bottom = 1440;
 };
 
 struct Document {
@@ -131,6 +145,10 @@ struct Document {
 
 Range whole(const Paragraphs&);
 bool is_blank(const Paragraphs&);
+struct Offsets {
+  size_t from, to;
+};
+Offsets offsets_in(const Paragraphs&, Range, size_t paragraph);  // what the range has of one of its paragraphs
 Paragraphs slice(const Paragraphs&, Range);
 Paragraphs paragraphs_of(Text plain, const Style&, Format);
 
@@ -142,7 +160,9 @@ std::optional<Place> find_field(const Paragraphs&, Place from, bool forward, Tex
 
 struct Search {
   std::u16string text;
-  bool forward = true, ignore_case = false, whole_word = false;
+  bool forward = true;
+  bool ignore_case = false;
+  bool whole_word = false;
 };
 std::optional<Range> find_text(const Paragraphs&, Place from, const Search&);  // within one paragraph
 

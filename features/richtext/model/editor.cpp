@@ -43,7 +43,9 @@ void Editor::select(Place anchor, Place caret) {
     if (at.paragraph >= paragraphs().size()) return whole(paragraphs()).to;
     const std::u16string& text = paragraphs()[at.paragraph]->text;
     at.offset = std::min(at.offset, text.size());
-    if (at.offset > 0 && (text[at.offset] & 0xFC00) == 0xDC00) is_end ? ++at.offset : --at.offset;
+    const bool is_inside_pair = at.offset > 0 && (text[at.offset] & 0xFC00) == 0xDC00;
+    if (is_inside_pair && is_end) ++at.offset;
+    else if (is_inside_pair) --at.offset;
     return at;
   };
   anchor_ = valid(anchor, anchor > caret);
@@ -53,16 +55,21 @@ void Editor::select(Place anchor, Place caret) {
 }
 
 void Editor::enter(Band band) {
-  if (std::exchange(band_, band) != band) select({}, {});
+  if (band == band_) return;
+  band_ = band;
+  select({}, {});
 }
 
 const Object* Editor::selected_object() const {
   const auto [from, to] = selection();
-  return to == Place{from.paragraph, from.offset + 1} ? paragraphs()[from.paragraph]->object_at(from.offset) : nullptr;
+  const Place next{from.paragraph, from.offset + 1};
+  if (to != next) return nullptr;
+  return paragraphs()[from.paragraph]->object_at(from.offset);
 }
 
 // ---- Replacing
 
+// Puts `made` in the place of `count` paragraphs. The step that is returned would take it back.
 Editor::Step Editor::splice(Band band, size_t first, size_t count, Paragraphs made) {
   Paragraphs& all = document_.bands[band];
   const auto at = all.begin() + ptrdiff_t(first);
@@ -78,20 +85,22 @@ Editor::Step Editor::splice(Band band, size_t first, size_t count, Paragraphs ma
   return step;
 }
 
-// A paragraph that is made of two keeps the format of the old text in it.
+// Where the part meets the text around it, one paragraph is made of two, with the format of the old text if it has any.
 void Editor::replace(const Paragraphs& part) {
   const auto [from, to] = selection();
   if (from == to && is_blank(part)) return;
-  const Paragraph &head = *paragraphs()[from.paragraph], &tail = *paragraphs()[to.paragraph];
+  const Paragraph& head = *paragraphs()[from.paragraph];
+  const Paragraph& tail = *paragraphs()[to.paragraph];
   Paragraphs made = part;
 
-  Paragraph first{.format = from.offset ? head.format : part[0]->format, .end_style = part[0]->end_style};
+  Paragraph first{.format = from.offset > 0 ? head.format : part[0]->format, .end_style = part[0]->end_style};
   first.format.new_page |= head.format.new_page;
   first.append(head, 0, from.offset);
   first.append(*part[0], 0, part[0]->size());
   Paragraph last = part.size() == 1 ? first : *part.back();
   const Place end{from.paragraph + part.size() - 1, last.size()};
-  if (to.offset < tail.size() && (part.size() > 1 || from.offset == 0)) {
+  const bool keeps_head = part.size() == 1 && from.offset > 0;
+  if (to.offset < tail.size() && !keeps_head) {
     const bool new_page = last.format.new_page;
     last.format = tail.format;
     last.format.new_page = new_page;
@@ -114,14 +123,19 @@ bool Editor::has_unselected_field(Text name) const {
   return false;
 }
 
+// The steps for header, footer and text are joined, so that one undo takes back all.
 void Editor::insert(const Document& other) {
   const bool was_blank = std::ranges::all_of(document_.bands, is_blank);
   const uint64_t before = edits_;
-  for (const auto& [name, value] : other.values)
-    if (!has_unselected_field(name) || value_of(document_.values, name).empty()) set_value(name, value, false);
-  if (was_blank && band_ == detail) set_page(other.page);
+  for (const auto& [name, value] : other.values) {
+    const bool has_own = has_unselected_field(name) && !value_of(document_.values, name).empty();
+    if (!has_own) set_value(name, value, false);
+  }
+  const bool in_body = band_ == detail;
+  if (was_blank && in_body) set_page(other.page);
   for (const Band band : {header, footer}) {
-    if (band_ != detail || !is_blank(document_.bands[band]) || is_blank(other.bands[band])) continue;
+    const bool is_wanted = is_blank(document_.bands[band]) && !is_blank(other.bands[band]);
+    if (!in_body || !is_wanted) continue;
     Step step = splice(band, 0, 1, other.bands[band]);
     step.joined = edits_ > before + 1;
     remember(std::move(step));
@@ -140,6 +154,7 @@ void Editor::insert(ObjectRef object) {
   replace({share(std::move(part))});
 }
 
+// A letter joins the step before it while both belong to the same word.
 void Editor::type(Text plain) {
   const bool joins = typing_ && !undo_.empty();
   std::optional<Step> word;
@@ -162,9 +177,11 @@ void Editor::type(Text plain) {
 Style Editor::style() const {
   if (next_style_) return *next_style_;
   const auto [from, to] = selection();
-  return paragraphs()[from.paragraph]->style_at(from == to && from.offset ? from.offset - 1 : from.offset);
+  const bool is_behind_text = from == to && from.offset > 0;
+  return paragraphs()[from.paragraph]->style_at(is_behind_text ? from.offset - 1 : from.offset);
 }
 
+// Without a selection, it holds for what is typed next.
 void Editor::change_style(const std::function<void(Style&)>& change) {
   const auto changed = [&](Style style) {
     change(style);
@@ -178,7 +195,7 @@ void Editor::change_style(const std::function<void(Style&)>& change) {
   Paragraphs made;
   for (size_t i = from.paragraph; i <= to.paragraph; ++i) {
     const Paragraph& old = *paragraphs()[i];
-    const size_t start = i == from.paragraph ? from.offset : 0, end = i == to.paragraph ? to.offset : old.size();
+    const auto [start, end] = offsets_in(paragraphs(), selection(), i);
     Paragraph next{.format = old.format, .end_style = changed(old.end_style)};
     next.append(old, 0, start);
     old.each_run(start, end, [&](size_t run_start, size_t run_end, const Run& run) {
@@ -194,13 +211,15 @@ void Editor::change_style(const std::function<void(Style&)>& change) {
 // A selection that stops at the start of a paragraph has nothing of it.
 void Editor::change_format(const std::function<void(Format&)>& change) {
   const auto [from, to] = selection();
-  const size_t count = to.paragraph - from.paragraph + (to.offset > 0 || to.paragraph == from.paragraph);
+  size_t end = to.paragraph;
+  if (to.offset > 0 || to.paragraph == from.paragraph) ++end;
+  const size_t count = end - from.paragraph;
   Paragraphs made;
   bool differs = false;
   for (const ParagraphRef& old : std::span(paragraphs()).subspan(from.paragraph, count)) {
     Paragraph next = *old;
     change(next.format);
-    differs |= next.format != old->format;
+    if (next.format != old->format) differs = true;
     made.push_back(share(std::move(next)));
   }
   if (differs) remember(splice(band_, from.paragraph, count, std::move(made)));
@@ -210,7 +229,8 @@ void Editor::change_format(const std::function<void(Format&)>& change) {
 
 void Editor::set_undo_depth(int32_t depth) {
   undo_depth_ = std::max(depth, 0);
-  while (undo_.size() > size_t(undo_depth_ ? undo_depth_ : 100)) undo_.pop_front();
+  const size_t most = undo_depth_ > 0 ? size_t(undo_depth_) : 100;
+  while (undo_.size() > most) undo_.pop_front();
 }
 
 void Editor::remember(Step step) {
@@ -219,9 +239,12 @@ void Editor::remember(Step step) {
   set_undo_depth(undo_depth_);
 }
 
+// Takes back a step with those that are joined to it, and puts what would take that back onto the other stack.
 bool Editor::revert(std::deque<Step>& from, std::deque<Step>& to) {
   if (from.empty()) return false;
-  for (bool is_first = true, more = true; more && !from.empty(); is_first = false) {
+  bool is_first = true;
+  bool more = true;
+  while (more && !from.empty()) {
     Step step = std::move(from.back());
     from.pop_back();
     more = step.joined;
@@ -229,6 +252,7 @@ bool Editor::revert(std::deque<Step>& from, std::deque<Step>& to) {
     to.back().joined = !is_first;
     if (is_first && !more) band_ = step.band;
     if (step.band == band_) select(step.anchor, step.caret);
+    is_first = false;
   }
   return true;
 }

@@ -80,7 +80,9 @@ class Editor {
   bool typing_ = false;              // the last step was typed, and the caret hasn't moved
   std::deque<Step> undo_, redo_;
   int32_t undo_depth_ = 0;
-  uint64_t revision_ = 1, edits_ = 0, loads_ = 0;
+  uint64_t revision_ = 1;
+  uint64_t edits_ = 0;
+  uint64_t loads_ = 0;
 };
 
 }  // namespace kx::richtext

@@ -25,19 +25,25 @@ int32_t RichRecord::procedure(const Message& m) {
   const bool is_enter = m.wparam == ui::key_enter;
   switch (m.message) {
     case WM_KILLFOCUS:
-      if (std::exchange(told_edits_, content().edits()) != told_edits_) widget->command(was_modified);
+      if (told_edits_ == content().edits()) break;
+      forget_edits();
+      widget->command(was_modified);
       break;
     case WM_KEYDOWN:
       if (is_enter) enter_is_text_ = !FN_HasDefaultButton(*this);
       if (is_enter && enter_is_text_) return dispatch(m);
-      return FN_ControlKeyNavigate(*this, m) || !live ? 0 : dispatch(m);
+      if (FN_ControlKeyNavigate(*this, m) || !live) return 0;
+      return dispatch(m);
     case WM_KEYUP:
       if (is_enter && FN_HasDefaultButton(*this)) return 0;
       break;
-    case WM_CHAR:
-      if (is_enter && !std::exchange(enter_is_text_, false) && FN_HasDefaultButton(*this)) return 0;
+    case WM_CHAR: {
+      const bool was_text = enter_is_text_;
+      if (is_enter) enter_is_text_ = false;
+      if (is_enter && !was_text && FN_HasDefaultButton(*this)) return 0;
       if (m.wparam == ui::key_tab && !ui::desktop().modifiers().control) return 0;
       return dispatch(m);
+    }
   }
   return CtlData::procedure(m);
 }

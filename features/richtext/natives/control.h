@@ -27,7 +27,8 @@ class RichRecord : public CtlData {
 
   // The values that properties were last given, where the view keeps something else.
   std::u16string pointer;
-  int32_t back_color = 0, field_color = 0;
+  int32_t back_color = 0;
+  int32_t field_color = 0;
 
   bool begin() override;
   void palette_changed() override;

@@ -17,7 +17,8 @@ enum class Location : uint16_t { first, last, next, prior };
 // The selected one, else that behind the caret, else that in front of it.
 std::optional<Place> current_field(const RichText& t) {
   const auto [from, to] = t.selection();
-  for (const size_t offset : {from.offset, from == to ? from.offset - 1 : from.offset}) {
+  const size_t before = from == to ? from.offset - 1 : from.offset;
+  for (const size_t offset : {from.offset, before}) {
     const Object* const object = t.paragraphs()[from.paragraph]->object_at(offset);
     if (object && object->is_field()) return Place{from.paragraph, offset};
   }
@@ -25,7 +26,8 @@ std::optional<Place> current_field(const RichText& t) {
 }
 
 std::u16string name_at(const RichText& t, std::optional<Place> field) {
-  return field ? t.paragraphs()[field->paragraph]->object_at(field->offset)->name : u"";
+  if (!field) return u"";
+  return t.paragraphs()[field->paragraph]->object_at(field->offset)->name;
 }
 
 void select_one(RichText& t, Place at) { t.select(at, {at.paragraph, at.offset + 1}); }
@@ -38,21 +40,23 @@ bool allowed_by(RichRecord& c, int32_t code, std::optional<std::u16string> text,
   notice.item = page.number;
   notice.other_item = page.count;
   notice.column = page.row;
-  return c.widget->notify(notice) == 0 && c.live && !c.runtime->engine.pending_exception &&
-         !c.runtime->engine.halt_flag();
+  if (c.widget->notify(notice) != 0 || !c.live) return false;
+  return !c.runtime->engine.pending_exception && !c.runtime->engine.halt_flag();
 }
 
+// False also when no page was in the range.
 bool print_text(RichRecord& c, const print::Settings& settings, Text pages, bool cancel_dialog) {
   RichText& t = c.content();
   const std::optional<print::PageRange> range = print::PageRange::read(pages);
+  if (!range || settings.copies <= 0) return false;
   const std::u16string name = t.name.empty() ? u"Document" : t.name;
-  const std::shared_ptr<print::Job> job =
-      range && settings.copies > 0 ? print::Job::to_printer(name, settings) : nullptr;
+  const std::shared_ptr<print::Job> job = print::Job::to_printer(name, settings);
   if (!job) return false;
   printing::Progress progress(c.runtime, job, name, cancel_dialog);
   const auto before_page = [&](const PrintedPage& page) {
-    return progress.page(page.in_job, page.row ? 0 : page.count) && allowed_by(c, RichRecord::print_header, {}, page) &&
-           allowed_by(c, RichRecord::print_footer, {}, page);
+    const int32_t expected = page.row ? 0 : page.count;  // of all rows nobody knows it
+    if (!progress.page(page.in_job, expected)) return false;
+    return allowed_by(c, RichRecord::print_header, {}, page) && allowed_by(c, RichRecord::print_footer, {}, page);
   };
   return t.print(*job, *range, before_page) && job->pages() > 0 && printing::close(c.runtime, *job);
 }
@@ -88,11 +92,10 @@ int32_t rtcInputFieldCurrentName(ObThis* s, uint32_t) {
 int32_t rtcInputFieldDeleteCurrent(ObThis* s, uint32_t) {
   return text_method<int16_t>(s, [](RichText& t) {
     const std::optional<Place> field = current_field(t);
-    if (field) {
-      select_one(t, *field);
-      t.insert(Text());
-    }
-    return status(field.has_value());
+    if (!field) return -1;
+    select_one(t, *field);
+    t.insert(Text());
+    return 1;
   });
 }
 
@@ -111,9 +114,11 @@ int32_t rtcInputFieldLocate(ObThis* s, uint32_t) {
 
 int32_t rtczqShareData(ObThis* s, uint32_t) {
   return text_method<int16_t>(s, [s](RichText& t, OB_OBJECT_BASE* object) {
-    const ravelin::StorePtr store = object && !t.printing() ? ravelin::FN_ZQGetEngineObject(s, object) : nullptr;
-    if (store) t.set_source(store);
-    return status(store != nullptr);
+    if (!object || t.printing()) return -1;
+    const ravelin::StorePtr store = ravelin::FN_ZQGetEngineObject(s, object);
+    if (!store) return -1;
+    t.set_source(store);
+    return 1;
   });
 }
 
@@ -180,9 +185,10 @@ int32_t rtcSaveDocument(ObThis* s, uint32_t) {
       s, [](RichRecord& c, Text file, std::optional<FileType> type, std::optional<Encoding> encoding) {
         const std::u16string name(file);
         const std::string path = native_path(name);
+        if (name.empty()) return -1;
         std::error_code ignored;
-        if (name.empty() || (std::filesystem::exists(path, ignored) && !allowed_by(c, RichRecord::file_exists, name)))
-          return -1;
+        const bool exists = std::filesystem::exists(path, ignored);
+        if (exists && !allowed_by(c, RichRecord::file_exists, name)) return -1;
         return status(c.content().save(path, type.value_or(type_by_extension(name)), encoding));
       });
 }

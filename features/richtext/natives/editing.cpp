@@ -20,9 +20,12 @@ int32_t select_and_count(RichText& t, Range range) {
 }
 Range line_of_selection(RichText& t) { return t.flow().range_of(t.flow().line_at(t.selection().from)); }
 
+// Header and footer can be entered while they are part of the text, and not in the preview.
 bool can_enter(const RichText& t, Band band) {
+  if (band == Band::detail) return true;
   const Ref<View> view = t.view.lock();
-  return band == Band::detail || (band <= footer && t.has_bands && !(view && view->previewing()));
+  const bool is_preview = view && view->previewing();
+  return band <= footer && t.has_bands && !is_preview;
 }
 bool enter(RichText& t, std::optional<Band> band) {
   if (!band) return true;
@@ -32,7 +35,8 @@ bool enter(RichText& t, std::optional<Band> band) {
 }
 
 struct LineAndColumn {
-  int32_t line = 0, column = 0;
+  int32_t line = 0;
+  int32_t column = 0;
 };
 LineAndColumn numbers_of(RichText& t, Place place) {
   const Flow::Line line = t.flow().line_at(place);
@@ -41,18 +45,21 @@ LineAndColumn numbers_of(RichText& t, Place place) {
 
 // In front of that character, or behind it. Beyond a line's last character lies its end, if it has one.
 std::optional<Place> place_of(RichText& t, LineAndColumn at, bool behind) {
-  const std::optional<Flow::Line> line =
-      at.line > 0 && at.column > 0 ? t.flow().line_numbered(size_t(at.line - 1)) : std::nullopt;
+  if (at.line <= 0 || at.column <= 0) return {};
+  const std::optional<Flow::Line> line = t.flow().line_numbered(size_t(at.line - 1));
   if (!line) return {};
   const auto [from, to] = t.flow().range_of(*line);
-  const Place place{from.paragraph, from.offset + size_t(at.column) - !behind};
+  const auto column = size_t(at.column);
+  const Place place{from.paragraph, from.offset + (behind ? column : column - 1)};
   if (place <= to || !behind) return std::min(place, to);
-  return std::max(to, t.flow().range_of(t.flow().moved(*line, 1)).from);
+  const Place next_line = t.flow().range_of(t.flow().moved(*line, 1)).from;
+  return std::max(to, next_line);
 }
 
 int32_t find_from(RichText& t, Place start) {
   const std::optional<Range> match = find_text(t.paragraphs(), start, t.search);
-  return match ? select_and_count(t, *match) : 0;
+  if (!match) return 0;
+  return select_and_count(t, *match);
 }
 int32_t find_next(RichText& t) { return find_from(t, t.search.forward ? t.selection().to : t.selection().from); }
 
@@ -97,7 +104,8 @@ int32_t rtcSelectText(ObThis* s, uint32_t) {
 
 int32_t rtcSelectTextAll(ObThis* s, uint32_t) {
   return text_method<int16_t>(s, [](RichText& t, std::optional<Band> band) {
-    return enter(t, band) ? select_and_count(t, whole(t.paragraphs())) : -1;
+    if (!enter(t, band)) return -1;
+    return select_and_count(t, whole(t.paragraphs()));
   });
 }
 
@@ -115,19 +123,21 @@ int32_t rtcSelectTextWord(ObThis* s, uint32_t) {
 
 int32_t rtcShowHeadFoot(ObThis* s, uint32_t) {
   return text_method<int16_t>(
-      s, [](RichText& t, bool on) { return status(enter(t, !on ? Band::detail : std::max(t.band(), header))); });
+      s, [](RichText& t, bool on) { return status(enter(t, on ? std::max(t.band(), header) : Band::detail)); });
 }
 
-// It gives what `selecttext` takes.
+// Gives what `selecttext` takes.
 int32_t rtcPosition(ObThis* s, uint32_t) {
   using Variable = std::optional<RefPackage*>;
   const auto body = [s](RichText& t, Variable l1, Variable c1, Variable l2, Variable c2) {
     const auto [from, to] = t.selection();
-    LineAndColumn first = numbers_of(t, from), last;
-    if (from != to && to.offset) last = numbers_of(t, {to.paragraph, to.offset - 1});
+    const LineAndColumn first = numbers_of(t, from);
+    LineAndColumn last;  // of the character in front of the end
+    if (from != to && to.offset > 0) last = numbers_of(t, {to.paragraph, to.offset - 1});
     else if (from != to) last = numbers_of(t, {to.paragraph - 1, t.paragraphs()[to.paragraph - 1]->size()});
-    for (const auto& [variable, number] :
-         {std::pair{l1, first.line}, {c1, first.column}, {l2, last.line}, {c2, last.column}})
+    const std::pair<Variable, int32_t> results[] = {
+        {l1, first.line}, {c1, first.column}, {l2, last.line}, {c2, last.column}};
+    for (const auto& [variable, number] : results)
       if (variable && *variable) ot_assign_ref_long(s, *variable, number);
     return chosen(s, t.band(), ids::type::band);
   };
@@ -172,7 +182,8 @@ int32_t rtcLineCount(ObThis* s, uint32_t) {
 int32_t rtcFind(ObThis* s, uint32_t) {
   return text_method<int16_t>(s, [](RichText& t, Text text, bool forward, bool any_case, bool word, bool from_caret) {
     t.search = {std::u16string(text), forward, any_case, word};
-    return from_caret ? find_next(t) : find_from(t, forward ? Place() : whole(t.paragraphs()).to);
+    if (from_caret) return find_next(t);
+    return find_from(t, forward ? Place() : whole(t.paragraphs()).to);
   });
 }
 
@@ -213,8 +224,9 @@ int32_t rtcCopyRTF(ObThis* s, uint32_t) {
       s, [](RichText& t, std::optional<bool> selected, std::optional<Band> band) -> std::u16string {
         const bool of_selection = selected.value_or(!t.selection().empty());
         if (!of_selection && !band) return to_utf16(write_rtf(t.document(), Extent::part));
-        if (band > footer || (of_selection && (t.selection().empty() || band.value_or(t.band()) != t.band())))
-          return {};
+        if (band > footer) return {};
+        const bool is_elsewhere = band.value_or(t.band()) != t.band();
+        if (of_selection && (t.selection().empty() || is_elsewhere)) return {};
         Document part;
         part.bands[Band::detail] = of_selection ? slice(t.paragraphs(), t.selection()) : t.document().bands[*band];
         part.values = t.document().values;
@@ -222,13 +234,14 @@ int32_t rtcCopyRTF(ObThis* s, uint32_t) {
       });
 }
 
-// In another band than that of the selection it goes to the end, and the selection stays.
+// In another band than that of the selection, the text goes to the end, and the selection stays.
 int32_t rtcPasteRTF(ObThis* s, uint32_t) {
   return text_method<int32_t>(s, [](RichText& t, Text rtf, std::optional<Band> band) {
     const std::optional<Document> part = read_rtf(rtf, Extent::part, t.document().page);
     if (!part || band > footer) return -1;
     const Band before = t.band();
-    const Place anchor = t.anchor(), caret = t.caret();
+    const Place anchor = t.anchor();
+    const Place caret = t.caret();
     const bool elsewhere = band && band != before;
     if (elsewhere) {
       t.enter(*band);
@@ -313,7 +326,8 @@ int32_t rtcGetParagraphSetting(ObThis* s, uint32_t) {
 int32_t rtcSetParagraphSetting(ObThis* s, uint32_t) {
   return text_method<int16_t>(s, [](RichText& t, Indent which, int32_t mils) {
     constexpr int32_t most = mils_of_twips(longest_length);
-    if (mils > most || mils < (which == Indent::first ? -most : 0)) return -1;
+    const int32_t least = which == Indent::first ? -most : 0;
+    if (mils < least || mils > most) return -1;
     t.change_format([&](Format& format) { format.*member_for(which) = twips_of_mils(mils); });
     return 1;
   });

@@ -48,14 +48,16 @@ void set_pointer(RichRecord& c, const OBDATA& value) {
 void set_back_color(RichRecord& c, const OBDATA& value) {
   std::optional<ui::look::OnPaper> light;
   if (draw::on_dark_ground()) light.emplace();  // as the view does
-  ui::Color color = FN_ResolveColor(c.back_color = int32_t(value.u));
+  c.back_color = int32_t(value.u);
+  ui::Color color = FN_ResolveColor(c.back_color);
   color.alpha = 255;
   c.widget->set_back_color(color);
 }
 
 void set_field_color(RichRecord& c, const OBDATA& value) {
   Options options = c.view().options();
-  options.field_color = FN_ResolveColor(c.field_color = int32_t(value.u));
+  c.field_color = int32_t(value.u);
+  options.field_color = FN_ResolveColor(c.field_color);
   c.view().set_options(options);
 }
 
@@ -104,7 +106,8 @@ const Property& property(uint16_t field) { return *std::ranges::find(properties,
 int32_t get_property(ObThis* s, uint16_t field) {
   if (const Ref<RichRecord> c = called_record(s)) return Arguments(s).answer(property(field).get(*c));
   const OBDATA value = ob_get_field(ot_get_curr_obinst_expr(s), field);
-  return value.type == type_string ? Arguments(s).answer_text(text_of(value)) : Arguments(s).answer(value);
+  if (value.type == type_string) return Arguments(s).answer_text(text_of(value));
+  return Arguments(s).answer(value);
 }
 
 // Null changes nothing.

@@ -14,12 +14,17 @@ using namespace ui;
 
 namespace {
 
-constexpr uint32_t drag_timer = 1, drag_interval = 50, settle_timer = 2, settle_delay = 500;
-constexpr Modifiers control{.control = true}, shift{.shift = true};
+constexpr uint32_t drag_timer = 1;
+constexpr uint32_t drag_interval = 50;
+constexpr uint32_t settle_timer = 2;
+constexpr uint32_t settle_delay = 500;
+constexpr Modifiers control{.control = true};
+constexpr Modifiers shift{.shift = true};
 constexpr const char* rtf_types[] = {"text/rtf", "application/rtf", "text/richtext"};
 
 }  // namespace
 
+// A code by itself is a command; with a value it is a notice.
 int32_t View::tell(Code code, int32_t item, std::optional<std::u16string> text) {
   if (ended() || is_part) return 0;
   if (item < 0 && !text) return command(code);
@@ -42,8 +47,9 @@ Place View::stepped(Place from, int direction, bool by_word) {
   const size_t offset = content_->flow().shape(from.paragraph)->step(from.offset, direction, by_word);
   const Paragraphs& all = content_->paragraphs();
   if (offset != from.offset) return {from.paragraph, offset};
-  if (direction > 0) return from.paragraph + 1 < all.size() ? Place{from.paragraph + 1, 0} : from;
-  return from.paragraph > 0 ? Place{from.paragraph - 1, all[from.paragraph - 1]->size()} : from;
+  if (direction > 0 && from.paragraph + 1 < all.size()) return {from.paragraph + 1, 0};
+  if (direction < 0 && from.paragraph > 0) return {from.paragraph - 1, all[from.paragraph - 1]->size()};
+  return from;
 }
 
 // At least one line further, and then until the pixels have been passed. Lines within a field have no place.
@@ -52,7 +58,8 @@ Place View::place_below(int32_t pixels, int32_t direction) {
   const Place caret = content_->caret();
   if (!column_) column_ = flow.shape(caret.paragraph)->caret_at(caret.offset).x;
   Place reached = caret;
-  for (Flow::Line line = flow.line_at(caret); pixels > 0 || reached == caret;) {
+  Flow::Line line = flow.line_at(caret);
+  while (pixels > 0 || reached == caret) {
     const Flow::Line next = flow.moved(line, direction);
     if (next.paragraph == line.paragraph && next.index == line.index) break;
     line = next;
@@ -65,15 +72,17 @@ Place View::place_below(int32_t pixels, int32_t direction) {
   return reached;
 }
 
+// Where a key leads the caret; nothing for those that don't move it.
 std::optional<Place> View::destination(Key key) {
   Flow& flow = content_->flow();
   const Place caret = content_->caret();
   const Range selection = content_->selection();
-  const int direction = key.code == key_left || key.code == key_up || key.code == key_page_up ? -1 : 1;
+  const bool goes_back = key.code == key_left || key.code == key_up || key.code == key_page_up;
+  const int direction = goes_back ? -1 : 1;
   switch (key.code) {
     case key_left:
     case key_right:
-      if (key.with == Modifiers() && !selection.empty()) return direction < 0 ? selection.from : selection.to;
+      if (key.with == Modifiers() && !selection.empty()) return goes_back ? selection.from : selection.to;
       return stepped(caret, direction, key.with.control);
     case key_home: return key.with.control ? Place() : flow.range_of(flow.line_at(caret)).from;
     case key_end:
@@ -93,6 +102,7 @@ std::optional<Place> View::destination(Key key) {
 
 // ---- Keys
 
+// The clipboard, selecting all, and the way between header and footer.
 bool View::shortcut(Key key) {
   constexpr std::pair<Key, WindowMessage> messages[] = {{{'X', control}, WM_CUT},   {{key_delete, shift}, WM_CUT},
                                                         {{'C', control}, WM_COPY},  {{key_insert, control}, WM_COPY},
@@ -130,30 +140,41 @@ bool View::editing_key(Key key) {
   return true;
 }
 
+// A grid comes before the view in it: it runs its event for the key and asks the window, as it does for keys that it
+// doesn't use itself.
+bool View::grid_uses(Key key) {
+  if (!is_part || !parent()) return false;
+  if (parent()->send(WM_KEYDOWN, key.code) || ended()) return true;
+  const bool leads_away = key.code == key_escape || (key.code == key_tab && !key.with.control);
+  return leads_away;
+}
+
+bool View::preview_key(Key key) {
+  switch (key.code) {
+    case key_page_up: scroll_pages(-1); return true;
+    case key_page_down: scroll_pages(1); return true;
+    case key_up: scroll_lines(-3); return true;
+    case key_down: scroll_lines(3); return true;
+    case key_home: scroll_to(Axis::vertical, 0); return true;
+    case key_end: scroll_to(Axis::vertical, INT32_MAX); return true;
+    default: return false;
+  }
+}
+
 bool View::on_key(Key key) {
   if (is_part) start_timer(settle_timer, settle_delay);  // in a pause, what was typed goes into the grid's definition
-  // The grid runs its event for the key and asks the window, as it does for keys that it doesn't use itself.
-  const bool leads_away = (key.code == key_tab && !key.with.control) || key.code == key_escape;
-  const bool is_used = is_part && parent() && (parent()->send(WM_KEYDOWN, key.code) || leads_away || ended());
-  if (is_used || tell(key_pressed, key.code)) {
+  if (grid_uses(key) || tell(key_pressed, key.code)) {
     desktop().use_up_key(*this);
     return true;
   }
   if (ended() || key.with.alt) return false;
-  if (content_->source() && key.with.control && (key.code == key_page_up || key.code == key_page_down)) {
+  const bool is_page_key = key.code == key_page_up || key.code == key_page_down;
+  if (is_page_key && key.with.control && content_->source()) {
     content_->scroll_to_row(content_->current_row() + (key.code == key_page_up ? -1 : 1));
     return true;
   }
-  if (previewing()) {
-    if (key.code == key_page_up || key.code == key_page_down) scroll_pages(key.code == key_page_up ? -1 : 1);
-    else if (key.code == key_up || key.code == key_down) scroll_lines(key.code == key_up ? -3 : 3);
-    else if (key.code == key_home || key.code == key_end)
-      scroll_to(Axis::vertical, key.code == key_home ? 0 : INT32_MAX);
-    else return false;
-    return true;
-  }
-  const bool is_vertical =
-      key.code == key_up || key.code == key_down || key.code == key_page_up || key.code == key_page_down;
+  if (previewing()) return preview_key(key);
+  const bool is_vertical = is_page_key || key.code == key_up || key.code == key_down;
   if (!is_vertical && key.code != key_shift) column_.reset();
   if (const std::optional<Place> target = destination(key)) {
     content_->select(key.with.shift ? content_->anchor() : *target, *target);
@@ -162,8 +183,8 @@ bool View::on_key(Key key) {
     tell_of_object();
     return true;
   }
-  const bool used = shortcut(key) || (editable() && editing_key(key));
-  if (!used) return false;
+  const bool is_used = shortcut(key) || (editable() && editing_key(key));
+  if (!is_used) return false;
   desktop().use_up_key(*this);
   refresh();
   return true;
@@ -173,7 +194,8 @@ bool View::on_key(Key key) {
 void View::erase(int direction, bool by_word) {
   const Place caret = content_->caret();
   if (content_->selection().empty()) {
-    if (direction < 0 && caret.offset == 0 && content_->format().new_page)
+    const bool is_behind_break = caret.offset == 0 && content_->format().new_page;
+    if (direction < 0 && is_behind_break)
       return content_->change_format([](Format& format) { format.new_page = false; });
     content_->select(stepped(caret, direction, by_word), caret);
   }
@@ -187,11 +209,15 @@ void View::type(Text text) {
 
 // The halves of a pair arrive one by one.
 void View::on_character(char16_t c) {
-  const char16_t first_half = std::exchange(first_half_, (c & 0xFC00) == 0xD800 ? c : 0);
-  if (first_half_ || c == 0x7F || (c < u' ' && c != u'\r' && c != u'\t')) return;
+  const char16_t half_before = first_half_;
+  const bool is_first_half = (c & 0xFC00) == 0xD800;
+  const bool is_second_half = (c & 0xFC00) == 0xDC00;
+  first_half_ = is_first_half ? c : 0;
+  const bool is_control = c == 0x7F || (c < u' ' && c != u'\r' && c != u'\t');
+  if (is_first_half || is_control) return;
   if (!editable()) return beep();
-  if ((c & 0xFC00) != 0xDC00) type(Text(&c, 1));
-  else if (first_half) type(std::u16string{first_half, c});
+  if (!is_second_half) type(Text(&c, 1));
+  else if (half_before) type(std::u16string{half_before, c});
 }
 
 void View::on_composition(Text text, size_t) {
@@ -207,9 +233,9 @@ void View::on_focus(bool on) {
 // A refused value leaves the dialog open.
 void View::edit_field() {
   const Object* const object = content_->selected_object();
-  if (!object || !object->is_field() || same_name(object->name, page_field) || same_name(object->name, pages_field))
-    return;
-  const std::u16string name = object->name, before(value_of(content_->document().values, name));
+  if (!object || !object->is_field() || counts_pages(object->name)) return;
+  const std::u16string name = object->name;
+  const std::u16string before(value_of(content_->document().values, name));
   const auto dialog = std::make_shared<Dialog>(u"Input field");
   const Ref<Edit> edit = dialog->add_edit(name, before);
   edit->select_all();
@@ -222,6 +248,7 @@ void View::edit_field() {
 
 // ---- The mouse
 
+// Puts the caret there, or selects the word or object.
 void View::press(const Mouse& mouse) {
   if (content_->band() != detail) content_->enter(mouse.at.y < client().height / 2 ? header : footer);
   const int32_t y = mouse.at.y - pane(content_->band()).y;
@@ -303,17 +330,21 @@ int32_t View::copy() {
 
 int32_t View::paste() {
   std::optional<Document> part;
-  for (const char* type : rtf_types)
-    if (const std::optional<std::string> bytes = part ? std::nullopt : clipboard(type))
-      part = read_rtf(*bytes, Extent::part);
-  const std::u16string plain = part ? u"" : clipboard_text().value_or(u"");
-  if (!part && plain.empty()) return 0;
+  for (const char* type : rtf_types) {
+    const std::optional<std::string> bytes = clipboard(type);
+    if (bytes) part = read_rtf(*bytes, Extent::part);
+    if (part) break;
+  }
   const Place start = content_->selection().from;
   if (part) {
+    const Paragraphs nothing = Document().bands[detail];
     part->page = content_->document().page;
-    part->bands[header] = part->bands[footer] = Document().bands[detail];
+    part->bands[header] = nothing;
+    part->bands[footer] = nothing;
     content_->insert(*part);
   } else {
+    const std::u16string plain = clipboard_text().value_or(u"");
+    if (plain.empty()) return 0;
     content_->insert(plain);
   }
   return int32_t(plain_text(content_->paragraphs(), {start, content_->caret()}, content_->document().values).size());
@@ -334,6 +365,7 @@ int32_t View::answer_format(const Message& m) const {
   return 1;
 }
 
+// Scripts use the messages of the clipboard, too.
 int32_t View::on_other(const Message& m) {
   int32_t result = 0;
   switch (m.message) {
@@ -346,16 +378,23 @@ int32_t View::on_other(const Message& m) {
     case WM_PASTE: result = paste(); break;
     case WM_UNDO: result = content_->undo(); break;
     case ask_format: return answer_format(m);
-    case WM_CONTEXTMENU:
-      if (std::exchange(menu_refused_, false) || !options_.pop_menu || previewing()) return 0;
-      show_menu(m.lparam == -1 ? to_screen(caret_bounds().value_or(Rect()).origin())
-                               : Point{low_half(uint32_t(m.lparam)), high_half(uint32_t(m.lparam))});
-      return 1;
+    case WM_CONTEXTMENU: return offer_menu(m);
     default: return take_errand(m) ? 0 : Widget::on_other(m);
   }
   content_->fetch();  // for fields that have come
   refresh();
   return result;
+}
+
+// Of the mouse's position, or, asked for with the keyboard, at the caret.
+int32_t View::offer_menu(const Message& m) {
+  const bool is_refused = menu_refused_;
+  menu_refused_ = false;
+  if (is_refused || !options_.pop_menu || previewing()) return 0;
+  Point at{low_half(uint32_t(m.lparam)), high_half(uint32_t(m.lparam))};
+  if (m.lparam == -1) at = to_screen(caret_bounds().value_or(Rect()).origin());
+  show_menu(at);
+  return 1;
 }
 
 // The commands of the items are the messages that they stand for.
@@ -370,7 +409,8 @@ void View::show_menu(Point on_screen) {
   focus();
   if (ended()) return;
   open_popup(*this, menu, on_screen, [self = weak_from_this()](const Ref<MenuItem>& chosen) {
-    if (const Ref<Widget> view = self.lock(); view && chosen) view->send(chosen->command);
+    const Ref<Widget> view = self.lock();
+    if (view && chosen) view->send(chosen->command);
   });
 }
 

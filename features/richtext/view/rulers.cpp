@@ -18,9 +18,12 @@ void Strip::follow() {
   if (!visible()) return;
   RichText& text = view_.content();
   const Shown now{text.style(), text.format(), view_.text_left(), text.flow().room().width, view_.editable()};
-  if (std::exchange(shown_, now) != now) invalidate();
+  if (now == shown_) return;
+  shown_ = now;
+  invalidate();
 }
 
+// Changes the text on behalf of a person, who then goes on typing.
 void Strip::change(const std::function<void(Editor&)>& how) {
   if (ended() || !can_change()) return;
   const Ref<Widget> keep = view_.ref();
@@ -56,16 +59,17 @@ class Scale : public Strip {
   Color mark_color() const { return can_change() ? look::accent : look::grey_text; }
   Format format() const {
     Format now = shown_.format;
-    if (held_) move_mark(now, twips_at(held_->x), !client().inset(0, -12).contains(*held_));
+    if (held_) move_mark(now, twips_at(held_->x), is_outside(*held_));
     return now;
   }
   bool moved_ = false;
 
  private:
+  bool is_outside(Point at) const { return !client().inset(0, -12).contains(at); }
   int32_t twips_at(int32_t x) const {
     const double step = unit().twips / unit().steps / 2;
-    return std::clamp(int32_t(std::lround(std::round((x - shown_.left) * twips_per_pixel / step) * step)), 0,
-                      longest_length);
+    const double steps = std::round((x - shown_.left) * twips_per_pixel / step);
+    return std::clamp(int32_t(std::lround(steps * step)), 0, longest_length);
   }
 
   void on_mouse(const Mouse& mouse) override {
@@ -74,15 +78,14 @@ class Scale : public Strip {
       moved_ = false;
       capture_mouse();
     } else if (held_ && mouse.action == Mouse::move) {
-      moved_ |= mouse.at != *held_;
+      if (mouse.at != *held_) moved_ = true;
       held_ = mouse.at;
     } else if (held_ && (mouse.releases() || mouse.action == Mouse::cancel)) {
-      const Point at = *std::exchange(held_, std::nullopt);
-      const bool outside = !client().inset(0, -12).contains(at);
+      const Point at = *held_;
+      held_.reset();
       release_mouse();
-      if (mouse.releases())
-        change(
-            [&](Editor& e) { e.change_format([&](Format& format) { move_mark(format, twips_at(at.x), outside); }); });
+      const auto move = [&](Format& format) { move_mark(format, twips_at(at.x), is_outside(at)); };
+      if (mouse.releases()) change([&](Editor& editor) { editor.change_format(move); });
     } else {
       return;
     }
@@ -105,28 +108,38 @@ class Ruler : public Scale {
   enum Indent { first, left, right };
   int32_t full_width() const { return shown_.width * twips_per_pixel; }
   int32_t place_of(Indent which, const Format& f) const {
-    if (which == right) return full_width() - f.right;
-    return which == first ? f.left + f.first : f.left;
+    switch (which) {
+      case first: return f.left + f.first;
+      case left: return f.left;
+      default: return full_width() - f.right;
+    }
   }
 
+  // The first line's mark is in the upper half, that of the others in the lower one.
   bool grab(Point at) override {
-    for (const Indent which : {at.y < client().height / 2 ? first : left, right})
-      if (std::abs(at.x - x_of(place_of(which, shown_.format))) <= 6) {
-        held_ = which;
-        return true;
-      }
+    const Indent at_left = at.y < client().height / 2 ? first : left;
+    for (const Indent which : {at_left, right}) {
+      if (std::abs(at.x - x_of(place_of(which, shown_.format))) > 6) continue;
+      held_ = which;
+      return true;
+    }
     return false;
   }
 
   void move_mark(Format& f, int32_t twips, bool) const override {
-    constexpr int32_t least = 360;
+    constexpr int32_t least = 360;  // stays between left and right
     if (!moved_) return;
-    if (held_ == right) return void(f.right = std::max(full_width() - std::max(twips, f.left + least), 0));
+    if (held_ == right) {
+      f.right = std::max(full_width() - std::max(twips, f.left + least), 0);
+      return;
+    }
     twips = std::max(std::min(twips, full_width() - f.right - least), 0);
-    if (held_ == left) {
-      f.left = twips;
-      f.first = std::max(f.first, -twips);
-    } else f.first = twips - f.left;
+    if (held_ == first) {
+      f.first = twips - f.left;
+      return;
+    }
+    f.left = twips;
+    f.first = std::max(f.first, -twips);
   }
 
   void paint(Canvas& canvas) override {
@@ -134,16 +147,22 @@ class Ruler : public Scale {
     const Rect rail{x_of(0), 4, shown_.width + 1, 15};
     look::plate(canvas, rail, look::window, look::light);
     const auto [twips, steps] = unit();
+    const int32_t end = std::min(rail.right() - 4, client().width);
     for (int32_t mark = 1;; ++mark) {
-      const int32_t x = x_of(int32_t(std::lround(mark * twips / steps))), length = mark % (steps / 2) ? 2 : 5;
-      if (x >= std::min(rail.right() - 4, client().width)) break;
-      if (mark % steps) canvas.fill({x, 12 - (length + 1) / 2, 1, length}, look::dark_shadow);
-      else
-        canvas.label(longlong_text(mark / steps), {x - 10, rail.y, 21, rail.height}, {.height = 10}, look::frame,
-                     {draw::Align::center});
+      const int32_t x = x_of(int32_t(std::lround(mark * twips / steps)));
+      if (x >= end) break;
+      if (mark % steps == 0) {
+        const Rect place{x - 10, rail.y, 21, rail.height};
+        canvas.label(longlong_text(mark / steps), place, {.height = 10}, look::frame, {draw::Align::center});
+      } else {
+        const int32_t length = mark % (steps / 2) ? 2 : 5;
+        canvas.fill({x, 12 - (length + 1) / 2, 1, length}, look::dark_shadow);
+      }
     }
     for (const Indent which : {first, left, right}) {
-      const int32_t x = x_of(place_of(which, now)), base = which == first ? 2 : 21, tip = which == first ? 9 : 14;
+      const int32_t x = x_of(place_of(which, now));
+      const int32_t base = which == first ? 2 : 21;  // of a triangle that points to the rail
+      const int32_t tip = which == first ? 9 : 14;
       const Point corners[] = {{x - 5, base}, {x + 5, base}, {x, tip}};
       canvas.polygon(corners, {mark_color()}, mark_color());
     }
@@ -173,7 +192,8 @@ class TabStrip : public Scale {
 
   void move_mark(Format& format, int32_t twips, bool outside) const override {
     std::erase(format.tab_stops, taken_);
-    if (!outside && (moved_ || !taken_.at)) format.add_tab_stop({twips, taken_.align});
+    const bool is_clicked = taken_.at != 0 && !moved_;
+    if (!outside && !is_clicked) format.add_tab_stop({twips, taken_.align});
   }
 
   void paint(Canvas& canvas) override {

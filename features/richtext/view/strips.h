@@ -20,7 +20,8 @@ class Strip : public ui::Widget {
   struct Shown {
     Style style;
     Format format;
-    int32_t left = 0, width = 0;
+    int32_t left = 0;  // where the text begins, and how wide it is
+    int32_t width = 0;
     bool editable = false;
     bool operator==(const Shown&) const = default;
   } shown_;

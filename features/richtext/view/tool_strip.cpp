@@ -29,7 +29,10 @@ constexpr Tool tools[] = {{u"Font", face},
                           {u"Single spacing", spacing, 100, u"1"},
                           {u"One and a half spacing", spacing, 150, u"1½"},
                           {u"Double spacing", spacing, 200, u"2"}};
-constexpr int32_t tool_count = std::size(tools), side = 24, row_height = 28, gap = 6;
+constexpr int32_t tool_count = std::size(tools);
+constexpr int32_t side = 24;
+constexpr int32_t row_height = 28;
+constexpr int32_t gap = 6;
 constexpr int32_t usual_sizes[] = {8, 9, 10, 11, 12, 14, 16, 18, 20, 24, 28, 36, 48, 72};
 
 int32_t width_of(const Tool& tool) {
@@ -40,11 +43,13 @@ int32_t width_of(const Tool& tool) {
   }
 }
 
+// Where each tool is. A group that doesn't fit begins a row.
 std::vector<Rect> places_in(int32_t width) {
   std::vector<Rect> places;
   Point at{0, 3};
   for (const Tool& tool : tools) {
-    if (&tool == tools || (&tool)[-1].kind != tool.kind) {
+    const bool begins_group = &tool == tools || (&tool)[-1].kind != tool.kind;
+    if (begins_group) {
       const auto group = int32_t(std::ranges::count(tools, tool.kind, &Tool::kind)) * width_of(tool);
       if (at.x > 0 && at.x + gap + group > width) at = {0, at.y + row_height};
       at.x += gap;
@@ -59,7 +64,8 @@ class ToolStrip : public Strip {
  public:
   using Strip::Strip;
   int32_t height_for(int32_t width) const override {
-    return view_.options().tool_bar ? places_in(width).back().bottom() + 4 : 0;
+    if (!view_.options().tool_bar) return 0;
+    return places_in(width).back().bottom() + 4;
   }
   std::u16string tip_at(Point at) const override {
     return std::u16string(tool_at(at) < 0 ? u"" : tools[tool_at(at)].name);
@@ -83,7 +89,8 @@ class ToolStrip : public Strip {
   int32_t tool_at(Point at) const {
     const std::vector<Rect> places = places_in(client().width);
     const auto found = std::ranges::find_if(places, [at](Rect place) { return place.contains(at); });
-    return found == places.end() ? -1 : int32_t(found - places.begin());
+    if (found != places.end()) return int32_t(found - places.begin());
+    return -1;
   }
 
   bool is_on(const Tool& tool) const {
@@ -94,7 +101,8 @@ class ToolStrip : public Strip {
 
   std::u16string choice_of(const Tool& tool) const {
     if (tool.kind == face) return shown_.style.face;
-    return tool.kind == size ? double_text(shown_.style.half_points / 2.) : u"";
+    if (tool.kind == size) return double_text(shown_.style.half_points / 2.);
+    return {};
   }
 
   void use(int32_t index);
@@ -103,7 +111,8 @@ class ToolStrip : public Strip {
   void paint(Canvas&) override;
   void on_mouse(const Mouse&) override;
 
-  int32_t hot_ = -1, pressed_ = -1;
+  int32_t hot_ = -1;
+  int32_t pressed_ = -1;
 };
 
 void ToolStrip::use(int32_t index) {
@@ -147,18 +156,21 @@ void ToolStrip::offer(const Tool& tool, Rect place) {
 }
 
 void ToolStrip::on_mouse(const Mouse& mouse) {
-  const int32_t under = mouse.action == Mouse::leave || mouse.action == Mouse::cancel ? -1 : tool_at(mouse.at);
-  const std::pair before{std::exchange(hot_, under), pressed_};
+  const bool is_away = mouse.action == Mouse::leave || mouse.action == Mouse::cancel;
+  const int32_t under = is_away ? -1 : tool_at(mouse.at);
+  const int32_t was_hot = hot_;
+  const int32_t was_pressed = pressed_;
+  hot_ = under;
   if (mouse.presses()) pressed_ = under;
   if (mouse.releases() || under != pressed_) pressed_ = -1;
-  if (before != std::pair{hot_, pressed_}) invalidate();
-  if (mouse.releases() && before.second == under) use(under);
+  if (hot_ != was_hot || pressed_ != was_pressed) invalidate();
+  if (mouse.releases() && was_pressed == under) use(under);
 }
 
 void ToolStrip::paint_tool(Canvas& canvas, const Tool& tool, Rect place, unsigned state) const {
   if (tool.kind <= size) {
-    look::plate(canvas, place, look::field_back(state, look::window), state & look::hot ? look::frame : look::outline,
-                3);
+    const Color edge = state & look::hot ? look::frame : look::outline;
+    look::plate(canvas, place, look::field_back(state, look::window), edge, 3);
     look::chevron(canvas, place.cut_right(look::arrow_width + 2), look::Direction::down);
     place.cut_left(6);
     canvas.label(choice_of(tool), place, look::font(), look::ink_for(state), {.ellipsis = true});
@@ -173,7 +185,8 @@ void ToolStrip::paint_tool(Canvas& canvas, const Tool& tool, Rect place, unsigne
     }
     return;
   }
-  Style style{.face = tool.sign == u"I" ? u"Times New Roman" : u"Arial", .half_points = tool.sign == u"I" ? 23 : 20};
+  const bool is_slanted = tool.sign == u"I";  // which shows only with serifs
+  Style style{.face = is_slanted ? u"Times New Roman" : u"Arial", .half_points = is_slanted ? 23 : 20};
   if (tool.kind == mark) style.set(Emphasis(tool.value), true);
   canvas.label(tool.sign, place, font_of(style), ink, {draw::Align::center});
 }
@@ -182,8 +195,8 @@ void ToolStrip::paint(Canvas& canvas) {
   const std::vector<Rect> places = places_in(client().width);
   for (int32_t i = 0; i < tool_count; ++i) {
     const unsigned touched = look::when(i == hot_, look::hot) | look::when(i == pressed_, look::pressed);
-    paint_tool(canvas, tools[i], places[size_t(i)],
-               look::when(is_on(tools[i]), look::on) | (can_change() ? touched : look::disabled));
+    const unsigned state = look::when(is_on(tools[i]), look::on) | (can_change() ? touched : look::disabled);
+    paint_tool(canvas, tools[i], places[size_t(i)], state);
   }
   look::separator(canvas, {0, client().height - 1, client().width, 1});
 }

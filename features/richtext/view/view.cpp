@@ -14,7 +14,11 @@ namespace look = ui::look;
 
 namespace {
 
-constexpr int32_t side_margin = 8, top_margin = 4, caption_height = 18, page_gap = 12, scroll_step = 16;
+constexpr int32_t side_margin = 8;
+constexpr int32_t top_margin = 4;
+constexpr int32_t caption_height = 18;
+constexpr int32_t page_gap = 12;
+constexpr int32_t scroll_step = 16;
 constexpr uint32_t errand = 0xC19;
 struct Errand : Attachment {};
 
@@ -45,6 +49,7 @@ void View::set_options(const Options& options) {
   restyled();
 }
 
+// Begins at the page that has the caret.
 void View::set_preview(bool on) {
   if (on == previewing()) return;
   preview_ = on ? content_->pages() : nullptr;
@@ -57,14 +62,17 @@ void View::set_preview(bool on) {
 }
 
 bool View::editable() const {
-  const ravelin::StorePtr store = is_part ? content_->source() : nullptr;
-  return !options_.display_only && !previewing() && !(store && store->definition().root().on(u"locked"));
+  if (options_.display_only || previewing()) return false;
+  const ravelin::StorePtr grid = is_part ? content_->source() : nullptr;
+  return !grid || !grid->definition().root().on(u"locked");
 }
 
 // ---- Rows tell of changes in the middle of other work, and reading them may run scripts: so it is done by a message.
 
 void View::fetch_soon() {
-  if (!ended() && !std::exchange(errand_posted_, true)) post(errand, 0, 0, std::make_shared<Errand>());
+  if (ended() || errand_posted_) return;
+  errand_posted_ = true;
+  post(errand, 0, 0, std::make_shared<Errand>());
 }
 
 bool View::take_errand(const Message& m) {
@@ -83,7 +91,7 @@ ui::Insets View::frame_insets() const {
   return all;
 }
 
-// The inner line of its border belongs to the paper, and beside the strips to them: on a dark desktop these are dark.
+// The border's inner line belongs to the paper, and beside the strips to them: on a dark desktop these are dark.
 void View::paint_frame(Canvas& canvas) {
   Widget::paint_frame(canvas);
   const ui::Insets border = Widget::frame_insets();
@@ -95,10 +103,12 @@ void View::paint_frame(Canvas& canvas) {
   canvas.fill({all.right() - 1, all.y, 1, all.height}, look::face);
 }
 
+// Places the strips one below the other, within the border.
 void View::restyled() {
-  const ui::Insets border = Widget::frame_insets(), around = insets();
-  Rect row{border.left - around.left, border.top - around.top, std::max(bounds().width - border.left - border.right, 0),
-           0};
+  const ui::Insets border = Widget::frame_insets();
+  const ui::Insets around = insets();
+  const int32_t width = std::max(bounds().width - border.left - border.right, 0);
+  Rect row{border.left - around.left, border.top - around.top, width, 0};
   for (const auto& strip : std::vector(strips_)) {
     row = {row.x, row.bottom(), row.width, strip->height_for(row.width)};
     strip->set_bounds(row);
@@ -111,9 +121,11 @@ void View::restyled() {
 
 std::span<const Band> View::bands() const {
   static constexpr Band all[] = {detail, header, footer};
-  return content_->band() == detail ? std::span(all).first(1) : std::span(all).last(2);
+  if (content_->band() == detail) return std::span(all).first(1);
+  return std::span(all).last(2);
 }
 
+// Where the text of a band is. Header and footer share the height, each below its caption.
 Rect View::pane(Band band) const {
   Rect area = client();
   if (band != detail) {
@@ -127,6 +139,7 @@ Rect View::pane(Band band) const {
 
 int32_t View::text_left() const { return side_margin - left_; }
 
+// As high as the letters, not as a line with wider spacing. None while it is out of sight.
 std::optional<Rect> View::caret_bounds() {
   const Place caret = content_->caret();
   const Rect area = pane(content_->band());
@@ -135,14 +148,17 @@ std::optional<Rect> View::caret_bounds() {
   Rect place = content_->flow().shape(caret.paragraph)->caret_at(caret.offset).moved(text_left(), area.y + *y);
   place.height = place.height * 100 / std::max(content_->paragraphs()[caret.paragraph]->format.spacing, 100);
   place = place.intersection(area);
-  return place.empty() ? std::nullopt : std::optional(place);
+  if (place.empty()) return std::nullopt;
+  return place;
 }
 
+// Sideways it goes in larger steps, so that typing at the edge doesn't scroll with each letter.
 void View::reveal_caret() {
   Flow& flow = content_->flow();
   const Place caret = content_->caret();
   flow.reveal(caret, pane(content_->band()).height);
-  const int32_t x = flow.shape(caret.paragraph)->caret_at(caret.offset).x, width = flow.room().width;
+  const int32_t x = flow.shape(caret.paragraph)->caret_at(caret.offset).x;
+  const int32_t width = flow.room().width;
   if (x < left_) left_ = std::max(x - width / 4, 0);
   if (x > left_ + width + side_margin / 2) left_ = x - width * 3 / 4;
 }
@@ -156,25 +172,32 @@ void View::refresh() {
 
 std::vector<View::Painted> View::to_be_painted() {
   std::vector<Painted> painted;
-  const auto [from, to] = content_->selection();
+  const Range selection = content_->selection();
   for (const Band band : bands()) {
     for (const auto& [index, shape, y] : content_->flow(band).seen(pane(band).height)) {
       Painted& one = painted.emplace_back(Painted{shape, {text_left(), pane(band).y + y}, band});
-      if (band != content_->band() || from == to || index < from.paragraph || index > to.paragraph) continue;
-      one.from = index == from.paragraph ? from.offset : 0;
-      one.with_end = index < to.paragraph;
-      one.to = one.with_end ? content_->paragraphs()[index]->size() : to.offset;
+      if (band != content_->band() || selection.empty()) continue;
+      if (index < selection.from.paragraph || index > selection.to.paragraph) continue;
+      const auto [from, to] = offsets_in(content_->paragraphs(), selection, index);
+      one.from = from;
+      one.to = to;
+      one.with_end = index < selection.to.paragraph;
     }
   }
   return painted;
 }
 
+// Has what differs between the two painted again.
 void View::damage(const std::vector<Painted>& these, const std::vector<Painted>& unless_like) {
-  for (size_t i = 0; i < these.size(); ++i)
-    if (i >= unless_like.size() || these[i] != unless_like[i])
-      invalidate(Rect{0, these[i].at.y, client().width, these[i].shape->height()}.inset(0, -4).intersection(client()));
+  for (size_t i = 0; i < these.size(); ++i) {
+    const Painted& one = these[i];
+    if (i < unless_like.size() && one == unless_like[i]) continue;
+    const Rect place{0, one.at.y, client().width, one.shape->height()};
+    invalidate(place.inset(0, -4).intersection(client()));
+  }
 }
 
+// After every change. Only what looks different is painted again.
 void View::lay_out() {
   const Room room{.width = std::max(client().width - 2 * side_margin, 1),
                   .wraps = options_.word_wrap,
@@ -185,7 +208,10 @@ void View::lay_out() {
   if (std::get<Band>(now) != std::get<Band>(revealed_)) invalidate(client());
   if (std::get<1>(now) != std::get<1>(revealed_))
     content_->flow().reveal(content_->anchor(), pane(content_->band()).height);
-  if (std::exchange(revealed_, now) != now) reveal_caret();
+  if (now != revealed_) {
+    revealed_ = now;
+    reveal_caret();
+  }
 
   int32_t widest = 0;
   for (const Band band : bands()) {
@@ -215,7 +241,11 @@ double View::preview_scale() const {
 int32_t View::page_step() const { return int32_t(std::lround(preview_->paper().height * preview_scale())) + page_gap; }
 
 void View::lay_out_preview() {
-  if (std::exchange(preview_, content_->pages()) != preview_) invalidate(client());
+  const std::shared_ptr<const Pages> pages = content_->pages();
+  if (pages != preview_) {
+    preview_ = pages;
+    invalidate(client());
+  }
   // Every page can be brought to the top, also the last.
   const int32_t total = (preview_->count() - 1) * page_step() + std::max(page_step() + page_gap, client().height);
   set_scroll(Axis::vertical, {total, client().height, scroll(Axis::vertical).position, 3 * scroll_step, page_step()});
@@ -223,9 +253,11 @@ void View::lay_out_preview() {
   set_caret({});
 }
 
+// Only the pages that show.
 void View::paint_preview(Canvas& canvas) {
   canvas.fill(client(), look::workspace);
-  const int32_t position = scroll(Axis::vertical).position, step = page_step();
+  const int32_t position = scroll(Axis::vertical).position;
+  const int32_t step = page_step();
   const auto width = int32_t(std::lround(preview_->paper().width * preview_scale()));
   for (int32_t page = position / step; page < preview_->count() && page * step < position + client().height; ++page) {
     const Rect sheet{(client().width - width) / 2, page * step + page_gap - position, width, step - page_gap};
@@ -242,15 +274,18 @@ void View::paint_preview(Canvas& canvas) {
 void View::on_scroll(Axis axis, int32_t position) {
   Flow& flow = content_->flow();
   const ui::ScrollRange range = scroll(axis);
+  const int32_t distance = position - flow.position();
+  const bool is_near = position != 0 && std::abs(distance) <= range.page;
   if (previewing()) invalidate(client());
   else if (axis == Axis::horizontal) left_ = position;
   else if (position == range.last()) flow.jump_to(flow.height());
-  else if (position && std::abs(position - flow.position()) <= range.page) flow.scroll_by(position - flow.position());
+  else if (is_near) flow.scroll_by(distance);
   else flow.jump_to(position);
   refresh();
   tell(axis == Axis::vertical ? scrolled_down : scrolled_across);
 }
 
+// The number, from 1, of the first line that shows, or in the preview of the first page.
 int32_t View::first_shown() {
   if (previewing()) return (scroll(Axis::vertical).position + page_gap) / page_step() + 1;
   return int32_t(content_->flow().number_of(content_->flow().top_line())) + 1;
@@ -271,8 +306,9 @@ int32_t View::scroll_lines(int32_t by) {
 
 int32_t View::scroll_pages(int32_t by) {
   const ui::ScrollRange range = scroll(Axis::vertical);
-  scroll_to(Axis::vertical,
-            previewing() ? (first_shown() - 1 + by) * page_step() : range.position + by * range.page_step);
+  int32_t position = range.position + by * range.page_step;
+  if (previewing()) position = (first_shown() - 1 + by) * page_step();
+  scroll_to(Axis::vertical, position);
   return first_shown();
 }
 
@@ -291,7 +327,8 @@ void View::paint_band(Canvas& canvas, Band band) {
                 options_.tabs, options_.picture_frames};
   const ui::Color selection = focused() ? look::accent.faded(.3) : look::frame.faded(.22);
   for (const Painted& one : painted_) {
-    if (one.band != band || !canvas.shows(Rect{0, one.at.y, area.width, one.shape->height()}.inset(0, -4))) continue;
+    const Rect place{0, one.at.y, area.width, one.shape->height()};
+    if (one.band != band || !canvas.shows(place.inset(0, -4))) continue;
     one.shape->paint(canvas, one.at, 0, one.shape->line_count(), ink);
     if (one.from < one.to || one.with_end)
       one.shape->paint_selection(canvas, one.at, one.from, one.to, one.with_end, selection);
@@ -301,33 +338,43 @@ void View::paint_band(Canvas& canvas, Band band) {
 void View::paint(Canvas& canvas) {
   if (previewing()) return paint_preview(canvas);
   for (const Band band : bands()) paint_band(canvas, band);
-  if (const std::optional<Rect> caret = composition_.empty() ? std::nullopt : caret_bounds()) {
-    ui::Font font = font_of(content_->style());
-    font.underline = true;
-    const Rect place{caret->x, caret->y, draw::measure(composition_, font).width + 2, caret->height};
-    canvas.fill(place, back_color());
-    canvas.label(composition_, place, font, text_color());
-  }
+  if (!composition_.empty()) paint_composition(canvas);
   if (!enabled()) canvas.fill(client(), look::face.faded(.55));
+}
+
+// What an input method is about to enter, at the caret.
+void View::paint_composition(Canvas& canvas) {
+  const std::optional<Rect> caret = caret_bounds();
+  if (!caret) return;
+  ui::Font font = font_of(content_->style());
+  font.underline = true;
+  const Rect place{caret->x, caret->y, draw::measure(composition_, font).width + 2, caret->height};
+  canvas.fill(place, back_color());
+  canvas.label(composition_, place, font, text_color());
 }
 
 ui::Cursor View::cursor_at(Point at) const {
   const ui::Cursor own = Widget::cursor_at(at);
-  return own || previewing() || !client().contains(at) ? own : ui::Cursor{"text"};
+  const bool is_over_text = !previewing() && client().contains(at);
+  if (!own && is_over_text) return ui::Cursor{"text"};
+  return own;
 }
 
 // A screen reader gets the paragraphs around the caret.
 void View::describe(ui::Accessible& self) const {
   constexpr size_t reach = 20;
   const Paragraphs& all = content_->paragraphs();
-  const Place caret = content_->caret(), from{caret.paragraph - std::min(caret.paragraph, reach), 0};
+  const Place caret = content_->caret();
+  const Place from{caret.paragraph - std::min(caret.paragraph, reach), 0};
   const size_t last = std::min(caret.paragraph + reach, all.size() - 1);
   if (self.role == ui::Accessible().role) self.role = "text";
   self.editable = editable();
   self.multiline = true;
   self.value = plain_text(all, {from, {last, all[last]->size()}}, content_->document().values);
-  for (const char16_t c : plain_text(all, {from, caret}, content_->document().values))
-    self.caret += (c & 0xFC00) != 0xDC00;
+  for (const char16_t c : plain_text(all, {from, caret}, content_->document().values)) {
+    const bool is_second_half = (c & 0xFC00) == 0xDC00;
+    if (!is_second_half) ++self.caret;
+  }
 }
 
 }  // namespace kx::richtext

@@ -83,6 +83,8 @@ const Server& server_behind(const Link& link) {
 std::unique_ptr<Link> failure(const Link& link, Outcome& outcome) {
   Diagnostic first;
   outcome.message = failure_text(link, SQL_HANDLE_DBC, link.handle(), first);
+  if (first.state == u"IM002" || first.text.find(u"Can't open lib") != first.text.npos)
+    outcome.message += u"\nThe driver of a server is a package of its own: Debian has odbc-postgresql and odbc-mariadb";
   outcome.status = Outcome::failed;
   outcome.code = error_code(first.code);
   return nullptr;

@@ -16,7 +16,8 @@ BarDrag::BarDrag(Ref<ToolSet> set, Ref<ToolGroup> group, Point at, std::function
     : set_(std::move(set)), group_(std::move(group)), target_(group_->place->alignment) {
   const ToolBar& bar = *group_->place->bar;
   outline_ = bar.as_seen(group_->place->bounds).moved(bar.bounds().origin());
-  first_ = last_ = set_->frame().from_screen(at);
+  first_ = set_->frame().from_screen(at);
+  last_ = first_;
   escape_ = desktop().watch_input([give_up](Widget&, const Message& message) {
     if (message.message != WM_KEYDOWN || message.wparam != key_escape) return false;
     const std::function<void()> kept = give_up;  // this watcher goes with the drag
@@ -89,10 +90,12 @@ void BarDrag::dock(Alignment edge) {
   int32_t wanted = outline_.x;
   if (upright) wanted = outline_.y - set_->docked().top;
   else if (set_->frame().right_to_left()) wanted = area.width - outline_.right();
-  int32_t offset = std::max(wanted, 0), row = 0;
+  int32_t offset = std::max(wanted, 0);
+  int32_t row = 0;
   if (others.empty()) return set_->dock(*group_, edge, row, offset, false);
 
-  const Rect bar = others[0]->place->bar->bounds(), dropped = outline_.moved(-bar.x, -bar.y);
+  const Rect bar = others[0]->place->bar->bounds();
+  const Rect dropped = outline_.moved(-bar.x, -bar.y);
   const int32_t middle = upright ? dropped.x + dropped.width / 2 : dropped.y + dropped.height / 2;
   bool joins = false;
   for (const Ref<ToolGroup>& other : others) {

@@ -25,7 +25,8 @@ class BarDrag {
   Ref<Desktop::Watcher> escape_;
   Alignment target_;
   Rect outline_;  // these three in the frame
-  Point first_, last_;
+  Point first_;
+  Point last_;
   bool moved_ = false;
 };
 

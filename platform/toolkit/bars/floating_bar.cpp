@@ -7,8 +7,11 @@
 namespace kx::ui {
 namespace {
 
-constexpr int32_t edge = 4, caption_height = Window::small_caption_height, around_buttons = 3, row_gap = 6,
-                  usual_buttons = 6;
+constexpr int32_t edge = 4;
+constexpr int32_t caption_height = Window::small_caption_height;
+constexpr int32_t around_buttons = 3;
+constexpr int32_t row_gap = 6;
+constexpr int32_t usual_buttons = 6;
 
 // Calls `lay` with each item and its rectangle; gives the size of the whole bar.
 template <class Lay>
@@ -16,7 +19,8 @@ Size wrap(const ToolGroup& group, const ToolMetrics& m, int32_t width, const Lay
   const int32_t left = edge + m.gap;
   const int32_t limit = left + (width ? width - 2 * left : usual_buttons * m.button.width);
   Point at{left, edge + caption_height + around_buttons};
-  int32_t right = left + m.button.width, space = 0;
+  int32_t right = left + m.button.width;
+  int32_t space = 0;
   for (const Ref<ToolItem>& item : group.items) {
     if (item->visible) space += item->space * m.separator;
     if (!item->in_bar()) continue;
@@ -46,7 +50,8 @@ bool FloatingBar::lay_out(ToolGroup& group) {
   });
   wanted = {wanted.x, wanted.y, size.width, size.height};
   if (!visible()) {
-    const Rect whole = set_->frame().client(), area = set_->area();
+    const Rect whole = set_->frame().client();
+    const Rect area = set_->area();
     if (wanted.origin() == Point{})
       wanted = wanted.moved(whole.width / 2 - size.width / 2, whole.height / 3 - size.height / 2);
     if (set_->frame().visible()) {
@@ -72,7 +77,8 @@ Rect FloatingBar::caption() const { return client().inset(edge).cut_top(caption_
 void FloatingBar::paint(Canvas& canvas) {
   const auto frame = std::dynamic_pointer_cast<Window>(parent());
   const Color ink = look::child_frame(canvas, client(), frame && frame->caption_active());
-  Rect inside = client().inset(edge), title = caption();
+  Rect inside = client().inset(edge);
+  Rect title = caption();
   inside.cut_top(caption_height);
   canvas.fill(inside, look::face);
   const bool over_close = hot_part_ == Part::close;
@@ -103,11 +109,15 @@ Cursor FloatingBar::cursor_at(Point at) const {
 
 void FloatingBar::on_mouse(const Mouse& mouse) {
   const Part part = mouse.action == Mouse::leave ? Part::inside : part_at(mouse.at);
-  if (std::exchange(hot_part_, part) != part) invalidate();
+  if (part != hot_part_) {
+    hot_part_ = part;
+    invalidate();
+  }
   const std::vector<Ref<ToolGroup>> shown = groups();
   if (shown.empty()) return;
   if (held_ != Part::inside) return go_on_holding(*shown[0], mouse);
-  if (!mouse.presses() || has_mouse() || part == Part::inside || part == Part::caption) return ToolBar::on_mouse(mouse);
+  const bool can_be_held = part != Part::inside && part != Part::caption;
+  if (!mouse.presses() || has_mouse() || !can_be_held) return ToolBar::on_mouse(mouse);
 
   set_->close_drop_down();
   held_ = part;

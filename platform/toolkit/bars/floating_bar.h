@@ -26,7 +26,8 @@ class FloatingBar final : public ToolBar {
   Rect close_box() const { return as_seen(caption().cut_right(18)); }
 
   std::weak_ptr<BarPlace> place_;
-  Part hot_part_ = Part::inside, held_ = Part::inside;
+  Part hot_part_ = Part::inside;
+  Part held_ = Part::inside;
   Rect held_bounds_;
   int32_t held_x_ = 0;  // on the screen
 };

@@ -27,7 +27,8 @@ class GridPopup : public Widget {
 
   std::vector<Cell> cells_;
   Size cell_size_;
-  int32_t columns_ = 1, selected_ = -1;
+  int32_t columns_ = 1;
+  int32_t selected_ = -1;
 
  private:
   void paint(Canvas&) override;

@@ -6,7 +6,8 @@
 namespace kx::ui {
 namespace {
 
-constexpr int32_t end_margin = 3, bottom_margin = 2;
+constexpr int32_t end_margin = 3;
+constexpr int32_t bottom_margin = 2;
 
 // Gives where the group ends. A row is laid out from the left, or from the top; `across` is where it begins.
 int32_t lay_out_group(ToolGroup& group, const ToolMetrics& m, int32_t across) {
@@ -61,9 +62,10 @@ Rect ToolSet::area() const {
 
 std::vector<Ref<ToolGroup>> ToolSet::shown_at(Alignment edge) const {
   std::vector<Ref<ToolGroup>> shown;
-  for (const Ref<ToolGroup>& group : groups_)
-    if (group->place->bar && group->place->alignment == edge && group->place->shown.lock() == group)
-      shown.push_back(group);
+  for (const Ref<ToolGroup>& group : groups_) {
+    const BarPlace& place = *group->place;
+    if (place.bar && place.alignment == edge && place.shown.lock() == group) shown.push_back(group);
+  }
   std::ranges::stable_sort(shown, {}, [](const Ref<ToolGroup>& group) {
     return std::tuple(group->place->row, group->place->offset, !group->of_frame, group->slot);
   });
@@ -122,12 +124,16 @@ void ToolSet::lay_out_edge(Alignment edge, Rect& rest) {
   }
 
   const int32_t row_size = is_upright(edge) ? metrics_.row.width : metrics_.row.height;
-  int32_t thickness = edge == Alignment::bottom ? bottom_margin : 0, row = -1, taken = 0, taken_before = 0;
+  int32_t thickness = edge == Alignment::bottom ? bottom_margin : 0;
+  int32_t row = -1;
+  int32_t taken = 0;
+  int32_t taken_before = 0;
   for (const Ref<ToolGroup>& group : groups) {
     BarPlace& place = *group->place;
-    // One that has touched its neighbour stays with it, also when that shrinks.
+    // A group that has touched its neighbour stays with it, also when that shrinks.
     const bool glued = place.row == row && place.offset == taken_before;
-    if (std::exchange(row, place.row) != place.row) {
+    if (place.row != row) {
+      row = place.row;
       thickness += row_size;
       taken = 0;
     }

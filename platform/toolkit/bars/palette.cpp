@@ -7,7 +7,8 @@
 namespace kx::ui {
 namespace {
 
-constexpr int most_entries = 1000, palette_columns = 4;
+constexpr int most_entries = 1000;
+constexpr int palette_columns = 4;
 
 std::u16string_view next_field(std::u16string_view& rest) {
   const std::u16string_view field = rest.substr(0, rest.find(u','));
@@ -18,7 +19,8 @@ std::u16string_view next_field(std::u16string_view& rest) {
 // Entries of other kinds than 2 have only a name, and no command.
 Ref<ToolItem> add_entry(ToolGroup& group, std::u16string_view entry) {
   if (next_field(entry) != u"2") return group.add(0, u"0", draw::stock_picture(entry));
-  const std::u16string_view picture = next_field(entry), command = next_field(entry);
+  const std::u16string_view picture = next_field(entry);
+  const std::u16string_view command = next_field(entry);
   return group.add(uint16_t(parse_longlong(command)), entry, draw::stock_picture(picture));
 }
 

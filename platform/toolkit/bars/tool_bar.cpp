@@ -10,7 +10,8 @@
 namespace kx::ui {
 namespace {
 
-constexpr uint32_t tip_timer = 1, tip_delay = 500;
+constexpr uint32_t tip_timer = 1;
+constexpr uint32_t tip_delay = 500;
 constexpr int32_t grip_size = 10;
 
 }  // namespace
@@ -44,15 +45,16 @@ ToolBar::Spot ToolBar::spot_at(Point at) const {
     if (!as_seen(group->place->bounds).contains(at)) continue;
     for (const Ref<ToolItem>& item : group->items) {
       const Rect bounds = as_seen(item->bounds);
-      if (item->in_bar() && bounds.contains(at))
-        return {group, item, item->drops() && (!item->split || at.x >= bounds.right() - ToolMetrics::drop_width)};
+      if (!item->in_bar() || !bounds.contains(at)) continue;
+      const bool at_arrow = at.x >= bounds.right() - ToolMetrics::drop_width;
+      return {group, item, item->drops() && (!item->split || at_arrow)};
     }
     return {group};
   }
   return {};
 }
 
-// The last one that begins before the point in its row, else the first of all.
+// The last group that begins before the point in its row, else the first of all.
 Ref<ToolGroup> ToolBar::nearest_group(Point at) const {
   const std::vector<Ref<ToolGroup>> all = groups();
   Ref<ToolGroup> nearest = all.empty() ? nullptr : all[0];
@@ -72,10 +74,23 @@ void ToolBar::paint(Canvas& canvas) {
   canvas.fill(look::cut(all, look::opposite(direction_of(alignment_)), 1), look::light);
   for (const Ref<ToolGroup>& group : groups()) {
     Rect bounds = group->place->bounds;
-    if (set_->user_control)
-      look::toolbar_grip(canvas,
-                         as_seen(is_upright(alignment_) ? bounds.cut_top(grip_size + 2) : bounds.cut_left(grip_size)));
+    if (set_->user_control) {
+      const Rect grip = is_upright(alignment_) ? bounds.cut_top(grip_size + 2) : bounds.cut_left(grip_size);
+      look::toolbar_grip(canvas, as_seen(grip));
+    }
     paint_items(canvas, *group);
+  }
+}
+
+// A line where there is a gap between two items, or between their rows.
+void ToolBar::paint_line_between(Canvas& canvas, Rect previous, Rect next) const {
+  if (is_upright(alignment_)) {
+    if (next.y > previous.bottom())
+      canvas.fill({next.x + 3, (previous.bottom() + next.y - 1) / 2, next.width - 6, 1}, look::outline);
+  } else if (next.y != previous.y) {
+    canvas.fill({2, (previous.bottom() + next.y) / 2, client().width - 4, 1}, look::light);
+  } else if (next.x > previous.right()) {
+    canvas.fill(as_seen({(previous.right() + next.x - 1) / 2, next.y + 3, 1, next.height - 6}), look::outline);
   }
 }
 
@@ -84,15 +99,7 @@ void ToolBar::paint_items(Canvas& canvas, const ToolGroup& group) const {
   for (const Ref<ToolItem>& item : group.items) {
     if (!item->in_bar()) continue;
     const Rect bounds = item->bounds;
-    if (previous.empty()) {
-    } else if (is_upright(alignment_)) {
-      if (bounds.y > previous.bottom())
-        canvas.fill({bounds.x + 3, (previous.bottom() + bounds.y - 1) / 2, bounds.width - 6, 1}, look::outline);
-    } else if (bounds.y != previous.y) {
-      canvas.fill({2, (previous.bottom() + bounds.y) / 2, client().width - 4, 1}, look::light);
-    } else if (bounds.x > previous.right()) {
-      canvas.fill(as_seen({(previous.right() + bounds.x - 1) / 2, bounds.y + 3, 1, bounds.height - 6}), look::outline);
-    }
+    if (!previous.empty()) paint_line_between(canvas, previous, bounds);
     previous = bounds;
     const unsigned state = look::when(item == hot_ && item->enabled, look::hot) |
                            look::when(item == pressed_.item && drop_part_down_, look::pressed);
@@ -108,11 +115,15 @@ std::u16string ToolBar::tip_at(Point at) const {
 }
 
 void ToolBar::hover(const Ref<ToolItem>& item) {
-  if (std::exchange(hot_, item) == item) return;
+  if (item == hot_) return;
+  hot_ = item;
   invalidate();
   if (item && set_->tips_mode() && !item->face().text.empty()) start_timer(tip_timer, tip_delay);
   else stop_timer(tip_timer);
-  if (std::exchange(tip_shown_, false)) set_->tell_selected(nullptr);
+  if (tip_shown_) {
+    tip_shown_ = false;
+    set_->tell_selected(nullptr);
+  }
   if (item) set_->refresh_from_menu(*item);
 }
 
@@ -134,6 +145,7 @@ void ToolBar::on_mouse(const Mouse& mouse) {
     else if (pressed_.item) show_pressed(spot_at(mouse.at) == pressed_);
     else hover(spot_at(mouse.at).item);
   } else if (drag_ || pressed_.item) {
+    return;  // the first button counts
   } else if (mouse.presses()) {
     press(mouse);
   } else if (const Ref<ToolGroup> group = nearest_group(mouse.at); group && mouse.presses(Mouse::right)) {
@@ -163,7 +175,8 @@ void ToolBar::press_item(const Spot& spot) {
 
   const bool was_open = set_->close_drop_down(spot.item.get());
   pressed_ = spot;
-  refused_ = !spot.item->enabled || (!spot.on_drop_part && !spot.item->face().enabled);
+  const bool can_press = spot.on_drop_part || spot.item->face().enabled;
+  refused_ = !spot.item->enabled || !can_press;
   capture_mouse();
   show_pressed(true);
   if (refused_) beep();
@@ -174,8 +187,12 @@ void ToolBar::press_item(const Spot& spot) {
 void ToolBar::show_pressed(bool down) {
   if (refused_ || !pressed_.item) return;
   ToolItem& item = *pressed_.item;
-  if (pressed_.on_drop_part) drop_part_down_ = down;
-  else if (std::exchange(item.down, down) != down && item.changed) item.changed(item);
+  if (pressed_.on_drop_part) {
+    drop_part_down_ = down;
+  } else if (item.down != down) {
+    item.down = down;
+    if (item.changed) item.changed(item);
+  }
   invalidate();
 }
 
@@ -188,7 +205,8 @@ void ToolBar::release(Point at) {
   if (!pressed_.item) return;
   const bool hit = !refused_ && spot_at(at) == pressed_;
   const Spot spot = pressed_;
-  show_pressed(hit && !spot.on_drop_part && !spot.group->springs_back && spot.item->kind != ToolItem::color);
+  const bool stays_down = !spot.on_drop_part && !spot.group->springs_back && spot.item->kind != ToolItem::color;
+  show_pressed(hit && stays_down);
   pressed_ = {};
   release_mouse();
   if (!hit) set_->tell_selected(nullptr);
@@ -216,10 +234,12 @@ void ToolBar::click(const Spot& spot) {
   const ToolItem& item = spot.item->face();
   Widget& frame = set_->frame();
   if (item.kind == ToolItem::color) notify_color(frame, *this, item.command, item.color_value);
-  if (item.path.empty() || !item.path.back()->has_popup()) frame.post(WM_COMMAND, item.command);
-  else
-    frame.post(WM_INITMENUPOPUP, item.path.back()->handle(), item.command,
-               std::make_shared<MenuNotice>(item.path.back()));
+  if (item.path.empty() || !item.path.back()->has_popup()) {
+    frame.post(WM_COMMAND, item.command);
+    return;
+  }
+  const Ref<MenuItem> menu = item.path.back();
+  frame.post(WM_INITMENUPOPUP, menu->handle(), item.command, std::make_shared<MenuNotice>(menu));
 }
 
 void ToolBar::drop_down(const Spot& spot) {
@@ -241,9 +261,10 @@ void ToolBar::describe(Accessible& whole) const {
   for (const Ref<ToolGroup>& group : groups()) whole.name += (whole.name.empty() ? u"" : u", ") + group->place->title;
   uint16_t part = 0;
   for (const Spot& spot : spots()) {
-    const ToolItem &item = *spot.item, &face = item.face();
-    const std::u16string_view name =
-        face.text.empty() && !face.path.empty() ? label_of(*face.path.back()) : face.label();
+    const ToolItem& item = *spot.item;
+    const ToolItem& face = item.face();
+    const bool named_by_menu = face.text.empty() && !face.path.empty();
+    const std::u16string_view name = named_by_menu ? label_of(*face.path.back()) : face.label();
     whole.parts.push_back({.role = "push button",
                            .name = without_mnemonic(name),
                            .description = without_mnemonic(face.tip()),

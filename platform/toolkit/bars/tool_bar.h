@@ -26,6 +26,7 @@ class ToolBar : public Widget {
   virtual std::vector<Ref<ToolGroup>> groups() const { return set_->shown_at(alignment_); }
   void paint(Canvas&) override;
   void paint_items(Canvas&, const ToolGroup&) const;
+  void paint_line_between(Canvas&, Rect previous, Rect next) const;
   void on_mouse(const Mouse&) override;
   void on_timer(uint32_t) override;
   void on_end() override;
@@ -57,7 +58,8 @@ class ToolBar : public Widget {
   Ref<ToolItem> hot_;
   bool tip_shown_ = false;
   Spot pressed_;
-  bool refused_ = false, drop_part_down_ = false;
+  bool refused_ = false;
+  bool drop_part_down_ = false;
   std::unique_ptr<BarDrag> drag_;
 };
 

@@ -53,11 +53,15 @@ Ref<ToolGroup> ToolSet::group(uint32_t owner, int32_t slot) const {
 }
 
 bool ToolSet::active(const ToolGroup& group) const {
-  return group.owner == active_owner_ || (group.of_frame && (!shares_places || !active_owner_));
+  if (group.owner == active_owner_) return true;
+  return group.of_frame && (!shares_places || !active_owner_);
 }
 
 void ToolSet::activate(uint32_t owner) {
-  if (std::exchange(active_owner_, owner) != owner) close_drop_down();
+  if (owner != active_owner_) {
+    active_owner_ = owner;
+    close_drop_down();
+  }
   lay_out();
 }
 
@@ -65,14 +69,17 @@ void ToolSet::activate(uint32_t owner) {
 
 int32_t ToolSet::next_row(Alignment edge) const {
   int32_t row = 0;
-  for (const Ref<ToolGroup>& group : groups_)
-    if (group->place->alignment == edge && group->place->visible && (active(*group) || group->place->bar))
-      row = std::max(row, group->place->row + 1);
+  for (const Ref<ToolGroup>& group : groups_) {
+    const BarPlace& place = *group->place;
+    if (place.alignment != edge || !place.visible) continue;
+    if (active(*group) || place.bar) row = std::max(row, place.row + 1);
+  }
   return row;
 }
 
 void ToolSet::show(const ToolGroup& group, bool visible, bool notify) {
-  if (std::exchange(group.place->visible, visible) == visible) return;
+  if (visible == group.place->visible) return;
+  group.place->visible = visible;
   if (notify && active(group)) note(visible ? BarNotice::shown : BarNotice::hidden, group.id);
   lay_out();
 }
@@ -134,7 +141,8 @@ void ToolSet::set_title(const ToolGroup& group, std::u16string_view title) {
 
 void ToolSet::set_down(const ToolGroup& group, ToolItem& item, bool down) {
   const auto set = [](ToolItem& which, bool to) {
-    if (std::exchange(which.down, to) == to) return false;
+    if (which.down == to) return false;
+    which.down = to;
     if (which.changed) which.changed(which);
     return true;
   };
@@ -183,7 +191,9 @@ void ToolSet::show_tips(bool on) {
 }
 
 void ToolSet::show_all(bool on) {
-  if (std::exchange(hidden_, !on) == on) lay_out();
+  if (hidden_ == !on) return;
+  hidden_ = !on;
+  lay_out();
 }
 
 // ---- Notices

@@ -33,7 +33,8 @@ enum class BarNotice : uint16_t {
 
 class ToolSet : public std::enable_shared_from_this<ToolSet> {
  public:
-  static constexpr uint16_t first_id = 500, most_groups = 100;
+  static constexpr uint16_t first_id = 500;
+  static constexpr uint16_t most_groups = 100;
 
   ToolSet(Widget& frame, Ref<MdiClient> client) : frame_(frame.ref()), client_(std::move(client)) {}
   void close();  // before it is let go of: the bars hold it
@@ -119,7 +120,8 @@ class ToolSet : public std::enable_shared_from_this<ToolSet> {
   ToolMetrics metrics_;
   Insets docked_;
   uint32_t active_owner_ = 0;
-  bool tips_ = false, hidden_ = false;
+  bool tips_ = false;
+  bool hidden_ = false;
 };
 
 }  // namespace kx::ui

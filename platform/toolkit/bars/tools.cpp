@@ -72,7 +72,8 @@ void paint_tool(Canvas& canvas, const ToolItem& item, Rect bounds, const ToolMet
     paint_drop_part(canvas, item, bounds.cut_right(ToolMetrics::drop_width), state);
     state &= ~unsigned(look::pressed);
   }
-  const bool disabled = !item.enabled || !face.enabled, checked = item.checked || face.checked;
+  const bool disabled = !item.enabled || !face.enabled;
+  const bool checked = item.checked || face.checked;
   state = disabled ? look::disabled : state | look::when(item.down, look::pressed) | look::when(checked, look::on);
   const Color ink = look::toolbar_button(canvas, bounds, state);
 

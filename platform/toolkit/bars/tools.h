@@ -31,8 +31,12 @@ struct ToolItem {
   Kind kind = button;
   uint16_t command = 0;
   std::u16string text;  // "label,tip", or one text for both
-  draw::ImageRef picture, down_picture;
-  bool visible = true, enabled = true, down = false, checked = false;
+  draw::ImageRef picture;
+  draw::ImageRef down_picture;
+  bool visible = true;
+  bool enabled = true;
+  bool down = false;
+  bool checked = false;
   uint16_t order = 0;
   uint16_t space = 0;  // separators in front of it
 
@@ -91,14 +95,17 @@ struct ToolGroup {
 };
 
 struct ToolMetrics {
-  static constexpr int32_t drop_width = 12, picture_side = 16;
+  static constexpr int32_t drop_width = 12;
+  static constexpr int32_t picture_side = 16;
   static ToolMetrics of(bool with_text);
   static const Font& label_font();
 
   bool with_text = false;
   Size button{23, 22};
   Size row{27, 26};  // the width of an upright row, the height of a lying one
-  int32_t gap = 1, separator = 6, picture_top = 3;
+  int32_t gap = 1;
+  int32_t separator = 6;
+  int32_t picture_top = 3;
 
   int32_t width_of(const ToolItem&) const;  // in a lying row
 };

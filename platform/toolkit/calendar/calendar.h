@@ -13,7 +13,8 @@ class Calendar : public Widget {
   using Day = std::chrono::sys_days;
   using Month = std::chrono::year_month;
   struct Days {
-    Day first, last;
+    Day first;
+    Day last;
     bool contains(Day day) const { return day >= first && day <= last; }
     bool operator==(const Days&) const = default;
   };
@@ -23,13 +24,18 @@ class Calendar : public Widget {
 
   // The widget's own two are for the days and for what lies around the months.
   struct Colors {
-    Color title = look::ink, title_back = look::window, month_back = look::window, trailing = look::grey_text;
+    Color title = look::ink;
+    Color title_back = look::window;
+    Color month_back = look::window;
+    Color trailing = look::grey_text;
   };
   struct Style {
     int32_t first_weekday = 0;  // from Monday
     int32_t most_days = 1;      // that can be selected
     int32_t scroll_rate = 0;    // months; 0: as many as are shown
-    bool today_line = true, today_ring = true, week_numbers = false;
+    bool today_line = true;
+    bool today_ring = true;
+    bool week_numbers = false;
   };
 
   Calendar();
@@ -77,7 +83,9 @@ class Calendar : public Widget {
   struct Sheet {
     Month month;
     Day start;  // in its first cell
-    Rect whole, title, grid;
+    Rect whole;
+    Rect title;
+    Rect grid;
     int32_t columns;
     Rect cell(int32_t column, int32_t row) const;  // row 0 has the names, column -1 the weeks' numbers; may be empty
   };
@@ -110,13 +118,15 @@ class Calendar : public Widget {
 
   Colors colors_;
   Style style_;
-  Day anchor_, caret_;
+  Day anchor_;
+  Day caret_;
   std::optional<Day> today_;  // else the clock's
   std::optional<Days> limits_;
   std::array<uint32_t, 12> bold_yearly_ = {};  // a bit for each day
   std::set<Day> bold_once_;
   Month first_;
-  int32_t columns_ = 1, rows_ = 1;
+  int32_t columns_ = 1;
+  int32_t rows_ = 1;
   Spot hot_;
   Spot::Kind pressed_ = Spot::nothing;
 };

@@ -12,7 +12,9 @@ namespace time = std::chrono;
 using Day = Calendar::Day;
 using time::days;
 
-constexpr int32_t beside_days = 4, title_extra = 6, most_months = 12;
+constexpr int32_t beside_days = 4;
+constexpr int32_t title_extra = 6;
+constexpr int32_t most_months = 12;
 constexpr draw::Label centered{.align = draw::Align::center, .ellipsis = false};
 enum Part : uint16_t { back_part = 1, on_part, today_part, first_day_part };
 
@@ -68,8 +70,8 @@ Size Calendar::sheet_size() const {
 Size Calendar::natural_size() const {
   const Insets around = insets();
   const auto [width, height] = sheet_size();
-  return {width + around.left + around.right,
-          height + (style_.today_line ? cell_size().height : 0) + around.top + around.bottom};
+  const int32_t today_height = style_.today_line ? cell_size().height : 0;
+  return {width + around.left + around.right, height + today_height + around.top + around.bottom};
 }
 
 void Calendar::restyled() {
@@ -87,7 +89,8 @@ Rect Calendar::Sheet::cell(int32_t column, int32_t row) const {
   const auto x = [&](int32_t c) { return grid.x + grid.width * (c + columns - 7) / columns; };
   const auto y = [&](int32_t r) { return grid.y + grid.height * r / (weeks + 1); };
   const Rect cell{x(column), y(row), x(column + 1) - x(column), y(row + 1) - y(row)};
-  return cell.right() <= whole.right() && cell.bottom() <= whole.bottom() ? cell : Rect();
+  const bool fits = cell.right() <= whole.right() && cell.bottom() <= whole.bottom();
+  return fits ? cell : Rect();
 }
 
 // A month begins with at least one day of the one before, so that a click can lead there.
@@ -95,9 +98,14 @@ Calendar::Sheet Calendar::sheet(int32_t index) const {
   Sheet s{.month = first_ + time::months(index), .columns = 7 + style_.week_numbers};
   const Day eve = Day(s.month / 1) - days(1);
   s.start = eve - (time::weekday(eve) - time::weekday(unsigned(style_.first_weekday + 1)));
-  const int32_t width = client().width, height = today_line().y, column = index % columns_, row = index / columns_;
-  const int32_t x = width * column / columns_, y = height * row / rows_;
-  s.grid = s.whole = {x, y, width * (column + 1) / columns_ - x, height * (row + 1) / rows_ - y};
+  const int32_t width = client().width;
+  const int32_t height = today_line().y;
+  const int32_t column = index % columns_;
+  const int32_t row = index / columns_;
+  const int32_t x = width * column / columns_;
+  const int32_t y = height * row / rows_;
+  s.whole = {x, y, width * (column + 1) / columns_ - x, height * (row + 1) / rows_ - y};
+  s.grid = s.whole;
   const Size text{draw::measure(u"00", heavier(font(), 700)).width + 3, draw::metrics(font()).height};
   s.title = s.grid.cut_top(std::clamp(s.whole.height / 5, text.height, cell_size().height + title_extra));
   s.grid = s.grid.inset(beside_days, 0);
@@ -120,8 +128,10 @@ void Calendar::each_day(int32_t index, const Visit& visit) const {
     const Day day = s.start + days(i);
     const Month month = month_of(day);
     const Rect cell = s.cell(i % 7, i / 7 + 1);
-    if (!cell.empty() && (month >= s.month || index == 0) && (month <= s.month || index == months() - 1))
-      visit(day, cell, month != s.month);
+    if (cell.empty()) continue;
+    if (month < s.month && index != 0) continue;
+    if (month > s.month && index != months() - 1) continue;
+    visit(day, cell, month != s.month);
   }
 }
 
@@ -156,8 +166,8 @@ void Calendar::paint_day(Canvas& canvas, Day day, Rect cell, bool trailing) cons
 void Calendar::paint_sheet(Canvas& canvas, int32_t index) const {
   const Sheet s = sheet(index);
   const unsigned state = look::when(!enabled(), look::disabled);
-  const Color faint =
-      look::ink_for(state, mix(look::readable(text_color(), colors_.month_back), colors_.month_back, .4));
+  const Color text = look::readable(text_color(), colors_.month_back);
+  const Color faint = look::ink_for(state, mix(text, colors_.month_back, .4));
   canvas.fill(s.whole.inset(1), colors_.month_back);
   canvas.fill(s.title.inset(1), colors_.title_back);
   canvas.label(title_of(s.month), s.title, heavier(font(), 500), look::ink_for(state, colors_.title), centered);
@@ -165,14 +175,16 @@ void Calendar::paint_sheet(Canvas& canvas, int32_t index) const {
     const std::u16string& name = display_settings().shortest_days[time::weekday(s.start + days(column)).c_encoding()];
     canvas.label(name, s.cell(column, 0), font(), faint, centered);
   }
-  for (int32_t week = 0; style_.week_numbers && week < weeks; ++week) {
+  const int32_t numbered = style_.week_numbers ? weeks : 0;
+  for (int32_t week = 0; week < numbered; ++week) {
     const Day first = s.start + days(7 * week);
-    const bool empty =
-        (index > 0 && month_of(first + days(6)) < s.month) || (index < months() - 1 && month_of(first) > s.month);
+    const bool ends_before = index > 0 && month_of(first + days(6)) < s.month;
+    const bool begins_after = index < months() - 1 && month_of(first) > s.month;
     Rect cell = s.cell(-1, week + 1);
     if (cell.empty()) break;
     canvas.fill(cell.cut_right(3).cut_left(1), look::branch_line);
-    if (!empty) canvas.label(digits(week_number(first)), cell.cut_top(cell.height - 1), font(), faint, centered);
+    if (ends_before || begins_after) continue;  // the month beside it has that week
+    canvas.label(digits(week_number(first)), cell.cut_top(cell.height - 1), font(), faint, centered);
   }
   each_day(index, [&](Day day, Rect cell, bool trailing) { paint_day(canvas, day, cell, trailing); });
 }
@@ -183,14 +195,14 @@ void Calendar::paint(Canvas& canvas) {
     const bool possible = usable() && !shown(false).contains(back ? allowed().first : allowed().last);
     const bool under = possible && hot_.kind == (back ? Spot::back : Spot::on);
     if (under) canvas.rounded(arrow(back), colors_.title.faded(pressed_ == hot_.kind ? .2 : .1), 3);
-    look::chevron(canvas, arrow(back), back ? look::Direction::left : look::Direction::right,
-                  colors_.title.faded(possible ? .7 : .25));
+    const look::Direction way = back ? look::Direction::left : look::Direction::right;
+    look::chevron(canvas, arrow(back), way, colors_.title.faded(possible ? .7 : .25));
   }
   if (!style_.today_line) return;
   Font link = font();
   link.underline |= hot_.kind == Spot::today;
-  canvas.label(today_text(today()), today_line(), link,
-               enabled() ? look::link_on(back_color()) : Color(look::grey_text), centered);
+  const Color ink = enabled() ? look::link_on(back_color()) : Color(look::grey_text);
+  canvas.label(today_text(today()), today_line(), link, ink, centered);
 }
 
 // ---- For screen readers. A day has the same part in every month that shows it.

@@ -25,7 +25,9 @@ class Button : public Widget {
 
  private:
   void let_go();
-  bool by_key_ = false, by_mouse_ = false, inside_ = false;
+  bool by_key_ = false;
+  bool by_mouse_ = false;
+  bool inside_ = false;
 };
 
 class PushButton : public Button {
@@ -40,7 +42,8 @@ class PushButton : public Button {
   void paint(Canvas&) override;
 
  private:
-  bool default_ = false, flat_ = false;
+  bool default_ = false;
+  bool flat_ = false;
 };
 
 }  // namespace kx::ui

@@ -34,7 +34,8 @@ class CheckBox : public Choice {
   void clicked() override;
 
  private:
-  bool automatic_ = true, three_states_ = false;
+  bool automatic_ = true;
+  bool three_states_ = false;
 };
 
 // Whoever knows its group sets the states when it is clicked.

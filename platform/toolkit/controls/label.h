@@ -24,7 +24,8 @@ class Label : public Button {
   draw::Align align_ = draw::Align::left;
   draw::Hatch hatch_ = draw::Hatch::none;
   std::optional<Color> box_color_;
-  bool shows_focus_ = false, greys_ = true;
+  bool shows_focus_ = false;
+  bool greys_ = true;
 };
 
 // Without a colour of its own it is blue and underlined.

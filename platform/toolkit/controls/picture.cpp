@@ -29,7 +29,11 @@ class Wiper final : public Filter {
  public:
   explicit Wiper(Widget& stamp) : stamp_(stamp), seen_(stamp.showing()) {}
   int32_t procedure(const Message& message) override {
-    if (message.message == WM_PAINT && std::exchange(seen_, true)) stamp_.end();
+    if (message.message == WM_PAINT) {
+      const bool paints_again = seen_;
+      seen_ = true;
+      if (paints_again) stamp_.end();
+    }
     return stamp_.behave(message);
   }
 
@@ -46,7 +50,10 @@ void Animator::set(draw::ImageRef image) {
   image_ = std::move(image);
   frame_ = 0;
   played_ = 0;
-  if (std::exchange(waiting_, false)) owner_.stop_timer(timer);
+  if (waiting_) {
+    waiting_ = false;
+    owner_.stop_timer(timer);
+  }
   owner_.invalidate();
 }
 
@@ -54,12 +61,14 @@ void Animator::paint(Canvas& canvas, Rect area, bool moving) {
   if (!image_) return;
   canvas.image(*image_, area, frame_);
   const bool finished = frame_ + 1 == image_->frames() && played_ + 1 == image_->plays();
-  if (moving && image_->frames() > 1 && !finished && !std::exchange(waiting_, true))
-    owner_.start_timer(timer, image_->delay(frame_));
+  if (!moving || image_->frames() <= 1 || finished || waiting_) return;
+  waiting_ = true;
+  owner_.start_timer(timer, image_->delay(frame_));
 }
 
 void Animator::on_timer(uint32_t id) {
-  if (id != timer || !std::exchange(waiting_, false)) return;
+  if (id != timer || !waiting_) return;
+  waiting_ = false;
   owner_.stop_timer(timer);
   frame_ = (frame_ + 1) % image_->frames();
   if (frame_ == 0 && image_->plays()) ++played_;
@@ -103,11 +112,14 @@ void Picture::stamp(Point at) {
   const Ref<Widget> paper = parent();
   if (!paper) return;
   const Rect place = client().moved(at);
-  size_t surplus = stamps_.size() >= most_stamps;
+  bool full = stamps_.size() >= most_stamps;  // then the oldest gives way
   std::erase_if(stamps_, [&](const std::weak_ptr<Widget>& entry) {
     const Ref<Widget> old = entry.lock();
-    if (old && (std::exchange(surplus, 0) || old->bounds() == place)) old->end();
-    return !old || old->ended();
+    if (!old) return true;
+    const bool gives_way = full || old->bounds() == place;
+    full = false;
+    if (gives_way) old->end();
+    return old->ended();
   });
 
   const auto stamp = std::make_shared<Stamp>();
@@ -161,7 +173,8 @@ bool Animation::play(int32_t from, int32_t to, int32_t times) {
 }
 
 bool Animation::stop() {
-  if (std::exchange(times_, 0)) {
+  if (times_) {
+    times_ = 0;
     stop_timer(Animator::timer);
     tell(stopped);
   }
@@ -179,7 +192,10 @@ void Animation::on_timer(uint32_t) {
   stop_timer(Animator::timer);
   if (!times_) return;
   if (frame_ < last_) return show(frame_ + 1);
-  if (times_ == 1) return void(stop());
+  if (times_ == 1) {
+    stop();
+    return;
+  }
   if (times_ > 0) --times_;
   show(first_);
 }

@@ -44,7 +44,9 @@ class Picture : public Button {
   Rect picture_area() const;
   Animator animator_{*this};
   std::vector<std::weak_ptr<Widget>> stamps_;
-  bool stretched_ = true, inverted_ = false, shows_focus_ = false;
+  bool stretched_ = true;
+  bool inverted_ = false;
+  bool shows_focus_ = false;
 };
 
 class Animation : public Button {
@@ -67,7 +69,9 @@ class Animation : public Button {
   void show(size_t frame);
   void tell(Code);
   draw::ImageRef clip_;
-  size_t frame_ = 0, first_ = 0, last_ = 0;
+  size_t frame_ = 0;
+  size_t first_ = 0;
+  size_t last_ = 0;
   int32_t times_ = 0;  // still to play, with the current one
   bool centered_ = true;
 };

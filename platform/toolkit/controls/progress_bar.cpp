@@ -19,7 +19,8 @@ void ProgressBar::set_smooth(bool on) {
 }
 
 void ProgressBar::take_step() {
-  const int64_t reach = most_ - least_, way = int64_t(position_) - least_ + step;
+  const int64_t reach = most_ - least_;
+  const int64_t way = int64_t(position_) - least_ + step;
   set_position(least_ + (!reach || (way >= 0 && way <= reach) ? way : (way % reach + reach) % reach));
 }
 

@@ -22,7 +22,9 @@ class ProgressBar : public Widget {
   void paint(Canvas&) override;
 
   const Axis axis_;
-  int32_t least_ = 0, most_ = 100, position_ = 0;
+  int32_t least_ = 0;
+  int32_t most_ = 100;
+  int32_t position_ = 0;
   bool smooth_ = false;
 };
 

@@ -18,7 +18,9 @@ std::optional<ScrollCode> scroll_code_of(Key key) {
 
 // It doesn't know how much its user shows at once, so the thumb takes a sixth of the track.
 void ScrollBar::set_range(int32_t least, int32_t most) {
-  const int32_t before = position(), reach = std::max(most - least, 0), page = std::max(reach / 5, 1);
+  const int32_t before = position();
+  const int32_t reach = std::max(most - least, 0);
+  const int32_t page = std::max(reach / 5, 1);
   least_ = least;
   scroller_.range = {reach + page, page};
   set_position(before);

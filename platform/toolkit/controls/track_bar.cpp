@@ -5,12 +5,17 @@
 namespace kx::ui {
 namespace {
 
-constexpr int32_t usual_thumb = 14, rail_thickness = 4, tick_length = 3, tick_room = 6, closest_ticks = 4;
+constexpr int32_t usual_thumb = 14;
+constexpr int32_t rail_thickness = 4;
+constexpr int32_t tick_length = 3;
+constexpr int32_t tick_room = 6;
+constexpr int32_t closest_ticks = 4;
 
 }  // namespace
 
 TrackBar::TrackBar(Axis axis) : axis_(axis) {
-  takes_focus = repaints_when_hot = true;
+  takes_focus = true;
+  repaints_when_hot = true;
   opaque = false;
 }
 
@@ -53,12 +58,14 @@ Rect TrackBar::thumb() const {
 }
 
 int32_t TrackBar::place_of(int32_t position) const {
-  const int64_t reach = std::max(most_ - least_, 1), way = std::clamp(position, least_, most_) - least_;
+  const int64_t reach = std::max(most_ - least_, 1);
+  const int64_t way = std::clamp(position, least_, most_) - least_;
   return rail().x + int32_t((way * (rail().width - 1) + reach / 2) / reach);
 }
 
 int32_t TrackBar::position_at(int32_t place) const {
-  const int64_t length = std::max(rail().width - 1, 1), way = std::clamp<int64_t>(place - rail().x, 0, length);
+  const int64_t length = std::max(rail().width - 1, 1);
+  const int64_t way = std::clamp<int64_t>(place - rail().x, 0, length);
   return least_ + int32_t((way * (most_ - least_) + length / 2) / length);
 }
 
@@ -83,7 +90,8 @@ void TrackBar::paint(Canvas& canvas) {
   const unsigned state = look::when(!enabled(), look::disabled) | look::when(hot(), look::hot) |
                          look::when(focused(), look::focused) |
                          look::when(held_ == ScrollCode::thumb_moved, look::pressed);
-  int32_t from = rail().x, to = thumb_shown_ ? place_of(position_) : from;
+  int32_t from = rail().x;
+  int32_t to = thumb_shown_ ? place_of(position_) : from;
   if (selected_from_ < selected_to_) {
     from = place_of(selected_from_);
     to = place_of(selected_to_) + 1;
@@ -132,8 +140,9 @@ bool TrackBar::on_wheel(Axis, const Mouse& mouse) {
 
 void TrackBar::page_to_pointer() {
   const int32_t wanted = position_at(pointer_);
-  if (held_ == ScrollCode::page_back ? wanted < position_ : held_ == ScrollCode::page_on && wanted > position_)
-    step(*held_);
+  const bool lies_before = held_ == ScrollCode::page_back && wanted < position_;
+  const bool lies_behind = held_ == ScrollCode::page_on && wanted > position_;
+  if (lies_before || lies_behind) step(*held_);
 }
 
 void TrackBar::on_timer(uint32_t) {
@@ -143,11 +152,13 @@ void TrackBar::on_timer(uint32_t) {
 
 void TrackBar::on_mouse(const Mouse& mouse) {
   if (mouse.action == Mouse::leave) return;
-  const int32_t before = std::exchange(pointer_, axis_ == Axis::vertical ? mouse.at.y : mouse.at.x);
+  const int32_t before = pointer_;
+  pointer_ = axis_ == Axis::vertical ? mouse.at.y : mouse.at.x;
   if (mouse.presses()) {
     grip_ = pointer_ - place_of(position_);
     const bool on_thumb = thumb_shown_ && pointer_ >= thumb().x && pointer_ < thumb().right();
-    held_ = on_thumb ? ScrollCode::thumb_moved : grip_ < 0 ? ScrollCode::page_back : ScrollCode::page_on;
+    held_ = grip_ < 0 ? ScrollCode::page_back : ScrollCode::page_on;
+    if (on_thumb) held_ = ScrollCode::thumb_moved;
     capture_mouse();
     invalidate();
     if (!on_thumb) on_timer(Scroller::repeat_timer);
@@ -157,7 +168,8 @@ void TrackBar::on_mouse(const Mouse& mouse) {
     set_position(wanted);
     tell(ScrollCode::thumb_moved);
   } else if (held_ && (mouse.releases() || mouse.action == Mouse::cancel)) {
-    const bool dragged = std::exchange(held_, {}) == ScrollCode::thumb_moved;
+    const bool dragged = held_ == ScrollCode::thumb_moved;
+    held_.reset();
     stop_timer(Scroller::repeat_timer);
     release_mouse();
     invalidate();

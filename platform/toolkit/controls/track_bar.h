@@ -47,13 +47,20 @@ class TrackBar : public Widget {
   void tell(ScrollCode);
 
   const Axis axis_;
-  int32_t least_ = 0, most_ = 100, position_ = 0;
-  int32_t selected_from_ = 0, selected_to_ = 0;
-  int32_t tick_step_ = 0, line_step_ = 0, page_step_ = 0, thumb_size_ = 0;
+  int32_t least_ = 0;
+  int32_t most_ = 100;
+  int32_t position_ = 0;
+  int32_t selected_from_ = 0;
+  int32_t selected_to_ = 0;
+  int32_t tick_step_ = 0;
+  int32_t line_step_ = 0;
+  int32_t page_step_ = 0;
+  int32_t thumb_size_ = 0;
   Ticks ticks_ = Ticks::after;
   bool thumb_shown_ = true;
   std::optional<ScrollCode> held_;  // while the button is: thumb_moved, page_back or page_on
-  int32_t pointer_ = 0, grip_ = 0;
+  int32_t pointer_ = 0;
+  int32_t grip_ = 0;
 };
 
 }  // namespace kx::ui

@@ -51,10 +51,23 @@ void restore_focus(Widget& top) {
   if (last && top.contains(*last) && last->showing()) last->focus();
 }
 
+class InputTime {
+ public:
+  explicit InputTime(const Message& m) : current_(state().input_time), outer_(current_) {
+    if (m.input) current_ = m.time;
+  }
+  ~InputTime() { current_ = outer_; }
+
+ private:
+  std::optional<uint32_t>& current_;
+  const std::optional<uint32_t> outer_;
+};
+
 }  // namespace
 
 int32_t Inside::receive(Widget& w, const Message& m) {
   const Ref<Widget> keep = w.ref();
+  const InputTime time(m);
   if (m.message == WM_TIMER && m.wparam & MessageQueue::private_timer) {
     const uint32_t timer = m.wparam & ~MessageQueue::private_timer;
     if (timer == caret_timer) state().blink();

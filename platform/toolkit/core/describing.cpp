@@ -113,7 +113,9 @@ class Describer {
 
 // The static text that a person takes for the name of a field: the nearest on its left, else the one just above it.
 std::u16string label_of(const Widget& field) {
-  constexpr int32_t reach_left = 120, reach_up = 12, overlap = 4;
+  constexpr int32_t reach_left = 120;
+  constexpr int32_t reach_up = 12;
+  constexpr int32_t overlap = 4;
   if (!field.parent()) return {};
   const Rect r = field.bounds();
   const Widget* best = nullptr;
@@ -121,7 +123,8 @@ std::u16string label_of(const Widget& field) {
   for (const Ref<Widget>& other : Inside::children(*field.parent())) {
     if (!other->visible() || !dynamic_cast<const Label*>(other.get())) continue;
     const Rect l = other->bounds();
-    const int32_t left = r.x - l.right(), up = r.y - l.bottom();
+    const int32_t left = r.x - l.right();
+    const int32_t up = r.y - l.bottom();
     const bool beside = left >= -overlap && left < reach_left && std::abs(l.y - r.y) <= reach_up;
     const bool above = up >= -overlap && up <= reach_up && std::abs(l.x - r.x) <= overlap;
     if (const int32_t distance = beside ? left : reach_left + up; (beside || above) && distance < nearest) {

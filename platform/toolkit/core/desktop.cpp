@@ -83,6 +83,7 @@ Ref<Widget> Desktop::active() const { return state_->active.lock(); }
 Ref<Widget> Desktop::capture() const { return state_->capture.lock(); }
 Point Desktop::pointer() const { return state_->pointer; }
 Stylus Desktop::stylus() const { return state_->stylus; }
+uint32_t Desktop::input_time() const { return state_->input_time.value_or(state_->queue->ticks()); }
 display::Display* Desktop::display() const { return state_->open_display(); }
 Rect Desktop::screen() const { return display() ? display()->screen().monitors[0].bounds : unseen_screen; }
 

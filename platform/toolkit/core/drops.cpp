@@ -13,7 +13,9 @@ namespace kx::ui {
 struct Outgoing {
   Cargo cargo;
   std::vector<display::Clip> forms;
-  bool at_desktop = false, over = false, dropped = false;
+  bool at_desktop = false;
+  bool over = false;
+  bool dropped = false;
   Modifiers keys;  // as they were when it was dropped
   std::optional<Drop> outcome;
 };
@@ -61,9 +63,12 @@ Cargo own_cargo(Widget& source, const std::vector<display::Clip>& forms) {
 // What the desktop would tell if it had the drag.
 void drag_by_toolkit(Event::Kind kind, Modifiers keys) {
   Desktop::State& s = Desktop::State::of_thread();
-  const Ref<Widget> under = desktop().widget_at(s.pointer), window = under ? under->top_level() : nullptr;
-  Event event{.kind = window ? kind : Event::dragged_away,
-              .modifiers = (keys.shift ? display::shift : 0u) | (keys.control ? display::control : 0u)};
+  const Ref<Widget> under = desktop().widget_at(s.pointer);
+  const Ref<Widget> window = under ? under->top_level() : nullptr;
+  uint32_t modifiers = 0;
+  if (keys.shift) modifiers |= display::shift;
+  if (keys.control) modifiers |= display::control;
+  Event event{.kind = window ? kind : Event::dragged_away, .modifiers = modifiers};
   const Point at = window ? s.pointer - Inside::content(*window).origin() : Point();
   event.at = {at.x, at.y, 0, 0};
   s.drag(window, event);
@@ -129,16 +134,27 @@ std::optional<Drop> drag_away(Widget& widget, std::vector<display::Clip> forms, 
     const Point way = s.pointer - start;
     const bool moved = m.message == WM_MOUSEMOVE && std::max(std::abs(way.x), std::abs(way.y)) > hesitation;
     drag.keys = desktop().modifiers();
-    if (m.message == WM_LBUTTONUP) drag.over = drag.dropped = true;
-    else if (m.message == WM_KEYDOWN && m.wparam == key_escape) drag.over = true;
-    else if (moved && s.drag_by_display(*source, drag.forms, icon)) drag.at_desktop = true;
-    else if (m.message == WM_MOUSEMOVE || m.message == WM_KEYDOWN || m.message == WM_KEYUP) move_by_toolkit(icon);
+    if (m.message == WM_LBUTTONUP) {
+      drag.over = true;
+      drag.dropped = true;
+    } else if (m.message == WM_KEYDOWN && m.wparam == key_escape) {
+      drag.over = true;
+    } else if (moved && s.drag_by_display(*source, drag.forms, icon)) {
+      drag.at_desktop = true;
+    } else if (m.message == WM_MOUSEMOVE || m.message == WM_KEYDOWN || m.message == WM_KEYUP) {
+      move_by_toolkit(icon);
+    }
     return true;
   });
   move_by_toolkit(icon);
-  std::function(desktop().run_until)(
-      [&] { return drag.over || source->ended() || (!drag.at_desktop && !source->has_mouse()); });
-  if (drag.dropped && std::exchange(drag.at_desktop, false)) move_by_toolkit(icon);
+  std::function(desktop().run_until)([&] {
+    if (drag.over || source->ended()) return true;
+    return !drag.at_desktop && !source->has_mouse();
+  });
+  if (drag.dropped && drag.at_desktop) {  // the desktop hasn't taken it
+    drag.at_desktop = false;
+    move_by_toolkit(icon);
+  }
   if (!drag.at_desktop) {
     if (drag.dropped) drag.outcome = Drop::none;
     drag_by_toolkit(drag.dropped ? Event::dropped : Event::dragged_away, drag.keys);

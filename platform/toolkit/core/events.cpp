@@ -108,10 +108,19 @@ void Desktop::State::await_focus(uint32_t window) {
   });
 }
 
+// The release of a key may have gone to another program, so what comes after a while is a new press.
 void Desktop::State::Inbox::put(Event event) {
-  event.time = queue->ticks();
+  constexpr uint32_t patience = 1000;  // longer than keyboards wait before they repeat
+  event.time = queue->ticks() - event.age;
   {
     const std::lock_guard lock(mutex);
+    if (event.kind == Event::key_down) {
+      event.repeated = held_key == event.code && event.time - held_at < patience;
+      held_key = event.code;
+      held_at = event.time;
+    } else if (event.kind == Event::key_up && event.code == held_key) {
+      held_key = 0;
+    }
     const bool outdates =
         event.kind == Event::pointer_move || event.kind == Event::configure || event.kind == Event::dragged_over;
     if (outdates && !events.empty() && events.back().kind == event.kind && events.back().window == event.window)
@@ -155,7 +164,7 @@ std::optional<Message> Desktop::State::translate(const Event& event) {
   if (!dialogs.empty()) return {};
   if (message) {
     message->input = true;
-    message->time = queue->ticks();
+    message->time = event.time;
   }
   return message;
 }
@@ -169,7 +178,7 @@ void Desktop::State::handle(const Event& event) {
     case Event::commit:
       if (!typist) return;
       type_what_waits(*typist);
-      return type(*typist, to_utf16(event.text), false);
+      return type(*typist, to_utf16(event.text), false, event.time);
     case Event::dismiss: return desktop.cancel_modes();
     case Event::may_end:
       answer_end(display::Display::Farewell::asking);

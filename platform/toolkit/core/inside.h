@@ -73,13 +73,15 @@ struct Input : Attachment {
 // A key that is with its widget, and perhaps with scripts. What it types waits until they have answered.
 class KeyAtWork {
  public:
-  KeyAtWork(KeyAtWork*& current, Widget& target, const Input& input, bool system)
-      : target(target), typed(input.typed), system(system), current_(current), outer_(std::exchange(current, this)) {}
+  KeyAtWork(KeyAtWork*& current, Widget& target, const Message& m, const Input& input)
+      : target(target), typed(input.typed), system(m.message == WM_SYSKEYDOWN), time(m.time), current_(current),
+        outer_(std::exchange(current, this)) {}
   ~KeyAtWork() { current_ = outer_; }
 
   Widget& target;
   std::u16string typed;
   const bool system;
+  const uint32_t time;
 
  private:
   KeyAtWork*& current_;
@@ -111,8 +113,11 @@ struct Desktop::State final : MessageSource {
     Ref<MessageQueue> queue;
     std::mutex mutex;
     std::deque<display::Event> events;
+    int32_t held_key = 0;  // 0: it has come up
+    uint32_t held_at = 0;
   };
   const Ref<Inbox> inbox = std::make_shared<Inbox>(queue);
+  std::optional<uint32_t> input_time;  // of the key or button that is with its widget
   std::vector<std::weak_ptr<Watcher>> watchers;
   std::map<int32_t, std::optional<display::Event::Choice>> dialogs;  // the desktop's that are open, by request
   uint32_t awaited_focus = 0, awaited_since = 0;                     // the window that we have asked for
@@ -129,10 +134,12 @@ struct Desktop::State final : MessageSource {
   KeyAtWork* key_at_work = nullptr;
   bool alt_alone = false;                    // Alt is down and nothing else has happened
   std::pair<char16_t, uint8_t> last_letter;  // with the code of its key
+  uint32_t pressed_in = 0;                   // the window that had the keyboard when the last key went down
   std::optional<Message> key_message(const display::Event&);
-  void type(Widget&, std::u16string_view, bool system);
+  void type(Widget&, std::u16string_view, bool system, uint32_t time);
   void type_what_waits(Widget& next);
   int32_t deliver_key(Widget&, const Message&, const Input&);
+  bool began_elsewhere(const display::Event&, Widget& target);
   Ref<Widget> key_target() const;
 
   // ---- pointer.cpp

@@ -40,6 +40,14 @@ Ref<Widget> Desktop::State::key_target() const {
   return target && target->usable() ? target : nullptr;
 }
 
+// A key that is held too long and works a button must not also answer the box which that has opened.
+bool Desktop::State::began_elsewhere(const display::Event& event, Widget& target) {
+  const uint32_t window = target.top_level()->handle();
+  if (event.kind == display::Event::key_down && !event.repeated) pressed_in = window;
+  const bool works_buttons = event.code == key_enter || event.code == key_space || event.code == key_escape;
+  return event.repeated && works_buttons && pressed_in != window;
+}
+
 std::optional<Message> Desktop::State::key_message(const display::Event& event) {
   const auto code = uint8_t(event.code);
   const bool down = event.kind == display::Event::key_down, repeated = queue->key_down(code);
@@ -61,7 +69,7 @@ std::optional<Message> Desktop::State::key_message(const display::Event& event) 
         characters.push_back(*again);
     });
   const Ref<Widget> target = key_target();
-  if (!target) return {};
+  if (!target || began_elsewhere(event, *target)) return {};
   const bool system = ((with.alt || code == key_alt) && !with.control) || code == key_f10;
   const auto input = std::make_shared<Input>();
   if (down) input->typed = typed_by(code, event.text, with);
@@ -81,22 +89,18 @@ std::optional<Message> Desktop::State::key_message(const display::Event& event) 
 // A script that yields lets the next key come before it has answered for its own. Letters stay in order then.
 void Desktop::State::type_what_waits(Widget& next) {
   if (key_at_work && key_at_work->target.top_level() == next.top_level())
-    type(key_at_work->target, std::exchange(key_at_work->typed, {}), key_at_work->system);
+    type(key_at_work->target, std::exchange(key_at_work->typed, {}), key_at_work->system, key_at_work->time);
 }
 
 void Desktop::use_up_key(const Widget& by) {
   if (KeyAtWork* const key = state_->key_at_work; key && by.contains(key->target)) key->typed.clear();
 }
 
-void Desktop::State::type(Widget& target, std::u16string_view text, bool system) {
+void Desktop::State::type(Widget& target, std::u16string_view text, bool system, uint32_t time) {
   if (target.ended()) return;
   for (const char16_t c : text) {
-    const Message message{target.handle(),
-                          system ? WM_SYSCHAR : WM_CHAR,
-                          c,
-                          int32_t(once | (system ? with_alt : 0)),
-                          queue->ticks(),
-                          true};
+    const Message message{
+        target.handle(), system ? WM_SYSCHAR : WM_CHAR, c, int32_t(once | (system ? with_alt : 0)), time, true};
     characters.push_back(key_grab.lock() ? call_message([message] { dispatch_message(message); }) : message);
   }
 }
@@ -105,9 +109,9 @@ int32_t Desktop::State::deliver_key(Widget& target, const Message& m, const Inpu
   if (watched(target, m)) return 0;
   const bool down = m.message == WM_KEYDOWN || m.message == WM_SYSKEYDOWN, grabbed = !key_grab.expired();
   const Modifiers with = desktop.modifiers();
-  KeyAtWork key(key_at_work, target, input, m.message == WM_SYSKEYDOWN);
+  KeyAtWork key(key_at_work, target, m, input);
   const int32_t result = m.wparam ? Inside::receive(target, m) : 0;
-  type(target, key.typed, key.system);
+  type(target, key.typed, key.system, key.time);
   if (!down || grabbed) return result;
   if (m.wparam == key_f1 && with == Modifiers())
     target.send(WM_HELP, target.handle(), pack_words(pointer.x, pointer.y));

@@ -194,7 +194,8 @@ void Inside::paint_client(Widget& w, Canvas& canvas) {
 }
 
 void Widget::render(Canvas& canvas) {
-  const Rect inner = shrunk({0, 0, bounds_.width, bounds_.height}, insets()), area = canvas.clip();
+  const Rect inner = shrunk({0, 0, bounds_.width, bounds_.height}, insets());
+  const Rect area = canvas.clip();
   if (inner.intersection(area) != area) {
     paint_frame(canvas);
     Inside::paint_bars(*this, canvas);

@@ -12,8 +12,10 @@ void send_move(Widget& w) {
 
 // The start of a stretch that follows `edge` or, if it must or has no room there, ends at `other_edge`.
 int32_t after_or_before(int32_t edge, int32_t other_edge, int32_t length, int32_t low, int32_t high, bool before) {
-  const bool fits_after = edge + length <= high, fits_before = other_edge - length >= low;
-  const int32_t start = fits_before && (before || !fits_after) ? other_edge - length : edge;
+  const bool fits_after = edge + length <= high;
+  const bool fits_before = other_edge - length >= low;
+  const bool turns = fits_before && (before || !fits_after);
+  const int32_t start = turns ? other_edge - length : edge;
   return std::max(low, std::min(start, high - length));
 }
 
@@ -27,7 +29,10 @@ Insets Widget::frame_insets() const {
 
 Insets Widget::insets() const {
   Insets all = frame_insets();
-  if (bar_shown(Axis::vertical)) (right_to_left_ ? all.left : all.right) += Scroller::thickness;
+  if (bar_shown(Axis::vertical)) {
+    int32_t& side = right_to_left_ ? all.left : all.right;
+    side += Scroller::thickness;
+  }
   if (bar_shown(Axis::horizontal)) all.bottom += Scroller::thickness;
   return all;
 }
@@ -52,7 +57,8 @@ void Widget::reframe() {
 
 Insets Inside::decoration(const Widget& w) {
   const auto* window = dynamic_cast<const Window*>(&w);
-  return window && window->frame().caption ? window->frame().insets() : Insets();
+  if (!window || !window->frame().caption) return {};
+  return window->frame().insets();
 }
 
 Rect Inside::content(const Widget& w) { return shrunk(w.bounds_, decoration(w)); }
@@ -102,7 +108,7 @@ void Widget::move_children(int32_t dx, int32_t dy) {
 void Desktop::place_popup(Widget& popup, Rect beside, Size size, look::Direction side, bool from_right) {
   using enum look::Direction;
   constexpr int32_t far = 1 << 20;
-  // Without positions the display turns it over where it has no room, and tells.
+  // Without positions the display turns the popup over where it has no room, and tells.
   const bool may_turn = !display() || display()->screen().has_positions;
   const Rect room = may_turn ? work_area(beside) : Rect{-far, -far, 2 * far, 2 * far};
   const auto x = [&](int32_t edge, int32_t other, bool before) {
@@ -111,9 +117,10 @@ void Desktop::place_popup(Widget& popup, Rect beside, Size size, look::Direction
   const auto y = [&](int32_t edge, int32_t other, bool before) {
     return after_or_before(edge, other, size.height, room.y, room.bottom(), before);
   };
-  const bool at_side = side == left || side == right;
-  const Point at = at_side ? Point{x(beside.right(), beside.x, side == left), y(beside.y, beside.bottom(), false)}
-                           : Point{x(beside.x, beside.right(), from_right), y(beside.bottom(), beside.y, side == up)};
+  Point at;
+  if (side == left || side == right)
+    at = {x(beside.right(), beside.x, side == left), y(beside.y, beside.bottom(), false)};
+  else at = {x(beside.x, beside.right(), from_right), y(beside.bottom(), beside.y, side == up)};
   Inside::pane(popup).beside = beside;
   popup.set_bounds({at.x, at.y, size.width, size.height});
 }
@@ -124,9 +131,11 @@ Hit Widget::hit_test(Point p) const {
   if (client().contains(p)) return Hit::client;
   const Insets around = insets();
   const Point from_corner = p + Point{around.left, around.top};
-  for (const Axis axis : {Axis::horizontal, Axis::vertical})
-    if (const Scroller* bar = Inside::placed_scroller(*this, axis); bar && bar->bounds.contains(from_corner))
-      return axis == Axis::horizontal ? Hit::hscroll : Hit::vscroll;
+  for (const Axis axis : {Axis::horizontal, Axis::vertical}) {
+    const Scroller* bar = Inside::placed_scroller(*this, axis);
+    if (!bar || !bar->bounds.contains(from_corner)) continue;
+    return axis == Axis::horizontal ? Hit::hscroll : Hit::vscroll;
+  }
   return Hit::border;
 }
 
@@ -136,7 +145,8 @@ Ref<Widget> Inside::descendant_at(Widget& w, Point on_screen, bool also_disabled
   const bool in_client = w.client().contains(p);
   for (const Ref<Widget>& child : w.children_) {
     if (!child->visible_ || child->backdrop || !child->bounds_.contains(p)) continue;
-    if ((!in_client && !child->outside_client) || (!child->enabled_ && !also_disabled)) continue;
+    if (!in_client && !child->outside_client) continue;
+    if (!child->enabled_ && !also_disabled) continue;
     if (const Ref<Widget> found = descendant_at(*child, on_screen, also_disabled)) return found;
   }
   return w.hit_test(p) == Hit::nothing ? nullptr : w.ref();

@@ -30,14 +30,15 @@ uint32_t key_flags() {
   return flags;
 }
 
-// True: one has come up where we didn't see it, say over a window of another program.
+// True: a button has come up where we didn't see it, say over a window of another program.
 bool note_buttons(const Event& event) {
   Desktop::State& s = state();
   bool missed = false;
   const auto note = [&](KeyCode key, display::Modifier held, int32_t code) {
     const bool pressed = event.kind == Event::pointer_down && event.code == code;
     const bool released = event.kind == Event::pointer_up && event.code == code;
-    const bool was_down = s.queue->key_down(key), is_down = pressed || (!released && event.modifiers & held);
+    const bool was_down = s.queue->key_down(key);
+    const bool is_down = pressed || (!released && event.modifiers & held);
     s.queue->set_key(key, is_down);
     if (!was_down || (is_down && !pressed)) return;
     ++s.releases;
@@ -58,8 +59,10 @@ KeyCode key_of(Mouse::Button button) {
 Ref<Widget> under_pointer(Widget& window) {
   const Point at = state().pointer;
   const Ref<Widget> found = desktop().widget_at(at);
-  if ((found && never_active(*found->top_level())) || !window.bounds().contains(at)) return found;
-  return window.enabled() && window.visible() ? Inside::descendant_at(window, at, false) : nullptr;
+  const bool in_popup = found && never_active(*found->top_level());
+  if (in_popup || !window.bounds().contains(at)) return found;
+  if (!window.enabled() || !window.visible()) return nullptr;
+  return Inside::descendant_at(window, at, false);
 }
 
 bool is_second_click(const Widget& target, Mouse::Button button, uint32_t time) {
@@ -67,9 +70,9 @@ bool is_second_click(const Widget& target, Mouse::Button button, uint32_t time) 
   const Desktop::State::Click now{target.handle(), time, button, s.pointer};
   const Desktop::State::Click last = std::exchange(s.last_click, now);
   const Point way = now.at - last.at;
-  if (last.widget != now.widget || last.button != button || now.time - last.time > double_click_time ||
-      std::abs(way.x) > double_click_reach || std::abs(way.y) > double_click_reach)
-    return false;
+  const bool near = std::abs(way.x) <= double_click_reach && std::abs(way.y) <= double_click_reach;
+  if (last.widget != now.widget || last.button != button) return false;
+  if (!near || now.time - last.time > double_click_time) return false;
   s.last_click = {};
   return true;
 }
@@ -187,8 +190,8 @@ std::optional<Message> Desktop::State::mouse_message(const Event& event) {
 
 // A script may say that a place in the client area counts as the caption or an edge. False: the widget has ended.
 bool Desktop::State::move_to_frame(Widget& target, Message& m, Input& input) {
-  if (input.hit != Hit::client || !capture.expired() || !target.filter() || !target.filter()->wants_hit_tests())
-    return true;
+  if (input.hit != Hit::client || !capture.expired()) return true;
+  if (!target.filter() || !target.filter()->wants_hit_tests()) return true;
   if (m.message < WM_MOUSEMOVE || m.message > WM_MBUTTONDBLCLK) return true;
   const int32_t answer = target.send(WM_NCHITTEST, 0, pack_words(pointer.x, pointer.y));
   if (target.ended()) return false;
@@ -207,7 +210,8 @@ int32_t Desktop::State::deliver_mouse(Widget& target, const Message& m, const In
   const uint32_t number = input.hit == Hit::client ? m.message : m.message - WM_NCMOUSEMOVE + WM_MOUSEMOVE;
   const bool captured = !capture.expired();
   const uint32_t releases_before = releases;
-  set_hot(!captured || target.screen_bounds().contains(pointer) ? &target : nullptr);
+  const bool over_target = !captured || target.screen_bounds().contains(pointer);
+  set_hot(over_target ? &target : nullptr);
   hover(target, input.hit);
   follow_with_tip(input.hit == Hit::client ? hot.lock().get() : nullptr);
   if (number != WM_MOUSEMOVE || m.wparam & (left_held | right_held)) put_tip_away();
@@ -221,7 +225,10 @@ int32_t Desktop::State::deliver_mouse(Widget& target, const Message& m, const In
   if (!captured) target.send(WM_SETCURSOR, target.handle(), pack_words(int32_t(input.hit), int32_t(number)));
   choose_cursor();
   const int32_t result = target.ended() ? 0 : Inside::receive(target, m);
-  if (is_press && (releases != releases_before || !queue->key_down(key_of(button->button)))) end_press(target);
+  if (is_press) {
+    const bool released = releases != releases_before || !queue->key_down(key_of(button->button));
+    if (released) end_press(target);
+  }
   return result;
 }
 
@@ -236,7 +243,8 @@ void Desktop::State::end_press(Widget& pressed) {
 }
 
 void Desktop::State::set_hot(Widget* widget) {
-  const Ref<Widget> old = hot.lock(), next = widget ? widget->ref() : nullptr;
+  const Ref<Widget> old = hot.lock();
+  const Ref<Widget> next = widget ? widget->ref() : nullptr;
   if (old == next) return;
   hot = next;
   if (!next) follow_with_tip(nullptr);
@@ -251,13 +259,13 @@ void Desktop::State::set_hot(Widget* widget) {
 void Desktop::State::dismiss_popups(const Widget* pressed) {
   const std::vector<Ref<Widget>> all = windows;
   const auto is_open = [](const Ref<Widget>& w) { return w->role() == Role::popup && w->visible(); };
-  if (pressed && std::ranges::any_of(all, [&](const Ref<Widget>& w) { return is_open(w) && w->contains(*pressed); }))
-    return;
+  const auto has_press = [&](const Ref<Widget>& w) { return is_open(w) && w->contains(*pressed); };
+  if (pressed && std::ranges::any_of(all, has_press)) return;
   if (const Ref<Widget> menu = key_grab.lock(); menu && !(pressed && menu->contains(*pressed))) menu->on_dismiss();
   for (const Ref<Widget>& popup : all) {
     const Ref<Widget> owner = popup->owner();
-    const bool own =
-        pressed && owner && owner->parent() && !dynamic_cast<Window*>(owner.get()) && owner->contains(*pressed);
+    const bool of_control = owner && owner->parent() && !dynamic_cast<Window*>(owner.get());
+    const bool own = pressed && of_control && owner->contains(*pressed);
     if (is_open(popup) && !own) popup->on_dismiss();
   }
 }
@@ -279,9 +287,9 @@ void Desktop::State::end_tracking(Mouse::Action how) {
 void Desktop::State::choose_cursor() {
   Ref<Widget> w = capture.expired() ? hot.lock() : capture.lock();
   cursor = forced_cursor;
-  if (const Hit hit = w && capture.expired() ? w->hit_test(w->from_screen(pointer)) : Hit::client;
-      !cursor && hit != Hit::client)
-    cursor.name = cursor_for(hit);
+  Hit hit = Hit::client;
+  if (w && capture.expired()) hit = w->hit_test(w->from_screen(pointer));
+  if (!cursor && hit != Hit::client) cursor.name = cursor_for(hit);
   for (; w && !cursor; w = w->parent()) cursor = w->cursor_at(w->from_screen(pointer));
   if (!cursor) cursor.name = "default";
   show_cursor();

@@ -54,7 +54,11 @@ display::WindowSpec spec_of(Widget& top) {
 
 void present_icon(display::Display& display, Widget& top) {
   const auto* window = dynamic_cast<const Window*>(&top);
-  if (!window || std::exchange(Inside::pane(top).icon, window->icon()) == window->icon() || !window->icon()) return;
+  if (!window) return;
+  Pane& pane = Inside::pane(top);
+  if (pane.icon == window->icon()) return;
+  pane.icon = window->icon();
+  if (!window->icon()) return;
   with_pixels(*window->icon(), {48, 48}, [&](display::Pixels pixels) { display.set_icon(top.handle(), pixels); });
 }
 
@@ -63,14 +67,18 @@ void present_caret(display::Display& display, Widget& focus) {
   if (!extras || !extras->caret) return;
   const Ref<Widget> top = focus.top_level();
   const Rect caret = extras->caret->moved(focus.to_screen({}) - Inside::content(*top).origin());
-  if (Pane& pane = Inside::pane(*top); pane.shown && std::exchange(pane.caret, caret) != caret)
-    display.set_caret(top->handle(), caret);
+  Pane& pane = Inside::pane(*top);
+  if (!pane.shown || pane.caret == caret) return;
+  pane.caret = caret;
+  display.set_caret(top->handle(), caret);
 }
 
 }  // namespace
 
 display::Display* Desktop::State::open_display() {
-  if (std::exchange(display_tried, true) || !(is_set("DISPLAY") || is_set("WAYLAND_DISPLAY"))) return display.get();
+  if (display_tried) return display.get();
+  display_tried = true;
+  if (!is_set("DISPLAY") && !is_set("WAYLAND_DISPLAY")) return display.get();
   void* const library = load_own_library("libkxdisplay.so");
   const auto open = library ? reinterpret_cast<decltype(&kx_open_display)>(dlsym(library, "kx_open_display")) : nullptr;
   if (open) display.reset(open([inbox = inbox](display::Event event) { inbox->put(std::move(event)); }));
@@ -96,8 +104,12 @@ void Inside::repaint_with_palette(Widget& w) {
 
 void Desktop::State::present() {
   damaged = false;
-  if (std::ranges::none_of(windows, &Widget::visible) || !open_display()) return void(to_activate = 0);
-  if (std::exchange(joins_session, false)) {
+  if (std::ranges::none_of(windows, &Widget::visible) || !open_display()) {
+    to_activate = 0;
+    return;
+  }
+  if (joins_session) {
+    joins_session = false;
     display->join_session();
     if (relieved && relieved->state().display) relieved->state().display->leave_session();
   }
@@ -111,8 +123,10 @@ void Desktop::State::present() {
       const draw::Surface& surface = pixels(*top, &repainted);
       if (!repainted.empty()) display->present(top->handle(), pixels_of(surface), repainted);
     }
-    if (display::WindowSpec spec = spec_of(*top); spec != pane.shown)
-      display->show(top->handle(), *(pane.shown = spec));
+    if (const display::WindowSpec spec = spec_of(*top); spec != pane.shown) {
+      pane.shown = spec;
+      display->show(top->handle(), *pane.shown);
+    }
     if (!test_user) present_icon(*display, *top);
     if (!repainted.empty() && display->wants_descriptions()) describe(*top);
   }
@@ -142,12 +156,15 @@ void Desktop::State::show_cursor() {
   if (!display || !cursor) return;
   for (const Ref<Widget>& top : windows) {
     Pane& pane = Inside::pane(*top);
-    if (!pane.shown || (pane.cursor.name == cursor.name && pane.cursor.image == cursor.image)) continue;
+    const bool shows_it = pane.cursor.name == cursor.name && pane.cursor.image == cursor.image;
+    if (!pane.shown || shows_it) continue;
     pane.cursor = cursor;
-    if (!cursor.image) display->set_cursor(top->handle(), cursor.name);
-    else
-      with_pixels(*cursor.image, cursor.image->size(),
-                  [&](display::Pixels pixels) { display->set_cursor(top->handle(), pixels, cursor.hot_spot); });
+    if (!cursor.image) {
+      display->set_cursor(top->handle(), cursor.name);
+      continue;
+    }
+    with_pixels(*cursor.image, cursor.image->size(),
+                [&](display::Pixels pixels) { display->set_cursor(top->handle(), pixels, cursor.hot_spot); });
   }
 }
 

@@ -13,9 +13,8 @@ void damage_bar(Widget& w, Axis axis) {
 }  // namespace
 
 Scroller::Request scroll_request(const Message& m) {
-  const auto* notice = m.attached<ScrollNotice>();
-  return notice ? notice->request
-                : Scroller::Request{ScrollCode(std::min(m.wparam & 0xFFFF, 8u)), uint16_t(m.wparam >> 16)};
+  if (const auto* notice = m.attached<ScrollNotice>()) return notice->request;
+  return {ScrollCode(std::min(m.wparam & 0xFFFF, 8u)), uint16_t(m.wparam >> 16)};
 }
 
 int32_t send_scroll(Widget& to, Axis axis, Scroller::Request request, uint32_t control) {
@@ -29,7 +28,9 @@ Bar Widget::bar(Axis axis) const { return extras_ ? extras_->bars[int(axis)] : B
 ScrollRange Widget::scroll(Axis axis) const { return extras_ ? extras_->scrollers[int(axis)].range : ScrollRange(); }
 
 bool Widget::bar_shown(Axis axis) const {
-  return extras_ && (bar(axis) == Bar::always || (bar(axis) == Bar::when_needed && scroll(axis).last() > 0));
+  if (!extras_) return false;
+  if (bar(axis) == Bar::always) return true;
+  return bar(axis) == Bar::when_needed && scroll(axis).last() > 0;
 }
 
 void Inside::restyle(Widget& w) {
@@ -73,8 +74,8 @@ bool Widget::on_wheel(Axis axis, const Mouse& mouse) {
   if (!scroll(axis).last()) return false;
   const ScrollRange range = scroll(axis);
   const int32_t lines = std::clamp(range.page / std::max(range.line, 1), 1, lines_a_notch);
-  for (int32_t n = std::abs(mouse.notches) * lines; n > 0; --n)
-    send_scroll(*this, axis, {mouse.notches > 0 ? ScrollCode::line_back : ScrollCode::line_on, 0});
+  const ScrollCode way = mouse.notches > 0 ? ScrollCode::line_back : ScrollCode::line_on;
+  for (int32_t n = std::abs(mouse.notches) * lines; n > 0; --n) send_scroll(*this, axis, {way, 0});
   return true;
 }
 
@@ -90,12 +91,13 @@ Scroller* Inside::placed_scroller(const Widget& w, Axis axis) {
 }
 
 void Inside::paint_bars(Widget& w, Canvas& canvas) {
-  const Scroller *across = placed_scroller(w, Axis::horizontal), *down = placed_scroller(w, Axis::vertical);
+  const Scroller* across = placed_scroller(w, Axis::horizontal);
+  const Scroller* down = placed_scroller(w, Axis::vertical);
   for (const Scroller* bar : {across, down})
     if (bar && canvas.shows(bar->bounds)) bar->paint(canvas, w.back_color_, w.enabled_);
-  if (across && down)
-    look::scroll_track(canvas, {down->bounds.x, across->bounds.y, down->bounds.width, across->bounds.height},
-                       w.back_color_);
+  if (!across || !down) return;
+  const Rect corner{down->bounds.x, across->bounds.y, down->bounds.width, across->bounds.height};
+  look::scroll_track(canvas, corner, w.back_color_);
 }
 
 void Inside::hover_bars(Widget& w, Hit hit) {

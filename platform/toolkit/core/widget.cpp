@@ -66,8 +66,11 @@ void Widget::begin_top_level(Role role, Widget* owner) {
 
 void Inside::announce_end(Widget& w) {
   if (const Ref<Filter> filter = w.filter_) filter->ending();
-  for (const Ref<Widget>& child : w.children())
-    if (!std::exchange(child->ending_, true)) announce_end(*child);
+  for (const Ref<Widget>& child : w.children()) {
+    if (child->ending_) continue;
+    child->ending_ = true;
+    announce_end(*child);
+  }
 }
 
 void Inside::release(Widget& w) {
@@ -84,7 +87,8 @@ void Inside::release(Widget& w) {
   if (w.extras_) w.extras_->pane.reset();
   std::vector<Ref<Widget>>& list = siblings(w);
   list.erase(std::next(std::find(list.rbegin(), list.rend(), w.ref())).base());
-  all.widgets.erase(std::exchange(w.handle_, 0));
+  all.widgets.erase(w.handle_);
+  w.handle_ = 0;
   w.endpoint_.reset();
   w.parent_ = nullptr;
   w.visible_ = false;
@@ -130,7 +134,8 @@ void Widget::set_parent(Widget& parent) {
 }
 
 void Widget::place_behind(const Widget* sibling) {
-  if (ended() || sibling == this || (sibling && (sibling->ended() || sibling->parent_ != parent_))) return;
+  if (ended() || sibling == this) return;
+  if (sibling && (sibling->ended() || sibling->parent_ != parent_)) return;
   if (!parent_ && !sibling) return state().raise(*this);
   const Ref<Widget> keep = ref();
   std::vector<Ref<Widget>>& list = Inside::siblings(*this);
@@ -146,7 +151,11 @@ void Widget::place_at_bottom() {
 
 // ---- State
 
-bool Widget::showing() const { return visible_ && (parent_ ? parent_->showing() : !ended()); }
+bool Widget::showing() const {
+  if (!visible_) return false;
+  return parent_ ? parent_->showing() : !ended();
+}
+
 bool Widget::usable() const { return enabled_ && (!parent_ || parent_->usable()); }
 bool Widget::focused() const { return state().focus.lock().get() == this; }
 bool Widget::hot() const { return state().hot.lock().get() == this; }
@@ -160,7 +169,10 @@ void Widget::release_mouse() {
 
 void Widget::set_visible(bool visible) {
   if (visible == visible_ || ending_) return;
-  if (ended()) return void(visible_ = visible);
+  if (ended()) {
+    visible_ = visible;
+    return;
+  }
   const Ref<Widget> keep = ref();
   send(WM_SHOWWINDOW, visible);
   if (visible == visible_ || ending_) return;
@@ -186,7 +198,8 @@ void Widget::set_enabled(bool enabled) {
   if (!enabled) {
     state().release_input(*this);
     // A top-level window keeps the focus until the one that it waits for is activated.
-    if (const Ref<Widget> focus = desktop().focus(); focus && parent_ && contains(*focus)) desktop().set_focus(nullptr);
+    const Ref<Widget> focus = desktop().focus();
+    if (focus && parent_ && contains(*focus)) desktop().set_focus(nullptr);
   }
   on_enable(enabled_);
   send(WM_ENABLE, enabled_);
@@ -219,19 +232,27 @@ const Widget& Widget::ground() const {
 Color Widget::text_color() const { return look::readable(text_color_, ground().back_color()); }
 
 void Widget::set_text_color(look::Tint color) {
-  if (std::exchange(text_color_, color) != color) invalidate();
+  if (color == text_color_) return;
+  text_color_ = color;
+  invalidate();
 }
 
 void Widget::set_back_color(look::Tint color) {
-  if (std::exchange(back_color_, color) != color) invalidate();
+  if (color == back_color_) return;
+  back_color_ = color;
+  invalidate();
 }
 
 void Widget::set_border(Border border) {
-  if (std::exchange(border_, border) != border) reframe();
+  if (border == border_) return;
+  border_ = border;
+  reframe();
 }
 
 void Widget::set_right_to_left(bool on) {
-  if (std::exchange(right_to_left_, on) != on) reframe();
+  if (on == right_to_left_) return;
+  right_to_left_ = on;
+  reframe();
 }
 
 void Widget::set_cursor(Cursor cursor) {

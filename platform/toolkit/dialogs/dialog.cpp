@@ -8,8 +8,13 @@
 namespace kx::ui {
 namespace {
 
-constexpr int32_t around_rows = 16, gap = 8, tab_height = 24, sign_size = 32, strip_height = 44, narrowest = 240,
-                  widest_text = 480;
+constexpr int32_t around_rows = 16;
+constexpr int32_t gap = 8;
+constexpr int32_t tab_height = 24;
+constexpr int32_t sign_size = 32;
+constexpr int32_t strip_height = 44;
+constexpr int32_t narrowest = 240;
+constexpr int32_t widest_text = 480;
 constexpr Size button_size{75, 23};
 constexpr draw::Label caption_style{.mnemonic = true};
 
@@ -27,9 +32,8 @@ bool is_button(const Widget& widget) { return dynamic_cast<const PushButton*>(&w
 
 // Long enough to be read at a glance; a very long one takes the screen's width rather than leave it at the bottom.
 Size size_of_text(std::u16string_view text, Size most) {
-  const Size narrow = draw::measure(text, look::font(), {.wrap = true}, widest_text);
-  const Size size =
-      narrow.height <= most.height ? narrow : draw::measure(text, look::font(), {.wrap = true}, most.width);
+  Size size = draw::measure(text, look::font(), {.wrap = true}, widest_text);
+  if (size.height > most.height) size = draw::measure(text, look::font(), {.wrap = true}, most.width);
   return {size.width + 1, size.height};
 }
 
@@ -42,7 +46,8 @@ Dialog::Dialog(std::u16string_view title) {
 
 void Dialog::add_text(std::u16string_view text) {
   const Rect room = desktop().work_area();
-  const Size most{room.width * 3 / 4, room.height - 4 * strip_height}, whole = size_of_text(text, most);
+  const Size most{room.width * 3 / 4, room.height - 4 * strip_height};
+  const Size whole = size_of_text(text, most);
   if (whole.height <= most.height) return add({std::u16string(text), nullptr, whole});
   long_text_ = std::make_shared<Edit>();
   long_text_->set_multiline(true);
@@ -62,7 +67,7 @@ void Dialog::add(Row row) {
 void Dialog::add_page(std::u16string_view title) {
   pages_.push_back({.text = std::u16string(title), .page_color = look::window});
   if (!tabs_) tabs_ = std::make_shared<TabControl>();
-  tabs_->set_tabs(pages_, tabs_->selected() < 0 ? 0 : tabs_->selected());
+  tabs_->set_tabs(pages_, std::max(tabs_->selected(), 0));
 }
 
 void Dialog::show_page(int32_t index) {
@@ -74,11 +79,12 @@ void Dialog::show_page(int32_t index) {
 void Dialog::page_changed() {
   for (const Row& row : rows_)
     if (row.field) row.field->set_visible(row.page == page());
-  for (const Row& row : rows_)
-    if (row.field && row.page == page() && row.field->takes_focus && row.field->enabled()) {
-      row.field->focus();
-      break;
-    }
+  for (const Row& row : rows_) {
+    if (!row.field || row.page != page()) continue;
+    if (!row.field->takes_focus || !row.field->enabled()) continue;
+    row.field->focus();
+    break;
+  }
   invalidate();
   if (on_page) on_page();
 }
@@ -108,7 +114,9 @@ void Dialog::add_button(std::u16string_view text, std::function<void()> pressed)
 // Answers the size of the client area.
 Size Dialog::lay_out() {
   const int32_t left = around_rows + (sign_ ? sign_size + around_rows : 0);
-  int32_t labels = 0, width = 0, buttons = -gap;
+  int32_t labels = 0;
+  int32_t width = 0;
+  int32_t buttons = -gap;
   for (const Row& row : rows_)
     if (row.labelled()) labels = std::max(labels, width_of(row.text) + around_rows);
   for (const Row& row : rows_) {
@@ -119,7 +127,8 @@ Size Dialog::lay_out() {
   const int32_t title = width_of(text()) + 6 * around_rows;
   const int32_t right = std::max({left + width, around_rows + buttons, narrowest, std::min(title, widest_text)});
 
-  int32_t y = std::max(place_rows(left, right, labels), sign_ ? around_rows + sign_size : 0) + around_rows;
+  const int32_t sign_foot = sign_ ? around_rows + sign_size : 0;
+  int32_t y = std::max(place_rows(left, right, labels), sign_foot) + around_rows;
   if (tabs_) {
     tabs_->set_bounds({gap, gap, right + around_rows - 2 * gap, y - gap});
     y += gap;
@@ -138,9 +147,14 @@ int32_t Dialog::place_rows(int32_t left, int32_t right, int32_t label_width) {
   int32_t top = around_rows + (tabs_ ? tab_height : 0);
   // A short text stands level with the middle of the sign.
   if (sign_ && rows_.size() == 1) top += std::max(0, sign_size - rows_[0].size.height) / 2;
-  int32_t y = top, lowest = top, page = 0;
+  int32_t y = top;
+  int32_t lowest = top;
+  int32_t page = 0;
   for (Row& row : rows_) {
-    if (std::exchange(page, row.page) != row.page) y = top;
+    if (row.page != page) {
+      page = row.page;
+      y = top;
+    }
     const auto [width, height] = row.size;
     if (row.field) {
       const int32_t x = row.labelled() ? left + label_width : left;
@@ -161,7 +175,7 @@ void Dialog::paint(Canvas& canvas) {
   if (!tabs_) paint_texts(canvas);
 }
 
-// The tabs' page would cover them.
+// The tabs' page would cover the texts, were they painted before it.
 void Dialog::paint_over(Canvas& canvas) {
   if (tabs_) paint_texts(canvas);
 }
@@ -176,11 +190,14 @@ void Dialog::paint_texts(Canvas& canvas) const {
       canvas.label(row.text, row.text_bounds, look::font(), look::ink, row.field ? caption_style : body);
 }
 
+// What copying the box puts on the clipboard.
 std::u16string Dialog::all_text() const {
   std::u16string all;
-  for (const Row& row : rows_)
-    if (!row.field || row.field == long_text_)
-      all += (all.empty() ? u"" : u"\n") + (row.field ? row.field->text() : row.text);
+  for (const Row& row : rows_) {
+    if (row.field && row.field != long_text_) continue;
+    if (!all.empty()) all += u'\n';
+    all += row.field ? row.field->text() : row.text;
+  }
   return all;
 }
 
@@ -200,7 +217,8 @@ void Dialog::describe(Accessible& self) const {
 void Dialog::place_over_owner() {
   const Size inner = lay_out();
   const Insets around = insets();
-  const Rect room = desktop().work_area(), over = owner() ? owner()->bounds() : room;
+  const Rect room = desktop().work_area();
+  const Rect over = owner() ? owner()->bounds() : room;
   Rect place = over.middle(inner.width + around.left + around.right, inner.height + around.top + around.bottom);
   place.x = std::max(room.x, std::min(place.x, room.right() - place.width));
   place.y = std::max(room.y, std::min(place.y, room.bottom() - place.height));
@@ -219,12 +237,16 @@ void Dialog::begin_parts() {
 }
 
 int32_t Dialog::run(const std::vector<std::u16string>& buttons, int32_t preferred, int32_t cancel) {
-  const Ref<Widget> keep = ref(), owner = owner_of_boxes(), focus_before = desktop().focus();
+  const Ref<Widget> keep = ref();
+  const Ref<Widget> owner = owner_of_boxes();
+  const Ref<Widget> focus_before = desktop().focus();
   unasked_ = unasked_ || comes_unasked();
   cancel_ = cancel == last ? int32_t(buttons.size()) - 1 : cancel;
   for (int32_t i = 0; i < int32_t(buttons.size()); ++i) {
     add_button(translated(buttons[size_t(i)]), [this, i] { finish(i); });
-    if (i == preferred) (preferred_ = actions_.back().button)->set_default(true);
+    if (i != preferred) continue;
+    preferred_ = actions_.back().button;
+    preferred_->set_default(true);
   }
   desktop().cancel_modes();
   std::vector<Ref<Widget>> others = desktop().windows();
@@ -248,17 +270,19 @@ int32_t Dialog::run(const std::vector<std::u16string>& buttons, int32_t preferre
   for (const Ref<Widget>& window : others) window->set_enabled(true);
   end();
   if (owner && !owner->ended()) desktop().activate(*owner);
-  if (focus_before && focus_before->showing() && !focus_before->ended() && desktop().focus() == owner)
-    focus_before->focus();
+  const bool can_return = focus_before && focus_before->showing() && !focus_before->ended();
+  if (can_return && desktop().focus() == owner) focus_before->focus();
   return result_.value_or(cancel_);
 }
 
 void Dialog::finish(int32_t button) {
-  if (button != none && (button == cancel_ || !may_finish || may_finish(button))) result_ = button;
+  if (button == none) return;
+  if (button == cancel_ || !may_finish || may_finish(button)) result_ = button;
 }
 
 void Dialog::on_focus(bool gained) {
-  if (const Ref<Widget> field = gained ? last_focus_.lock() : nullptr) field->focus();
+  if (!gained) return;
+  if (const Ref<Widget> field = last_focus_.lock()) field->focus();
 }
 
 int32_t Dialog::on_other(const Message& m) {
@@ -266,8 +290,10 @@ int32_t Dialog::on_other(const Message& m) {
     finish(cancel_);
     return 0;
   }
-  if (m.message == WM_ACTIVATE && !low_half(m.wparam))
-    if (const Ref<Widget> now = desktop().focus(); now && now.get() != this && contains(*now)) last_focus_ = now;
+  if (m.message == WM_ACTIVATE && !low_half(m.wparam)) {  // another window is active now
+    const Ref<Widget> now = desktop().focus();
+    if (now && now.get() != this && contains(*now)) last_focus_ = now;
+  }
   if (const Notice* const notice = m.message == WM_NOTIFY ? m.attached<Notice>() : nullptr) {
     if (tabs_ && uint32_t(m.lparam) == tabs_->handle()) {
       if (notice->code == TabControl::changed) page_changed();
@@ -288,6 +314,7 @@ int32_t Dialog::on_other(const Message& m) {
 
 // ---- Keys
 
+// What Tab goes through.
 std::vector<Ref<Widget>> Dialog::stops() const {
   std::vector<Ref<Widget>> all;
   for (const Row& row : rows_)
@@ -299,18 +326,20 @@ std::vector<Ref<Widget>> Dialog::stops() const {
 
 void Dialog::move_focus(bool backward) {
   const std::vector<Ref<Widget>> all = stops();
-  const Ref<Widget> now = desktop().focus();
-  const size_t at =
-      size_t(std::ranges::find_if(all, [&](const auto& w) { return now && w->contains(*now); }) - all.begin());
   if (all.empty()) return;
-  const Ref<Widget> next = all[at == all.size() ? 0 : (at + (backward ? all.size() - 1 : 1)) % all.size()];
+  const Ref<Widget> now = desktop().focus();
+  const auto has_focus = [&](const Ref<Widget>& stop) { return now && stop->contains(*now); };
+  const size_t at = size_t(std::ranges::find_if(all, has_focus) - all.begin());
+  const size_t step = backward ? all.size() - 1 : 1;
+  const Ref<Widget> next = all[at == all.size() ? 0 : (at + step) % all.size()];
   if (auto* edit = dynamic_cast<Edit*>(next.get())) edit->select_all();
   next->focus();
 }
 
 bool Dialog::take_key(Widget& target, uint32_t key) {
   const Modifiers with = desktop().modifiers();
-  const bool on_button = is_button(target), back = key == key_left || key == key_up;
+  const bool on_button = is_button(target);
+  const bool back = key == key_left || key == key_up;
   if (key == key_tab && with.control && tabs_) {
     tabs_->select(tabs_->neighbour(page(), with.shift ? -1 : 1));
     return true;
@@ -340,10 +369,10 @@ bool Dialog::take_key(Widget& target, uint32_t key) {
     move_focus(back);
     return true;
   }
-  if (on_button && key == 'C' && with.control) {
+  if (on_button && key == 'C' && with.control) {  // for reporting an error
     set_clipboard_text(all_text());
     return true;
-  }  // for reporting an error
+  }
   return false;
 }
 
@@ -380,7 +409,8 @@ bool Dialog::was_meant_for_another(const Message& m) {
   if (!unasked_ || m.message < WM_KEYDOWN || m.message > WM_SYSCHAR) return false;
   if (m.message == WM_KEYDOWN || m.message == WM_SYSKEYDOWN) {
     const uint32_t now = MessageQueue::of_thread()->ticks();
-    unasked_ = now - std::exchange(last_key_, now) < pause_of_typing;
+    unasked_ = now - last_key_ < pause_of_typing;
+    last_key_ = now;
   }
   return unasked_;
 }
@@ -393,7 +423,8 @@ bool Dialog::take_input(Widget& target, const Message& m) {
   if (m.message == WM_KEYDOWN && take_key(target, m.wparam)) return true;
   const bool letter = (m.wparam >= 'A' && m.wparam <= 'Z') || (m.wparam >= '0' && m.wparam <= '9');
   const bool asks = m.message == WM_SYSKEYDOWN || (m.message == WM_KEYDOWN && is_button(target));
-  return letter && asks && !desktop().modifiers().control && take_mnemonic(char16_t(m.wparam));
+  if (!letter || !asks || desktop().modifiers().control) return false;
+  return take_mnemonic(char16_t(m.wparam));
 }
 
 }  // namespace kx::ui

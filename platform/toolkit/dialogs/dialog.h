@@ -17,7 +17,8 @@ namespace kx::ui {
 
 class Dialog : public Window {
  public:
-  static constexpr int32_t none = -1, last = -2;
+  static constexpr int32_t none = -1;
+  static constexpr int32_t last = -2;
 
   explicit Dialog(std::u16string_view title);
 

@@ -7,7 +7,10 @@
 namespace kx::ui {
 namespace {
 
-constexpr int32_t button_width = 20, icon_width = 20, icon_size = 16, corner_reach = 16;
+constexpr int32_t button_width = 20;
+constexpr int32_t icon_width = 20;
+constexpr int32_t icon_size = 16;
+constexpr int32_t corner_reach = 16;
 constexpr int32_t narrowest_title = 112;  // room for the icon, the buttons and something to hold
 
 Desktop::State& desk() { return Desktop::State::of_thread(); }
@@ -26,6 +29,10 @@ SystemCommand command_of(look::Glyph glyph) {
 
 bool has_icon(const Frame& frame) { return frame.control_menu && !frame.small_caption; }
 
+bool is_caption_button(Hit hit) {
+  return hit == Hit::close || hit == Hit::minimize || hit == Hit::maximize || hit == Hit::help;
+}
+
 // For a window without an icon of its own.
 void paint_plain_icon(Canvas& canvas, Rect place, Color color) {
   Rect sheet = place.middle(12, 10);
@@ -33,14 +40,17 @@ void paint_plain_icon(Canvas& canvas, Rect place, Color color) {
   canvas.fill(sheet.inset(1).cut_top(2), color);
 }
 
+// Where a window is that is moved, or pulled at that edge, by `way`. The edge across from it stays.
 Rect dragged(Rect r, Hit hit, Point way, Size least) {
   using enum Hit;
   if (hit == caption) return r.moved(way);
   const bool at_left = hit == left || hit == top_left || hit == bottom_left;
   const bool at_top = hit == top || hit == top_left || hit == top_right;
+  const int32_t wider = at_left ? -way.x : way.x;
+  const int32_t higher = at_top ? -way.y : way.y;
   Rect next = r;
-  if (hit != top && hit != bottom) next.width = std::max(r.width + (at_left ? -way.x : way.x), least.width);
-  if (hit != left && hit != right) next.height = std::max(r.height + (at_top ? -way.y : way.y), least.height);
+  if (hit != top && hit != bottom) next.width = std::max(r.width + wider, least.width);
+  if (hit != left && hit != right) next.height = std::max(r.height + higher, least.height);
   if (at_left) next.x = r.right() - next.width;
   if (at_top) next.y = r.bottom() - next.height;
   return next;
@@ -93,8 +103,10 @@ Hit Window::hit_test(Point in_client) const {
   const Point p = in_client + Point{around.left, around.top};
   for (const CaptionButton& button : caption_buttons())
     if (button.bounds.contains(p)) return button.hit;
-  if (Rect caption = caption_rect(); caption.contains(p))
-    return has_icon(frame_) && caption.cut_left(icon_width).contains(p) ? Hit::system_menu : Hit::caption;
+  if (Rect caption = caption_rect(); caption.contains(p)) {
+    const bool on_icon = has_icon(frame_) && caption.cut_left(icon_width).contains(p);
+    return on_icon ? Hit::system_menu : Hit::caption;
+  }
   const bool within_edge = Rect{0, 0, bounds().width, bounds().height}.inset(frame_.insets().left).contains(p);
   return within_edge ? Hit::border : edge_at(p);
 }
@@ -104,7 +116,8 @@ Hit Window::hit_test(Point in_client) const {
 void Window::paint_frame(Canvas& canvas) {
   const Rect outer{0, 0, bounds().width, bounds().height};
   const Ref<Widget> focus = desktop().focus();
-  const bool active = caption_active_ || (parent() && !sheet_of() && focus && contains(*focus));
+  const bool holds_focus = focus && contains(*focus);
+  const bool active = caption_active_ || (parent() && !sheet_of() && holds_focus);
   Color ink = look::ink;
   if (frame_.caption || frame_.edge > Frame::line) {
     if (!parent()) canvas.fill(outer, active ? look::active_caption : look::inactive_caption);  // under round corners
@@ -129,11 +142,15 @@ void Window::paint_caption(Canvas& canvas, Color ink, bool active) const {
   const Ref<Window> sheet = maximized_sheet();
   for (const CaptionButton& button : caption_buttons()) {
     const bool own = caption_rect().intersects(button.bounds) || !sheet;
-    if (own) caption.cut_right(button.bounds.width);
     const bool hot = button.hit == hot_button_ && (parent() ? own : !own);
-    look::caption_button(canvas, button.bounds.moved(0, own ? caption.y - button.bounds.y : 0),
-                         glyph_of(button.hit, own ? state_ : sheet->state_), own ? ink : look::ink,
-                         look::when(hot, look::hot | look::when(button.hit == pressed_button_, look::pressed)));
+    const unsigned look_state = look::when(hot, look::hot | look::when(button.hit == pressed_button_, look::pressed));
+    if (own) {
+      caption.cut_right(button.bounds.width);
+      const Rect place = button.bounds.moved(0, caption.y - button.bounds.y);
+      look::caption_button(canvas, place, glyph_of(button.hit, state_), ink, look_state);
+    } else {
+      look::caption_button(canvas, button.bounds, glyph_of(button.hit, sheet->state_), look::ink, look_state);
+    }
   }
   if (!frame_.caption) return;
   if (has_icon(frame_)) {
@@ -150,25 +167,33 @@ void Window::paint_caption(Canvas& canvas, Color ink, bool active) const {
 }
 
 void Window::hover(Hit hit) {
-  if (hit != Hit::close && hit != Hit::minimize && hit != Hit::maximize && hit != Hit::help) hit = Hit::nothing;
-  if (std::exchange(hot_button_, hit) != hit) Inside::damage_frame(*this);
+  if (!is_caption_button(hit)) hit = Hit::nothing;
+  if (hit == hot_button_) return;
+  hot_button_ = hit;
+  Inside::damage_frame(*this);
 }
 
 // ---- The mouse. A tracker ends with its widget, and holds it while it runs.
 
 void Window::press_frame(Hit hit, Point at, bool twice) {
-  if (hit == Hit::close || hit == Hit::minimize || hit == Hit::maximize || hit == Hit::help) return press_button(hit);
-  if (hit == Hit::system_menu) return twice ? void(send(WM_SYSCOMMAND, SC_CLOSE)) : open_system_menu();
+  if (is_caption_button(hit)) return press_button(hit);
+  if (hit == Hit::system_menu) {
+    if (twice) send(WM_SYSCOMMAND, SC_CLOSE);
+    else open_system_menu();
+    return;
+  }
   if (hit == Hit::caption && twice) {
     if (state_ != State::normal) send(WM_SYSCOMMAND, SC_RESTORE);
     else if (frame_.maximize_box) send(WM_SYSCOMMAND, SC_MAXIMIZE);
     return;
   }
   const bool sizes = hit >= Hit::left && hit <= Hit::bottom_right;
-  if (!sizes && (hit != Hit::caption || state_ == State::maximized)) return;
-  if (parent()) drag_frame(hit, at);
-  else if (desktop().display())
-    desktop().display()->drag_window(handle(), display::Edge(sizes ? int(hit) - int(Hit::left) + 1 : 0));
+  const bool moves = hit == Hit::caption && state_ != State::maximized;
+  if (!sizes && !moves) return;
+  if (parent()) return drag_frame(hit, at);
+  if (!desktop().display()) return;
+  const int edge = sizes ? int(hit) - int(Hit::left) + 1 : 0;
+  desktop().display()->drag_window(handle(), display::Edge(edge));
 }
 
 void Window::press_button(Hit hit) {
@@ -182,7 +207,8 @@ void Window::press_button(Hit hit) {
                   if (mouse.action == Mouse::move) return;
                   pressed_button_ = Hit::nothing;
                   hover(Hit::nothing);
-                  if (const Ref<Widget> target = whose.lock(); target && over && mouse.action == Mouse::up)
+                  const Ref<Widget> target = whose.lock();
+                  if (target && over && mouse.action == Mouse::up)
                     target->send(WM_SYSCOMMAND, command, pack_words(mouse.at.x, mouse.at.y));
                 }});
   pressed_button_ = hit;

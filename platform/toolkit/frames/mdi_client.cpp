@@ -56,7 +56,8 @@ void MdiClient::change_active(const Ref<Window>& next) {
   const Ref<Window> old = active();
   if (old == next) return;
   const bool maximized = old && old->state() == State::maximized;
-  const uint32_t from = handle_of(old), to = handle_of(next);
+  const uint32_t from = handle_of(old);
+  const uint32_t to = handle_of(next);
   const auto overtaken = [&] { return active() != next; };
   active_ = next;
   if (old && old->caption_active()) old->send(WM_NCACTIVATE, 0, int32_t(to));
@@ -103,7 +104,9 @@ void MdiClient::withdraw(Widget& sheet) {
 void MdiClient::changed_state(Window& sheet) {
   if (sheet.state() != State::minimized) {
     activate(sheet);
-    if (const Ref<Widget> focus = desktop().focus(); active().get() == &sheet && focus && focus->contains(sheet)) {
+    const Ref<Widget> focus = desktop().focus();
+    const bool lies_within = focus && focus->contains(sheet);
+    if (active().get() == &sheet && lies_within) {
       // Its WM_SETFOCUS is what gives the focus back to a control.
       if (focus.get() == &sheet) sheet.send(WM_SETFOCUS);
       else sheet.focus();
@@ -127,12 +130,15 @@ void MdiClient::refresh_frame() {
 }
 
 void MdiClient::on_focus(bool gained) {
-  if (const Ref<Window> sheet = active(); gained && sheet && sheet->state() != State::minimized) sheet->focus();
+  if (!gained) return;
+  const Ref<Window> sheet = active();
+  if (sheet && sheet->state() != State::minimized) sheet->focus();
 }
 
 // With no sheet to type in, the keys are the frame's.
 bool MdiClient::on_key(Key key) {
-  if (parent()) parent()->send(key.with.alt || key.code == key_f10 ? WM_SYSKEYDOWN : WM_KEYDOWN, key.code, 1);
+  const bool is_system_key = key.with.alt || key.code == key_f10;
+  if (parent()) parent()->send(is_system_key ? WM_SYSKEYDOWN : WM_KEYDOWN, key.code, 1);
   return true;
 }
 
@@ -140,8 +146,8 @@ bool MdiClient::on_key(Key key) {
 bool MdiClient::take_key(Widget& target, const Message& m) {
   const Modifiers with = desktop().modifiers();
   const Ref<Window> sheet = active();
-  if (m.message != WM_KEYDOWN || !with.control || !sheet || !sheet->usable() || !parent()->contains(target))
-    return false;
+  if (m.message != WM_KEYDOWN || !with.control) return false;
+  if (!sheet || !sheet->usable() || !parent()->contains(target)) return false;
   if (m.wparam == key_f4 && sheet->frame().control_menu) sheet->post(WM_SYSCOMMAND, SC_CLOSE);
   else if (m.wparam == key_f6) sheet->post(WM_SYSCOMMAND, with.shift ? SC_PREVWINDOW : SC_NEXTWINDOW);
   else return false;
@@ -154,7 +160,8 @@ bool MdiClient::take_key(Widget& target, const Message& m) {
 Rect MdiClient::cascade_place(int32_t step) const {
   const Rect room = shrunk(bounds(), frame_insets());
   const int32_t steps = std::min(room.width, room.height) / (3 * cascade_offset);
-  const int32_t at = step % (steps + 1) * cascade_offset, spare = steps * cascade_offset;
+  const int32_t at = step % (steps + 1) * cascade_offset;
+  const int32_t spare = steps * cascade_offset;
   return {at, at, room.width - spare, room.height - spare};
 }
 
@@ -191,12 +198,16 @@ void MdiClient::tile(bool horizontal) {
   Rect room = client();
   for (const Ref<Window>& sheet : sheets())
     if (sheet->state() == State::minimized) room.height = std::clamp(sheet->bounds().y, 0, room.height);
-  const auto root = int32_t(std::sqrt(count)), columns = horizontal ? root : count / root;
+  const auto root = int32_t(std::sqrt(count));
+  const auto columns = horizontal ? root : count / root;
   auto sheet = all.begin();
   for (int32_t column = 0; column < columns; ++column) {
     const int32_t rows = count / columns + (column >= columns - count % columns);
     Rect strip = room.cut_left(room.width / (columns - column));
-    for (int32_t row = 0; row < rows; ++row) (*sheet++)->set_bounds(strip.cut_top(strip.height / (rows - row)));
+    for (int32_t row = 0; row < rows; ++row) {
+      (*sheet)->set_bounds(strip.cut_top(strip.height / (rows - row)));
+      ++sheet;
+    }
   }
   fit_bars();
 }
@@ -243,8 +254,10 @@ void MdiClient::restyled() {
 
 void MdiClient::fit_bars() {
   if (ended() || (bar(Axis::horizontal) == Bar::never && bar(Axis::vertical) == Bar::never)) return;
-  Rect room = shrunk(bounds(), frame_insets()), used;
-  room.x = room.y = 0;
+  Rect room = shrunk(bounds(), frame_insets());
+  Rect used;
+  room.x = 0;
+  room.y = 0;
   const Ref<Window> top = active();
   const bool maximized = top && top->state() == State::maximized;
   for (const Ref<Window>& sheet : sheets())
@@ -256,7 +269,8 @@ void MdiClient::fit_bars() {
     if (all.height > room.height && bar(Axis::vertical) != Bar::never) next.cut_right(Scroller::thickness);
     room = {0, 0, next.width, next.height};
   }
-  const Rect all = room.united(used), before = client();
+  const Rect all = room.united(used);
+  const Rect before = client();
   scrolled_ = {-all.x, -all.y};
   fitting_ = true;
   set_scroll(Axis::horizontal, {all.width, room.width, scrolled_.x, Scroller::thickness});
@@ -266,8 +280,11 @@ void MdiClient::fit_bars() {
 }
 
 void MdiClient::on_scroll(Axis axis, int32_t position) {
-  const int32_t way = std::exchange(axis == Axis::horizontal ? scrolled_.x : scrolled_.y, position) - position;
-  move_children(axis == Axis::horizontal ? way : 0, axis == Axis::vertical ? way : 0);
+  int32_t& scrolled = axis == Axis::horizontal ? scrolled_.x : scrolled_.y;
+  const int32_t way = scrolled - position;
+  scrolled = position;
+  if (axis == Axis::horizontal) move_children(way, 0);
+  else move_children(0, way);
 }
 
 // ---- What scripts can send

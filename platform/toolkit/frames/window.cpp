@@ -7,7 +7,8 @@
 namespace kx::ui {
 namespace {
 
-constexpr int32_t client_edge_width = 2, minimized_width = 160;
+constexpr int32_t client_edge_width = 2;
+constexpr int32_t minimized_width = 160;
 
 // The first free place along the foot of the parent, row above row.
 Rect place_for_icon(const Window& window) {
@@ -19,8 +20,8 @@ Rect place_for_icon(const Window& window) {
     const Rect place{n % in_row * size.width, room.height - (n / in_row + 1) * size.height, size.width, size.height};
     const auto takes_it = [&](const Ref<Widget>& sibling) {
       const auto* other = dynamic_cast<const Window*>(sibling.get());
-      return other && other != &window && other->visible() && other->state() == Window::State::minimized &&
-             other->bounds().intersects(place);
+      if (!other || other == &window || !other->visible()) return false;
+      return other->state() == Window::State::minimized && other->bounds().intersects(place);
     };
     if (std::ranges::none_of(Inside::children(*window.parent()), takes_it)) return place;
   }
@@ -87,7 +88,8 @@ void Window::set_frame(const Frame& frame) {
 
 void Window::set_menu_bar(Ref<MenuStrip> bar) {
   const Rect before = client();
-  if (const Ref<MenuStrip> old = std::exchange(menu_bar_, bar); old != bar) {
+  if (bar != menu_bar_) {
+    const Ref<MenuStrip> old = std::exchange(menu_bar_, bar);
     if (old) old->end();
     if (bar) {
       bar->outside_client = true;
@@ -110,7 +112,9 @@ void Window::set_icon(Ref<const draw::Image> icon) {
 }
 
 void Window::set_topmost(bool on) {
-  if (std::exchange(topmost_, on) == on || ended() || parent()) return;
+  if (on == topmost_) return;
+  topmost_ = on;
+  if (ended() || parent()) return;
   Desktop::State::of_thread().raise(*this);
   Desktop::State::of_thread().damaged = true;
 }
@@ -123,11 +127,13 @@ void Window::on_text(std::u16string_view title) {
 
 std::u16string Window::title() const {
   const Ref<Window> sheet = maximized_sheet();
-  return sheet && !sheet->text().empty() ? text() + u" - [" + sheet->text() + u"]" : text();
+  if (!sheet || sheet->text().empty()) return text();
+  return text() + u" - [" + sheet->text() + u"]";
 }
 
 void Window::describe(Accessible& about) const {
-  about.role = parent() ? "internal frame" : role() == Role::dialog ? "dialog" : "frame";
+  if (parent()) about.role = "internal frame";
+  else about.role = role() == Role::dialog ? "dialog" : "frame";
   about.name = title();
 }
 
@@ -143,8 +149,10 @@ Ref<MdiClient> Window::sheet_of() const { return std::dynamic_pointer_cast<MdiCl
 
 Ref<Window> Window::maximized_sheet() const {
   const Ref<MdiClient> client = mdi_client();
-  const Ref<Window> sheet = client ? client->active() : nullptr;
-  return sheet && sheet->state() == State::maximized ? sheet : nullptr;
+  if (!client) return nullptr;
+  const Ref<Window> sheet = client->active();
+  if (!sheet || sheet->state() != State::maximized) return nullptr;
+  return sheet;
 }
 
 void Window::on_focus(bool gained) {
@@ -159,7 +167,8 @@ Rect Window::bounds_when(State state) const {
   if (state == State::normal) return normal_bounds();
   const Insets around = frame_.insets();
   const Insets edges{around.left, around.bottom, around.right, around.bottom};  // they lie beyond what is seen
-  if (!parent()) return state == State::minimized ? bounds() : grown(desktop().work_area(bounds()), edges);
+  if (!parent() && state == State::minimized) return bounds();
+  if (!parent()) return grown(desktop().work_area(bounds()), edges);
   if (state == State::minimized) return place_for_icon(*this);
   return grown(parent()->client(), sheet_of() ? around : edges);
 }
@@ -168,9 +177,10 @@ void Window::enter_state(State state, Rect place) {
   const Ref<Widget> keep = ended() ? nullptr : ref();
   if (state_ == State::normal) normal_bounds_ = bounds();
   if (state == State::minimized) restored_state_ = state_;
-  const bool was_maximized = std::exchange(state_, state) == State::maximized;
-  if (const Ref<MdiClient> client = sheet_of(); client && (was_maximized || state == State::maximized))
-    client->refresh_frame();
+  const bool was_maximized = state_ == State::maximized;
+  state_ = state;
+  if (was_maximized || state == State::maximized)
+    if (const Ref<MdiClient> client = sheet_of()) client->refresh_frame();
   if (state_ == state) Inside::place(*this, place, true);
 }
 
@@ -179,10 +189,15 @@ void Window::set_state(State state) {
   const Ref<Widget> keep = ended() ? nullptr : ref();
   enter_state(state, bounds_when(state));
   if (!visible() || state_ != state) return;
-  if (const Ref<MdiClient> client = sheet_of()) client->changed_state(*this);
-  else if (state == State::minimized && parent() && desktop().focus() && contains(*desktop().focus())) focus();
-  else if (state == State::minimized && !parent()) Desktop::State::of_thread().withdraw(*this);
-  else if (state != State::minimized && !parent()) desktop().activate(*this);
+  if (const Ref<MdiClient> client = sheet_of()) return client->changed_state(*this);
+  if (parent()) {
+    const Ref<Widget> now = desktop().focus();
+    if (state == State::minimized && now && contains(*now)) focus();
+  } else if (state == State::minimized) {
+    Desktop::State::of_thread().withdraw(*this);
+  } else {
+    desktop().activate(*this);
+  }
 }
 
 void Window::set_normal_bounds(Rect place) {
@@ -214,7 +229,10 @@ void Window::configured(State state, Rect content) {
     shown->content = content;
     shown->state = display::State(state);
   }
-  if (state == state_) return state == State::minimized ? void() : set_bounds(place);
+  if (state == state_) {
+    if (state != State::minimized) set_bounds(place);
+    return;
+  }
   // Our own idea of the normal bounds is better: the window may never have had them on the desktop.
   enter_state(state, state == State::maximized ? place : bounds_when(state));
 }
@@ -239,10 +257,11 @@ int32_t Window::system_command(const Message& m) {
       break;
     case SC_KEYMENU: {
       const Ref<MdiClient> own = mdi_client();
+      const Ref<Window> sheet = own ? own->active() : nullptr;
+      const Ref<MenuStrip> bar = menu_bar_;
       if (state_ == State::minimized && !frame_.control_menu) set_state(restored_state_);
-      else if (const Ref<Window> sheet = own ? own->active() : nullptr; sheet && m.lparam == u'-')
-        sheet->open_system_menu();
-      else if (const Ref<MenuStrip> bar = menu_bar_) return bar->open_by_key(char16_t(m.lparam));
+      else if (sheet && m.lparam == u'-') sheet->open_system_menu();
+      else if (bar) return bar->open_by_key(char16_t(m.lparam));
       break;
     }
     default: break;

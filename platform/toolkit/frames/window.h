@@ -18,7 +18,9 @@ struct Frame {
   bool caption = false;
   bool small_caption = false;  // of palettes and toolbars
   bool control_menu = false;   // the icon and the close button
-  bool minimize_box = false, maximize_box = false, help_box = false;
+  bool minimize_box = false;
+  bool maximize_box = false;
+  bool help_box = false;
   bool client_edge = false;
 
   Insets insets() const;  // of edge and caption
@@ -37,7 +39,8 @@ class MdiClient;
 class Window : public Widget {
  public:
   enum class State : uint8_t { normal, minimized, maximized };  // the wparam of WM_SIZE
-  static constexpr int32_t caption_height = 18, small_caption_height = 15;
+  static constexpr int32_t caption_height = 18;
+  static constexpr int32_t small_caption_height = 15;
 
   const Frame& frame() const { return frame_; }
   void set_frame(const Frame&);
@@ -105,10 +108,13 @@ class Window : public Widget {
   Rect normal_bounds_;
   static uint64_t next_birth();
   const uint64_t birth_ = next_birth();
-  State state_ = State::normal, restored_state_ = State::normal;
-  Hit hot_button_ = Hit::nothing, pressed_button_ = Hit::nothing;
+  State state_ = State::normal;
+  State restored_state_ = State::normal;
+  Hit hot_button_ = Hit::nothing;
+  Hit pressed_button_ = Hit::nothing;
   Ref<void> help_watcher_;
-  bool caption_active_ = false, topmost_ = false;
+  bool caption_active_ = false;
+  bool topmost_ = false;
 };
 
 }  // namespace kx::ui

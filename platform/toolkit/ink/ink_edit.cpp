@@ -12,7 +12,8 @@
 namespace kx::ui {
 namespace {
 
-constexpr uint32_t recognition_timer = 3, gesture_timer = 4;
+constexpr uint32_t recognition_timer = 3;
+constexpr uint32_t gesture_timer = 4;
 constexpr uint32_t gesture_pause = 500;  // milliseconds in which a stroke may still become a letter
 
 Notice notice_of(int32_t code, int32_t item = -1) {
@@ -59,8 +60,13 @@ bool InkEdit::recognize() {
   invalidate();
   const Ref<Widget> self = ref();
   recognizing_ = true;
-  if (into_text_) insert(read(points_of(strokes), expected_));
-  else kept_.insert(kept_.end(), strokes.begin(), strokes.end());
+  if (into_text_) {
+    std::vector<ink::Line> lines;
+    read(points_of(strokes), expected_, lines);
+    insert(lines);
+  } else {
+    kept_.insert(kept_.end(), strokes.begin(), strokes.end());
+  }
   if (!ended()) notify(notice_of(recognized));
   recognizing_ = false;
   return true;

@@ -43,13 +43,16 @@ class InkEdit : public Edit {
   void start_timers();
   void insert(const std::vector<ink::Line>&);
 
-  Ink waiting_, kept_;
+  Ink waiting_;
+  Ink kept_;
   std::optional<Stroke> undecided_;           // looks like a gesture, unless it is the beginning of a letter
   std::map<std::u16string, Words> readings_;  // of words that were written: what else they may be
   std::string expected_;
   Mode mode_ = Mode::ink_and_gestures;
   int32_t delay_ = 0;
-  bool mouse_writes_ = false, into_text_ = true, recognizing_ = false;
+  bool mouse_writes_ = false;
+  bool into_text_ = true;
+  bool recognizing_ = false;
 };
 
 }  // namespace kx::ui

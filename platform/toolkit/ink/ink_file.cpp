@@ -9,9 +9,11 @@ namespace {
 
 using Bytes = std::vector<uint8_t>;
 
-constexpr std::string_view magic = "KXINK\1", gif_block = "!\xFF\x0BKXINK   1.0";
+constexpr std::string_view magic = "KXINK\1";
+constexpr std::string_view gif_block = "!\xFF\x0BKXINK   1.0";
 constexpr std::string_view base64_digits = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
-constexpr int32_t farthest = 32767, widest_tip = 1000;
+constexpr int32_t farthest = 32767;
+constexpr int32_t widest_tip = 1000;
 
 std::string_view as_text(std::span<const uint8_t> bytes) {
   return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
@@ -29,13 +31,17 @@ void put(Bytes& bytes, bool packed, int32_t number) {
   bytes.push_back(uint8_t(rest));
 }
 
+// Without the points in the middle of straight lines.
 std::vector<InkPoint> corners_of(const std::vector<InkPoint>& points) {
   std::vector<InkPoint> kept;
   for (const InkPoint& point : points) {
-    if (const size_t n = kept.size();
-        n >= 2 && kept[n - 1].pressure == point.pressure && kept[n - 2].pressure == point.pressure) {
-      const Point a = kept[n - 1].at - kept[n - 2].at, b = point.at - kept[n - 1].at;
-      if (int64_t(a.x) * b.y == int64_t(a.y) * b.x && int64_t(a.x) * b.x + int64_t(a.y) * b.y >= 0) kept.pop_back();
+    const size_t n = kept.size();
+    if (n >= 2 && kept[n - 1].pressure == point.pressure && kept[n - 2].pressure == point.pressure) {
+      const Point a = kept[n - 1].at - kept[n - 2].at;
+      const Point b = point.at - kept[n - 1].at;
+      const bool is_straight = int64_t(a.x) * b.y == int64_t(a.y) * b.x;
+      const bool goes_on = int64_t(a.x) * b.x + int64_t(a.y) * b.y >= 0;
+      if (is_straight && goes_on) kept.pop_back();
     }
     kept.push_back(point);
   }
@@ -75,7 +81,10 @@ class Reader {
 
  private:
   uint32_t byte() {
-    if (rest_.empty()) return sound_ = false;
+    if (rest_.empty()) {
+      sound_ = false;
+      return 0;
+    }
     const uint8_t first = rest_[0];
     rest_ = rest_.subspan(1);
     return first;
@@ -125,7 +134,10 @@ Bytes to_base64(const Bytes& bytes) {
     const size_t count = std::min<size_t>(bytes.size() - at, 3);
     uint32_t bits = 0;
     for (size_t i = 0; i < 3; ++i) bits = bits << 8 | (i < count ? bytes[at + i] : 0);
-    for (size_t i = 0; i < 4; ++i) text.push_back(i <= count ? uint8_t(base64_digits[bits >> (18 - 6 * i) & 63]) : '=');
+    for (size_t i = 0; i < 4; ++i) {
+      const char digit = base64_digits[bits >> (18 - 6 * i) & 63];
+      text.push_back(uint8_t(i <= count ? digit : '='));
+    }
   }
   return text;
 }
@@ -133,13 +145,17 @@ Bytes to_base64(const Bytes& bytes) {
 // Blanks, ends of lines and the zeros of UTF-16 are passed over.
 Bytes from_base64(std::span<const uint8_t> text) {
   Bytes bytes;
-  uint32_t bits = 0, count = 0;
+  uint32_t bits = 0;
+  uint32_t count = 0;
   for (const uint8_t c : text) {
     if (c <= ' ' || c == '=') continue;
     const size_t digit = base64_digits.find(char(c));
     if (digit == std::string_view::npos) return {};
     bits = bits << 6 | uint32_t(digit);
-    if ((count += 6) >= 8) bytes.push_back(uint8_t(bits >> (count -= 8)));
+    count += 6;
+    if (count < 8) continue;
+    count -= 8;
+    bytes.push_back(uint8_t(bits >> count));
   }
   return bytes;
 }
@@ -180,8 +196,10 @@ Bytes from_gif(std::span<const uint8_t> file) {
 
 std::vector<uint8_t> write_ink(const Ink& ink, InkFormat format, InkPacking packing) {
   Bytes bytes = write_strokes(ink, packing);
-  if (format == InkFormat::gif || format == InkFormat::base64_gif) bytes = into_gif(ink, bytes);
-  return format == InkFormat::base64 || format == InkFormat::base64_gif ? to_base64(bytes) : bytes;
+  const bool in_gif = format == InkFormat::gif || format == InkFormat::base64_gif;
+  const bool in_base64 = format == InkFormat::base64 || format == InkFormat::base64_gif;
+  if (in_gif) bytes = into_gif(ink, bytes);
+  return in_base64 ? to_base64(bytes) : bytes;
 }
 
 std::optional<Ink> read_ink(std::span<const uint8_t> given) {

@@ -11,7 +11,8 @@ namespace {
 int32_t brightness(Color c) { return (c.red * 3 + c.green * 6 + c.blue) / 10; }
 
 Color standing_out(Color color, Color back) {
-  constexpr Color black, white = Color::hex(0xFFFFFF);
+  constexpr Color black;
+  constexpr Color white = Color::hex(0xFFFFFF);
   if (std::abs(brightness(color) - brightness(back)) >= 100) return color;
   return brightness(back) < 128 ? white : black;
 }
@@ -152,7 +153,9 @@ void InkPad::begin_work(const Mouse& mouse) {
 
 void InkPad::work_at(Point at) {
   if (work_ == Work::moving) at = {std::clamp(at.x, 0, client().width), std::clamp(at.y, 0, client().height)};
-  const Point from = std::exchange(last_, at), way = at - from;
+  const Point from = last_;
+  last_ = at;
+  const Point way = at - from;
   if (work_ == Work::erasing) {
     // A quick hand leaves long gaps between two moves.
     const int32_t steps = std::max(std::abs(way.x), std::abs(way.y)) / 2 + 1;
@@ -167,7 +170,8 @@ void InkPad::work_at(Point at) {
 }
 
 void InkPad::finish_drawing(Stroke stroke) {
-  const bool tap = gesture_of(stroke) == Gesture::tap, only_gestures = collects_ == Collects::gestures;
+  const bool tap = gesture_of(stroke) == Gesture::tap;
+  const bool only_gestures = collects_ == Collects::gestures;
   if (only_gestures || (collects_ == Collects::both && tap)) {
     const int32_t taps = second_press_ ? 2 : 1;
     const bool refused = tell(*this, gestured, tap ? taps : 0);
@@ -193,7 +197,8 @@ void InkPad::erase_at(Point at) {
 void InkPad::choose(const Stroke* lasso) {
   const bool tap = lasso && gesture_of(*lasso) == Gesture::tap;
   const auto chosen = [&](const Stroke& stroke) {
-    return lasso && (tap ? stroke.touches(lasso->points[0].at, 3) : stroke.lies_within(*lasso));
+    if (!lasso) return false;
+    return tap ? stroke.touches(lasso->points[0].at, 3) : stroke.lies_within(*lasso);
   };
   if (std::ranges::all_of(ink_, [&](const Stroke& stroke) { return stroke.selected == chosen(stroke); })) return;
   tell(*this, selection_changing);

@@ -61,8 +61,12 @@ class InkPad : public Widget {
   Tool tool_ = Tool::pen;
   Collects collects_ = Collects::ink;
   Fit fit_ = Fit::corner;
-  bool takes_ink_ = true, pen_end_erases_ = false, erases_points_ = false, shows_while_drawing_ = true;
-  bool high_contrast_ = false, second_press_ = false;
+  bool takes_ink_ = true;
+  bool pen_end_erases_ = false;
+  bool erases_points_ = false;
+  bool shows_while_drawing_ = true;
+  bool high_contrast_ = false;
+  bool second_press_ = false;
 };
 
 }  // namespace kx::ui

@@ -11,7 +11,9 @@ namespace {
 double distance(Point a, Point b) { return std::hypot(a.x - b.x, a.y - b.y); }
 
 double distance_to_segment(Point p, Point a, Point b) {
-  const double dx = b.x - a.x, dy = b.y - a.y, square = dx * dx + dy * dy;
+  const double dx = b.x - a.x;
+  const double dy = b.y - a.y;
+  const double square = dx * dx + dy * dy;
   const double part = square > 0 ? std::clamp(((p.x - a.x) * dx + (p.y - a.y) * dy) / square, 0., 1.) : 0;
   return std::hypot(p.x - a.x - part * dx, p.y - a.y - part * dy);
 }
@@ -23,7 +25,9 @@ int32_t reach_of(const InkStyle& style) { return std::max(style.width, style.hei
 
 // 'l', 'r', 'u' or 'd' when the points run straight that way, else 0.
 char heading(std::span<const InkPoint> points) {
-  const Point from = points.front().at, to = points.back().at, way = to - from;
+  const Point from = points.front().at;
+  const Point to = points.back().at;
+  const Point way = to - from;
   const double length = distance(from, to);
   if (length < 16 || std::min(std::abs(way.x), std::abs(way.y)) > length * .35) return 0;
   for (const InkPoint& point : points)
@@ -51,7 +55,8 @@ bool Stroke::lies_within(const Stroke& lasso) const {
     bool odd = false;
     Point a = lasso.points.back().at;
     for (const InkPoint& corner : lasso.points) {
-      const Point b = corner.at, p = point.at;
+      const Point b = corner.at;
+      const Point p = point.at;
       if ((a.y > p.y) != (b.y > p.y)) odd ^= p.x < a.x + double(b.x - a.x) * (p.y - a.y) / (b.y - a.y);
       a = b;
     }
@@ -72,7 +77,8 @@ std::vector<Stroke> Stroke::without(Point at, int32_t radius) const {
     open = stays;
   };
   for (size_t i = 0; i < points.size(); ++i) {
-    const Point from = points[i ? i - 1 : 0].at, way = points[i].at - from;
+    const Point from = points[i ? i - 1 : 0].at;
+    const Point way = points[i].at - from;
     const bool near = distance_to_segment(at, from, points[i].at) <= reach;
     const int64_t steps = near ? std::max(std::abs(way.x), std::abs(way.y)) : 0;
     for (int64_t step = 1; step < steps; ++step)
@@ -94,13 +100,19 @@ void Stroke::paint(Canvas& canvas, Color color) const {
   cairo_set_antialias(cr, style.smooth ? CAIRO_ANTIALIAS_GOOD : CAIRO_ANTIALIAS_NONE);
   cairo_translate(cr, style.width % 2 * .5, style.height % 2 * .5);
   for (size_t i = 0; i < points.size(); ++i) {
-    const InkPoint &to = points[i], &from = points[i ? i - 1 : 0];
-    const double w = style.width / 2., h = style.height / 2., k = weight_of(to), j = weight_of(from);
+    const InkPoint& to = points[i];
+    const InkPoint& from = points[i ? i - 1 : 0];
+    const double w = style.width / 2.;
+    const double h = style.height / 2.;
+    const double k = weight_of(to);
+    const double j = weight_of(from);
     const double round = style.square ? 0 : k;
     draw::trace_box(cr, to.at.x - w * k, to.at.y - h * k, 2 * w * k, 2 * h * k, w * round, h * round);
     if (from.at == to.at) continue;
     // The point of the tip that lies farthest to the side.
-    const double nx = to.at.y - from.at.y, ny = from.at.x - to.at.x, length = std::hypot(w * nx, h * ny);
+    const double nx = to.at.y - from.at.y;
+    const double ny = from.at.x - to.at.x;
+    const double length = std::hypot(w * nx, h * ny);
     const double x = style.square ? std::copysign(w, nx) : w * w * nx / length;
     const double y = style.square ? std::copysign(h, ny) : h * h * ny / length;
     cairo_move_to(cr, from.at.x + x * j, from.at.y + y * j);
@@ -116,7 +128,8 @@ void Stroke::paint(Canvas& canvas, Color color) const {
 
 Gesture gesture_of(const Stroke& stroke) {
   const std::span points(stroke.points);
-  const Point from = points.front().at, to = points.back().at;
+  const Point from = points.front().at;
+  const Point to = points.back().at;
   if (std::ranges::all_of(points, [&](const InkPoint& p) { return distance(p.at, from) <= 3; })) return Gesture::tap;
   switch (heading(points)) {
     case 0: break;
@@ -126,8 +139,11 @@ Gesture gesture_of(const Stroke& stroke) {
   }
   const auto off_line = [&](const InkPoint& p) { return distance_to_segment(p.at, from, to); };
   const size_t corner = size_t(std::ranges::max_element(points, {}, off_line) - points.begin());
-  const char first = heading(points.first(corner + 1)), second = heading(points.subspan(corner));
-  if ((first != 'u' && first != 'd') || (second != 'l' && second != 'r')) return Gesture::none;
+  const char first = heading(points.first(corner + 1));
+  const char second = heading(points.subspan(corner));
+  const bool begins_upright = first == 'u' || first == 'd';
+  const bool ends_sideways = second == 'l' || second == 'r';
+  if (!begins_upright || !ends_sideways) return Gesture::none;
   if (first == 'u') return second == 'l' ? Gesture::up_left : Gesture::up_right;
   return second == 'l' ? Gesture::down_left : Gesture::down_right;
 }

@@ -7,7 +7,8 @@ namespace kx::ui {
 struct InkStyle {
   Color color;                    // its alpha lets the paper through
   int32_t width = 2, height = 2;  // of the tip
-  bool square = false, smooth = true;
+  bool square = false;
+  bool smooth = true;
   bool operator==(const InkStyle&) const = default;
 };
 

@@ -89,8 +89,11 @@ class DropDown : public Edit {
   const Ref<List> list_;  // a child of the field, and of the popup while that is open
   Ref<Widget> popup_;
   mutable std::u16string chosen_text_;
-  int32_t list_height_ = 0, list_width_ = 0;
-  bool editable_ = false, shows_list_ = false, shows_arrow_ = true;
+  int32_t list_height_ = 0;
+  int32_t list_width_ = 0;
+  bool editable_ = false;
+  bool shows_list_ = false;
+  bool shows_arrow_ = true;
   bool copying_ = false;  // an item's text into the edit
   bool held_ = false;     // the press that opened the list goes on
 };

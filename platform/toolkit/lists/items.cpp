@@ -1,7 +1,7 @@
 #include "platform/toolkit/lists/items.h"
 
-#include "platform/message/queue.h"
 #include "platform/text/letters.h"
+#include "platform/toolkit/desktop.h"
 
 namespace kx::ui {
 
@@ -19,12 +19,12 @@ int32_t TextWidths::of(std::u16string_view text) {
 
 bool TypeAhead::under_way() const {
   constexpr uint32_t pause = 1000;
-  return !typed_.empty() && MessageQueue::of_thread()->ticks() - time_ < pause;
+  return !typed_.empty() && desktop().input_time() - time_ < pause;
 }
 
 TypeAhead::Search TypeAhead::type(char16_t c, int32_t current) {
   if (!under_way()) typed_.clear();
-  time_ = MessageQueue::of_thread()->ticks();
+  time_ = desktop().input_time();
   typed_ += letter_of(c);
   if (typed_.find_first_not_of(typed_[0]) == typed_.npos) return {typed_.substr(0, 1), current};
   return {typed_, current - 1};

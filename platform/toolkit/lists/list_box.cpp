@@ -10,13 +10,17 @@
 namespace kx::ui {
 namespace {
 
-constexpr int32_t beside_entries = 3, picture_gap = 2;
-constexpr uint32_t drag_timer = 1, drag_interval = 60;
+constexpr int32_t beside_entries = 3;
+constexpr int32_t picture_gap = 2;
+constexpr uint32_t drag_timer = 1;
+constexpr uint32_t drag_interval = 60;
 
+// The next item that fits, going on at the beginning after the last one.
 template <class Items, class Test>
 int32_t find_round(const Items& items, int32_t after, const Test& fits) {
   const int32_t found = items.find(after + 1, fits);
-  return found >= 0 || after == -1 ? found : items.find(0, fits);
+  if (found >= 0 || after == -1) return found;
+  return items.find(0, fits);
 }
 
 }  // namespace
@@ -30,7 +34,9 @@ ListBox::ListBox() {
 // ---- Settings
 
 void ListBox::set_sorted(bool on) {
-  if (std::exchange(sorted_, on) || !on) return;
+  const bool was_sorted = sorted_;
+  sorted_ = on;
+  if (was_sorted || !on) return;
   std::vector<Item> all = items_.take_all();
   std::vector<int32_t> order(all.size());
   for (size_t i = 0; i < order.size(); ++i) order[i] = int32_t(i);
@@ -45,7 +51,10 @@ void ListBox::set_sorted(bool on) {
 
 void ListBox::set_selection_mode(Selection mode) {
   if (mode == mode_) return;
-  if (mode != Selection::single && mode_ != Selection::single) return void(mode_ = mode);
+  if (mode != Selection::single && mode_ != Selection::single) {  // what is selected stays
+    mode_ = mode;
+    return;
+  }
   const int32_t first = first_selected();
   select_all(false);
   mode_ = mode;
@@ -88,8 +97,11 @@ int32_t ListBox::insert(int32_t index, std::u16string_view text, int16_t picture
 bool ListBox::remove(int32_t index) {
   if (!has(index)) return false;
   const Item gone = items_.remove(index);
-  if (ruler_)
-    if (const int32_t width = width_of(gone.text); --widths_[width] <= 0) widths_.erase(width);
+  if (ruler_) {
+    const int32_t width = width_of(gone.text);
+    --widths_[width];
+    if (widths_[width] <= 0) widths_.erase(width);
+  }
   selected_ -= gone.selected;
   current_ = after_removal(current_, index);
   anchor_ = after_removal(anchor_, index);
@@ -101,14 +113,16 @@ bool ListBox::remove(int32_t index) {
 void ListBox::clear() {
   items_ = {};
   widths_.clear();
-  current_ = anchor_ = -1;
+  current_ = -1;
+  anchor_ = -1;
   selected_ = 0;
   set_ranges();
   invalidate(client());
 }
 
 int32_t ListBox::find(std::u16string_view prefix, int32_t after) const {
-  return prefix.empty() ? -1 : find_round(items_, after, [&](const Item& it) { return begins_with(it.text, prefix); });
+  if (prefix.empty()) return -1;
+  return find_round(items_, after, [&](const Item& it) { return begins_with(it.text, prefix); });
 }
 
 int32_t ListBox::find_exact(std::u16string_view text, int32_t after) const {
@@ -120,7 +134,8 @@ int32_t ListBox::find_exact(std::u16string_view text, int32_t after) const {
 bool ListBox::set_current(int32_t index) {
   if (index != -1 && !has(index)) return false;
   select_all(false);
-  current_ = anchor_ = index;
+  current_ = index;
+  anchor_ = index;
   set_selected(index, true);
   reveal(index);
   invalidate(client());
@@ -128,28 +143,36 @@ bool ListBox::set_current(int32_t index) {
 }
 
 bool ListBox::selected(int32_t index) const {
-  return has(index) && (mode_ == Selection::single ? index == current_ : items_[index].selected);
+  if (!has(index)) return false;
+  if (mode_ == Selection::single) return index == current_;
+  return items_[index].selected;
 }
 
 void ListBox::set_selected(int32_t index, bool on) {
   if (mode_ == Selection::single || !has(index)) return;
-  selected_ += on - std::exchange(items_[index].selected, on);
+  selected_ += on - items_[index].selected;
+  items_[index].selected = on;
   invalidate(item_bounds(index));
 }
 
 void ListBox::select_all(bool on) {
-  if (mode_ == Selection::single || selected_ == (on ? count() : 0)) return;
+  const int32_t wanted = on ? count() : 0;
+  if (mode_ == Selection::single || selected_ == wanted) return;
   items_.each([on](Item& it) { it.selected = on; });
-  selected_ = on ? count() : 0;
+  selected_ = wanted;
   invalidate(client());
 }
 
 int32_t ListBox::first_selected() const {
   if (mode_ == Selection::single) return current_;
-  return selected_ ? items_.find(0, [](const Item& it) { return it.selected; }) : -1;
+  if (!selected_) return -1;
+  return items_.find(0, [](const Item& it) { return it.selected; });
 }
 
-int32_t ListBox::selected_count() const { return mode_ == Selection::single ? current_ >= 0 : selected_; }
+int32_t ListBox::selected_count() const {
+  if (mode_ == Selection::single) return current_ >= 0;
+  return selected_;
+}
 
 // ---- Measures
 
@@ -160,30 +183,41 @@ void ListBox::set_airy() {
 
 // With a font of its own, a row is as high as a line: that is what forms are laid out for.
 int32_t ListBox::row_height() const {
-  if (!line_height_) line_height_ = std::max(draw::metrics(font()).height + (font().height && !airy_ ? 0 : 3), 1);
+  if (!line_height_) {
+    const bool just_a_line = font().height && !airy_;
+    line_height_ = std::max(draw::metrics(font()).height + (just_a_line ? 0 : 3), 1);
+  }
   return std::max(line_height_, picture_room().height);
 }
 
+// In pixels, each beyond the one before.
 std::vector<int32_t> ListBox::tab_stops() const {
+  if (right_to_left()) return {};
   std::vector<int32_t> stops;
   const bool repeats = tab_stops_.size() == 1;
+  const size_t stop_count = repeats ? 64 : tab_stops_.size();
   const int32_t letter = draw::metrics(font()).mean_width;
-  for (size_t i = 0; !right_to_left() && i < (repeats ? 64 : tab_stops_.size()); ++i) {
-    const int32_t stop = letter * (repeats ? tab_stops_[0] * int32_t(i + 1) : tab_stops_[i]);
-    if (stop > (stops.empty() ? 0 : stops.back())) stops.push_back(stop);
+  for (size_t i = 0; i < stop_count; ++i) {
+    const int32_t letters = repeats ? tab_stops_[0] * int32_t(i + 1) : tab_stops_[i];
+    const int32_t stop = letter * letters;
+    const int32_t before = stops.empty() ? 0 : stops.back();
+    if (stop > before) stops.push_back(stop);
   }
   return stops;
 }
 
 int32_t ListBox::width_of(std::u16string_view text) {
-  if (text.find(u'\t') == text.npos) return ruler_->of(text);
+  size_t tab = text.find(u'\t');
+  if (tab == text.npos) return ruler_->of(text);
   const std::vector<int32_t> stops = tab_stops();
   const int32_t usual = std::max(8 * draw::metrics(font()).mean_width, 1);
   int32_t width = 0;
-  for (size_t tab; (tab = text.find(u'\t')) != text.npos; text.remove_prefix(tab + 1)) {
+  while (tab != text.npos) {
     width += ruler_->of(text.substr(0, tab));
     const auto stop = std::ranges::upper_bound(stops, width);
     width = stop != stops.end() ? *stop : (width / usual + 1) * usual;
+    text.remove_prefix(tab + 1);
+    tab = text.find(u'\t');
   }
   return width + ruler_->of(text);
 }
@@ -196,7 +230,8 @@ void ListBox::measure_all() {
 
 int32_t ListBox::widest() {
   if (!ruler_ || ruler_->font() != font()) measure_all();
-  return widths_.empty() ? 0 : widths_.rbegin()->first + picture_room().width + 2 * picture_gap + 2 * beside_entries;
+  if (widths_.empty()) return 0;
+  return widths_.rbegin()->first + picture_room().width + 2 * picture_gap + 2 * beside_entries;
 }
 
 int32_t ListBox::hidden_across() const {
@@ -239,18 +274,23 @@ void ListBox::reveal(int32_t index) {
 void ListBox::paint(Canvas& canvas) {
   if (!enabled()) canvas.fill(client(), look::field_back(look::disabled, back_color()));
   const Rect damage = canvas.clip();
-  for (int32_t i = top() + std::max(damage.y, 0) / row_height(); has(i) && item_bounds(i).y < damage.bottom(); ++i)
-    paint_row(canvas, i, item_bounds(i));
+  const int32_t first = top() + std::max(damage.y, 0) / row_height();
+  for (int32_t i = first; has(i); ++i) {
+    const Rect row = item_bounds(i);
+    if (row.y >= damage.bottom()) break;
+    paint_row(canvas, i, row);
+  }
+  if (!focused()) return;
   const int32_t caret = std::max(current_, 0);
-  if (!focused() || (selected(caret) && selected_count() == 1)) return;
-  if (selected(caret)) canvas.ring(item_bounds(caret).inset(1), look::selected_text.faded(.7), 1);
-  else look::focus_ring(canvas, item_bounds(caret));
+  if (!selected(caret)) look::focus_ring(canvas, item_bounds(caret));
+  else if (selected_count() != 1) canvas.ring(item_bounds(caret).inset(1), look::selected_text.faded(.7), 1);
 }
 
 void ListBox::paint_row(Canvas& canvas, int32_t index, Rect row) const {
   const unsigned state = look::when(selected(index), look::on) | look::when(focused(), look::focused) |
                          look::when(!enabled(), look::disabled);
-  const Color ink = look::row(canvas, row, state, back_color().alpha ? back_color() : look::window, text_color());
+  const Color ground = back_color().alpha ? back_color() : look::window;
+  const Color ink = look::row(canvas, row, state, ground, text_color());
   paint_item(canvas, index, scrolled(row), ink);
 }
 
@@ -272,16 +312,19 @@ void ListBox::paint_item(Canvas& canvas, int32_t index, Rect row, Color ink) con
     if (const draw::Image* image = pictures_.at(it.picture)) canvas.image(*image, place, 0, ink == look::grey_text);
   }
   cut(beside_entries);
-  if (it.text.find(u'\t') == it.text.npos)
-    return void(canvas.label(it.text, row, font(), ink,
-                             {.align = mirrored ? draw::Align::right : draw::Align::left, .right_to_left = mirrored}));
+  const draw::Align align = mirrored ? draw::Align::right : draw::Align::left;
+  if (it.text.find(u'\t') == it.text.npos) {
+    canvas.label(it.text, row, font(), ink, {.align = align, .right_to_left = mirrored});
+    return;
+  }
   const std::vector<int32_t> stops = tab_stops();
   const draw::TextLayout layout(
       it.text, font(),
       {.wrap_width = row.width, .right_to_left = mirrored, .tab_stops = stops, .single_line = true, .ellipsis = true});
   const Canvas::Clipped clipped(canvas, row);
   const Size size = layout.size();
-  canvas.text(layout, {mirrored ? row.right() - size.width : row.x, row.y + (row.height - size.height + 1) / 2}, ink);
+  const int32_t left = mirrored ? row.right() - size.width : row.x;
+  canvas.text(layout, {left, row.y + (row.height - size.height + 1) / 2}, ink);
 }
 
 // Parts are numbered from the top row.
@@ -341,13 +384,18 @@ int32_t ListBox::typed_target(char16_t c, int32_t from) {
 
 // Moves the current item, with what that means to the selection.
 void ListBox::go_to(int32_t index, Modifiers with) {
-  if (mode_ == Selection::single || (mode_ == Selection::extended && !with.shift && !with.control))
-    return void(set_current(index));
+  const bool adds = with.shift || with.control;
+  if (mode_ == Selection::single || (mode_ == Selection::extended && !adds)) {
+    set_current(index);
+    return;
+  }
   if (mode_ == Selection::extended && with.shift) {
     if (anchor_ < 0) anchor_ = index;
     if (!with.control) select_all(false);
-    for (int32_t i = std::min(anchor_, index); i <= std::max(anchor_, index); ++i)
-      selected_ += !std::exchange(items_[i].selected, true);
+    for (int32_t i = std::min(anchor_, index); i <= std::max(anchor_, index); ++i) {
+      if (!items_[i].selected) ++selected_;
+      items_[i].selected = true;
+    }
   }
   current_ = index;
   reveal(index);
@@ -357,19 +405,23 @@ void ListBox::go_to(int32_t index, Modifiers with) {
 void ListBox::press(int32_t index, Modifiers with) {
   type_ahead_.end();
   go_to(index, with);
-  if (mode_ != Selection::multiple && (mode_ != Selection::extended || !with.control || with.shift)) return;
+  const bool adds_one = mode_ == Selection::extended && with.control && !with.shift;
+  if (mode_ != Selection::multiple && !adds_one) return;
   set_selected(index, !selected(index));
   anchor_ = index;
 }
 
 bool ListBox::on_key(Key key) {
-  if ((key.code == key_left || key.code == key_right) && !key.with.alt && scroll(Axis::horizontal).last()) {
-    send_scroll(*this, Axis::horizontal, {key.code == key_left ? ScrollCode::line_back : ScrollCode::line_on, 0});
+  const bool sideways = key.code == key_left || key.code == key_right;
+  if (sideways && !key.with.alt && scroll(Axis::horizontal).last()) {
+    const ScrollCode way = key.code == key_left ? ScrollCode::line_back : ScrollCode::line_on;
+    send_scroll(*this, Axis::horizontal, {way, 0});
     return true;
   }
+  const bool presses_space = key.code == key_space && !key.with.alt && !type_ahead_.under_way();
   if (key == Key{'A', {.control = true}} && mode_ != Selection::single) {
     select_all(true);
-  } else if (key.code == key_space && !key.with.alt && count() && !type_ahead_.under_way()) {
+  } else if (presses_space && count()) {
     press(std::max(current_, 0), key.with);
   } else {
     const int32_t target = key_target(key, current_);
@@ -387,7 +439,8 @@ bool ListBox::on_key(Key key) {
 
 void ListBox::on_character(char16_t c) {
   const int32_t target = typed_target(c, current_);
-  if (target < 0 || (target == current_ && selected(target))) return;
+  if (target < 0) return;
+  if (target == current_ && selected(target)) return;
   go_to(target, {});
   tell(selection_changed);
 }
@@ -404,7 +457,8 @@ void ListBox::follow(Point at) {
 }
 
 void ListBox::finish_press() {
-  if (!std::exchange(pressed_, {})) return;
+  if (!pressed_) return;
+  pressed_.reset();
   stop_timer(drag_timer);
   tell(selection_changed);
 }

@@ -102,10 +102,14 @@ class ListBox : public Widget {
   std::map<int32_t, int32_t> widths_;  // how many items have each
   TypeAhead type_ahead_;
   std::optional<Point> pressed_;  // where the mouse is, while it selects
-  int32_t current_ = -1, anchor_ = -1, selected_ = 0;
+  int32_t current_ = -1;
+  int32_t anchor_ = -1;
+  int32_t selected_ = 0;
   mutable int32_t line_height_ = 0;
   Selection mode_ = Selection::single;
-  bool sorted_ = false, scrolls_across_ = false, airy_ = false;
+  bool sorted_ = false;
+  bool scrolls_across_ = false;
+  bool airy_ = false;
 };
 
 }  // namespace kx::ui

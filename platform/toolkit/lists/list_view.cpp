@@ -13,9 +13,13 @@ namespace kx::ui {
 // ---- Labels
 
 size_t column_start(std::u16string_view label, int32_t column) {
-  size_t at = column < 0 ? label.npos : 0;
-  for (; column > 0 && at != label.npos; --column)
-    if ((at = label.find(u'\t', at)) != label.npos) ++at;
+  if (column < 0) return label.npos;
+  size_t at = 0;
+  for (; column > 0; --column) {
+    at = label.find(u'\t', at);
+    if (at == label.npos) return at;
+    ++at;
+  }
   return at;
 }
 
@@ -26,8 +30,9 @@ std::u16string_view column_text(std::u16string_view label, int32_t column) {
 
 bool set_column_text(std::u16string& label, int32_t column, std::u16string_view text) {
   const size_t start = column_start(label, column);
-  if (start != label.npos) label.replace(start, column_text(label, column).size(), text);
-  return start != label.npos;
+  if (start == label.npos) return false;
+  label.replace(start, column_text(label, column).size(), text);
+  return true;
 }
 
 namespace {
@@ -44,13 +49,21 @@ bool comes_after(std::u16string_view a, std::u16string_view b, ListView::Order o
 
 // Stable, and safe also when the answers contradict each other.
 std::vector<int32_t> sorted_indexes(int32_t count, const std::function<bool(int32_t, int32_t)>& comes_after) {
-  std::vector<int32_t> from(size_t(count), 0), to = from;
+  std::vector<int32_t> from(size_t(count), 0);
+  std::vector<int32_t> to = from;
   std::iota(from.begin(), from.end(), 0);
   for (int32_t run = 1; run < count; run *= 2, from.swap(to))
     for (int32_t start = 0; start < count; start += 2 * run) {
-      const int32_t middle = std::min(start + run, count), end = std::min(middle + run, count);
-      for (int32_t a = start, b = middle, out = start; out < end; ++out)
-        to[out] = from[a == middle || (b < end && comes_after(from[a], from[b])) ? b++ : a++];
+      const int32_t middle = std::min(start + run, count);
+      const int32_t end = std::min(middle + run, count);
+      int32_t a = start;
+      int32_t b = middle;
+      for (int32_t out = start; out < end; ++out) {
+        const bool takes_b = a == middle || (b < end && comes_after(from[a], from[b]));
+        int32_t& next = takes_b ? b : a;
+        to[out] = from[next];
+        ++next;
+      }
     }
   return from;
 }
@@ -97,7 +110,8 @@ void ListView::set_pictures(PictureKind kind, ItemPictures pictures) {
 }
 
 bool ListView::set_overlay(int32_t number, int32_t picture) {
-  if (number < 1 || number > 15 || !(pictures_[large].at(picture) || pictures_[small].at(picture))) return false;
+  const bool exists = pictures_[large].at(picture) || pictures_[small].at(picture);
+  if (number < 1 || number > 15 || !exists) return false;
   overlays_[size_t(number)] = int16_t(picture);
   invalidate();
   return true;
@@ -121,19 +135,29 @@ int32_t ListView::insert(int32_t index, Item given, std::optional<Order> order, 
 
   if (order && order != order_) sort(*order);
   order_ = order;
-  const std::u16string_view key = order ? sort_key(*added, *order) : u"";
-  index = !order ? std::min(index, count())
-                 : items_.place([&](const Ref<Item>& it) { return comes_after(sort_key(*it, *order), key, *order); });
+  if (order) {
+    const std::u16string_view key = sort_key(*added, *order);
+    index = items_.place([&](const Ref<Item>& it) { return comes_after(sort_key(*it, *order), key, *order); });
+  } else {
+    index = std::min(index, count());
+  }
   items_.insert(index, added);
   ++revision_;
   for (int32_t* known : {&focus_, &anchor_, &hot_}) *known = after_insertion(*known, index);
   note_width(*added);
-  if (placed_) move_item(index, grid_cell(next_slot_++).origin());
+  if (placed_) {
+    const Point place = grid_cell(next_slot_).origin();
+    ++next_slot_;
+    move_item(index, place);
+  }
   set_ranges();
   if (placed_ || grid_cell(index).moved(shift()).y < client().height) invalidate(body());
 
   tell(inserted, index);
-  if (wanted) set_state(index = index_of(added.get(), index), wanted, wanted);
+  if (wanted) {
+    index = index_of(added.get(), index);
+    set_state(index, wanted, wanted);
+  }
   if (then) then();
   return index_of(added.get(), index);
 }
@@ -143,8 +167,12 @@ bool ListView::remove(int32_t index) {
   const Ref<Item> gone = items_[index];
   if (edited_.lock() == gone) end_edit(false);
   // An event that deletes the item which it is told about isn't told again.
-  if (!std::exchange(gone->leaving, true)) tell(deleting, index_of(gone.get(), index));
-  if ((index = index_of(gone.get(), index)) < 0) return true;
+  if (!gone->leaving) {
+    gone->leaving = true;
+    tell(deleting, index_of(gone.get(), index));
+  }
+  index = index_of(gone.get(), index);
+  if (index < 0) return true;
   items_.remove(index);
   ++revision_;
   selected_ -= bool(gone->state & selected);
@@ -157,7 +185,8 @@ bool ListView::remove(int32_t index) {
 // From the end, so that each item is told of under the index that it has always had.
 void ListView::clear() {
   end_edit(false);
-  if (!std::exchange(clearing_, true)) {
+  if (!clearing_) {
+    clearing_ = true;
     if (!tell(deleting_all))
       for (int32_t index = count() - 1; index >= 0; index = std::min(index, count()) - 1) remove(index);
     clearing_ = false;
@@ -168,11 +197,14 @@ void ListView::clear() {
 void ListView::forget_items() {
   const auto gone = std::exchange(items_, {});
   ++revision_;
-  focus_ = anchor_ = hot_ = -1;
+  focus_ = -1;
+  anchor_ = -1;
+  hot_ = -1;
   selected_ = 0;
   arrange();
 }
 
+// After a change of its texts: they may be wider, or no longer in order.
 void ListView::relabelled(int32_t index) {
   const auto out_of_order = [&](int32_t first) {
     return has(first) && has(first + 1) &&
@@ -221,7 +253,8 @@ int32_t ListView::find(std::u16string_view text, int32_t after, bool partly, boo
     return partly ? begins_with(column_text(it->label, 0), text) : same_letters(column_text(it->label, 0), text);
   };
   const int32_t found = items_.find(after + 1, fits);
-  return found < 0 && round && after >= 0 ? items_.find(0, fits) : found;
+  if (found >= 0 || !round || after < 0) return found;
+  return items_.find(0, fits);
 }
 
 int32_t ListView::next(int32_t after, uint16_t states, std::optional<look::Direction> direction) const {
@@ -232,8 +265,12 @@ int32_t ListView::next(int32_t after, uint16_t states, std::optional<look::Direc
     return after;
   }
   if (states & selected && !selected_) return -1;
-  if (states & has_focus || (states & selected && selected_ == 1 && has(focus_) && item(focus_).state & selected))
-    return focus_ > after && has(focus_) && fits(items_[focus_]) ? focus_ : -1;
+  // The search is short where only the item with the focus can be meant.
+  const bool only_focus = selected_ == 1 && has(focus_) && item(focus_).state & selected;
+  if (states & has_focus || (states & selected && only_focus)) {
+    if (focus_ <= after || !has(focus_)) return -1;
+    return fits(items_[focus_]) ? focus_ : -1;
+  }
   return items_.find(after + 1, fits);
 }
 
@@ -268,13 +305,16 @@ void ListView::sort(const std::function<bool(int32_t, int32_t)>& comes_after) {
 
 // ---- States
 
-// Those that lose the focus or the only selection are told of first.
+// The items that lose the focus or the only selection are told of first.
 bool ListView::change(int32_t index, uint16_t mask, uint16_t state, const std::function<void(Item&)>& contents) {
   if (!has(index)) return false;
   const Ref<Item> it = items_[index];
   const auto wanted = [&] { return uint16_t((it->state & ~mask) | (state & mask)); };
   const auto gains = [&](State bit) { return wanted() & ~it->state & bit; };
-  const auto lost = [&] { return (index = index_of(it.get(), index)) < 0; };
+  const auto lost = [&] {
+    index = index_of(it.get(), index);
+    return index < 0;
+  };
   if (wanted() == it->state && !contents) return true;
   Notice notice;
   notice.code = changing;
@@ -350,10 +390,11 @@ int32_t ListView::insert_column(int32_t index, Column column) {
   for (int32_t& shown : shown_order_) shown = after_insertion(shown, index);
   shown_order_.insert(shown_order_.begin() + index, index);
   items_.each([=](const Ref<Item>& it) {
-    if (const size_t start = column_start(it->label, index); start != it->label.npos) it->label.insert(start, 1, u'\t');
+    const size_t start = column_start(it->label, index);
+    if (start != it->label.npos) it->label.insert(start, 1, u'\t');
     else if (column_start(it->label, index - 1) != it->label.npos) it->label += u'\t';
-    if (const auto at = size_t(std::max(index - 1, 0)); at < it->more_pictures.size())
-      it->more_pictures.insert(it->more_pictures.begin() + ptrdiff_t(at), 0);
+    const auto at = size_t(std::max(index - 1, 0));
+    if (at < it->more_pictures.size()) it->more_pictures.insert(it->more_pictures.begin() + ptrdiff_t(at), 0);
   });
   columns_changed();
   return index;
@@ -371,10 +412,10 @@ bool ListView::remove_column(int32_t index) {
   std::erase(shown_order_, index);
   for (int32_t& shown : shown_order_) shown = after_removal(shown, index);
   items_.each([=](const Ref<Item>& it) {
-    if (const size_t start = column_start(it->label, index); index > 0 && start != it->label.npos)
-      it->label.erase(start - 1, column_text(it->label, index).size() + 1);
-    if (index > 0 && size_t(index) <= it->more_pictures.size())
-      it->more_pictures.erase(it->more_pictures.begin() + index - 1);
+    if (index == 0) return;  // the first text and picture stay
+    const size_t start = column_start(it->label, index);
+    if (start != it->label.npos) it->label.erase(start - 1, column_text(it->label, index).size() + 1);
+    if (size_t(index) <= it->more_pictures.size()) it->more_pictures.erase(it->more_pictures.begin() + index - 1);
   });
   columns_changed();
   return true;

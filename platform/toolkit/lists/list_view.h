@@ -80,10 +80,23 @@ class ListView : public Widget {
   };
   struct Options {
     View view = View::report;
-    bool auto_arrange = false, shows_header = true, header_buttons = true, header_dragging = false;
-    bool edits_labels = false, selects_several = false, wraps_labels = true, scrolls = true, hides_selection = false;
-    bool check_boxes = false, selects_hot = false, one_click = false, two_clicks = false;
-    bool grid_lines = false, full_rows = false, underlines_cold = false, underlines_hot = false;
+    bool auto_arrange = false;
+    bool shows_header = true;
+    bool header_buttons = true;
+    bool header_dragging = false;
+    bool edits_labels = false;
+    bool selects_several = false;
+    bool wraps_labels = true;
+    bool scrolls = true;
+    bool hides_selection = false;
+    bool check_boxes = false;
+    bool selects_hot = false;
+    bool one_click = false;
+    bool two_clicks = false;
+    bool grid_lines = false;
+    bool full_rows = false;
+    bool underlines_cold = false;
+    bool underlines_hot = false;
     bool text_right_to_left = false;
   };
 
@@ -162,17 +175,22 @@ class ListView : public Widget {
 
  private:
   struct Parts {  // of an item, in the client area
-    Rect cell, state, picture, label;
+    Rect cell;
+    Rect state;
+    Rect picture;
+    Rect label;
     Rect text;  // what the label's text covers
   };
   struct Press {
     enum Kind : uint8_t { none, item, band, header, header_edge, header_drag } kind = none;
     Mouse::Button button = Mouse::none;
-    Point at, now;
-    int32_t index = -1;                        // of the item or column
-    bool was_chosen = false, narrows = false;  // narrows: the release leaves only this item selected
-    Point corner;                              // of the band, apart from scrolling
-    Rect covered;                              // by it, likewise
+    Point at;
+    Point now;
+    int32_t index = -1;       // of the item or column
+    bool was_chosen = false;  // the only selected item already had the focus
+    bool narrows = false;     // the release leaves only this item selected
+    Point corner;             // of the band, apart from scrolling
+    Rect covered;             // by it, likewise
   };
 
   // list_view.cpp
@@ -242,7 +260,11 @@ class ListView : public Widget {
   std::array<int16_t, 16> overlays_{};
   std::optional<Order> order_;  // the one in which the items are known to be
   uint32_t revision_ = 0;       // counts what changes indexes
-  int32_t focus_ = -1, anchor_ = -1, selected_ = 0, hot_ = -1, hot_column_ = -1;
+  int32_t focus_ = -1;
+  int32_t anchor_ = -1;
+  int32_t selected_ = 0;
+  int32_t hot_ = -1;
+  int32_t hot_column_ = -1;
 
   mutable TextWidths ruler_;
   int32_t line_height_ = 1;

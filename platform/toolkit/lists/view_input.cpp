@@ -8,8 +8,12 @@ namespace kx::ui {
 namespace {
 
 enum Timer : uint32_t { edit_timer = 1, hover_timer, band_timer };
-constexpr uint32_t double_click_time = 500, hover_time = 400, band_interval = 50;
-constexpr int32_t drag_reach = 4, edge_reach = 4, widest_column = 7000;
+constexpr uint32_t double_click_time = 500;
+constexpr uint32_t hover_time = 400;
+constexpr uint32_t band_interval = 50;
+constexpr int32_t drag_reach = 4;
+constexpr int32_t edge_reach = 4;
+constexpr int32_t widest_column = 7000;
 
 // Enter and leaving accept, Escape cancels.
 class LabelEdit : public Edit {
@@ -22,7 +26,10 @@ class LabelEdit : public Edit {
     done(key.code != key_escape);
     return true;
   }
-  void on_focus(bool on) override { on ? Edit::on_focus(on) : done(true); }
+  void on_focus(bool on) override {
+    if (on) Edit::on_focus(on);
+    else done(true);
+  }
 };
 
 }  // namespace
@@ -34,8 +41,12 @@ bool ListView::edit_label(int32_t index) {
   if (!options_.edits_labels || !has(index)) return false;
   const Ref<Item> it = items_[index];
   set_state(index, has_focus, has_focus);
-  if ((index = index_of(it.get(), index)) < 0 || tell(edit_begins, index)) return false;
-  if ((index = index_of(it.get(), index)) < 0 || editor_ || !showing() || !usable()) return false;
+  // Scripts hear of both the focus and the editing, and may move or remove the item.
+  index = index_of(it.get(), index);
+  if (index < 0 || tell(edit_begins, index)) return false;
+  index = index_of(it.get(), index);
+  if (index < 0 || editor_) return false;
+  if (!showing() || !usable()) return false;
   reveal(index);
   const auto edit = std::make_shared<LabelEdit>();
   edit->set_font(font());
@@ -43,7 +54,7 @@ bool ListView::edit_label(int32_t index) {
   edit->set_right_to_left(options_.text_right_to_left);
   edit->set_text(column_text(it->label, 0));
   edit->begin(this);
-  // It is a child, so its parent is there whenever it hears anything.
+  // The edit is a child, so its parent is there whenever it hears anything.
   edit->listener = [this](Edit::Code) {
     if (editor_) place_editor();
   };
@@ -69,7 +80,8 @@ void ListView::end_edit(bool accept) {
   if (edit->focused()) focus();
   edit->end();
   invalidate(client());
-  if ((notice.item = index_of(it.get(), focus_)) < 0) return;
+  notice.item = index_of(it.get(), focus_);
+  if (notice.item < 0) return;
   if (!notify(notice) && accept) set_text(index_of(it.get(), notice.item), 0, *notice.text);
 }
 
@@ -77,11 +89,13 @@ void ListView::end_edit(bool accept) {
 
 // Moves the focus, with what that means to the selection.
 void ListView::go_to(int32_t index, Modifiers with) {
-  if (!options_.selects_several || (!with.shift && !with.control)) {
+  const bool adds = with.shift || with.control;
+  if (!options_.selects_several || !adds) {
     select_only(index);
   } else if (with.shift) {
     if (anchor_ < 0) anchor_ = has(focus_) ? focus_ : index;
-    const int32_t first = std::min(anchor_, index), last = std::max(anchor_, index);
+    const int32_t first = std::min(anchor_, index);
+    const int32_t last = std::max(anchor_, index);
     if (!with.control) deselect(first, last);
     for (int32_t i = first; i <= last; ++i)
       if (i != index) set_state(i, selected, selected);
@@ -92,22 +106,28 @@ void ListView::go_to(int32_t index, Modifiers with) {
   reveal(focus_);
 }
 
+// Where that key moves the focus; -1: it isn't one that moves.
 int32_t ListView::key_target(Key key) const {
   using enum look::Direction;
+  if (key.with.alt || !count()) return -1;
   const auto step = [&](look::Direction to) {
     if (!has(focus_)) return 0;
-    const int32_t along = to == down ? focus_ + 1 : focus_ - 1;  // a list goes on in the next column
-    if (options_.view == View::list && (to == up || to == down)) return has(along) ? along : focus_;
+    if (options_.view == View::list && (to == up || to == down)) {  // a list goes on in the next column
+      const int32_t along = to == down ? focus_ + 1 : focus_ - 1;
+      return has(along) ? along : focus_;
+    }
     const int32_t next = neighbour(focus_, to);
-    const bool last_line = !placed_ && to == (options_.view == View::list ? right : down) &&
-                           focus_ / per_line() < (count() - 1) / per_line();
     if (next >= 0) return next;
-    return last_line ? count() - 1 : focus_;
+    // The last line may be too short to have a neighbour there: then its last item is next.
+    const look::Direction to_next_line = options_.view == View::list ? right : down;
+    if (placed_ || to != to_next_line) return focus_;
+    const bool line_follows = focus_ / per_line() < (count() - 1) / per_line();
+    return line_follows ? count() - 1 : focus_;
   };
   const int32_t lines =
       options_.view == View::list ? client().width / cell_size().width : body().height / cell_size().height;
   const int32_t page = std::max(lines - 1, 1) * per_line();
-  switch (key.with.alt || !count() ? 0 : key.code) {
+  switch (key.code) {
     case key_up: return step(up);
     case key_down: return step(down);
     case key_left: return step(right_to_left() ? right : left);
@@ -121,7 +141,9 @@ int32_t ListView::key_target(Key key) const {
 }
 
 void ListView::toggle_check(int32_t index) {
-  if (has(index)) set_state(index, state_picture, item(index).state >> 12 == 2 ? 0x1000 : 0x2000);
+  if (!has(index)) return;
+  const bool checked = item(index).state >> 12 == 2;
+  set_state(index, state_picture, checked ? 0x1000 : 0x2000);
 }
 
 bool ListView::on_key(Key key) {
@@ -129,8 +151,10 @@ bool ListView::on_key(Key key) {
   stop_timer(edit_timer);
   tell(key_pressed, key.code);
   const bool has_current = has(focus_);
-  if (options_.view == View::report && (key.code == key_left || key.code == key_right)) {
-    send_scroll(*this, Axis::horizontal, {key.code == key_left ? ScrollCode::line_back : ScrollCode::line_on, 0});
+  const bool sideways = key.code == key_left || key.code == key_right;
+  if (options_.view == View::report && sideways) {
+    const ScrollCode way = key.code == key_left ? ScrollCode::line_back : ScrollCode::line_on;
+    send_scroll(*this, Axis::horizontal, {way, 0});
   } else if (const int32_t target = key_target(key); target >= 0) {
     type_ahead_.end();
     go_to(target, key.with);
@@ -138,13 +162,19 @@ bool ListView::on_key(Key key) {
     tell(entered);
     if (has(focus_)) tell(activated, focus_);
   } else if (key.code == key_space && has_current && !type_ahead_.under_way()) {
-    if (key.with.control) set_state(anchor_ = focus_, selected, item(focus_).state ^ selected);
-    else if (options_.check_boxes) toggle_check(focus_);
-    else go_to(focus_, key.with);
+    if (key.with.control) {
+      anchor_ = focus_;
+      set_state(focus_, selected, item(focus_).state ^ selected);
+    } else if (options_.check_boxes) {
+      toggle_check(focus_);
+    } else {
+      go_to(focus_, key.with);
+    }
   } else if (key == Key{key_f2}) {
     return edit_label(focus_);
   } else if (key == Key{'A', {.control = true}} && options_.selects_several) {
-    for (int32_t i = 0, end = count(); i < end; ++i) set_state(i, selected, selected);
+    const int32_t end = count();
+    for (int32_t i = 0; i < end; ++i) set_state(i, selected, selected);
   } else {
     return false;
   }
@@ -154,30 +184,37 @@ bool ListView::on_key(Key key) {
 void ListView::on_character(char16_t c) {
   if (c < u' ' || (c == u' ' && !type_ahead_.under_way())) return;
   const TypeAhead::Search search = type_ahead_.type(c, focus_);
-  if (const int32_t found = find(search.prefix, std::max(search.after, -1), true, true); found >= 0) go_to(found, {});
+  const int32_t found = find(search.prefix, std::max(search.after, -1), true, true);
+  if (found >= 0) go_to(found, {});
 }
 
 // ---- The mouse
 
 void ListView::set_hot(int32_t index, int32_t column) {
-  if (std::exchange(hot_column_, column) != column) invalidate(client().cut_top(header_height()));
+  if (column != hot_column_) {
+    hot_column_ = column;
+    invalidate(client().cut_top(header_height()));
+  }
   if (index == hot_) return;
-  invalidate_item(std::exchange(hot_, index));
+  const int32_t before = hot_;
+  hot_ = index;
+  invalidate_item(before);
   invalidate_item(index);
   if (options_.selects_hot && index >= 0) start_timer(hover_timer, hover_time);
 }
 
-// The last of several, so that a column without width can be pulled open.
+// The column whose right edge lies there; -1: none. Of several the last, so that one without width can be pulled open.
 int32_t ListView::edge_at(Point p) const {
-  int32_t found = -1;
   if (p.y < 0 || p.y >= header_height()) return -1;
+  int32_t found = -1;
   for (const int32_t column : shown_order_)
     if (std::abs(header_bounds(column).right() - seen(p).x) <= edge_reach) found = column;
   return found;
 }
 
 void ListView::press_header(const Mouse& mouse) {
-  const int32_t edge = edge_at(mouse.at), column = edge >= 0 ? edge : column_at(seen(mouse.at).x);
+  const int32_t edge = edge_at(mouse.at);
+  const int32_t column = edge >= 0 ? edge : column_at(seen(mouse.at).x);
   if (column < 0 || mouse.button != Mouse::left) return;
   if (edge >= 0 && mouse.action == Mouse::double_click) {  // as wide as its texts
     int32_t width = ruler_.of(columns_[edge].title);
@@ -190,23 +227,27 @@ void ListView::press_header(const Mouse& mouse) {
   }
   capture_mouse();
   if (size_t(column) >= columns_.size()) return;
-  press_ = {edge >= 0 ? Press::header_edge : Press::header, Mouse::left, mouse.at, mouse.at, column};
+  const Press::Kind kind = edge >= 0 ? Press::header_edge : Press::header;
+  press_ = {kind, Mouse::left, mouse.at, mouse.at, column};
   invalidate(client().cut_top(header_height()));
 }
 
 void ListView::press_body(const Mouse& mouse) {
-  const bool left = mouse.button == Mouse::left, several = options_.selects_several;
+  const bool left = mouse.button == Mouse::left;
+  const bool several = options_.selects_several;
   const int32_t index = item_at(mouse.at);
-  const bool on_box = left && index >= 0 && options_.check_boxes && seen(parts_of(index).state).contains(mouse.at);
+  bool on_box = false;
+  if (left && index >= 0 && options_.check_boxes) on_box = seen(parts_of(index).state).contains(mouse.at);
   if (mouse.action == Mouse::double_click && !on_box) {
     tell(left ? double_clicked : right_double_clicked, index);
     if (left && has(index) && !options_.one_click) tell(activated, index);
     return;
   }
-  const bool was_selected = index >= 0 && item(index).state & selected, adds = mouse.with.control || mouse.with.shift;
+  const bool was_selected = index >= 0 && item(index).state & selected;
+  const bool adds = mouse.with.control || mouse.with.shift;
   capture_mouse();
-  press_ = {index < 0 && several && left ? Press::band : Press::item, mouse.button, mouse.at, mouse.at,
-            on_box ? -1 : index};
+  const bool begins_band = index < 0 && several && left;
+  press_ = {begins_band ? Press::band : Press::item, mouse.button, mouse.at, mouse.at, on_box ? -1 : index};
   press_.corner = seen(mouse.at) - shift();
   press_.was_chosen = was_selected && index == focus_ && selected_ == 1 && !adds;
   if (on_box) {
@@ -217,24 +258,27 @@ void ListView::press_body(const Mouse& mouse) {
     press_.narrows = left;
     set_state(index, has_focus, has_focus);
   } else if (mouse.with.control && !mouse.with.shift) {
-    set_state(anchor_ = index, has_focus | selected, was_selected ? has_focus : has_focus | selected);
+    anchor_ = index;
+    set_state(index, has_focus | selected, was_selected ? has_focus : has_focus | selected);
   } else {
     go_to(index, mouse.with);
   }
 }
 
+// Items are selected or deselected as the band reaches or leaves them.
 void ListView::stretch_band() {
-  const Point a = press_.corner, b = seen(press_.now) - shift();
+  const Point a = press_.corner;
+  const Point b = seen(press_.now) - shift();
   const Rect band{std::min(a.x, b.x), std::min(a.y, b.y), std::abs(a.x - b.x) + 1, std::abs(a.y - b.y) + 1};
   const Rect before = std::exchange(press_.covered, band);
   invalidate(body());
   for (const int32_t index : cells_in(band.united(before))) {
     if (!has(index)) break;
     const Parts parts = parts_of(index);
-    const Rect mark =
-        (options_.view == View::report ? parts.cell : parts.text.united(parts.picture)).moved(Point() - shift());
-    if (mark.intersects(band) != mark.intersects(before))
-      set_state(index, selected, mark.intersects(band) ? selected : 0);
+    Rect mark = options_.view == View::report ? parts.cell : parts.text.united(parts.picture);
+    mark = mark.moved(Point() - shift());
+    const bool covered = mark.intersects(band);
+    if (covered != mark.intersects(before)) set_state(index, selected, covered ? selected : 0);
   }
 }
 
@@ -249,7 +293,8 @@ void ListView::drag(Point at) {
     if (far && options_.header_dragging) press_.kind = Press::header_drag;
     invalidate(client().cut_top(header_height()));
   } else if (press_.kind == Press::band && (far || !press_.covered.empty())) {
-    body().contains(at) ? stop_timer(band_timer) : start_timer(band_timer, band_interval);
+    if (body().contains(at)) stop_timer(band_timer);
+    else start_timer(band_timer, band_interval);
     stretch_band();
   } else if (far && has(press_.index)) {
     const Press ended = end_press();
@@ -269,22 +314,26 @@ ListView::Press ListView::end_press() {
 void ListView::release(const Press& press, Point at) {
   if (press.kind == Press::header_edge || !press.covered.empty()) return;
   if (press.kind == Press::header) {
-    if (options_.header_buttons && seen(header_bounds(press.index)).contains(at)) tell(column_clicked, -1, press.index);
+    if (!options_.header_buttons) return;
+    if (seen(header_bounds(press.index)).contains(at)) tell(column_clicked, -1, press.index);
     return;
   }
   if (press.kind == Press::header_drag) {
     const int32_t target = column_at(seen(at).x);
-    const auto to =
-        target < 0 ? shown_order_.size() - 1 : size_t(std::ranges::find(shown_order_, target) - shown_order_.begin());
+    size_t to = shown_order_.size() - 1;
+    if (target >= 0) to = size_t(std::ranges::find(shown_order_, target) - shown_order_.begin());
     std::erase(shown_order_, press.index);
     shown_order_.insert(shown_order_.begin() + to, press.index);
     return;
   }
-  if (press.button == Mouse::right) return void(tell(right_clicked, item_at(at)));
+  if (press.button == Mouse::right) {
+    tell(right_clicked, item_at(at));
+    return;
+  }
   if (press.narrows && has(press.index)) select_only(press.index);
   const bool activates = options_.one_click || (options_.two_clicks && press.was_chosen);
-  if (options_.edits_labels && press.was_chosen && !activates && has(press.index) &&
-      label_bounds(press.index).contains(at))
+  const bool may_edit = options_.edits_labels && press.was_chosen && !activates;
+  if (may_edit && has(press.index) && label_bounds(press.index).contains(at))
     start_timer(edit_timer, double_click_time);
   tell(clicked, item_at(at));
   if (activates && has(press.index)) tell(activated, press.index);
@@ -300,9 +349,12 @@ void ListView::on_mouse(const Mouse& mouse) {
     stop_timer(edit_timer);
     type_ahead_.end();
     if (mouse.button == Mouse::right) focus();
-    if (!ended()) in_header ? press_header(mouse) : press_body(mouse);
+    if (ended()) return;
+    if (in_header) press_header(mouse);
+    else press_body(mouse);
   } else if (mouse.action == Mouse::move && mouse.button == Mouse::none) {
-    set_hot(item_at(mouse.at), in_header && edge_at(mouse.at) < 0 ? column_at(seen(mouse.at).x) : -1);
+    const bool on_title = in_header && edge_at(mouse.at) < 0;
+    set_hot(item_at(mouse.at), on_title ? column_at(seen(mouse.at).x) : -1);
   } else if (mouse.action == Mouse::leave) {
     set_hot(-1, -1);
   }
@@ -314,7 +366,9 @@ void ListView::on_timer(uint32_t id) {
   if (id == hover_timer && has(hot_) && !editor_ && press_.kind == Press::none) select_only(hot_);
   if (id != band_timer || press_.kind != Press::band) return;
   const auto follow = [&](Axis axis, int32_t at, int32_t from, int32_t to) {
-    if (at < from || at >= to) scroll_to(axis, scroll(axis).position + (at < from ? -1 : 1) * scroll(axis).line);
+    if (at >= from && at < to) return;
+    const int32_t way = at < from ? -1 : 1;
+    scroll_to(axis, scroll(axis).position + way * scroll(axis).line);
   };
   follow(Axis::horizontal, press_.now.x, 0, client().width);
   follow(Axis::vertical, press_.now.y, body().y, body().bottom());

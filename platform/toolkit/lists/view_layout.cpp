@@ -8,7 +8,10 @@
 namespace kx::ui {
 namespace {
 
-constexpr int32_t around_items = 4, label_padding = 3, widest_label = 300, farthest_place = 1'000'000;
+constexpr int32_t around_items = 4;
+constexpr int32_t label_padding = 3;
+constexpr int32_t widest_label = 300;
+constexpr int32_t farthest_place = 1'000'000;
 
 }  // namespace
 
@@ -22,7 +25,8 @@ Point ListView::seen(Point p) const { return seen(Rect{p.x, p.y, 1, 1}).origin()
 // ---- The header
 
 int32_t ListView::header_height() const {
-  return options_.view == View::report && options_.shows_header && !columns_.empty() ? line_height_ + 7 : 0;
+  if (options_.view != View::report || !options_.shows_header || columns_.empty()) return 0;
+  return line_height_ + 7;
 }
 
 // Without columns the first text has the whole width.
@@ -33,10 +37,13 @@ Rect ListView::header_bounds(int32_t column) const {
   return {x, 0, columns_[column].width, header_height()};
 }
 
+// The column at that place of the header; -1: it's beyond the last one.
 int32_t ListView::column_at(int32_t x) const {
   x += offset_.x;
-  for (const int32_t column : shown_order_)
-    if ((x -= columns_[column].width) < 0) return column;
+  for (const int32_t column : shown_order_) {
+    x -= columns_[column].width;
+    if (x < 0) return column;
+  }
   return -1;
 }
 
@@ -61,10 +68,15 @@ Size ListView::state_room() const {
 }
 
 Size ListView::cell_size() const {
-  const Size picture = pictures().room(), state = state_room();
-  if (options_.view == View::large_icons)
-    return {std::max(picture.width + 2 * state.width + around_items, std::max(picture.width, 32) + 4 * line_height_),
-            std::max(picture.height, state.height) + (options_.wraps_labels ? 2 : 1) * line_height_ + 3 * around_items};
+  const Size picture = pictures().room();
+  const Size state = state_room();
+  if (options_.view == View::large_icons) {
+    const int32_t lines = options_.wraps_labels ? 2 : 1;
+    const int32_t pictures_width = picture.width + 2 * state.width + around_items;
+    const int32_t label_width = std::max(picture.width, 32) + 4 * line_height_;
+    const int32_t pictures_height = std::max(picture.height, state.height);
+    return {std::max(pictures_width, label_width), pictures_height + lines * line_height_ + 3 * around_items};
+  }
   const int32_t height = std::max({line_height_ + 3, picture.height + 2, state.height + 2});
   if (options_.view == View::report) return {std::max(report_width(), 1), height};
   return {state.width + picture.width + widest_ + 2 * label_padding + 4 * around_items, height};
@@ -72,12 +84,15 @@ Size ListView::cell_size() const {
 
 int32_t ListView::per_line() const {
   if (options_.view == View::report) return 1;
-  return std::max(shows_icons() ? client().width / cell_size().width : client().height / cell_size().height, 1);
+  const Size cell = cell_size();
+  const int32_t fitting = shows_icons() ? client().width / cell.width : client().height / cell.height;
+  return std::max(fitting, 1);
 }
 
 Rect ListView::grid_cell(int32_t slot) const {
   const Size cell = cell_size();
-  int32_t across = slot % per_line(), down = slot / per_line();
+  int32_t across = slot % per_line();
+  int32_t down = slot / per_line();
   if (options_.view == View::list) std::swap(across, down);
   return {across * cell.width, down * cell.height, cell.width, cell.height};
 }
@@ -87,7 +102,8 @@ Rect ListView::cell_of(int32_t index) const {
 }
 
 ListView::Parts ListView::parts_of(int32_t index) const {
-  const Size picture = pictures().room(), state = state_room();
+  const Size picture = pictures().room();
+  const Size state = state_room();
   const int32_t text_width = ruler_.of(column_text(item(index).label, 0)) + 2 * label_padding;
   Parts parts{.cell = cell_of(index).moved(shift())};
   Rect rest = parts.cell;
@@ -109,12 +125,14 @@ ListView::Parts ListView::parts_of(int32_t index) const {
   rest.cut_left(label_padding);
   if (state.width) parts.state = rest.cut_left(state.width + 2).middle(state.width, state.height);
   parts.picture = rest.cut_left(picture.width ? picture.width + 2 : 0).middle(picture.width, picture.height);
-  parts.label = parts.text = rest;
-  if (columns_.empty() || options_.view != View::report || columns_[0].align == draw::Align::left)
-    parts.text.width = std::min(text_width, rest.width);
+  parts.label = rest;
+  parts.text = rest;
+  const bool has_columns = options_.view == View::report && !columns_.empty();
+  if (!has_columns || columns_[0].align == draw::Align::left) parts.text.width = std::min(text_width, rest.width);
   return parts;
 }
 
+// The items whose cells touch that area, which is apart from scrolling.
 std::vector<int32_t> ListView::cells_in(Rect area) const {
   std::vector<int32_t> found;
   const Size cell = cell_size();
@@ -128,9 +146,12 @@ std::vector<int32_t> ListView::cells_in(Rect area) const {
     return found;
   }
   const bool by_columns = options_.view == View::list;
-  const int32_t step = by_columns ? cell.width : cell.height, line = per_line();
-  const int32_t first = std::max(by_columns ? area.x : area.y, 0) / step * line;
-  const int32_t end = std::min(((by_columns ? area.right() : area.bottom()) / step + 1) * line, count());
+  const int32_t step = by_columns ? cell.width : cell.height;
+  const int32_t line = per_line();
+  const int32_t from = std::max(by_columns ? area.x : area.y, 0);
+  const int32_t to = by_columns ? area.right() : area.bottom();
+  const int32_t first = from / step * line;
+  const int32_t end = std::min((to / step + 1) * line, count());
   for (int32_t index = first; index < end; ++index)
     if (grid_cell(index).intersects(area)) found.push_back(index);
   return found;
@@ -144,14 +165,15 @@ std::vector<int32_t> ListView::items_in(Rect r) const {
 int32_t ListView::item_at(Point p) const {
   const std::vector<int32_t> near = items_in({p.x, p.y, 1, 1});
   for (auto index = near.rbegin(); index != near.rend(); ++index) {
+    if (options_.view == View::report && options_.full_rows) return *index;
     const Parts parts = parts_of(*index);
-    const bool whole = options_.view == View::report && options_.full_rows;
     const Rect label = options_.view == View::report ? parts.label : parts.text;
-    if (whole || label.united(parts.picture).united(parts.state).contains(seen(p))) return *index;
+    if (label.united(parts.picture).united(parts.state).contains(seen(p))) return *index;
   }
   return -1;
 }
 
+// The next item on that side; -1: there is none. Of icons that have been moved the nearest, those straight ahead first.
 int32_t ListView::neighbour(int32_t index, look::Direction to) const {
   using enum look::Direction;
   if (!has(index)) return -1;
@@ -161,14 +183,18 @@ int32_t ListView::neighbour(int32_t index, look::Direction to) const {
     const int32_t line = per_line();
     const bool along = sideways == (options_.view != View::list);
     const int32_t target = index + sign * (along ? 1 : line);
-    return has(target) && (!along || target / line == index / line) ? target : -1;
+    if (!has(target)) return -1;
+    const bool same_line = target / line == index / line;
+    return along && !same_line ? -1 : target;
   }
-  int32_t nearest = -1, at = 0;
+  int32_t nearest = -1;
+  int32_t at = 0;
   int64_t least = INT64_MAX;
   const Point from = item(index).place;
   items_.find(0, [&](const Ref<Item>& it) {
     const Point way = it->place - from;
-    const int64_t ahead = sign * (sideways ? way.x : way.y), aside = std::abs(sideways ? way.y : way.x);
+    const int64_t ahead = sign * (sideways ? way.x : way.y);
+    const int64_t aside = std::abs(sideways ? way.y : way.x);
     if (ahead > 0 && ahead + 3 * aside < least) {
       least = ahead + 3 * aside;
       nearest = at;
@@ -181,17 +207,25 @@ int32_t ListView::neighbour(int32_t index, look::Direction to) const {
 
 // ---- Moving icons
 
-Point ListView::place_of(int32_t index) const { return cell_of(index).origin() + (shows_icons() ? Point() : shift()); }
+Point ListView::place_of(int32_t index) const {
+  const Point place = cell_of(index).origin();
+  return shows_icons() ? place : place + shift();
+}
 
 void ListView::move_item(int32_t index, Point to) {
-  if (!has(index) || !shows_icons() || options_.auto_arrange || (!placed_ && to == place_of(index))) return;
+  if (!has(index) || !shows_icons() || options_.auto_arrange) return;
+  if (!placed_ && to == place_of(index)) return;
   const auto put = [&](Item& it, Point at) {
     it.place = {std::clamp(at.x, 0, farthest_place), std::clamp(at.y, 0, 100 * farthest_place)};
     placed_extent_ = {std::max(placed_extent_.width, it.place.x), std::max(placed_extent_.height, it.place.y)};
   };
-  if (!std::exchange(placed_, true)) {
+  if (!placed_) {  // from now on, all have places of their own
+    placed_ = true;
     next_slot_ = 0;
-    items_.each([&](const Ref<Item>& it) { put(*it, grid_cell(next_slot_++).origin()); });
+    items_.each([&](const Ref<Item>& it) {
+      put(*it, grid_cell(next_slot_).origin());
+      ++next_slot_;
+    });
   }
   put(*items_[index], to);
   set_ranges();
@@ -238,8 +272,10 @@ void ListView::set_ranges() {
     return Size{options_.view == View::report ? cell.width : 0, lines * cell.height};
   };
   const int32_t unit = options_.view == View::report ? cell_size().height : 1;
-  set_scroll(Axis::vertical, {extent().height / unit, std::max(body().height / unit, 1), offset_.y / unit,
-                              unit == 1 ? line_height_ + 3 : 1});
+  const int32_t total = extent().height / unit;
+  const int32_t page = std::max(body().height / unit, 1);
+  const int32_t line = unit == 1 ? line_height_ + 3 : 1;
+  set_scroll(Axis::vertical, {total, page, offset_.y / unit, line});
   ScrollRange across{extent().width, client().width, offset_.x, 2 * line_height_};
   offset_ = {std::min(offset_.x, across.last()), scroll(Axis::vertical).position * unit};
   across.position = right_to_left() ? across.last() - offset_.x : offset_.x;
@@ -274,7 +310,8 @@ void ListView::reveal(int32_t index) {
   const Rect cell = cell_of(index);
   if (options_.view == View::report) {
     const ScrollRange rows = scroll(Axis::vertical);
-    return void(scroll_to(Axis::vertical, std::clamp(rows.position, index - rows.page + 1, index)));
+    scroll_to(Axis::vertical, std::clamp(rows.position, index - rows.page + 1, index));
+    return;
   }
   scroll_to(Axis::vertical, std::min(std::max(offset_.y, cell.bottom() - client().height), cell.y));
   const int32_t x = std::min(std::max(offset_.x, cell.right() - client().width), cell.x);

@@ -34,10 +34,11 @@ void ListView::set_text_back(Color color) {
 void ListView::paint_item(Canvas& canvas, int32_t index) const {
   const Item& it = item(index);
   const Parts parts = parts_of(index);
-  const bool report = options_.view == View::report, active = focused() || editor_;
+  const bool report = options_.view == View::report;
+  const bool active = focused() || editor_;
   const bool marked = it.state & selected && (active || !options_.hides_selection);
-  const unsigned state = look::when(marked || it.state & drop_target, look::on) |
-                         look::when(active || it.state & drop_target, look::focused) |
+  const bool target = it.state & drop_target;
+  const unsigned state = look::when(marked || target, look::on) | look::when(active || target, look::focused) |
                          look::when(index == hot_, look::hot) | look::when(!enabled(), look::disabled);
   const bool whole = report && options_.full_rows;
   const Rect mark = seen(whole ? parts.cell : parts.text);
@@ -57,8 +58,10 @@ void ListView::paint_item(Canvas& canvas, int32_t index) const {
     if (!edited) paint_label(canvas, index, parts, ink);
   }
   const Color other_ink = whole ? ink : look::ink_for(state, text_color());
-  for (int32_t column = 1; report && column < int32_t(columns_.size()); ++column) {
-    const Rect head = header_bounds(column), cell{head.x, parts.cell.y, head.width, parts.cell.height};
+  const int32_t columns = report ? int32_t(columns_.size()) : 1;
+  for (int32_t column = 1; column < columns; ++column) {
+    const Rect head = header_bounds(column);
+    const Rect cell{head.x, parts.cell.y, head.width, parts.cell.height};
     if (canvas.shows(seen(cell))) paint_further_column(canvas, index, column, cell, other_ink, dark);
   }
 }
@@ -74,9 +77,10 @@ void ListView::paint_further_column(Canvas& canvas, int32_t index, int32_t colum
     if (on_dark) lighten(canvas, place, cell);
     canvas.image(*image, seen(place), 0, !enabled());
   }
-  if (const std::u16string_view text = column_text(it.label, column); !text.empty())
-    canvas.label(text, seen(rest), options_.full_rows ? font_of(index) : font(), ink,
-                 label_style(columns_[column].align));
+  const std::u16string_view text = column_text(it.label, column);
+  if (text.empty()) return;
+  const Font own = options_.full_rows ? font_of(index) : font();
+  canvas.label(text, seen(rest), own, ink, label_style(columns_[column].align));
 }
 
 // Pictures are made for a light ground, which a selected row has not.
@@ -86,11 +90,13 @@ void ListView::lighten(Canvas& canvas, Rect pictures, Rect cell) const {
 
 void ListView::paint_pictures(Canvas& canvas, const Item& it, const Parts& parts) const {
   const int32_t state = it.state >> 12;
-  if (options_.check_boxes)
-    look::check_mark(canvas, seen(parts.state).middle(look::mark_size, look::mark_size),
-                     look::when(state == 2, look::on) | look::when(!enabled(), look::disabled));
-  else if (const draw::Image* image = pictures_[states].at(state))
+  if (options_.check_boxes) {
+    const Rect mark = seen(parts.state).middle(look::mark_size, look::mark_size);
+    const unsigned checked = look::when(state == 2, look::on);
+    look::check_mark(canvas, mark, checked | look::when(!enabled(), look::disabled));
+  } else if (const draw::Image* image = pictures_[states].at(state)) {
     canvas.image(*image, seen(parts.state), 0, !enabled());
+  }
   for (const int32_t number : {it.picture, overlays_[(it.state & overlay) >> 8]})
     if (const draw::Image* image = pictures().at(number)) {
       if (it.state & cut) canvas.faded_image(*image, seen(parts.picture), .4);
@@ -103,8 +109,8 @@ void ListView::paint_label(Canvas& canvas, int32_t index, const Parts& parts, Co
   if (item(index).state & cut) ink = ink.faded(.6);
   if (options_.view != View::large_icons) {
     const bool in_column = options_.view == View::report && !columns_.empty();
-    canvas.label(text, seen(parts.label).inset(3, 0), font_of(index), ink,
-                 label_style(in_column ? columns_[0].align : draw::Align::left));
+    const draw::Align align = in_column ? columns_[0].align : draw::Align::left;
+    canvas.label(text, seen(parts.label).inset(3, 0), font_of(index), ink, label_style(align));
     return;
   }
   draw::Label style = label_style(draw::Align::center);
@@ -137,7 +143,8 @@ void ListView::paint_header(Canvas& canvas) const {
   for (const int32_t column : shown_order_) {
     const bool held = press_.index == column && (press_.kind == Press::header || press_.kind == Press::header_drag);
     unsigned state = usable;
-    if (options_.header_buttons) state |= held ? look::pressed : look::when(column == hot_column_, look::hot);
+    if (options_.header_buttons && held) state |= look::pressed;
+    else if (options_.header_buttons && column == hot_column_) state |= look::hot;
     look::Sorted sorted = look::Sorted::no;
     if (order_ && order_->column == column && columns_[column].width >= narrowest_with_arrow)
       sorted = order_->descending ? look::Sorted::descending : look::Sorted::ascending;
@@ -162,8 +169,10 @@ draw::ImageRef ListView::image_of(int32_t index) const {
 }
 
 Cursor ListView::cursor_at(Point at) const {
-  if (press_.kind == Press::header_edge || (press_.kind == Press::none && edge_at(at) >= 0)) return {"ew-resize"};
-  if ((options_.one_click || options_.two_clicks || options_.selects_hot) && item_at(at) >= 0) return {"pointer"};
+  const bool on_edge = press_.kind == Press::none && edge_at(at) >= 0;
+  if (press_.kind == Press::header_edge || on_edge) return {"ew-resize"};
+  const bool links = options_.one_click || options_.two_clicks || options_.selects_hot;
+  if (links && item_at(at) >= 0) return {"pointer"};
   return Widget::cursor_at(at);
 }
 
@@ -172,7 +181,8 @@ std::u16string ListView::tip_at(Point at) const {
   const int32_t index = editor_ ? -1 : item_at(at);
   if (index < 0 || !seen(parts_of(index).label).contains(at)) return Widget::tip_at(at);
   const std::u16string_view text = column_text(item(index).label, 0);
-  return ruler_.of(text) > parts_of(index).label.width - 6 ? std::u16string(text) : Widget::tip_at(at);
+  const bool cut_short = ruler_.of(text) > parts_of(index).label.width - 6;
+  return cut_short ? std::u16string(text) : Widget::tip_at(at);
 }
 
 // The parts are the headers, then the items that are seen.
@@ -186,13 +196,15 @@ void ListView::describe(Accessible& self) const {
   };
   for (size_t column = 0; header_height() && column < columns_.size(); ++column)
     add({.role = "column header", .name = columns_[column].title}, seen(header_bounds(int32_t(column))));
+  const size_t told_columns = options_.view == View::report ? columns_.size() : 0;
   const auto describe_item = [&](int32_t index) {
     const Item& it = item(index);
     Accessible part{.role = "list item", .name = std::u16string(column_text(it.label, 0))};
-    for (size_t column = 1; options_.view == View::report && column < columns_.size(); ++column)
-      part.description.append(column > 1 ? u", " : u"")
-          .append(columns_[column].title + u": ")
-          .append(column_text(it.label, int32_t(column)));
+    for (size_t column = 1; column < told_columns; ++column) {
+      if (column > 1) part.description += u", ";
+      part.description += columns_[column].title + u": ";
+      part.description += column_text(it.label, int32_t(column));
+    }
     part.checked = options_.check_boxes && it.state >> 12 == 2;
     part.selected = it.state & selected;
     part.focused = self.focused && index == focus_;

@@ -19,7 +19,10 @@ class MenuItem {
 
   uint16_t command = 0;  // goes to the owner in WM_COMMAND and WM_MENUSELECT
   std::u16string text;   // "&" marks the mnemonic, what follows a tab stands at the right; "-" in a popup is a line
-  bool visible = true, enabled = true, checked = false, is_default = false;
+  bool visible = true;
+  bool enabled = true;
+  bool checked = false;
+  bool is_default = false;
   std::optional<Key> shortcut;
   draw::ImageRef picture;
   std::vector<Ref<MenuItem>> items;

@@ -4,7 +4,8 @@
 namespace kx::ui {
 namespace {
 
-constexpr int32_t indent = 2, padding = 8;
+constexpr int32_t indent = 2;
+constexpr int32_t padding = 8;
 
 }  // namespace
 

@@ -51,7 +51,8 @@ Ref<MenuItem> MenuView::neighbour(const Ref<MenuItem>& from, int direction) cons
 
 // Items without a marked letter answer to their first one, unless that is marked in another.
 std::vector<Ref<MenuItem>> MenuView::items_for(char16_t mnemonic) const {
-  std::vector<Ref<MenuItem>> marked, beginning;
+  std::vector<Ref<MenuItem>> marked;
+  std::vector<Ref<MenuItem>> beginning;
   mnemonic = letter_of(mnemonic);
   for (const Row& row : rows_) {
     const std::u16string_view label = label_of(*row.item);

@@ -36,7 +36,8 @@ class MenuView {
   bool is_line(const MenuItem& item) const { return !is_bar() && item.is_line(); }
 
   friend class MenuTracker;
-  Ref<MenuItem> menu_, current_;
+  Ref<MenuItem> menu_;
+  Ref<MenuItem> current_;
   std::vector<Row> rows_;
   Ref<MenuTracker> tracker_;  // while a person is in this menu
 };

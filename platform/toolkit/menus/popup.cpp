@@ -6,10 +6,15 @@
 namespace kx::ui {
 namespace {
 
-constexpr int32_t least_width = 120, most_width = 600, column_gap = 28, arrow_width = 20, right_margin = 8;
+constexpr int32_t least_width = 120;
+constexpr int32_t most_width = 600;
+constexpr int32_t column_gap = 28;
+constexpr int32_t arrow_width = 20;
+constexpr int32_t right_margin = 8;
 
 int32_t width_of(std::span<const Ref<MenuItem>> items) {
-  int32_t labels = 0, keys = 0;
+  int32_t labels = 0;
+  int32_t keys = 0;
   for (const Ref<MenuItem>& item : items) {
     if (!item->visible) continue;
     labels = std::max(labels, draw::measure(label_of(*item), font_of(*item), {.mnemonic = true}).width);
@@ -36,7 +41,8 @@ void MenuPopup::refresh() {
 }
 
 Size MenuPopup::lay_out() {
-  const int32_t width = width_of(menu_->items), lowest = desktop().work_area(anchor_).height - margin;
+  const int32_t width = width_of(menu_->items);
+  const int32_t lowest = desktop().work_area(anchor_).height - margin;
   Point at{margin, margin};
   int32_t bottom = margin;
   rows_.clear();
@@ -66,7 +72,8 @@ void MenuPopup::paint_row(Canvas& canvas, const Row& row) const {
   const MenuItem& item = *row.item;
   const bool mirrored = right_to_left();
   const unsigned state = look::when(row.item == current_, look::hot) | look::when(!item.enabled, look::disabled);
-  const Color ink = look::menu_row(canvas, row.bounds, state), faint = look::ink_for(state, look::frame);
+  const Color ink = look::menu_row(canvas, row.bounds, state);
+  const Color faint = look::ink_for(state, look::frame);
   Rect rest = row.bounds;
   const auto cut_start = [&](int32_t n) { return mirrored ? rest.cut_right(n) : rest.cut_left(n); };
   const auto cut_end = [&](int32_t n) { return mirrored ? rest.cut_left(n) : rest.cut_right(n); };

@@ -33,7 +33,8 @@ void MenuTracker::begin_with_popup(const Ref<MenuItem>& menu, Point at) {
 }
 
 void MenuTracker::take_input() {
-  first_pointer_ = last_pointer_ = desktop().pointer();
+  first_pointer_ = desktop().pointer();
+  last_pointer_ = first_pointer_;
   desktop().grab_keys(&levels_[0]->widget());
 }
 
@@ -46,7 +47,8 @@ void MenuTracker::hold_mouse() {
 }
 
 void MenuTracker::finish(Ref<MenuItem> chosen) {
-  if (std::exchange(finished_, true)) return;
+  if (finished_) return;
+  finished_ = true;
   if (!levels_.empty()) {
     const Ref<MenuView> first = levels_[0];
     desktop().grab_keys(nullptr);
@@ -155,7 +157,8 @@ void MenuTracker::go_back() {
 void MenuTracker::go_sideways(bool inwards) {
   const size_t level = levels_.size() - 1;
   const Ref<MenuItem> item = levels_[level]->current();
-  if (inwards && !levels_[level]->is_bar() && item && item->enabled && item->has_popup()) open_current(level, true);
+  const bool opens = item && item->enabled && item->has_popup();
+  if (inwards && opens && !levels_[level]->is_bar()) open_current(level, true);
   else if (!inwards && level > size_t(in_bar())) go_back();
   else if (in_bar()) step_in_bar(inwards ? 1 : -1);
 }
@@ -185,7 +188,7 @@ void MenuTracker::key(Key key) {
   }
 }
 
-// On release, or else that would open the bar again.
+// Only the release ends the menu, or else that would open the bar again.
 void MenuTracker::key_released(Key key) {
   if (key.code == last_key_ && (key.code == key_alt || key.code == key_f10)) cancel();
 }
@@ -208,7 +211,8 @@ void MenuTracker::character(char16_t c) {
     return;
   }
   const auto at = std::ranges::find(found, current);
-  select(level, at == found.end() || at + 1 == found.end() ? found[0] : at[1]);
+  const bool goes_round = at == found.end() || at + 1 == found.end();
+  select(level, goes_round ? found[0] : at[1]);
 }
 
 // ---- The mouse
@@ -219,7 +223,8 @@ void MenuTracker::point_at(size_t level, const Ref<MenuItem>& item) {
   if (waiting_level_ != level) waiting_level_.reset();
 
   const Ref<MenuView> view = levels_[level];
-  if (view->current() == item || (!item && level + 1 < levels_.size()) || (!item && view->is_bar())) return;
+  if (view->current() == item) return;
+  if (!item && (view->is_bar() || level + 1 < levels_.size())) return;
   const bool open = levels_.size() > 1;
   if (!select(level, item, MF_MOUSESELECT)) return;
   if (view->is_bar()) {
@@ -232,7 +237,9 @@ void MenuTracker::point_at(size_t level, const Ref<MenuItem>& item) {
 
 void MenuTracker::timer() {
   if (!levels_.empty()) levels_[0]->widget().stop_timer(popup_timer);
-  if (const auto level = std::exchange(waiting_level_, std::nullopt)) open_current(*level, false);
+  const auto level = waiting_level_;
+  waiting_level_.reset();
+  if (level) open_current(*level, false);
 }
 
 void MenuTracker::press(size_t level, const Ref<MenuItem>& item) {
@@ -245,13 +252,14 @@ void MenuTracker::press(size_t level, const Ref<MenuItem>& item) {
 void MenuTracker::mouse(const Mouse& mouse, Point at) {
   if (mouse.action == Mouse::cancel) return cancel();
   if (levels_.empty()) return;
-  size_t level = levels_.size();
+  size_t level = levels_.size();  // beyond all of them when the pointer is outside
   while (level-- > 0 && !levels_[level]->widget().screen_bounds().contains(at)) {}
   const bool inside = level < levels_.size();
   const Ref<MenuItem> item = inside ? levels_[level]->item_at(levels_[level]->widget().from_screen(at)) : nullptr;
 
   if (mouse.action == Mouse::move) {
-    if (std::exchange(last_pointer_, at) == at) return;  // a popup has come up under it
+    if (at == last_pointer_) return;  // a popup has come up under it
+    last_pointer_ = at;
     const Point moved = at - first_pointer_;
     if (!in_bar() && std::max(std::abs(moved.x), std::abs(moved.y)) > resting_distance) armed_ = true;
     if (inside) point_at(level, item);

@@ -45,9 +45,11 @@ class MenuTracker : public std::enable_shared_from_this<MenuTracker> {
   Ref<Widget> owner_;
   MenuDone done_;
   std::vector<Ref<MenuView>> levels_;  // the bar or the first popup, then each popup that is open
-  Point last_pointer_, first_pointer_;
+  Point last_pointer_;
+  Point first_pointer_;
   bool armed_ = false;  // releasing a button chooses: not so while the pointer rests where the menu came up
-  bool pressed_outside_ = false, finished_ = false;
+  bool pressed_outside_ = false;
+  bool finished_ = false;
   uint8_t last_key_ = 0;
   std::optional<size_t> waiting_level_;  // where the pointer has come to another item, whose popup is due
 };

@@ -76,7 +76,10 @@ void TabControl::press(Point at) {
 
 void TabControl::on_mouse(const Mouse& mouse) {
   const int32_t index = mouse.action == Mouse::leave ? -1 : tab_at(mouse.at);
-  if (std::exchange(hot_, index) != index) invalidate();
+  if (index != hot_) {
+    hot_ = index;
+    invalidate();
+  }
   if (mouse.presses()) {
     // Rows change places under the pointer, so the second press of a double click selects nothing.
     pressed_ = mouse.action == Mouse::down;
@@ -84,7 +87,8 @@ void TabControl::on_mouse(const Mouse& mouse) {
     if (mouse.action == Mouse::double_click) tell(double_clicked, index);
   } else if (mouse.action == Mouse::cancel) {
     pressed_ = false;
-  } else if (mouse.releases() && std::exchange(pressed_, false)) {
+  } else if (mouse.releases() && pressed_) {
+    pressed_ = false;
     if (client().contains(mouse.at)) tell(clicked, index);  // else it was a drag to somewhere else
   } else if (mouse.action == Mouse::double_click && mouse.button == Mouse::right) {
     tell(right_double_clicked, index);
@@ -124,7 +128,8 @@ void TabControl::paint_label(Canvas& canvas, Rect room, int32_t index, Color ink
   const Tab& tab = tabs_[index];
   const Font letters = font_of(index == selected_);
   const int32_t width = label_size(tab, letters).width;
-  room = room.inset(std::min(padding, std::max((room.width - width) / 2, padding / 2)), 0);
+  const int32_t beside = std::max((room.width - width) / 2, padding / 2);
+  room = room.inset(std::min(padding, beside), 0);
   const int32_t spare = std::max(room.width - width, 0);
   if (style_.align == draw::Align::center) room.cut_left(spare / 2);
   if (style_.align == draw::Align::right) room.cut_left(spare);

@@ -21,11 +21,14 @@ class TabControl : public Widget {
   };
 
   struct Tab {
-    std::u16string text, tip;
+    std::u16string text;
+    std::u16string tip;
     draw::ImageRef picture;
-    Color text_color = look::ink, back_color = look::face;
+    Color text_color = look::ink;
+    Color back_color = look::face;
     Color page_color = look::face;  // between the page and the line around it
-    bool visible = true, enabled = true;
+    bool visible = true;
+    bool enabled = true;
   };
 
   // With two sides, the tabs up to the selected one lie on the first and the rest on the second.
@@ -34,8 +37,16 @@ class TabControl : public Widget {
     Position position = Position::top;
     draw::Align align = draw::Align::left;
     Size picture_size;
-    bool fixed_width = false, multiline = false, ragged = false, focus_on_press = false, tips = false;
-    bool texts = true, pictures = true, bold_selected = false, perpendicular = false, picture_right = false;
+    bool fixed_width = false;
+    bool multiline = false;
+    bool ragged = false;
+    bool focus_on_press = false;
+    bool tips = false;
+    bool texts = true;
+    bool pictures = true;
+    bool bold_selected = false;
+    bool perpendicular = false;
+    bool picture_right = false;
   };
 
   TabControl() { opaque = false; }
@@ -67,7 +78,9 @@ class TabControl : public Widget {
   void on_focus(bool on) override { tell(on ? got_focus : lost_focus); }
 
  private:
-  static constexpr int32_t margin = 4, picture_gap = 4, padding = 10;
+  static constexpr int32_t margin = 4;
+  static constexpr int32_t picture_gap = 4;
+  static constexpr int32_t padding = 10;
 
   struct Place {
     Rect bounds;  // empty: hidden, or scrolled away
@@ -77,7 +90,8 @@ class TabControl : public Widget {
   struct Arrow {
     Rect bounds;
     look::Direction points;
-    int32_t strip, step;
+    int32_t strip;
+    int32_t step;
     bool possible;
   };
 
@@ -98,7 +112,8 @@ class TabControl : public Widget {
 
   std::vector<Tab> tabs_;
   Style style_;
-  int32_t selected_ = -1, hot_ = -1;
+  int32_t selected_ = -1;
+  int32_t hot_ = -1;
   std::vector<Place> places_;
   std::vector<Arrow> arrows_;
   int32_t skipped_[2] = {};  // for each strip: the tabs that are scrolled away at its start

@@ -7,7 +7,10 @@ namespace {
 using look::cut, look::Direction, look::opposite;
 using enum Direction;
 
-constexpr int32_t arrow_length = 16, shortest_tab = 28, thinnest_tab = 22, padding_across = 4;
+constexpr int32_t arrow_length = 16;
+constexpr int32_t shortest_tab = 28;
+constexpr int32_t thinnest_tab = 22;
+constexpr int32_t padding_across = 4;
 
 bool upright(Direction side) { return side == left || side == right; }
 
@@ -18,7 +21,8 @@ constexpr std::pair<Direction, Direction> sides[] = {{up, up},      {left, left}
 Rect cut_along(Rect& row, Direction side, int32_t length) { return cut(row, upright(side) ? up : left, length); }
 
 struct Row {
-  size_t first, end;
+  size_t first;
+  size_t end;
   int32_t length;
 };
 
@@ -35,7 +39,11 @@ std::vector<Row> broken_into_rows(const std::vector<int32_t>& lengths, int32_t r
 // The first tab from which all up to `last` fit.
 int32_t first_to_reach(const std::vector<int32_t>& lengths, int32_t last, int32_t room) {
   int32_t first = last;
-  for (room -= lengths[last]; first > 0 && room >= lengths[first - 1];) room -= lengths[--first];
+  room -= lengths[last];
+  while (first > 0 && room >= lengths[first - 1]) {
+    --first;
+    room -= lengths[first];
+  }
   return first;
 }
 
@@ -59,7 +67,7 @@ Size TabControl::label_size(const Tab& tab, const Font& font) const {
   return size;
 }
 
-// All have room for bold letters, so that nothing moves when another is selected.
+// All tabs have room for bold letters, so that nothing moves when another is selected.
 std::vector<int32_t> TabControl::lengths(const std::vector<int32_t>& tabs, Direction side, int32_t& thickness) const {
   const Font widest_font = font_of(true);
   const auto wanted = [&](const Tab& tab) {
@@ -112,13 +120,15 @@ void TabControl::lay_out_strip(int32_t strip, const std::vector<int32_t>& tabs, 
 void TabControl::lay_out_scrolling(int32_t strip, const std::vector<int32_t>& tabs, const std::vector<int32_t>& lengths,
                                    Rect row, Direction side, bool show_selected) {
   const auto length_of = [side](Rect r) { return upright(side) ? r.height : r.width; };
-  const int32_t room = length_of(row) - 2 * arrow_length, most = first_to_reach(lengths, tabs.size() - 1, room);
+  const int32_t room = length_of(row) - 2 * arrow_length;
+  const int32_t most = first_to_reach(lengths, tabs.size() - 1, room);
   int32_t& skipped = skipped_[strip];
   const auto chosen = int32_t(std::ranges::find(tabs, selected_) - tabs.begin());
   if (show_selected && chosen < int32_t(tabs.size()))
     skipped = std::clamp(skipped, first_to_reach(lengths, chosen, room), chosen);
   skipped = std::clamp(skipped, 0, most);
-  const Direction on = upright(side) ? down : right, back = opposite(on);
+  const Direction on = upright(side) ? down : right;
+  const Direction back = opposite(on);
   arrows_.push_back({cut(row, on, arrow_length), on, strip, 1, skipped < most});
   arrows_.push_back({cut(row, on, arrow_length), back, strip, -1, skipped > 0});
   for (size_t i = skipped; i < tabs.size(); ++i) {
@@ -129,9 +139,13 @@ void TabControl::lay_out_scrolling(int32_t strip, const std::vector<int32_t>& ta
 
 void TabControl::lay_out(bool show_selected) {
   const auto [first_side, second_side] = sides[size_t(style_.position)];
-  std::vector<int32_t> first, second;
-  for (int32_t i = 0; i < count(); ++i)
-    if (tabs_[i].visible) (first_side == second_side || i <= selected_ ? first : second).push_back(i);
+  std::vector<int32_t> first;
+  std::vector<int32_t> second;
+  for (int32_t i = 0; i < count(); ++i) {
+    if (!tabs_[i].visible) continue;
+    const bool on_first_side = first_side == second_side || i <= selected_;
+    (on_first_side ? first : second).push_back(i);
+  }
   frame_ = client();
   places_.assign(tabs_.size(), {});
   arrows_.clear();

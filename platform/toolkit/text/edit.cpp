@@ -12,12 +12,14 @@
 namespace kx::ui {
 namespace {
 
-constexpr uint32_t drag_timer = 1, drag_interval = 50;
+constexpr uint32_t drag_timer = 1;
+constexpr uint32_t drag_interval = 50;
 
 }  // namespace
 
 Edit::Edit() {
-  takes_focus = repaints_when_hot = true;
+  takes_focus = true;
+  repaints_when_hot = true;
   set_back_color(look::window);
   editor_.admit = [this](Change& change) { return admit(change); };
 }
@@ -75,11 +77,14 @@ void Edit::restyled() {
   if (right_to_left() && options.align == draw::Align::left) options.align = draw::Align::right;
   options.font = font();
   options.view = view().size();
-  const size_t stops = tab_stops_.size() == 1 ? 64 : tab_stops_.size();
+  const bool repeats = tab_stops_.size() == 1;
+  const size_t stops = repeats ? 64 : tab_stops_.size();
   const int32_t letter = stops ? draw::metrics(font()).mean_width : 0;
   for (size_t i = 0; i < stops; ++i) {
-    const int32_t stop = letter * (tab_stops_.size() == 1 ? tab_stops_[0] * int32_t(i + 1) : tab_stops_[i]);
-    if (stop > (options.tab_stops.empty() ? 0 : options.tab_stops.back())) options.tab_stops.push_back(stop);
+    const int32_t letters = repeats ? tab_stops_[0] * int32_t(i + 1) : tab_stops_[i];
+    const int32_t stop = letter * letters;
+    const int32_t before = options.tab_stops.empty() ? 0 : options.tab_stops.back();
+    if (stop > before) options.tab_stops.push_back(stop);
   }
   editor_.configure(options);
   if (focused() && !options.multiline) editor_.reveal_caret();
@@ -101,18 +106,23 @@ void Edit::refresh() {
     editor_.forget_damage();
     return invalidate(client());
   }
-  const Rect area = view(), caret = editor_.caret().moved(area.origin()).intersection(area);
+  const Rect area = view();
+  const Rect caret = editor_.caret().moved(area.origin()).intersection(area);
   const Rect damage = editor_.take_damage().moved(area.origin());
   if (!damage.empty()) invalidate(Rect{0, damage.y, client().width, damage.height});
   set_caret(caret.empty() ? std::nullopt : std::optional(caret));
 }
 
+// Shows what the editor has done, and tells of it.
 void Edit::settle() {
-  const bool has_changed = std::exchange(told_, editor_.revision()) != editor_.revision();
-  const int32_t down = scroll(Axis::vertical).position, across = scroll(Axis::horizontal).position;
+  const bool has_changed = told_ != editor_.revision();
+  told_ = editor_.revision();
+  const int32_t down = scroll(Axis::vertical).position;
+  const int32_t across = scroll(Axis::horizontal).position;
   if (has_changed) text_changed();
   refresh();
-  if (std::exchange(editor_.overflowed, false)) {
+  if (editor_.overflowed) {
+    editor_.overflowed = false;
     beep();
     tell(too_long);
   }
@@ -146,7 +156,8 @@ void Edit::paint(Canvas& canvas) {
 
 Cursor Edit::cursor_at(Point at) const {
   const Cursor own = Widget::cursor_at(at);
-  return own || !client().contains(at) ? own : Cursor{"text"};
+  if (own || !client().contains(at)) return own;
+  return Cursor{"text"};
 }
 
 // Of a long text a screen reader gets what lies around the caret.
@@ -160,13 +171,13 @@ void Edit::describe(Accessible& self) const {
   self.name.clear();
   self.editable = !read_only();
   self.multiline = wanted_.multiline;
-  const size_t caret = std::min(editor_.caret_position(), text().size()),
-               start = caret / reach > 1 ? (caret / reach - 1) * reach : 0;
+  const size_t caret = std::min(editor_.caret_position(), text().size());
+  const size_t start = caret / reach > 1 ? (caret / reach - 1) * reach : 0;
   self.value = text().substr(start, 3 * reach);
   if (password) self.value.assign(self.value.size(), u'\u2022');
   const auto characters_before = [&](size_t position) {
-    const std::u16string_view before(self.value.data(),
-                                     position > start ? std::min(position - start, self.value.size()) : 0);
+    const size_t length = position > start ? std::min(position - start, self.value.size()) : 0;
+    const std::u16string_view before(self.value.data(), length);
     return int32_t(std::ranges::count_if(before, [](char16_t c) { return (c & 0xFC00) != 0xDC00; }));
   };
   const Range selected = editor_.selection();
@@ -174,9 +185,11 @@ void Edit::describe(Accessible& self) const {
   self.anchor = characters_before(selected.start == caret ? selected.end : selected.start);
   const std::vector<Rect> places = editor_.places({start, start + self.value.size()});
   const Point corner = view().origin();
-  for (size_t i = 0; i < places.size(); ++i)
-    if ((self.value[i] & 0xFC00) != 0xDC00)
-      self.characters.push_back(places[i].empty() ? Rect() : places[i].moved(corner));
+  for (size_t i = 0; i < places.size(); ++i) {
+    const bool second_half = (self.value[i] & 0xFC00) == 0xDC00;
+    if (second_half) continue;
+    self.characters.push_back(places[i].empty() ? Rect() : places[i].moved(corner));
+  }
 }
 
 // ---- The text
@@ -186,12 +199,15 @@ void Edit::change_case(std::u16string& text) const {
   if (case_ == Case::lower) small_letters_in_place(text);
 }
 
+// Cuts the new text to the limit. False: nothing of it fits.
 bool Edit::admit(Change& change) {
   change_case(change.text);
   const size_t kept = editor_.text().size() - change.replaced.size();
   if (!limit_ || change.text.empty() || kept + change.text.size() <= limit_) return true;
   size_t room = limit_ - std::min(kept, limit_);
-  if (room > 0 && ((change.text[room] & 0xFC00) == 0xDC00 || change.text.substr(room - 1, 2) == u"\r\n")) --room;
+  const bool splits_pair = room > 0 && (change.text[room] & 0xFC00) == 0xDC00;
+  const bool splits_line_end = room > 0 && change.text.substr(room - 1, 2) == u"\r\n";
+  if (splits_pair || splits_line_end) --room;
   change.text.resize(room);
   editor_.overflowed = true;
   return room > 0;
@@ -230,7 +246,8 @@ void Edit::scroll_lines(int32_t by) {
 // ---- Keys and the mouse
 
 bool Edit::shortcut(Key key) {
-  constexpr Modifiers control{.control = true}, shift{.shift = true};
+  constexpr Modifiers control{.control = true};
+  constexpr Modifiers shift{.shift = true};
   constexpr struct {
     Key key;
     WindowMessage message;
@@ -370,7 +387,8 @@ std::u16string menu_text(std::u16string_view text) {
 
 // The commands of the items are the messages that they stand for.
 void Edit::show_menu(Point on_screen, size_t position) {
-  constexpr uint16_t all = 1, first_offer = 0x8000;
+  constexpr uint16_t all = 1;
+  constexpr uint16_t first_offer = 0x8000;
   const auto menu = std::make_shared<MenuItem>();
   const bool writable = !read_only();
   const Offers offers = writable ? offers_at(position) : Offers();
@@ -390,7 +408,10 @@ void Edit::show_menu(Point on_screen, size_t position) {
     const auto edit = std::static_pointer_cast<Edit>(self.lock());
     if (!edit || !chosen) return;
     if (chosen->command == all) return edit->select_all();
-    if (chosen->command < first_offer) return void(edit->send(chosen->command));
+    if (chosen->command < first_offer) {
+      edit->send(chosen->command);
+      return;
+    }
     edit->select(offers.replaces.start, offers.replaces.end);
     edit->replace_selection(offers.texts[chosen->command - first_offer]);
   });

@@ -98,7 +98,9 @@ class Edit : public Widget {
   std::vector<int32_t> tab_stops_;
   size_t limit_ = 0;
   Case case_ = Case::any;
-  bool scrolls_across_ = true, scrolls_down_ = true, hides_selection_ = true;
+  bool scrolls_across_ = true;
+  bool scrolls_down_ = true;
+  bool hides_selection_ = true;
   uint64_t told_ = 0;             // the revision that the parent knows
   std::optional<Point> dragged_;  // where the mouse is, while it selects
 };

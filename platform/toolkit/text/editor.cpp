@@ -87,8 +87,10 @@ bool TextEditor::enter(Change change, bool joins) {
 void TextEditor::carry_out(const Change& change, bool joins) {
   const auto [start, end] = change.replaced;
   std::u16string removed = text_.substr(start, end - start);
+  bool differs = !removed.empty() || !change.text.empty();
   // A mask answers every key with a whole text, which may be the same.
-  if (change.caret ? removed != change.text : !removed.empty() || !change.text.empty()) {
+  if (change.caret) differs = removed != change.text;
+  if (differs) {
     Step* last = joins && typing_ && !undo_.empty() ? &undo_.back() : nullptr;
     if (last && start >= last->start && end == last->start + last->inserted) {
       last->inserted = start - last->start + change.text.size();
@@ -119,7 +121,7 @@ void TextEditor::revert(std::vector<Step>& from, std::vector<Step>& to) {
   reveal_caret();
 }
 
-// Only the paragraphs that it touches are made anew; the others move.
+// Only the paragraphs that the change touches are made anew; the others move.
 void TextEditor::replace(Range range, std::u16string_view text) {
   size_t first = paragraph_of(range.start);
   if (first > 0 && range.start == paragraphs_[first].start && text_[range.start - 1] == u'\r') --first;
@@ -166,7 +168,8 @@ std::vector<TextEditor::Paragraph> TextEditor::split(size_t from, size_t to, boo
       while (end - from > longest / 2) add(piece_of({text + from, end - from}, longest / 4));
     add(end - from);
     if (end == to) break;
-    from += text[end] == u'\r' && end + 1 < to && text[end + 1] == u'\n' ? 2 : 1;
+    const bool ends_with_pair = text[end] == u'\r' && end + 1 < to && text[end + 1] == u'\n';
+    from += ends_with_pair ? 2 : 1;
   }
   return made;
 }

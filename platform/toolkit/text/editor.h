@@ -8,7 +8,8 @@
 namespace kx::ui {
 
 struct Range {
-  size_t start = 0, end = 0;
+  size_t start = 0;
+  size_t end = 0;
   size_t size() const { return end - start; }
   bool empty() const { return start == end; }
   bool operator==(const Range&) const = default;
@@ -24,7 +25,11 @@ struct Change {
 class TextEditor {
  public:
   struct Options {
-    bool multiline = false, wrap = false, password = false, read_only = false, right_to_left = false;
+    bool multiline = false;
+    bool wrap = false;
+    bool password = false;
+    bool read_only = false;
+    bool right_to_left = false;
     bool confined = false;  // what is entered must fit into the view
     draw::Align align = draw::Align::left;
     std::vector<int32_t> tab_stops;
@@ -75,7 +80,11 @@ class TextEditor {
 
   // For scroll bars, quickly: what has never been seen is guessed.
   struct Extent {
-    int32_t lines = 0, first_line = 0, page = 1, width = 0, left = 0;
+    int32_t lines = 0;
+    int32_t first_line = 0;
+    int32_t page = 1;
+    int32_t width = 0;
+    int32_t left = 0;
   };
   Extent extent() const;
   void scroll_to_line(int32_t);
@@ -105,13 +114,15 @@ class TextEditor {
   struct Paragraph {
     size_t start = 0;
     uint32_t size = 0;  // without the end of the line
-    mutable int32_t lines = 1, width = 0;
+    mutable int32_t lines = 1;
+    mutable int32_t width = 0;
     mutable bool measured = false;  // else the two are guesses
     mutable Layout layout;          // of those seen lately
     size_t end() const { return start + size; }
   };
   struct Line {
-    size_t paragraph = 0, index = 0;
+    size_t paragraph = 0;
+    size_t index = 0;
     bool operator==(const Line&) const = default;
     bool operator<(const Line& l) const { return paragraph != l.paragraph ? paragraph < l.paragraph : index < l.index; }
   };
@@ -125,7 +136,9 @@ class TextEditor {
   struct Step {
     size_t start;
     std::u16string removed;
-    size_t inserted, anchor, caret;
+    size_t inserted;
+    size_t anchor;
+    size_t caret;
   };
 
   // editor.cpp
@@ -166,10 +179,12 @@ class TextEditor {
   std::vector<Paragraph> paragraphs_;  // never empty
   mutable size_t layouts_made_ = 0;
   uint64_t revision_ = 0;
-  size_t anchor_ = 0, caret_ = 0;
+  size_t anchor_ = 0;
+  size_t caret_ = 0;
   std::optional<int32_t> column_;   // where the caret was before it went up or down
   std::optional<Range> held_word_;  // dragging after a double click selects whole words
-  std::vector<Step> undo_, redo_;
+  std::vector<Step> undo_;
+  std::vector<Step> redo_;
   bool typing_ = false;  // the next character joins the last step
   char16_t first_half_ = 0;
   std::u16string composition_;

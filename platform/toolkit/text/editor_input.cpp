@@ -17,7 +17,8 @@ size_t TextEditor::stepped(size_t position, int direction, bool as_seen) const {
   if (direction > 0) return index + 1 < paragraphs_.size() ? paragraphs_[index + 1].start : position;
   if (index == 0) return position;
   const Paragraph& before = paragraphs_[index - 1];
-  return before.end() < position ? before.end() : before.start + layout(index - 1)->next_character(before.size, -1);
+  if (before.end() < position) return before.end();
+  return before.start + layout(index - 1)->next_character(before.size, -1);
 }
 
 // A password has no words to give away.
@@ -25,14 +26,15 @@ size_t TextEditor::word_step(size_t position, int direction) const {
   if (options_.password) return direction < 0 ? 0 : text_.size();
   const size_t index = paragraph_of(position);
   const Paragraph& paragraph = paragraphs_[index];
-  if (direction < 0 ? position == paragraph.start : position >= paragraph.end())
-    return stepped(position, direction, false);
+  const bool at_edge = direction < 0 ? position == paragraph.start : position >= paragraph.end();
+  if (at_edge) return stepped(position, direction, false);
   return paragraph.start + layout(index)->word_edge(std::min(position, paragraph.end()) - paragraph.start, direction);
 }
 
 Range TextEditor::word_at(size_t position) const {
   if (options_.password) return {0, text_.size()};
-  const size_t index = paragraph_of(position), start = paragraphs_[index].start;
+  const size_t index = paragraph_of(position);
+  const size_t start = paragraphs_[index].start;
   const auto [first, behind] = layout(index)->word_at(position - start);
   return {start + first, start + behind};
 }
@@ -59,8 +61,9 @@ std::optional<size_t> TextEditor::destination(Key key) {
     case key_page_down: {
       if (!options_.multiline) return std::nullopt;
       const bool page = key.code == key_page_up || key.code == key_page_down;
-      const int32_t by = (page ? std::max(options_.view.height / metrics_.height - 1, 1) : 1) *
-                         (key.code == key_up || key.code == key_page_up ? -1 : 1);
+      const bool back = key.code == key_up || key.code == key_page_up;
+      const int32_t lines = page ? std::max(options_.view.height / metrics_.height - 1, 1) : 1;
+      const int32_t by = back ? -lines : lines;
       if (!column_) column_ = caret_x();
       if (page) scroll_lines(by);
       return position_in(moved(line_at(caret_), by), *column_);
@@ -98,7 +101,8 @@ void TextEditor::erase(int direction, bool word) {
 
 // The halves of a pair arrive one by one. Undo takes typing back word by word.
 void TextEditor::type(char16_t c) {
-  const char16_t first_half = std::exchange(first_half_, (c & 0xFC00) == 0xD800 ? c : 0);
+  const char16_t first_half = first_half_;
+  first_half_ = (c & 0xFC00) == 0xD800 ? c : 0;
   std::u16string text(1, c);
   if (options_.read_only || first_half_) return;
   if ((c & 0xFC00) == 0xDC00) {
@@ -110,7 +114,8 @@ void TextEditor::type(char16_t c) {
   } else if (c < u' ' || c == 0x7F) {
     return;
   }
-  if (c > u' ' && options_.multiline && caret_ > 0 && text_[caret_ - 1] <= u' ') typing_ = false;
+  const bool after_gap = caret_ > 0 && text_[caret_ - 1] <= u' ';
+  if (c > u' ' && options_.multiline && after_gap) typing_ = false;
   enter({selection(), std::move(text)}, true);
 }
 
@@ -122,14 +127,15 @@ void TextEditor::compose(std::u16string_view text, size_t caret) {
 
 void TextEditor::mouse(const Mouse& mouse) {
   const size_t position = position_at(mouse.at);
-  if (mouse.action != Mouse::move)
-    held_word_ = mouse.action == Mouse::double_click ? std::optional(word_at(position)) : std::nullopt;
+  if (mouse.action == Mouse::double_click) held_word_ = word_at(position);
+  else if (mouse.action != Mouse::move) held_word_.reset();
   if (held_word_ && held_word_->end <= text_.size()) {
     const Range word = word_at(position);
     if (word.start < held_word_->start) select(held_word_->end, word.start);
     else select(held_word_->start, std::max(word.end, held_word_->end));
   } else {
-    select(mouse.action == Mouse::move || mouse.with.shift ? anchor_ : position, position);
+    const bool extends = mouse.action == Mouse::move || mouse.with.shift;
+    select(extends ? anchor_ : position, position);
   }
   reveal_caret();
 }

@@ -9,11 +9,13 @@ namespace {
 
 constexpr size_t most_layouts = 400;
 
-// The same number of units, so that positions hold. The second half of a hidden pair joins the first one's dot.
+// The number of units stays, so that positions hold. The second half of a hidden pair joins the first one's dot.
 void disguise(std::u16string& text, bool password) {
   for (char16_t& c : text) {
+    const bool is_control = c < u' ' && c != u'\t';
+    const bool ends_line = c == u'\u0085' || c == u'\u2028' || c == u'\u2029';
     if (password) c = (c & 0xFC00) == 0xDC00 ? u'\uFE00' : u'\u2022';
-    else if ((c < u' ' && c != u'\t') || c == u'\u0085' || c == u'\u2028' || c == u'\u2029') c = u' ';
+    else if (is_control || ends_line) c = u' ';
   }
 }
 
@@ -41,9 +43,11 @@ TextEditor::Layout TextEditor::shape(std::u16string text) const {
 TextEditor::Layout TextEditor::layout(size_t index) const {
   const Paragraph& paragraph = paragraphs_[index];
   if (paragraph.layout) return paragraph.layout;
-  if (++layouts_made_ % most_layouts == 0)
+  ++layouts_made_;
+  if (layouts_made_ % most_layouts == 0) {  // time to drop those that nobody uses
     for (const Paragraph& other : paragraphs_)
       if (other.layout.use_count() == 1) other.layout.reset();
+  }
   paragraph.layout = shape(text_.substr(paragraph.start, paragraph.size));
   paragraph.lines = int32_t(paragraph.layout->lines().size());
   paragraph.width = paragraph.layout->size().width;
@@ -79,15 +83,21 @@ size_t TextEditor::lines_in(size_t index) const {
 TextEditor::Line TextEditor::line_at(size_t position) const {
   const size_t index = paragraph_of(position);
   const Paragraph& paragraph = paragraphs_[index];
-  return {index, options_.wrap ? layout(index)->line_of(std::min(position, paragraph.end()) - paragraph.start) : 0};
+  if (!options_.wrap) return {index, 0};
+  return {index, layout(index)->line_of(std::min(position, paragraph.end()) - paragraph.start)};
 }
 
-// It stops at the first and the last line.
+// The line so many further down, or up; at most the last or the first one.
 TextEditor::Line TextEditor::moved(Line line, int64_t by) const {
   int64_t index = int64_t(line.index) + by;
-  while (index < 0 && line.paragraph > 0) index += int64_t(lines_in(--line.paragraph));
-  while (index >= int64_t(lines_in(line.paragraph)) && line.paragraph + 1 < paragraphs_.size())
-    index -= int64_t(lines_in(line.paragraph++));
+  while (index < 0 && line.paragraph > 0) {
+    --line.paragraph;
+    index += int64_t(lines_in(line.paragraph));
+  }
+  while (index >= int64_t(lines_in(line.paragraph)) && line.paragraph + 1 < paragraphs_.size()) {
+    index -= int64_t(lines_in(line.paragraph));
+    ++line.paragraph;
+  }
   return {line.paragraph, size_t(std::clamp<int64_t>(index, 0, int64_t(lines_in(line.paragraph)) - 1))};
 }
 
@@ -107,8 +117,9 @@ Range TextEditor::line_around(size_t position) const {
   if (!options_.wrap) return {paragraph.start, paragraph.end()};
   const Layout shaped = layout(line.paragraph);
   const auto starts = shaped->line_starts();
-  return {paragraph.start + starts[line.index],
-          line.index + 1 < starts.size() ? paragraph.start + starts[line.index + 1] : paragraph.end()};
+  const size_t next = line.index + 1;
+  const size_t end = next < starts.size() ? paragraph.start + starts[next] : paragraph.end();
+  return {paragraph.start + starts[line.index], end};
 }
 
 size_t TextEditor::position_in(Line line, int32_t x) const {
@@ -165,9 +176,9 @@ void TextEditor::scroll_lines(int64_t by) {
 
 TextEditor::Extent TextEditor::extent() const {
   const Row last = rows().back();  // what is in the view is never guessed
-  const bool more_below =
-      last.paragraph + 1 < paragraphs_.size() || (last.corner.y + last.layout->size().height > options_.view.height &&
-                                                  top_ != Line{last.paragraph, last.layout->lines().size() - 1});
+  const bool reaches_beyond = last.corner.y + last.layout->size().height > options_.view.height;
+  const Line last_line{last.paragraph, last.layout->lines().size() - 1};
+  const bool more_below = last.paragraph + 1 < paragraphs_.size() || (reaches_beyond && top_ != last_line);
   Extent extent{0, int32_t(top_.index), std::max(options_.view.height / metrics_.height, 1), 0, left_};
   const Paragraph* const top = &paragraphs_[top_.paragraph];
   for (const Paragraph& paragraph : paragraphs_) {
@@ -188,8 +199,10 @@ void TextEditor::scroll_to_line(int32_t number) {
     top_ = moved(top_, number - now.first_line);
   } else {
     top_ = {};
-    while (top_.paragraph + 1 < paragraphs_.size() && number >= paragraphs_[top_.paragraph].lines)
-      number -= paragraphs_[top_.paragraph++].lines;
+    while (top_.paragraph + 1 < paragraphs_.size() && number >= paragraphs_[top_.paragraph].lines) {
+      number -= paragraphs_[top_.paragraph].lines;
+      ++top_.paragraph;
+    }
     top_.index = size_t(std::max(number, 0));
   }
   keep_top_in_text();
@@ -207,7 +220,8 @@ void TextEditor::reveal_caret() {
   top_ = line < top_ ? line : std::max(top_, top_for_bottom(line));
   keep_top_in_text();
   if (options_.wrap) return;
-  const int32_t width = options_.view.width, x = composition_.empty() ? caret_x() : caret().x + left_;
+  const int32_t width = options_.view.width;
+  const int32_t x = composition_.empty() ? caret_x() : caret().x + left_;
   if (x < left_) left_ = std::max(x - width / 4, 0);
   if (x >= left_ + width) left_ = x - width + 1;
   if (!options_.multiline && composition_.empty())
@@ -256,7 +270,8 @@ std::vector<Rect> TextEditor::covering(Range range) const {
   std::vector<Rect> all;
   for (const Row& row : rows()) {
     const Paragraph& paragraph = paragraphs_[row.paragraph];
-    const size_t start = std::max(range.start, paragraph.start), end = std::min(range.end, paragraph.end());
+    const size_t start = std::max(range.start, paragraph.start);
+    const size_t end = std::min(range.end, paragraph.end());
     if (start >= end) continue;
     for (const Rect& part : row.layout->covering(start - paragraph.start, end - paragraph.start))
       all.push_back(part.moved(row.corner));
@@ -295,8 +310,8 @@ void TextEditor::paint(Canvas& canvas, const Colors& colors) const {
 void TextEditor::paint_row(Canvas& canvas, const Row& row, const Colors& colors) const {
   const Paragraph& paragraph = paragraphs_[row.paragraph];
   const bool shows_selection = !row.selected.empty() && colors.selection.alpha > 0;
-  if (!shows_selection || row.selected.start > 0 || row.selected.end < paragraph.size)
-    canvas.text(*row.layout, row.corner, colors.text);
+  const bool all_selected = row.selected.start == 0 && row.selected.end >= paragraph.size;
+  if (!shows_selection || !all_selected) canvas.text(*row.layout, row.corner, colors.text);
   if (!composition_.empty() && row.paragraph == paragraph_of(caret_)) {
     const size_t start = std::min(caret_, paragraph.end()) - paragraph.start;
     for (Rect part : row.layout->covering(start, start + composition_.size()))
@@ -315,15 +330,17 @@ void TextEditor::paint_row(Canvas& canvas, const Row& row, const Colors& colors)
   canvas.text(*row.layout, row.corner, colors.selected_text);
 }
 
+// What has to be painted again since the last call.
 Rect TextEditor::take_damage() {
   std::vector<Row> now = rows();
   Rect damage;
+  const auto looks_alike = [](const Row& a, const Row& b) {
+    return a.layout == b.layout && a.corner == b.corner && a.selected == b.selected;
+  };
   const auto add_missing = [&](const std::vector<Row>& these, const std::vector<Row>& others) {
     for (size_t i = 0; i < these.size(); ++i) {
       const Row& row = these[i];
-      if (i < others.size() && row.layout == others[i].layout && row.corner == others[i].corner &&
-          row.selected == others[i].selected)
-        continue;
+      if (i < others.size() && looks_alike(row, others[i])) continue;
       // Accents and tails reach beyond their line.
       damage = damage.united({0, row.corner.y - 2, options_.view.width, row.layout->size().height + 4});
     }

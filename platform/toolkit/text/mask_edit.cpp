@@ -45,7 +45,10 @@ void MaskEdit::on_text(std::u16string_view text) {
   show_text(mask_->show(text));
 }
 
-void MaskEdit::text_changed() { text_ = mask_->is_empty(editor_.text()) ? u"" : with_blanks(editor_.text()); }
+void MaskEdit::text_changed() {
+  text_ = with_blanks(editor_.text());
+  if (mask_->is_empty(editor_.text())) text_.clear();
+}
 
 std::u16string MaskEdit::part(Range r) const { return text_.empty() ? text_ : text_.substr(r.start, r.size()); }
 
@@ -54,7 +57,8 @@ bool MaskEdit::admit(Change& change) {
   const std::u16string& shown = editor_.text();
   const Range selected = change.replaced;
   const bool is_key = !change.erases && change.text.size() == 1;
-  const bool goes_on = typed_ && selected.empty() && typed_->caret == selected.start && typed_->shown == shown;
+  bool goes_on = false;
+  if (typed_ && selected.empty()) goes_on = typed_->caret == selected.start && typed_->shown == shown;
   std::optional<EditMask::Text> next;
   if (change.erases) next = mask_->erase(shown, editor_.caret_position(), change.erases);
   else if (change.text.size() > 1) next = mask_->paste(shown, selected.start, selected.end, change.text);
@@ -66,7 +70,8 @@ bool MaskEdit::admit(Change& change) {
   }
   typed_ = is_key ? next : std::nullopt;
   if (next->open && next->open->unheard) beep();
-  if (next->open && next->shown == shown && selected.empty() && next->caret == selected.start) return false;
+  const bool stays = next->shown == shown && selected.empty() && next->caret == selected.start;
+  if (next->open && stays) return false;
   change = {{0, shown.size()}, next->shown, 0, next->caret};
   const bool fits = Edit::admit(change) && change.text.size() == next->shown.size();
   if (!fits && next->shown.size() > shown.size()) return false;
@@ -80,8 +85,12 @@ bool MaskEdit::admit(Change& change) {
 
 void MaskEdit::on_character(char16_t c) {
   full_ = false;
-  Edit::on_character(std::exchange(point_key_, false) && (c == u'.' || c == u',') ? EditMask::point_key : c);
-  if (std::exchange(full_, false) && auto_skip_) tell(filled);
+  const bool is_point = point_key_ && (c == u'.' || c == u',');
+  point_key_ = false;
+  Edit::on_character(is_point ? EditMask::point_key : c);
+  const bool was_filled = full_;
+  full_ = false;
+  if (was_filled && auto_skip_) tell(filled);
 }
 
 // ---- Spinning
@@ -107,14 +116,17 @@ Rect MaskEdit::arrows() const {
 
 Rect MaskEdit::view() const {
   Rect area = Edit::view();
-  right_to_left() ? area.cut_left(arrows().width) : area.cut_right(arrows().width);
+  if (right_to_left()) area.cut_left(arrows().width);
+  else area.cut_right(arrows().width);
   return area;
 }
 
 bool MaskEdit::on_key(Key key) {
   point_key_ = key.code == key_decimal;
-  if (key.code == key_back || (key.code >= key_page_up && key.code <= key_delete)) typed_.reset();
-  if (!spins_ || (key != Key{key_up} && key != Key{key_down})) return Edit::on_key(key);
+  const bool edits = key.code == key_back || (key.code >= key_page_up && key.code <= key_delete);
+  if (edits) typed_.reset();
+  const bool up_or_down = key == Key{key_up} || key == Key{key_down};
+  if (!spins_ || !up_or_down) return Edit::on_key(key);
   if (const auto takes = takes_key; !takes || !takes(key)) spin(key.code == key_up ? 1 : -1);
   return true;
 }
@@ -162,9 +174,11 @@ void MaskEdit::on_timer(uint32_t id) {
 void MaskEdit::paint(Canvas& canvas) {
   Edit::paint(canvas);
   const unsigned state = look::when(!enabled() || read_only(), look::disabled);
-  if (spins_)
-    look::spin_arrows(canvas, arrows(), state | look::when(held_ > 0, look::pressed),
-                      state | look::when(held_ < 0, look::pressed));
+  if (spins_) {
+    const unsigned upper = look::when(held_ > 0, look::pressed);
+    const unsigned lower = look::when(held_ < 0, look::pressed);
+    look::spin_arrows(canvas, arrows(), state | upper, state | lower);
+  }
   const Canvas::Within within(canvas, view());
   const std::u16string& shown = editor_.text();
   for (size_t at = shown.find(EditMask::vacant); at != shown.npos; at = shown.find(EditMask::vacant, at + 1))
@@ -172,7 +186,10 @@ void MaskEdit::paint(Canvas& canvas) {
       canvas.fill({place.x, place.bottom() - 2, place.width - 1, 1}, text_color().faded(.35));
 }
 
-Cursor MaskEdit::cursor_at(Point at) const { return arrows().contains(at) ? Cursor{"default"} : Edit::cursor_at(at); }
+Cursor MaskEdit::cursor_at(Point at) const {
+  if (arrows().contains(at)) return Cursor{"default"};
+  return Edit::cursor_at(at);
+}
 
 void MaskEdit::describe(Accessible& self) const {
   if (spins_ && self.role == Accessible().role) self.role = "spin button";

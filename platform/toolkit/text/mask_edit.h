@@ -40,13 +40,16 @@ class MaskEdit : public Edit {
   Rect arrows() const;
 
   std::shared_ptr<const EditMask> mask_;
-  std::u16string text_, limits_;
+  std::u16string text_;
+  std::u16string limits_;
   std::u16string before_;                // what a program has set last
   std::optional<EditMask::Text> typed_;  // what came of the last key, if nothing else has happened since
   size_t left_at_ = 0;                   // where the caret was before `enter`
   int32_t increment_ = 1;
   int held_ = 0;  // the direction of the arrow that is pressed
-  bool auto_skip_ = false, spins_ = false, full_ = false;
+  bool auto_skip_ = false;
+  bool spins_ = false;
+  bool full_ = false;
   bool point_key_ = false;  // the next character comes from the keypad's decimal key
 };
 

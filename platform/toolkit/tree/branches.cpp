@@ -65,7 +65,8 @@ Item Branches::at_row(int32_t row) const {
   if (row < 0 || row >= rows()) return none;
   for (Item at = nodes_[none].children;;) {
     const Node& node = nodes_[at];
-    const int32_t before = nodes_[node.side[0]].rows, own = own_rows(at);
+    const int32_t before = nodes_[node.side[0]].rows;
+    const int32_t own = own_rows(at);
     if (row == before) return at;
     if (row < before) at = node.side[0];
     else if (row < before + own) {

@@ -7,7 +7,8 @@
 namespace kx::ui {
 namespace {
 
-constexpr uint32_t rename_timer = 1, rename_delay = 550;  // milliseconds, longer than a double click
+constexpr uint32_t rename_timer = 1;
+constexpr uint32_t rename_delay = 550;  // milliseconds, longer than a double click
 constexpr int32_t drag_distance = 4;
 
 }  // namespace
@@ -47,7 +48,10 @@ bool TreeView::edit_label(Item item) {
   end_edit(true);
   focus();
   if (alive(it)) reveal(item);
-  if (!alive(it) || tell(editing, item) || !alive(it) || ended() || edit_ || branches_.row_of(item) < 0) return false;
+  // Scripts hear of the focus and of the editing, and may end the item or the tree.
+  if (!alive(it) || tell(editing, item)) return false;
+  if (!alive(it) || ended()) return false;
+  if (edit_ || branches_.row_of(item) < 0) return false;
   scroll_into_view(item);
   const Ref<LabelEdit> edit = std::make_shared<LabelEdit>(*this);
   edit->set_font(font_of(item));
@@ -67,14 +71,16 @@ bool TreeView::edit_label(Item item) {
   return true;
 }
 
-// It grows with its text, as far as there is room.
+// The edit grows with its text, as far as there is room.
 void TreeView::place_edit() {
-  constexpr int32_t spare = 24, narrowest = 60;
+  constexpr int32_t spare = 24;
+  constexpr int32_t narrowest = 60;
   if (!edit_ || !alive(edited_)) return;
   Rect r = mirrored(row(edited_.item).label);
   const int32_t room = client().width;
   r.x = std::clamp(r.x, 0, std::max(room - narrowest, 0));
-  r.width = std::min(std::max(draw::measure(edit_->text(), edit_->font()).width + spare, narrowest), room - r.x);
+  const int32_t wanted = draw::measure(edit_->text(), edit_->font()).width + spare;
+  r.width = std::min(std::max(wanted, narrowest), room - r.x);
   edit_->set_bounds(mirrored(r));
 }
 
@@ -86,7 +92,9 @@ void TreeView::end_edit(bool accept) {
   std::u16string label = edit->text();
   if (edit->focused()) focus();
   edit->end();
-  if (!alive(it) || tell(edit_ending, it.item, none, accept ? std::optional(label) : std::nullopt)) return;
+  if (!alive(it)) return;
+  const std::optional<std::u16string> accepted = accept ? std::optional(label) : std::nullopt;
+  if (tell(edit_ending, it.item, none, accepted)) return;
   if (!accept || !alive(it)) return;
   Content changed = content(it.item);
   changed.label = std::move(label);
@@ -97,7 +105,9 @@ void TreeView::end_edit(bool accept) {
 void TreeView::tell_of_focus() {
   const Ref<Widget> holder = desktop().focus();
   const bool within = holder && contains(*holder);
-  if (std::exchange(told_focus_, within) != within) tell(within ? got_focus : lost_focus);
+  if (within == told_focus_) return;
+  told_focus_ = within;
+  tell(within ? got_focus : lost_focus);
 }
 
 void TreeView::on_scroll(Axis, int32_t) {
@@ -107,25 +117,31 @@ void TreeView::on_scroll(Axis, int32_t) {
 
 void TreeView::on_timer(uint32_t timer) {
   stop_timer(timer);
-  if (alive(to_rename_) && to_rename_.item == current_ && focused() && !press_) edit_label(current_);
+  if (!alive(to_rename_) || to_rename_.item != current_) return;
+  if (focused() && !press_) edit_label(current_);
 }
 
 // ---- The mouse
 
 TreeView::Item TreeView::item_hit(Point p) const {
   const Item item = item_at(p);
-  return item && (style_.full_row || row(item).holds(p)) ? item : none;
+  if (!item) return none;
+  return style_.full_row || row(item).holds(p) ? item : none;
 }
 
 Cursor TreeView::cursor_at(Point p) const {
   const Cursor own = Widget::cursor_at(p);
-  return !own && style_.tracks && item_hit(p) ? Cursor{"pointer"} : own;
+  if (own || !style_.tracks) return own;
+  return item_hit(p) ? Cursor{"pointer"} : own;
 }
 
 void TreeView::toggle(Item item) {
   if (!branches_.has(item)) return;
   const Mark it = mark(item);
-  if (branches_.is_open(item)) return void(collapse(item, true));
+  if (branches_.is_open(item)) {
+    collapse(item, true);
+    return;
+  }
   if (!expand(item) || !alive(it)) return;
   // As much as possible of what has come out is to be seen.
   scroll_into_view(branches_.last(item));
@@ -140,22 +156,29 @@ void TreeView::next_state(Item item) {
 }
 
 void TreeView::press(const Mouse& mouse) {
-  const bool left = mouse.button == Mouse::left, twice = mouse.action == Mouse::double_click;
+  const bool left = mouse.button == Mouse::left;
+  const bool twice = mouse.action == Mouse::double_click;
   const bool had_focus = !just_focused_;
   stop_timer(rename_timer);
   if (!left) focus();
-  const Mark it = mark(item_at(mouse.at)), hit = mark(item_hit(mouse.at));
+  const Mark it = mark(item_at(mouse.at));
+  const Mark hit = mark(item_hit(mouse.at));
   const Row r = it.item ? row(it.item) : Row();
-  const bool on_button = r.button.contains(mouse.at), on_box = style_.check_boxes && r.state.contains(mouse.at);
+  const bool on_button = r.button.contains(mouse.at);
+  const bool on_box = style_.check_boxes && r.state.contains(mouse.at);
   if (left && (on_button || on_box)) {
     if (tell(twice ? double_clicked : clicked, it.item) || !alive(it)) return;
-    return on_button ? toggle(it.item) : next_state(it.item);
-  }
-  if (twice) {
-    if (!tell(left ? double_clicked : right_double_clicked, it.item) && left && alive(hit)) toggle(hit.item);
+    if (on_button) toggle(it.item);
+    else next_state(it.item);
     return;
   }
-  const bool renames = left && had_focus && hit.item && hit.item == current_ && r.label.contains(mouse.at);
+  if (twice) {
+    if (tell(left ? double_clicked : right_double_clicked, it.item)) return;
+    if (left && alive(hit)) toggle(hit.item);
+    return;
+  }
+  const bool on_current = hit.item && hit.item == current_;
+  const bool renames = left && had_focus && on_current && r.label.contains(mouse.at);
   if (ended()) return;
   press_ = {mouse.button, mouse.at, hit, renames};
   capture_mouse();
@@ -164,10 +187,14 @@ void TreeView::press(const Mouse& mouse) {
 
 // An item is selected only now, since the press might have been the beginning of a drag.
 void TreeView::release(const Mouse& mouse) {
-  const Press press = *std::exchange(press_, {});
+  const Press press = *press_;
+  press_.reset();
   release_mouse();
   invalidate(client());
-  if (press.button == Mouse::right) return void(tell(right_clicked, item_at(mouse.at)));
+  if (press.button == Mouse::right) {
+    tell(right_clicked, item_at(mouse.at));
+    return;
+  }
   if (tell(clicked, item_at(mouse.at)) || !alive(press.on)) return;
   if (style_.single_expand && press.on.item == current_) toggle(current_);
   else select(press.on.item);
@@ -178,11 +205,16 @@ void TreeView::release(const Mouse& mouse) {
 
 void TreeView::follow(const Mouse& mouse) {
   const Item under = style_.tracks && mouse.action == Mouse::move ? item_hit(mouse.at) : none;
-  if (std::exchange(hot_, under) != under) invalidate(client());
-  if (!press_ || mouse.action != Mouse::move || !style_.draggable || !alive(press_->on)) return;
+  if (under != hot_) {
+    hot_ = under;
+    invalidate(client());
+  }
+  if (!press_ || mouse.action != Mouse::move) return;
+  if (!style_.draggable || !alive(press_->on)) return;
   const Point way = mouse.at - press_->at;
   if (std::max(std::abs(way.x), std::abs(way.y)) <= drag_distance) return;
-  const Press press = *std::exchange(press_, {});
+  const Press press = *press_;
+  press_.reset();
   release_mouse();
   invalidate(client());
   tell(press.button == Mouse::left ? drag_begun : right_drag_begun, press.on.item);
@@ -192,9 +224,13 @@ void TreeView::on_mouse(const Mouse& mouse) {
   if (mouse.action == Mouse::cancel) {
     press_.reset();
     invalidate(client());
-  } else if (!press_ && (mouse.presses() || mouse.presses(Mouse::right))) press(mouse);
-  else if (press_ && mouse.releases(press_->button)) release(mouse);
-  else follow(mouse);
+  } else if (!press_ && (mouse.presses() || mouse.presses(Mouse::right))) {
+    press(mouse);
+  } else if (press_ && mouse.releases(press_->button)) {
+    release(mouse);
+  } else {
+    follow(mouse);
+  }
   just_focused_ = false;
 }
 
@@ -208,8 +244,10 @@ void TreeView::on_invoke(uint16_t part) {
 // ---- Keys
 
 bool TreeView::move_by_key(Key key) {
-  const int32_t position = scroll(Axis::vertical).position, page = std::max(page_rows() - 1, 1);
-  const int32_t from = key.with.control ? position : branches_.row_of(current_), last = branches_.rows() - 1;
+  const int32_t position = scroll(Axis::vertical).position;
+  const int32_t page = std::max(page_rows() - 1, 1);
+  const int32_t from = key.with.control ? position : branches_.row_of(current_);
+  const int32_t last = branches_.rows() - 1;
   int32_t to = 0;
   switch (key.code) {
     case key_up: to = from - 1; break;
@@ -266,13 +304,17 @@ bool TreeView::on_key(Key key) {
 }
 
 void TreeView::on_character(char16_t c) {
-  constexpr std::u16string_view work = u" +-*";  // unless a word is being typed
-  if (c < u' ' || (work.find(c) != work.npos && !type_ahead_.under_way())) return;
+  constexpr std::u16string_view commands = u" +-*";  // unless a word is being typed
+  const bool is_command = commands.find(c) != commands.npos && !type_ahead_.under_way();
+  if (c < u' ' || is_command) return;
   const TypeAhead::Search search = type_ahead_.type(c, branches_.row_of(current_));
-  const int32_t from = std::max(search.after + 1, 0), count = branches_.rows();
+  const int32_t from = std::max(search.after + 1, 0);
+  const int32_t count = branches_.rows();
   for (int32_t i = 0; i < count; ++i) {
     const Item item = branches_.at_row((from + i) % count);
-    if (begins_with(content(item).label, search.prefix)) return void(select(item));
+    if (!begins_with(content(item).label, search.prefix)) continue;
+    select(item);
+    return;
   }
 }
 

@@ -17,8 +17,17 @@ void merge_sort(std::span<Item> items, const Precedes& precedes) {
   if (!precedes(items[middle], items[middle - 1])) return;
   if (items.size() == 2) return std::swap(items[0], items[1]);
   const std::vector<Item> left(items.begin(), items.begin() + middle);
-  for (size_t l = 0, r = middle, to = 0; l < left.size(); ++to)
-    items[to] = r < items.size() && precedes(items[r], left[l]) ? items[r++] : left[l++];
+  size_t l = 0;
+  size_t r = middle;
+  for (size_t to = 0; l < left.size(); ++to) {
+    if (r < items.size() && precedes(items[r], left[l])) {
+      items[to] = items[r];
+      ++r;
+    } else {
+      items[to] = left[l];
+      ++l;
+    }
+  }
 }
 
 }  // namespace
@@ -37,7 +46,8 @@ template <class Change>
 void TreeView::keeping_top(const Change& change) {
   const Mark first = scroll(Axis::vertical).position ? mark(top()) : Mark();
   change();
-  if (const int32_t number = alive(first) ? branches_.row_of(first.item) : -1; number >= 0) {
+  const int32_t number = alive(first) ? branches_.row_of(first.item) : -1;
+  if (number >= 0) {
     ScrollRange range = scroll(Axis::vertical);
     range.total = branches_.rows();
     range.position = number;
@@ -49,7 +59,8 @@ void TreeView::keeping_top(const Change& change) {
 // ---- Inserting and changing
 
 Item TreeView::insert(Item parent, Where where, Content content, Item after) {
-  if (ended() || (parent && (!branches_.has(parent) || entries_[parent].doomed))) return none;
+  const bool takes_items = !parent || (branches_.has(parent) && !entries_[parent].doomed);
+  if (ended() || !takes_items) return none;
   Order order = Order::any;
   if (where == Where::ascending) order = Order::ascending;
   if (where == Where::descending) order = Order::descending;
@@ -89,7 +100,8 @@ void TreeView::set_open(Item item, bool open) {
 
 bool TreeView::set_drop_target(Item item) {
   if (item && !branches_.has(item)) return false;
-  entries_[std::exchange(drop_target_, item)].content.drop_highlighted = false;
+  entries_[drop_target_].content.drop_highlighted = false;
+  drop_target_ = item;
   entries_[item].content.drop_highlighted = true;
   invalidate();
   return true;
@@ -121,10 +133,13 @@ void TreeView::remove_branch(Mark branch) {
     entry.doomed = true;
     if (const Item child = branches_.first(at.item)) {
       at = mark(child);
-    } else if (!std::exchange(entry.told_deleted, true)) {
+    } else if (!entry.told_deleted) {
+      entry.told_deleted = true;
       tell(deleted, at.item);
     } else {
-      erase(std::exchange(at, mark(branches_.parent(at.item))).item);
+      const Item leaf = at.item;
+      at = mark(branches_.parent(leaf));
+      erase(leaf);
     }
   }
 }
@@ -139,7 +154,7 @@ bool TreeView::remove(Item item) {
     return true;
   }
   if (!branches_.has(item)) return false;
-  Mark heir;
+  Mark heir;  // the next item, else the previous one, else the parent
   if (current_ && branches_.contains(item, current_))
     for (const Item near : {branches_.parent(item), branches_.previous(item), branches_.next(item)})
       if (near) heir = mark(near);
@@ -167,7 +182,8 @@ void TreeView::sort(Item parent, const std::function<bool(Item, Item)>& precedes
   if (before.size() < 2) return;
   std::vector<Item> items = before;
   merge_sort(items, precedes);
-  if ((parent && !branches_.has(parent)) || branches_.children(parent) != before || items == before) return;
+  if (parent && !branches_.has(parent)) return;
+  if (branches_.children(parent) != before || items == before) return;
   branches_.reorder(parent, items);
   entries_[parent].order = Order::any;
   refresh();
@@ -207,11 +223,14 @@ bool TreeView::collapse(Item item, bool ask) {
   if (!branches_.has(item) || !branches_.is_open(item)) return false;
   const Mark it = mark(item);
   end_edit(true);
-  if (!alive(it) || (ask && tell(collapsing, item)) || !alive(it)) return false;
+  if (!alive(it)) return false;
+  if (ask && tell(collapsing, item)) return false;
+  if (!alive(it)) return false;
   set_open(item, false);
   if (!ask) tell(collapsing, item);
   if (alive(it)) tell(collapsed, item);
-  if (alive(it) && current_ != item && branches_.contains(item, current_) && !branches_.is_open(item)) select(item);
+  if (!alive(it) || current_ == item) return true;
+  if (branches_.contains(item, current_) && !branches_.is_open(item)) select(item);
   return true;
 }
 
@@ -226,7 +245,8 @@ void TreeView::reveal(Item item) {
 }
 
 void TreeView::scroll_into_view(Item item) {
-  const int32_t number = branches_.row_of(item), position = scroll(Axis::vertical).position;
+  const int32_t number = branches_.row_of(item);
+  const int32_t position = scroll(Axis::vertical).position;
   if (number >= 0) scroll_to(Axis::vertical, std::clamp(position, number - page_rows() + 1, number));
 }
 
@@ -241,8 +261,11 @@ bool TreeView::scroll_to_top(Item item) {
 
 void TreeView::close_others(Mark old, Item now) {
   const Mark stays = mark(now);
-  while (alive(old) && alive(stays) && !branches_.contains(old.item, now))
-    collapse(std::exchange(old, mark(branches_.parent(old.item))).item, true);
+  while (alive(old) && alive(stays) && !branches_.contains(old.item, now)) {
+    const Item open = old.item;
+    old = mark(branches_.parent(open));
+    collapse(open, true);
+  }
 }
 
 bool TreeView::select(Item item) {
@@ -255,8 +278,10 @@ bool TreeView::select(Item item) {
   const auto gone = [&] { return item && !alive(it); };
   end_edit(true);
   if (gone() || tell(selecting, item, current_) || gone()) return false;
-  const Mark old = mark(std::exchange(current_, item));
-  entries_[old.item].content.selected = entries_[old.item].content.focused = false;
+  const Mark old = mark(current_);
+  current_ = item;
+  entries_[old.item].content.selected = false;
+  entries_[old.item].content.focused = false;
   entries_[item].content.selected = true;
   invalidate();
   scroll_to_current();

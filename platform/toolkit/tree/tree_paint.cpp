@@ -4,10 +4,15 @@
 namespace kx::ui {
 namespace {
 
-constexpr int32_t beside_tree = 2, gap = 2, label_padding = 3, smallest_indent = 12, largest_indent = 1000;
+constexpr int32_t beside_tree = 2;
+constexpr int32_t gap = 2;
+constexpr int32_t label_padding = 3;
+constexpr int32_t smallest_indent = 12;
+constexpr int32_t largest_indent = 1000;
 
 const draw::Image* picture_in(const TreeView::Pictures& list, int32_t number) {
-  return number >= 1 && size_t(number) <= list.images.size() ? list.images[size_t(number) - 1].get() : nullptr;
+  if (number < 1 || size_t(number) > list.images.size()) return nullptr;
+  return list.images[size_t(number) - 1].get();
 }
 
 }  // namespace
@@ -54,8 +59,12 @@ void TreeView::set_overlay(int32_t overlay, int32_t picture) {
 // the rows begin.
 void TreeView::restyled() {
   constexpr int32_t lowest_row = 17;
-  if (std::exchange(measured_font_, font()) != font()) widest_ = 0;
-  if (std::exchange(was_right_to_left_, right_to_left()) != right_to_left()) {
+  if (measured_font_ != font()) {
+    measured_font_ = font();
+    widest_ = 0;
+  }
+  if (was_right_to_left_ != right_to_left()) {
+    was_right_to_left_ = right_to_left();
     ScrollRange across = scroll(Axis::horizontal);
     across.position = across.last() - across.position;
     set_scroll(Axis::horizontal, across);
@@ -75,10 +84,14 @@ void TreeView::refresh() {
 
 // Measuring all labels would take as long as painting them, so the bar reaches as far as those that have been seen.
 void TreeView::measure_page() {
-  const int32_t first = scroll(Axis::vertical).position, way = shift();
-  for (int32_t number = first; number <= first + page_rows(); ++number)
-    if (const Item item = branches_.at_row(number))
-      widest_ = std::max(widest_, mirrored(row(item, number).label).right() + way + beside_tree);
+  const int32_t first = scroll(Axis::vertical).position;
+  const int32_t way = shift();
+  for (int32_t number = first; number <= first + page_rows(); ++number) {
+    const Item item = branches_.at_row(number);
+    if (!item) continue;
+    const int32_t right = mirrored(row(item, number).label).right();
+    widest_ = std::max(widest_, right + way + beside_tree);
+  }
   ScrollRange range{.total = widest_, .page = client().width, .line = indent_};
   range.position = right_to_left() ? range.last() - way : way;
   set_scroll(Axis::horizontal, range);
@@ -107,7 +120,7 @@ Rect TreeView::mirrored(Rect r) const {
   return r;
 }
 
-// Of the button of an item of that level.
+// Where the button of an item of that level begins.
 int32_t TreeView::column_x(int32_t level) const {
   constexpr int32_t deepest = 1'000'000;
   const bool root_column = style_.at_root && (style_.buttons || style_.lines);
@@ -119,9 +132,14 @@ TreeView::Row TreeView::row(Item item, int32_t number) const {
   const int32_t y = std::clamp(number - scroll(Axis::vertical).position, -1000, 100'000) * row_height_;
   const int32_t level = branches_.level(item);
   int32_t x = column_x(level);
-  const auto take = [&](int32_t width) { return mirrored({std::exchange(x, x + width), y, width, row_height_}); };
+  const auto take = [&](int32_t width) {
+    const Rect part{x, y, width, row_height_};
+    x += width;
+    return mirrored(part);
+  };
   Row r{.whole = {0, y, client().width, row_height_}, .button = take(indent_)};
-  if (!style_.buttons || !it.has_children || (level == 1 && !style_.at_root)) r.button = {};
+  const bool outermost = level == 1 && !style_.at_root;
+  if (!style_.buttons || !it.has_children || outermost) r.button = {};
   if (it.state_picture && !state_pictures_.images.empty()) r.state = take(state_pictures_.size.width + gap);
   else if (it.state_picture && style_.check_boxes) r.state = take(look::mark_size + 3 * gap);
   if (!pictures_.images.empty()) r.picture = take(pictures_.size.width + gap);
@@ -130,14 +148,18 @@ TreeView::Row TreeView::row(Item item, int32_t number) const {
 }
 
 TreeView::Item TreeView::item_at(Point p) const {
-  return client().contains(p) ? branches_.at_row(scroll(Axis::vertical).position + p.y / row_height_) : none;
+  if (!client().contains(p)) return none;
+  return branches_.at_row(scroll(Axis::vertical).position + p.y / row_height_);
 }
 
 // ---- The look
 
 // While an item is pressed it looks selected in place of the one that is.
 bool TreeView::looks_selected(Item item) const {
-  if (press_ && alive(press_->on) && (item == press_->on.item || item == current_)) return item == press_->on.item;
+  if (press_ && alive(press_->on)) {
+    if (item == press_->on.item) return true;
+    if (item == current_) return false;
+  }
   return content(item).selected && (!style_.hides_selection || told_focus_);
 }
 
@@ -150,10 +172,13 @@ void TreeView::paint_pictures(Canvas& canvas, Item item, const Row& r) const {
     if (it.cut) canvas.faded_image(*image, place, .45);
     else canvas.image(*image, place, 0, !enabled());
   };
-  if (!state_pictures_.images.empty()) draw(state_pictures_, it.state_picture, r.state);
-  else if (!r.state.empty())
-    look::check_mark(canvas, r.state.middle(look::mark_size, look::mark_size),
-                     look::when(it.state_picture == 2, look::on) | look::when(!enabled(), look::disabled));
+  if (!state_pictures_.images.empty()) {
+    draw(state_pictures_, it.state_picture, r.state);
+  } else if (!r.state.empty()) {
+    const Rect mark = r.state.middle(look::mark_size, look::mark_size);
+    const unsigned checked = look::when(it.state_picture == 2, look::on);
+    look::check_mark(canvas, mark, checked | look::when(!enabled(), look::disabled));
+  }
   draw(pictures_, it.selected ? it.selected_picture : it.picture, r.picture);
   if (it.overlay) draw(pictures_, overlays_[it.overlay & 15], r.picture);
 }
@@ -161,7 +186,8 @@ void TreeView::paint_pictures(Canvas& canvas, Item item, const Row& r) const {
 void TreeView::paint_row(Canvas& canvas, Item item, const Row& r) const {
   const Content& it = content(item);
   const Color back = look::field_back(look::when(!enabled(), look::disabled), back_color());
-  const bool target = it.drop_highlighted, chosen = target || looks_selected(item);
+  const bool target = it.drop_highlighted;
+  const bool chosen = target || looks_selected(item);
   const bool strong = target || (focused() && !drop_target_);
   const unsigned state = look::when(chosen, look::on) | look::when(style_.tracks && item == hot_, look::hot) |
                          look::when(!enabled(), look::disabled);
@@ -171,9 +197,12 @@ void TreeView::paint_row(Canvas& canvas, Item item, const Row& r) const {
   if (item == current_ && focused() && !chosen && !press_) look::focus_ring(canvas, r.label);
 
   // A line runs down from each item that is open, beside its descendants.
-  const int32_t level = branches_.level(item), width = client().width;
-  for (int32_t outer = style_.at_root ? 1 : 2; style_.lines && outer < level && column_x(outer) < width; ++outer)
-    canvas.fill(mirrored({column_x(outer) + indent_ / 2, r.whole.y, 1, row_height_}), look::branch_line);
+  const int32_t level = branches_.level(item);
+  const int32_t width = client().width;
+  if (style_.lines) {
+    for (int32_t outer = style_.at_root ? 1 : 2; outer < level && column_x(outer) < width; ++outer)
+      canvas.fill(mirrored({column_x(outer) + indent_ / 2, r.whole.y, 1, row_height_}), look::branch_line);
+  }
   if (!r.button.empty()) {
     const look::Direction closed = right_to_left() ? look::Direction::left : look::Direction::right;
     look::chevron(canvas, r.button, branches_.is_open(item) ? look::Direction::down : closed, look::frame, 3);
@@ -207,10 +236,13 @@ draw::ImageRef TreeView::drag_image(Item item, Rect& bounds) const {
   return surface.image();
 }
 
+// The label of an item that is cut short.
 std::u16string TreeView::tip_at(Point p) const {
   const Item item = style_.tips && !edit_ ? item_at(p) : none;
-  const Rect label = item ? row(item).label : Rect();
-  return label.contains(p) && label.intersection(client()).width < label.width ? content(item).label : u"";
+  if (!item) return u"";
+  const Rect label = row(item).label;
+  const bool cut_short = label.intersection(client()).width < label.width;
+  return label.contains(p) && cut_short ? content(item).label : u"";
 }
 
 // Parts are the rows of the page, from 1.

@@ -44,16 +44,28 @@ class TreeView : public Widget {
   // Pictures count from 1; 0 is none. With check boxes, state 1 is an empty one and 2 a ticked one.
   struct Content {
     std::u16string label;
-    int16_t picture = 0, selected_picture = 0;
-    uint8_t state_picture = 0, overlay = 0;
-    bool focused = false, selected = false, bold = false, cut = false, drop_highlighted = false;
+    int16_t picture = 0;
+    int16_t selected_picture = 0;
+    uint8_t state_picture = 0;
+    uint8_t overlay = 0;
+    bool focused = false;
+    bool selected = false;
+    bool bold = false;
+    bool cut = false;
+    bool drop_highlighted = false;
     bool expanded_once = false, has_children = false;  // the latter also promises some
   };
 
   struct Style {
     bool buttons = true, lines = true, at_root = true;  // the last: the top level has them, too
-    bool editable = false, draggable = true, hides_selection = false, tips = true, check_boxes = false;
-    bool tracks = false, full_row = false, single_expand = false;
+    bool editable = false;
+    bool draggable = true;
+    bool hides_selection = false;
+    bool tips = true;
+    bool check_boxes = false;
+    bool tracks = false;
+    bool full_row = false;
+    bool single_expand = false;
     bool reads_right_to_left = false;  // the widget's own direction mirrors the rows
   };
 
@@ -129,7 +141,9 @@ class TreeView : public Widget {
     Content content;
     uint32_t birth = 0;        // tells it from later ones with its number
     Order order = Order::any;  // of its children, as far as it is known
-    bool doomed = false, told_deleted = false, opening = false;
+    bool doomed = false;
+    bool told_deleted = false;
+    bool opening = false;
   };
   // An item across a notice.
   struct Mark {
@@ -137,7 +151,11 @@ class TreeView : public Widget {
     uint32_t birth = 0;
   };
   struct Row {
-    Rect whole, button, state, picture, label;
+    Rect whole;
+    Rect button;
+    Rect state;
+    Rect picture;
+    Rect label;
     bool holds(Point p) const { return picture.contains(p) || label.contains(p); }
   };
   struct Press {
@@ -189,18 +207,23 @@ class TreeView : public Widget {
   Branches branches_;
   std::deque<Entry> entries_;  // by number; growing moves none
   uint32_t births_ = 0;
-  Item current_ = none, drop_target_ = none, hot_ = none;
+  Item current_ = none;
+  Item drop_target_ = none;
+  Item hot_ = none;
 
   Style style_;
-  Pictures pictures_, state_pictures_;
+  Pictures pictures_;
+  Pictures state_pictures_;
   int16_t overlays_[16] = {};
-  int32_t indent_ = 16, row_height_ = 19;
+  int32_t indent_ = 16;
+  int32_t row_height_ = 19;
   int32_t widest_ = 0;  // of the rows that have been seen
   Font measured_font_;  // in which
   bool was_right_to_left_ = false;
 
   std::optional<Press> press_;
-  Mark to_rename_, edited_;
+  Mark to_rename_;
+  Mark edited_;
   Ref<LabelEdit> edit_;
   TypeAhead type_ahead_;
   bool told_focus_ = false;

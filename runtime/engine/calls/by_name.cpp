@@ -35,13 +35,15 @@ const OBDATA* value_of(const OBDATA& argument) {
   if (!argument.is_reference()) return &argument;
   const RefPackage* ref = argument.ref;
   if (ref && ref->kind == RefPackage::a_node) return ref->target.place;
-  const bool field = ref && ref->kind == RefPackage::a_field && ref->target.object && !ref->target.object->isNonLocal();
-  return field ? ref->target.object->getFieldRef(ref->field) : nullptr;
+  if (!ref || ref->kind != RefPackage::a_field || !ref->target.object) return nullptr;
+  OB_OBJECT_BASE& object = *ref->target.object;
+  return object.isNonLocal() ? nullptr : object.getFieldRef(ref->field);
 }
 
 // All that the choice of a routine and its checks depend on.
 KnownCall::Argument describe(const OBDATA& value) {
-  constexpr uint64_t flags = flag_enumerated | flag_autoinstantiate | flag_array, type_and_group = 0xFFFFFFFF0000;
+  constexpr uint64_t flags = flag_enumerated | flag_autoinstantiate | flag_array;
+  constexpr uint64_t type_and_group = 0xFFFFFFFF0000;
   uint64_t kind;
   std::memcpy(&kind, &value.flags, sizeof kind);
   return {value.is_object() && value.object ? value.object->type : nullptr, kind & (flags | type_and_group)};
@@ -98,9 +100,10 @@ CallTarget* find(ObThis* s, const uint16_t* op, OB_OBJECT_BASE& object, std::spa
   rtRoutineFindProto(s, type, op[4] & call_event, pool.text(binding.call.name), nodes, found);
   if (!found || found.prototype->kind() > OB_PROTOTYPE::script1) return nullptr;
   if (found.prototype->parameter_count() != int(arguments.size())) return nullptr;
-  for (size_t i = 0; i < arguments.size(); ++i)
-    if (!fits(s, *found.owner.group, get_parameter(*found.owner.group, *found.prototype, int(i)), *value_of(nodes[i])))
-      return nullptr;
+  for (size_t i = 0; i < arguments.size(); ++i) {
+    const Parameter p = get_parameter(*found.owner.group, *found.prototype, int(i));
+    if (!fits(s, *found.owner.group, p, *value_of(nodes[i]))) return nullptr;
+  }
   if (ob_bound_slot(s, type, found.slot).empty) return nullptr;
   return find_target(type, found.slot);
 }
@@ -117,25 +120,26 @@ void make_packages(ObThis* s, const Frame& caller, std::span<Slot> arguments) {
   for (Slot& a : arguments) {
     if (a.node.mark != mark_place) continue;
     auto* object = reinterpret_cast<OB_OBJECT_BASE*>(a.payload.head);
-    RefPackage* ref = object ? ot_build_field_refpak(s, object, uint32_t(a.payload.tail), false, true)
-                             : ot_build_simple_refpak(s, *a.node.place, declared_type(caller, *a.node.place));
+    RefPackage* ref;
+    if (object) ref = ot_build_field_refpak(s, object, uint32_t(a.payload.tail), false, true);
+    else ref = ot_build_simple_refpak(s, *a.node.place, declared_type(caller, *a.node.place));
     a.node = node_reference(ref, ref->flags, ref->type, ref->group);
   }
 }
 
+// The event with the values that it gets without arguments. It has no routine when only the usual way can run it.
 KnownEvent describe_event(ObThis* s, const SessionClass& object_type, std::u16string_view name) {
   OB_RUNTIME_CLASS& type = *object_type.shared;
   KnownEvent event{&object_type, std::u16string(name), {}, {}, 0};
   const PrototypePlace found = ob_get_event_token_id(s, {type.group, type.entry}, to_lower(name));
-  const bool script = found && found.slot != 0xFFFF && found.prototype->kind() <= OB_PROTOTYPE::script1 &&
-                      ob_get_routid_from_vtable_id(*type.entry, found.slot) != 0xFFFF &&
-                      !ob_bound_slot(s, type, found.slot).empty;
-  if (!script || found.prototype->parameter_count() > int(event.arguments.size())) return event;
+  if (!found || found.slot == 0xFFFF || found.prototype->kind() > OB_PROTOTYPE::script1) return event;
+  if (ob_get_routid_from_vtable_id(*type.entry, found.slot) == 0xFFFF) return event;
+  if (ob_bound_slot(s, type, found.slot).empty) return event;
+  if (found.prototype->parameter_count() > int(event.arguments.size())) return event;
   for (; event.count < uint32_t(found.prototype->parameter_count()); ++event.count) {
     const Parameter p = get_parameter(*found.owner.group, *found.prototype, int(event.count));
-    if (p.is_array() || p.type >= first_class_type ||
-        (p.mode() != Parameter::by_value && p.mode() != Parameter::readonly))
-      return event;
+    const bool passes_value = p.mode() == Parameter::by_value || p.mode() == Parameter::readonly;
+    if (!passes_value || p.is_array() || p.type >= first_class_type) return event;
     event.arguments[event.count] = node_null(p.type);
   }
   event.routine.target = find_target(type, found.slot);
@@ -153,10 +157,11 @@ void take_value(ObThis* s, Slot& argument) {
 // what others stand for. Whether there was none.
 bool take_values(ObThis* s, std::span<Slot> arguments) {
   bool packages = false;
-  for (Slot& a : arguments)
+  for (Slot& a : arguments) {
     if (a.node.mark != mark_place) packages |= a.node.is_reference();
     else if (!ot_type_loc(*a.node.place)) copy_node(a.node, *a.node.place);
     else take_value(s, a);
+  }
   if (!packages) return true;
   for (Slot& a : arguments)
     if (a.node.is_reference()) take_value(s, a);
@@ -184,7 +189,9 @@ KnownRoutine* find_named_routine(ObThis* s, const uint16_t* op, OB_OBJECT_BASE& 
   }
   call.routine.target = find(s, op, object, arguments);
   if (!call.routine.target) return nullptr;
-  return &(place_in(all, known_calls, hash) = call).routine;
+  KnownCall& place = place_in(all, known_calls, hash);
+  place = call;
+  return &place.routine;
 }
 
 const KnownEvent* find_known_event(ObThis* s, OB_OBJECT_BASE& object, std::u16string_view name) {
@@ -194,7 +201,8 @@ const KnownEvent* find_known_event(ObThis* s, OB_OBJECT_BASE& object, std::u16st
   KnownEvent* known = &place_in(all, known_events, hash);
   if (known->type != object.type || !same_spelling(known->name, name)) {
     KnownEvent event = describe_event(s, *object.type, name);
-    known = &(place_in(all, known_events, hash) = std::move(event));
+    known = &place_in(all, known_events, hash);
+    *known = std::move(event);
   }
   if (!known->routine.target) return nullptr;
   if (!known->routine.fits) check_fit(known->routine, known->count, [&](uint32_t k) { return known->arguments[k]; });
@@ -250,7 +258,8 @@ const Ins* enter_named_call(ObThis* s, const Ins* call) {
   make_packages(s, caller, arguments);
   if (s->engine.pending_exception) return after_entering(s, call + 1, slot0, op[3], call_failed);
   const bool done = handlers[op[0]](s, arguments.data() + arguments.size(), op);
-  return done ? after_entering(s, call + 1, slot0, op[3], call_done) : look_up(s, call + 1, true);
+  if (!done) return look_up(s, call + 1, true);
+  return after_entering(s, call + 1, slot0, op[3], call_done);
 }
 
 }  // namespace kx

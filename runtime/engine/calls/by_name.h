@@ -45,12 +45,15 @@ struct NamedClass {
 };
 
 // Tables of what was found. An entry gives way to another one whose hash is the same.
-constexpr size_t known_calls = 256, known_events = 256, named_classes = 64;
+constexpr size_t known_calls = 256;
+constexpr size_t known_events = 256;
+constexpr size_t named_classes = 64;
 
 // Names as scripts write them: most are written the same way each time.
 inline size_t hash_spelling(std::u16string_view name) {
   if (name.empty()) return 0;  // it may have no characters at all to copy from
-  uint64_t first = 0, last = 0;
+  uint64_t first = 0;
+  uint64_t last = 0;
   const size_t count = std::min<size_t>(name.size(), 4);
   std::memcpy(&first, name.data(), count * sizeof(char16_t));
   std::memcpy(&last, name.data() + name.size() - count, count * sizeof(char16_t));

@@ -21,8 +21,8 @@ CallTarget* find_target(OB_RUNTIME_CLASS& type, uint16_t slot) {
 
 OBDATA take_result(ObThis* s, Slot& slot) {
   const OBDATA value = std::exchange(slot.node, {});
-  return value.type == type_decimal && !value.is_array() && !value.is_null() ? node_decimal(s, decimal_of(value))
-                                                                             : value;
+  const bool lies_in_slot = value.type == type_decimal && !value.is_array() && !value.is_null();
+  return lies_in_slot ? node_decimal(s, decimal_of(value)) : value;
 }
 
 // ---- Arguments
@@ -33,8 +33,9 @@ namespace {
 OBDATA copy_of_variable(ObThis* s, const OBDATA& place) {
   OBDATA value = ot_own_value(s, node_borrowed(place));
   const OB_RUNTIME_CLASS* type = value.is_object() && value.object ? value.object->getClassInfo() : nullptr;
-  if (type && type->entry->descriptor.autoinstantiate() && (value.object = ob_copy_rtinst(s, value.object)))
-    value.object->stacked = true;
+  if (!type || !type->entry->descriptor.autoinstantiate()) return value;
+  value.object = ob_copy_rtinst(s, value.object);
+  if (value.object) value.object->stacked = true;
   return value;
 }
 
@@ -54,17 +55,26 @@ OBDATA argument_value(ObThis* s, OBDATA& argument) {
 
 namespace {
 
+// The group that the number of the parameter's type belongs to.
+uint16_t type_group_of(const Parameter& parameter, const OB_GROUP_DATA& group) {
+  return parameter.type < first_class_type ? no_group : group.id;
+}
+
+// Whether the array has these bounds; none for one that can grow.
+bool has_bounds(const ScriptArray& array, std::span<const ArrayBound> wanted) {
+  const auto same = [](ArrayBound a, ArrayBound b) { return a.lower == b.lower && a.upper == b.upper; };
+  const auto bounds = array.bounds();
+  return array.unbounded == wanted.empty() &&
+         std::equal(bounds.begin(), bounds.end(), wanted.begin(), wanted.end(), same);
+}
+
 bool fit_array(ObThis* s, OBDATA& value, const Parameter& parameter, const OB_GROUP_DATA& group) {
   const auto bounds = get_array_bounds(group.types.names, parameter.bounds);
-  const std::span<const ArrayBound> wanted =
-      bounds && !bounds->unbounded ? std::span(bounds->bounds) : std::span<const ArrayBound>();
+  std::span<const ArrayBound> wanted;
+  if (bounds && !bounds->unbounded) wanted = bounds->bounds;
   const ScriptArray* array = value.is_array() ? value.array : nullptr;
-  const bool same_shape =
-      array && array->unbounded == wanted.empty() &&
-      std::equal(array->bounds().begin(), array->bounds().end(), wanted.begin(), wanted.end(),
-                 [](ArrayBound a, ArrayBound b) { return a.lower == b.lower && a.upper == b.upper; });
-  if (same_shape && array->item_type() == parameter.type) return true;
-  const uint16_t item_group = parameter.type < first_class_type ? no_group : group.id;
+  if (array && has_bounds(*array, wanted) && array->item_type() == parameter.type) return true;
+  const uint16_t item_group = type_group_of(parameter, group);
   ScriptArray* converted = ot_convert_array(s, value, class_handle(item_group, parameter.type), wanted);
   value = node_array(converted, parameter.type, item_group);
   return converted;
@@ -72,14 +82,19 @@ bool fit_array(ObThis* s, OBDATA& value, const Parameter& parameter, const OB_GR
 
 bool fit_value(ObThis* s, OBDATA& value, const Parameter& parameter, const OB_GROUP_DATA& group) {
   if (value.is_null() || (parameter.type == type_any && !parameter.is_array())) return true;
-  if (parameter.is_array())
-    return (value.is_array() || value.type == type_string) && fit_array(s, value, parameter, group);
-  if (parameter.type < first_class_type && value.type == parameter.type && !value.is_array()) return true;
-  const uint16_t type_group = parameter.type < first_class_type ? no_group : group.id;
+  if (parameter.is_array()) {
+    if (!value.is_array() && value.type != type_string) return false;
+    return fit_array(s, value, parameter, group);
+  }
+  const bool is_simple = parameter.type < first_class_type;
+  if (is_simple && value.type == parameter.type && !value.is_array()) return true;
+  const uint16_t type_group = type_group_of(parameter, group);
   if (ot_check_types(s, DeclaredType(parameter.type, type_group), DeclaredType(value)) != 0) return false;
-  if (parameter.type >= first_class_type && value.is_object() && value.object)
+  if (!is_simple) {
+    if (!value.is_object() || !value.object) return true;
     return ot_check_obinst_assign(s, value.object, class_handle(type_group, parameter.type));
-  if (parameter.type >= first_class_type || value.type == parameter.type) return true;
+  }
+  if (value.type == parameter.type) return true;
   Slot slot;
   slot.set(value);
   if (!ot_convert_value(s, slot, parameter.type)) return false;
@@ -93,9 +108,9 @@ bool match_one(ObThis* s, const OB_GROUP_DATA& group, const Parameter& parameter
     const OBDATA* place = argument.ref ? ot_ref_place(s, *argument.ref) : nullptr;
     if (!place) return false;
     result = node_borrowed(argument);
-    return ot_is_same_type(
-        s, DeclaredType(parameter.type, parameter.type < first_class_type ? no_group : group.id, parameter.is_array()),
-        DeclaredType(argument.ref->type, argument.ref->group, argument.ref->flags & flag_array));
+    const RefPackage& variable = *argument.ref;
+    const DeclaredType wanted(parameter.type, type_group_of(parameter, group), parameter.is_array());
+    return ot_is_same_type(s, wanted, DeclaredType(variable.type, variable.group, variable.flags & flag_array));
   }
   result = argument_value(s, argument);
   return fit_value(s, result, parameter, group);
@@ -108,13 +123,12 @@ std::optional<CallArguments> ob_prepare_class_call(ObThis* s, const OB_GROUP_DAT
   const int declared = prototype.parameter_count();
   const bool open = declared && get_parameter(group, prototype, declared - 1).mode() == Parameter::open_list;
   const size_t fixed = size_t(declared - open);
+  if (arguments.size() < fixed || (!open && arguments.size() > fixed)) return {};
   CallArguments result(s, std::vector<OBDATA>(arguments.size()));
-  bool fits = open ? arguments.size() >= fixed : arguments.size() == fixed;
-  for (size_t i = 0; i < arguments.size() && fits; ++i) {
-    if (i < fixed) fits = match_one(s, group, get_parameter(group, prototype, int(i)), arguments[i], result[i]);
-    else result[i] = arguments[i].is_reference() ? node_borrowed(arguments[i]) : argument_value(s, arguments[i]);
-  }
-  if (!fits) return {};
+  for (size_t i = 0; i < fixed; ++i)
+    if (!match_one(s, group, get_parameter(group, prototype, int(i)), arguments[i], result[i])) return {};
+  for (size_t i = fixed; i < arguments.size(); ++i)
+    result[i] = arguments[i].is_reference() ? node_borrowed(arguments[i]) : argument_value(s, arguments[i]);
   return result;
 }
 
@@ -166,11 +180,14 @@ namespace {
 
 // The function that a call by name finds may only read its argument, so no array grows for it.
 bool is_missing_item(ObThis* s, const OBDATA& argument) {
-  const RefPackage* ref = argument.is_reference() ? argument.ref : nullptr;
-  const OBDATA* array = ref && ref->kind == RefPackage::an_item ? ref->target.place : nullptr;
-  if (ref && ref->kind == RefPackage::a_field_item && ref->target.object)
-    array = ot_get_field_lv(s, ref->target.object, ref->field);
-  return array && array->is_array() && (!array->array || ref->item >= array->array->count);
+  if (!argument.is_reference() || !argument.ref) return false;
+  const RefPackage& ref = *argument.ref;
+  const OBDATA* array = nullptr;
+  if (ref.kind == RefPackage::an_item) array = ref.target.place;
+  else if (ref.kind == RefPackage::a_field_item && ref.target.object)
+    array = ot_get_field_lv(s, ref.target.object, ref.field);
+  if (!array || !array->is_array()) return false;
+  return !array->array || ref.item >= array->array->count;
 }
 
 CallResult failure_of(CallMatch match) {
@@ -202,9 +219,11 @@ CallResult rtRoutineFindProto(ObThis* s, const OB_RUNTIME_CLASS& runtime, bool e
   CallMatch match = CallMatch::unknown;
   found = ob_type_proto_ref(s, type, name, event, relation, described, match);
   if (!found && failure_of(match) == call_bad_reference) {  // `ref` goes by the variable, not by what it holds
-    for (size_t i = 0; i < arguments.size(); ++i)
-      if (const RefPackage* ref = arguments[i].is_reference() ? arguments[i].ref : nullptr)
-        described[i] = {ref->type, ref->group, bool(ref->flags & flag_array), true, described[i].bounds};
+    for (size_t i = 0; i < arguments.size(); ++i) {
+      if (!arguments[i].is_reference() || !arguments[i].ref) continue;
+      const RefPackage& ref = *arguments[i].ref;
+      described[i] = {ref.type, ref.group, bool(ref.flags & flag_array), true, described[i].bounds};
+    }
     CallMatch again;
     found = ob_type_proto_ref(s, type, name, event, relation, described, again);
   }
@@ -273,7 +292,7 @@ class PostedCall final : public ObRequest {
   }
 
  private:
-  // Nothing that belongs to the caller lives until then. Objects are held here until the call has ended.
+  // The caller may free its values before the call runs, so these become our own. Objects are held until it has ended.
   void keep(OBDATA& argument) {
     if (argument.is_object() && argument.object) {
       argument.flags |= mode_readonly;

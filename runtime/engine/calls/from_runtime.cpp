@@ -120,7 +120,7 @@ bool thread_stack_is_full() {
     void* start = nullptr;
     size_t size = 0;
     pthread_attr_t attributes;
-    if (pthread_getattr_np(pthread_self(), &attributes)) {  // it couldn't: half of the limit is surely there
+    if (pthread_getattr_np(pthread_self(), &attributes)) {  // not known: half of the limit is surely there
       rlimit limit{};
       getrlimit(RLIMIT_STACK, &limit);
       return shallow - std::min<rlim_t>(limit.rlim_cur, 8 << 20) / 2;
@@ -268,12 +268,12 @@ void rt_hit_level_0(ObThis* s) {
 CallTarget* function_target(ObThis* s, uint16_t symbol, uint16_t type, uint16_t routine) {
   if (type == ids::type::systemfunctions) {
     CallTarget* target = find_target(*ob_get_runtime_class(s, s->typedef_group, type), routine);
-    return target ? target : (function_missing(s, routine), nullptr);
+    if (!target) function_missing(s, routine);
+    return target;
   }
   const DecodedRoutine& here = *s->engine.frame->routine;
   const uint32_t link = link_number({Link::function, here.group, symbol, routine, here.class_id});
-  void* known = s->engine.links[link];
-  return static_cast<CallTarget*>(known ? known : resolve_link(s, link));
+  return static_cast<CallTarget*>(follow_link(s, link));
 }
 
 }  // namespace kx

@@ -11,6 +11,7 @@
 #include "runtime/engine/engine.h"
 #include "runtime/engine/calls/external.h"
 #include "runtime/engine/handlers/handlers.h"
+#include "runtime/engine/links.h"
 #include "runtime/engine/machine/machine.h"
 #include "runtime/engine/rebind.h"
 #include "runtime/engine/slow.h"
@@ -32,13 +33,16 @@ std::recursive_mutex decoding;
 
 // ---- Who implements a slot
 
+// What a call of the slot runs. Without a prototype when the class has no such slot.
 struct Implementation {
   OB_GROUP_DATA* group = nullptr;
   OB_CLASS_ENTRY* type = nullptr;
   const OB_PROTOTYPE* prototype = nullptr;
   BoundSlot bound;
   const Routine* routine = nullptr;  // p-code only
-  uint16_t class_id = no_class, prototype_index = 0xFFFF, routine_index = 0xFFFF;
+  uint16_t class_id = no_class;
+  uint16_t prototype_index = 0xFFFF;
+  uint16_t routine_index = 0xFFFF;
 };
 
 Implementation find_implementation(ObThis* s, const CallTarget& target) {
@@ -129,14 +133,17 @@ uint32_t match_argument(ObThis* s, const OBDATA& declared, Slot& argument) {
     value.flags |= flag_null;
     return 0;
   }
-  const bool numbers = is_numeric(declared.type) && is_numeric(value.type) && !declared.is_array() && !value.is_array();
-  return numbers && ot_convert_value(s, argument, declared.type) ? 0 : uint32_t(err_bad_routine);
+  if (declared.is_array() || value.is_array()) return err_bad_routine;
+  if (!is_numeric(declared.type) || !is_numeric(value.type)) return err_bad_routine;
+  return ot_convert_value(s, argument, declared.type) ? 0 : uint32_t(err_bad_routine);
 }
 
 bool match_arguments(ObThis* s, const DecodedRoutine& routine, Slot* slot0, uint32_t count) {
-  uint32_t error = count == routine.parameters ? 0 : uint32_t(err_argument_count);
+  uint32_t error = 0;
+  if (count != routine.parameters) error = err_argument_count;
   for (uint32_t k = 0; k < count && !error; ++k) error = match_argument(s, routine.frame.initial[k], slot0[1 + k]);
-  return !error || (rt_error(s, error), false);
+  if (error) rt_error(s, error);
+  return !error;
 }
 
 [[gnu::always_inline]] inline void release_arguments(ObThis* s, Slot* first, uint32_t count) {
@@ -153,8 +160,8 @@ bool is_own_object(const OB_OBJECT_BASE* object, const OB_CLASS_ENTRY* owner) {
 
 // False after an error: the caller, who goes on at `next`, would take the result for a number.
 [[gnu::always_inline]] inline bool result_fits(ObThis* s, const Frame& caller, const Ins* next, Slot& result) {
-  if (!owns_something(result.node) || !caller.routine || !caller.routine->code_of(next).where(next - 1).wants_number)
-    return true;
+  if (!owns_something(result.node) || !caller.routine) return true;
+  if (!caller.routine->code_of(next).where(next - 1).wants_number) return true;
   drop_temporary(s, result, false);
   rt_error(s, err_damaged_code);
   return false;
@@ -183,7 +190,8 @@ CallResult leave_other_kind(ObThis* s, OB_OBJECT_BASE* object, Slot* slot0, bool
   Slot kept;  // an error runs scripts
   move_out(kept, result);
   if (done) done = rt_error(s, err_overflow);
-  if (!done && !s->engine.pending_exception && !s->engine.halt_flag()) rt_error(s, err_bad_routine);
+  const bool is_explained = s->engine.pending_exception || s->engine.halt_flag();
+  if (!done && !is_explained) rt_error(s, err_bad_routine);
   replace_object(s, object, slot0, kept);
   return done ? call_done : call_failed;
 }
@@ -196,7 +204,8 @@ void tell_frame(MachineCodeState& state, const Implementation& from) {
 
 OBDATA null_result(const Implementation& from) {
   const uint16_t declared = from.prototype->return_type;
-  return node_null(declared ? declared : uint16_t(type_any), declared >= first_class_type ? from.group->id : no_group);
+  if (!declared) return node_null(type_any);
+  return node_null(declared, declared >= first_class_type ? from.group->id : no_group);
 }
 
 // A list of parameters as the row of a native has it: a routine without code. Null unless they are of simple types or
@@ -210,10 +219,15 @@ const DecodedRoutine* simple_parameters(ObThis* s, const Implementation& native)
   for (int i = 0; i < native.prototype->parameter_count(); ++i) {
     const Parameter p = get_parameter(*native.group, *native.prototype, i);
     const bool passes_value = p.mode() == Parameter::by_value || p.mode() == Parameter::readonly;
-    const bool is_enum = p.type >= first_class_type && ob_find_class(s, native.group, p.type).is_enum();
-    if (!passes_value || p.is_array() || !p.type || (p.type >= first_class_type && !is_enum)) return nullptr;
-    types.push_back(is_enum ? uint16_t(known_enumerated) : p.type);
-    nodes.push_back(is_enum ? node_enumerated(0, p.type, native.group->id) : node_null(p.type));
+    if (!passes_value || p.is_array() || !p.type) return nullptr;
+    if (p.type < first_class_type) {
+      types.push_back(p.type);
+      nodes.push_back(node_null(p.type));
+      continue;
+    }
+    if (!ob_find_class(s, native.group, p.type).is_enum()) return nullptr;
+    types.push_back(known_enumerated);
+    nodes.push_back(node_enumerated(0, p.type, native.group->id));
   }
   const auto [known, fresh] = lists.try_emplace({is_built_in, types});
   DecodedRoutine& list = known->second;
@@ -241,6 +255,25 @@ NativeFunction publish_native(ObThis* s, CallTarget& target, const Implementatio
   return native.usual;
 }
 
+// A function of a library, declared by its alias; the result is that of the native.
+bool run_declared_native(ObThis* s, CallTarget& target, const Implementation& from, OB_OBJECT_BASE* object,
+                         Slot* arguments, uint32_t count, Slot& result) {
+  // The declarations of the built-in classes say who can call what. Scripts can declare any function of any library.
+  if (s->restrictions && from.group != s->typedef_group) {
+    rt_error(s, err_secured, prototype_name(*from.group, *from.prototype));
+    return false;
+  }
+  if (s->debug_trace.on(30)) s->debug_trace.write(30, u"Executing system dll function\n");
+  NativeFunction native = target.native;
+  if (!native) native = publish_native(s, target, from);
+  if (!native) {
+    native_missing(s, *from.group, *from.prototype);
+    return false;
+  }
+  if (!check_native_call(s, *from.group, *from.type, *from.prototype, object, {arguments, count})) return false;
+  return rt_call_native_method(s, native, object, arguments, count, result);
+}
+
 // Functions that aren't p-code. The arguments are released here.
 CallResult run_other_kind(ObThis* s, CallTarget& target, const Implementation& from, OB_OBJECT_BASE* object,
                           Slot* slot0, uint32_t count) {
@@ -265,21 +298,7 @@ CallResult run_other_kind(ObThis* s, CallTarget& target, const Implementation& f
       result.node = null_result(from);
       if (!done) rt_error(s, err_bad_routine);
       break;
-    case OB_PROTOTYPE::native: {
-      // The declarations of the built-in classes say who can call what. Scripts can declare any function of any
-      // library.
-      if (s->restrictions && from.group != s->typedef_group) {
-        rt_error(s, err_secured, prototype_name(*from.group, *from.prototype));
-        break;
-      }
-      if (s->debug_trace.on(30)) s->debug_trace.write(30, u"Executing system dll function\n");
-      NativeFunction native = target.native;
-      if (!native) native = publish_native(s, target, from);
-      if (!native) native_missing(s, *from.group, *from.prototype);
-      else if (check_native_call(s, *from.group, *from.type, *from.prototype, object, {slot0 + 1, count}))
-        done = rt_call_native_method(s, native, object, slot0 + 1, count, result);
-      break;
-    }
+    case OB_PROTOTYPE::native: done = run_declared_native(s, target, from, object, slot0 + 1, count, result); break;
     case OB_PROTOTYPE::external:
       trace_call(s, u"Executing external function", from);
       done = ot_run_dllfunccall(s, *from.group, from.class_id, *from.prototype, {&slot0[1].node, sizeof(Slot), count},
@@ -310,7 +329,7 @@ CallResult call_foreign(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot, Slot* 
   const int32_t status = object->invokeStatic(nullptr, slot, count, arguments.data(), result);
   slot0->set(result);
   if (result.type == type_decimal && !result.is_array()) ot_free_val_ptr(result);
-  for (uint32_t k = 0; k < count; ++k) drop_temporary(s, slot0[1 + k], true);
+  release_arguments(s, slot0 + 1, count);
   return status >= 0 ? call_done : call_failed;
 }
 
@@ -321,7 +340,8 @@ CallResult call_without_row(ObThis* s, const uint16_t* op, OB_OBJECT_BASE* objec
   if (!slot) {
     release_arguments(s, slot0 + 1, count);
     slot0->node = node_null(type_any);
-    return s->engine.pending_exception || s->engine.halt_flag() ? call_failed : call_done;  // an event is gone
+    if (s->engine.pending_exception || s->engine.halt_flag()) return call_failed;
+    return call_done;  // an event that the class no longer has does nothing
   }
   if (object->isNonLocal()) return call_foreign(s, object, *slot, slot0, count);
   if (*slot >= type->shared->targets.size()) {
@@ -349,14 +369,19 @@ const Ins* watched_code(ObThis* s, const DecodedRoutine& routine) {
 // The script that has called tracebegin goes on behind the same call in the code that tells its lines.
 const Ins* continue_with_lines(ObThis* s, const Ins* next) {
   const DecodedRoutine* routine = s->engine.frame->routine;
-  if (!std::exchange(s->trace->change_code, false) || !routine || routine->is_expression) return next;
+  if (!s->trace->change_code) return next;
+  s->trace->change_code = false;
+  if (!routine || routine->is_expression) return next;
   const DecodedCode& old = routine->code_of(next);
-  if (&old == routine->hooked.get() || next - old.code.data() < 2 || next[-2].label != ins_labels[ins_CALL_NATIVE])
-    return next;
+  if (&old == routine->hooked.get() || next - old.code.data() < 2) return next;
+  const Ins* const call = next - 2;
+  if (call->label != ins_labels[ins_CALL_NATIVE]) return next;
   const DecodedCode& code = decoded_for(s, *routine, Decoding::lines);
-  const At& at = old.where(next - 2);
-  for (const Ins* ip = code.code.data(); code.contains(ip); ip = next_instruction(ip))
-    if (ip->label == next[-2].label && ip->a == next[-2].a && code.where(ip).pc == at.pc) return ip + 2;
+  const At& at = old.where(call);
+  for (const Ins* ip = code.code.data(); code.contains(ip); ip = next_instruction(ip)) {
+    const bool same_call = ip->label == call->label && ip->a == call->a && code.where(ip).pc == at.pc;
+    if (same_call) return ip + 2;
+  }
   return next;
 }
 
@@ -425,14 +450,17 @@ void prepare_targets(OB_RUNTIME_CLASS& type) {
   call.frame = outer_frame;
   call.curr_rtinst = outer_object;
   release_arguments(s, arguments, count);
-  if (!std::exchange(call.return_set, false)) call.result.node = make_node(0, flag_in_use, type_void);
+  if (!call.return_set) call.result.node = make_node(0, flag_in_use, type_void);
+  call.return_set = false;
   return status > 0 && !s->engine.halt_flag();
 }
 
-// Only scripts know how to treat one.
+// Scripts may lend each other a view of an array's items. Nobody else expects one, and gets a copy.
 [[gnu::always_inline]] static inline void own_views(ObThis* s, Slot* first, uint32_t count) {
-  for (uint32_t k = 0; k < count; ++k)
-    if (OBDATA& value = first[k].node; is_view(value)) value = ot_own_value(s, value);
+  for (uint32_t k = 0; k < count; ++k) {
+    OBDATA& value = first[k].node;
+    if (is_view(value)) value = ot_own_value(s, value);
+  }
 }
 
 CallResult rt_execute_routine(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object, Slot* slot0, uint32_t count) {
@@ -494,6 +522,13 @@ const Ins* call_known_native(ObThis* s, const Ins* next, const CallTarget& targe
   return after_entering(s, next, slot0, count, leave_other_kind(s, object, slot0, done, s->call.result));
 }
 
+// Whether the slot isn't a place in the class's table: the function has to be looked for, or the object lives
+// elsewhere.
+static bool is_found_anew(const Ins* call, OB_OBJECT_BASE& object, const SessionClass* type) {
+  if (call->b == found_by_name || object.isNonLocal()) return true;
+  return type && is_rebound(*type);
+}
+
 const Ins* enter_call(ObThis* s, const Ins* call) {
   EngineState& e = s->engine;
   Frame& caller = *e.frame;
@@ -511,15 +546,11 @@ const Ins* enter_call(ObThis* s, const Ins* call) {
   SessionClass* type = nullptr;
   CallTarget* target = nullptr;
   if (code == ins_CALL_GLOBAL) {
-    void* known = e.links[uint32_t(call->c)];
-    target = static_cast<CallTarget*>(known ? known : resolve_link(s, uint32_t(call->c)));
+    target = static_cast<CallTarget*>(follow_link(s, uint32_t(call->c)));
   } else {
     object = slot_at(caller.base, call->c1).node.object;
     type = object ? object->type : nullptr;
-    if (object && code == ins_CALL_CLASS) {
-      void* known = e.links[uint32_t(call[1].c)];
-      type = static_cast<SessionClass*>(known ? known : resolve_link(s, uint32_t(call[1].c)));
-    }
+    if (object && code == ins_CALL_CLASS) type = static_cast<SessionClass*>(follow_link(s, uint32_t(call[1].c)));
     if (type && call->b < type->slots) target = &type->targets[call->b];
   }
   slot0->node = reference_to(object);  // nobody may see what it held before
@@ -527,7 +558,7 @@ const Ins* enter_call(ObThis* s, const Ins* call) {
   CallResult entered = call_failed;
   if (target) {
     entered = rt_execute_routine(s, *target, object, slot0, count);
-  } else if (object && (call->b == found_by_name || object->isNonLocal() || (type && is_rebound(*type)))) {
+  } else if (object && is_found_anew(call, *object, type)) {
     entered = call_without_row(s, op(), object, type, slot0);
   } else if (!e.pending_exception) {
     rt_error(s, object || code == ins_CALL_GLOBAL ? err_bad_routine : err_null_object);
@@ -565,7 +596,8 @@ void replace_object(ObThis* s, const OB_OBJECT_BASE* object, Slot* slot0, Slot& 
 bool check_native_call(ObThis* s, const OB_GROUP_DATA& group, const OB_CLASS_ENTRY& type, const OB_PROTOTYPE& prototype,
                        OB_OBJECT_BASE* object, std::span<const Slot> arguments) {
   const bool needs_object = &group == s->typedef_group && type.descriptor.id != ids::type::systemfunctions;
-  if (object ? !is_own_object(object, &type) : needs_object) {
+  const bool fits = object ? is_own_object(object, &type) : !needs_object;
+  if (!fits) {
     rt_error(s, err_bad_routine);
     return false;
   }
@@ -612,9 +644,12 @@ void release_frame(ObThis* s, OB_OBJECT_BASE* object) {
   e.expr_stack_top = frame.base + 1 + routine.frame.initial.size();
   {
     const KeptValue kept(s, object);
-    for (uint16_t slot : routine.frame.only_held)
-      if (OBDATA& value = frame.base[slot].node; value.is_object() && value.object && !--value.object->holder_count)
-        ob_let_go(s, std::exchange(value.object, nullptr));
+    for (uint16_t slot : routine.frame.only_held) {
+      OBDATA& value = frame.base[slot].node;
+      if (!value.is_object() || !value.object) continue;
+      --value.object->holder_count;
+      if (!value.object->holder_count) ob_let_go(s, std::exchange(value.object, nullptr));
+    }
     for (uint16_t slot : routine.frame.release) ot_free_out_node(s, frame.base[slot].node);
     object = kept.value.object;
   }

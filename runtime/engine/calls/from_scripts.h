@@ -9,7 +9,8 @@ namespace kx {
 
 struct BuiltIn {
   NativeFunction address = nullptr;  // null while no library has it
-  uint16_t return_type = 0, known_type = 0;
+  uint16_t return_type = 0;
+  uint16_t known_type = 0;
   std::vector<Parameter> parameters;  // without an open list
   std::u16string_view name;
 };

@@ -33,7 +33,8 @@ struct DebuggerState {
   uint32_t line = 0;            // the last one seen
   std::vector<uint32_t> lines;  // the same for each level of calls
   uint32_t run_to_line = 0;
-  uint32_t stepping_level = 0, stepping_line = 0;  // where the debugger last had control
+  uint32_t stepping_level = 0;  // where the debugger last had control
+  uint32_t stepping_line = 0;
   const Frame* last_frame = nullptr;
   const Ins* jump = nullptr;  // where to go on after a stop
   const Frame* jump_frame = nullptr;
@@ -44,7 +45,8 @@ struct DebuggerState {
 
 namespace {
 
-std::atomic<int32_t> last_break_id, last_watch_id;
+std::atomic<int32_t> last_break_id;
+std::atomic<int32_t> last_watch_id;
 
 // Running script routines, from the outermost one.
 uint32_t routine_level(const ObThis* s) {
@@ -63,7 +65,8 @@ const std::vector<OB_PCODE_BLK::Line>* lines_of(ObThis* s, OB_CLASS_HNDL handle,
 // The last line with code at or before the wanted one, else the first.
 uint32_t line_with_code(const std::vector<OB_PCODE_BLK::Line>& lines, uint32_t wanted) {
   if (lines.empty()) return wanted;
-  uint32_t best = 0, first = UINT32_MAX;
+  uint32_t best = 0;
+  uint32_t first = UINT32_MAX;
   for (const auto& l : lines) {
     first = std::min<uint32_t>(first, l.line);
     if (l.line <= wanted) best = std::max<uint32_t>(best, l.line);
@@ -73,7 +76,8 @@ uint32_t line_with_code(const std::vector<OB_PCODE_BLK::Line>& lines, uint32_t w
 
 // An array or an object counts as changed when it is another one.
 OBDATA snapshot_of(ObThis* s, const OBDATA& value) {
-  return value.is_array() || value.is_class() ? node_borrowed(value) : ot_own_value(s, node_borrowed(value));
+  if (value.is_array() || value.is_class()) return node_borrowed(value);
+  return ot_own_value(s, node_borrowed(value));
 }
 
 void release_snapshot(ObThis* s, RT_WATCHPOINT& w) {
@@ -88,7 +92,8 @@ void release(ObThis* s, RT_WATCHPOINT& w) {
 // Null when the array has no such item just now.
 OBDATA* watched_node(const RT_WATCHPOINT& w) {
   if (!w.item) return w.node;
-  return w.node->is_array() && w.node->array && *w.item < w.node->array->count ? w.node->array->at(*w.item) : nullptr;
+  if (!w.node->is_array() || !w.node->array) return nullptr;
+  return *w.item < w.node->array->count ? w.node->array->at(*w.item) : nullptr;
 }
 
 // The script stands still until the debugger has answered. The record is its own, whatever it does to the lists.
@@ -138,31 +143,32 @@ void rt_stop_at_next_line(ObThis* s) {
 
 // ---- Breakpoints
 
+static bool set_breakpoint(ObThis* s, const BreakRequest& request, uint32_t line) {
+  auto b = std::make_unique<RT_BREAK>();
+  b->group = handle_group(request.type);
+  b->type = handle_class(request.type);
+  b->routine = request.routine & 0x7FFF;
+  b->line = line;
+  b->condition = request.condition;
+  b->pass_count = request.pass_count;
+  b->id = request.id ? request.id : ++last_break_id;
+  b->session = s;
+  const RT_BREAK& added = *s->debugger->breakpoints.emplace_back(std::move(b));
+  return !s->debugger->remote || !rt_remote_set_breakpoint(s, added);
+}
+
 bool rt_breakpoint(ObThis* s, const BreakRequest& request, bool set) {
   const auto* lines = lines_of(s, request.type, request.routine);
   if (!s->debugger || !lines) return false;
-  auto& all = s->debugger->breakpoints;
   const uint32_t line = line_with_code(*lines, request.line);
-  const uint16_t group = handle_group(request.type), type = handle_class(request.type),
-                 routine = request.routine & 0x7FFF;
-  if (set) {
-    auto b = std::make_unique<RT_BREAK>();
-    *b = {group,
-          type,
-          routine,
-          line,
-          std::u16string(request.condition),
-          request.pass_count,
-          0,
-          nullptr,
-          request.id ? request.id : ++last_break_id,
-          s};
-    const RT_BREAK& added = *all.emplace_back(std::move(b));
-    return !s->debugger->remote || !rt_remote_set_breakpoint(s, added);
-  }
+  if (set) return set_breakpoint(s, request, line);
+  const uint16_t type = handle_class(request.type);
+  const uint16_t routine = request.routine & 0x7FFF;
+  auto& all = s->debugger->breakpoints;
   const auto found = std::find_if(all.begin(), all.end(), [&](const auto& b) {
-    return b->type == type && (b->group == group || type == no_class) && b->routine == routine && b->line == line &&
-           (!request.id || b->id == request.id);
+    if (b->type != type || b->routine != routine || b->line != line) return false;
+    if (type != no_class && b->group != handle_group(request.type)) return false;
+    return !request.id || b->id == request.id;
   });
   if (found == all.end()) return false;
   const std::unique_ptr<RT_BREAK> cleared = std::move(*found);
@@ -188,7 +194,8 @@ namespace {
 
 // A condition that can't be evaluated, or isn't true or false, stops every time.
 bool is_hit(ObThis* s, RT_BREAK& b) {
-  bool holds = true, evaluated = true;
+  bool holds = true;
+  bool evaluated = true;
   if (!b.condition.empty()) {
     OBDATA result;
     evaluated = hooks.compiler && hooks.compiler->evaluate(s, b.condition, result) && result.type == type_boolean;
@@ -206,9 +213,10 @@ bool is_hit(ObThis* s, RT_BREAK& b) {
 RT_BREAK* find_break(ObThis* s, const DecodedRoutine& routine, uint32_t line) {
   for (size_t i = 0; s->debugger && i < s->debugger->breakpoints.size(); ++i) {
     RT_BREAK& b = *s->debugger->breakpoints[i];
-    const bool here = b.routine == routine.index && b.line == line &&
-                      (b.type == no_class || (b.type == routine.class_id && b.group == routine.group->id));
-    if (here && is_hit(s, b)) return &b;
+    if (b.routine != routine.index || b.line != line) continue;
+    const bool same_class = b.type == routine.class_id && b.group == routine.group->id;
+    if (!same_class && b.type != no_class) continue;
+    if (is_hit(s, b)) return &b;
   }
   return nullptr;
 }
@@ -221,7 +229,8 @@ OBDATA* rt_frame_variable(ObThis* s, uint32_t depth, uint16_t number) {
   const Frame* f = script_frame(s, depth);
   if (!f || number >= f->routine->frame.variable_slot.size()) return nullptr;
   OBDATA& variable = f->base[f->routine->frame.variable_slot[number]].node;
-  return variable.is_reference() && variable.ref ? ot_ref_place(s, *variable.ref) : &variable;
+  if (variable.is_reference() && variable.ref) return ot_ref_place(s, *variable.ref);
+  return &variable;
 }
 
 RT_WATCHPOINT* rt_create_watchpoint(ObThis* s, const WatchTarget& target, int32_t id, uint32_t remote_argument) {
@@ -347,8 +356,8 @@ class LineHook {
 
   bool has_break_at(uint32_t line) const {
     return std::any_of(debugger_.breakpoints.begin(), debugger_.breakpoints.end(), [&](const auto& b) {
-      return b->type == routine_.class_id && b->group == routine_.group->id && b->routine == routine_.index &&
-             b->line == line;
+      const bool same_class = b->type == routine_.class_id && b->group == routine_.group->id;
+      return same_class && b->routine == routine_.index && b->line == line;
     });
   }
 
@@ -364,16 +373,17 @@ class LineHook {
       step = Step::none;
       return report(stop);
     }
-    if (RT_BREAK* b = resumes_line() ? nullptr : find_break(session_, routine_, line_)) {
+    RT_BREAK* const b = resumes_line() ? nullptr : find_break(session_, routine_, line_);
+    if (b) {
       step = Step::none;
       return report(*b);
     }
     if (step != Step::none && opcode_ == SM_RETURN && outermost()) return report(RT_BREAK{});
     if (step == Step::into) return report(here(step_break_id));
+    if (step != Step::over || level_ > debugger_.stepping_level) return true;
     // The rest of a line that a called routine returns to belongs to the step.
-    const bool new_place =
-        level_ < debugger_.stepping_level || (level_ == debugger_.stepping_level && line_ != debugger_.stepping_line);
-    return step != Step::over || !new_place || report(here(step_break_id));
+    if (level_ == debugger_.stepping_level && line_ == debugger_.stepping_line) return true;
+    return report(here(step_break_id));
   }
 
   // A call has returned into the line that made it, whose breakpoints have had their turn.
@@ -419,7 +429,8 @@ class LineHook {
   const At at_;
   const uint16_t opcode_;
   const uint32_t level_;
-  uint32_t line_ = 0, next_line_ = 0;
+  uint32_t line_ = 0;
+  uint32_t next_line_ = 0;
 };
 
 void trace_instruction(ObThis* s, const DecodedRoutine& routine, uint32_t pc) {
@@ -456,15 +467,15 @@ void report_inconsistency(ObThis* s, std::string_view source, std::string_view t
 }
 
 void trace_routine(ObThis* s, const DecodedRoutine& routine, bool begins) {
-  const OB_PROTOTYPE* prototype =
-      routine.type && !routine.is_expression ? &routine.type->prototypes[routine.prototype] : nullptr;
-  const bool event = prototype && prototype->is_event();
+  if (!routine.type || routine.is_expression) return;
+  const OB_PROTOTYPE& prototype = routine.type->prototypes[routine.prototype];
+  const bool event = prototype.is_event();
   const int level = event && s->debug_trace.on(33) ? 33 : 30;
-  if (!prototype || !s->debug_trace.on(level)) return;
+  if (!s->debug_trace.on(level)) return;
   if (!begins) s->debug_trace.indent(-1);
   static constexpr const char16_t* labels[2][2] = {{u"End function", u"End event"},
                                                    {u"Executing function", u"Executing event"}};
-  ot_dbg_funccall(s, labels[begins][event], *routine.group, *routine.type, *prototype);
+  ot_dbg_funccall(s, labels[begins][event], *routine.group, *routine.type, prototype);
   if (begins) s->debug_trace.indent(1);
 }
 
@@ -491,8 +502,8 @@ const Ins* rt_debug_line_hook(ObThis* s, const Ins* ip) {
   const auto debugger = s->debugger;  // a callback may detach it
   if (!debugger->jump && !LineHook(s, ip).run()) return look_up(s, ip + 1, true);
   const Ins* jump = std::exchange(debugger->jump, nullptr);
-  if (!jump || debugger->jump_frame != s->engine.frame || !routine.hooked || !routine.hooked->contains(jump))
-    return look_up(s, ip + 1, false);
+  if (!jump || debugger->jump_frame != s->engine.frame) return look_up(s, ip + 1, false);
+  if (!routine.hooked || !routine.hooked->contains(jump)) return look_up(s, ip + 1, false);
   cut_stack(s, uint32_t(routine.frame.initial.size() + 1));
   return look_up(s, jump, false);
 }
@@ -501,20 +512,22 @@ const Ins* rt_debug_line_hook(ObThis* s, const Ins* ip) {
 // expression.
 static const std::vector<StackState::Region>* regions_at(const VerifiedCode& code, const OB_PCODE_BLK::Line& line) {
   const auto found = code.labels.find(line.pc / 2u);
-  return found != code.labels.end() && found->second.slots.empty() ? &found->second.regions : nullptr;
+  if (found == code.labels.end() || !found->second.slots.empty()) return nullptr;
+  return &found->second.regions;
 }
 
 bool rt_set_pcode_to_line(ObThis* s, uint32_t line) {
+  if (!s->debugger || !line || calls_taken_off(s)) return false;
   const Frame& frame = *s->engine.frame;
-  if (!s->debugger || !frame.routine || !frame.routine->hooked || !frame.routine->hooked->contains(frame.ip))
-    return false;
+  if (!frame.routine || !frame.routine->hooked || !frame.routine->hooked->contains(frame.ip)) return false;
   const DecodedCode& code = *frame.routine->hooked;
   const OB_PCODE_BLK& block = frame.routine->source->code;
   const auto to = std::ranges::find(block.lines, line, &OB_PCODE_BLK::Line::line);
   const auto behind = std::ranges::upper_bound(block.lines, code.where(frame.ip).pc * 2, {}, &OB_PCODE_BLK::Line::pc);
-  if (!line || to == block.lines.end() || behind == block.lines.begin() || calls_taken_off(s)) return false;
+  if (to == block.lines.end() || behind == block.lines.begin()) return false;
   const VerifiedCode verified = verify(block);
-  const auto *here = regions_at(verified, behind[-1]), *there = regions_at(verified, *to);
+  const auto* here = regions_at(verified, behind[-1]);
+  const auto* there = regions_at(verified, *to);
   if (!here || !there || *here != *there) return false;
   for (size_t i = 0; i < code.code.size(); ++i) {
     if (code.at[i].pc * 2 != to->pc || code.code[i].label != ins_labels[ins_HOOK]) continue;
@@ -533,12 +546,14 @@ void rt_set_run_to_line(ObThis* s, uint32_t line) {
 
 // Scripts that an expression calls meanwhile see all frames.
 uint32_t calls_taken_off(const ObThis* s) {
-  return s->debugger && s->debugger->taken_from == s->engine.frame ? s->debugger->taken_off : 0;
+  if (!s->debugger || s->debugger->taken_from != s->engine.frame) return 0;
+  return s->debugger->taken_off;
 }
 
 bool ob_dbg_pop_call_stack_ntimes(ObThis* s, uint32_t count) {
   if (!s->debugger) return !count;
-  const uint32_t taken = calls_taken_off(s), left = routine_level(s) - taken;
+  const uint32_t taken = calls_taken_off(s);
+  const uint32_t left = routine_level(s) - taken;
   s->debugger->taken_from = s->engine.frame;
   s->debugger->taken_off = taken + std::min(count, left);
   return count <= left;
@@ -562,8 +577,8 @@ std::optional<RT_BREAK> ob_get_current_stack_location(ObThis* s) {
 void rt_debugger_stop(ObThis* s) {
   if (s->engine.evaluating) return;
   const auto debugger = s->debugger;
-  std::optional<RT_BREAK> stop =
-      debugger && debugger->callbacks.on_break ? ob_get_current_stack_location(s) : std::nullopt;
+  if (!debugger || !debugger->callbacks.on_break) return;
+  std::optional<RT_BREAK> stop = ob_get_current_stack_location(s);
   if (!stop) return;
   stop->id = ++last_break_id;
   const SessionMode mode = std::exchange(s->mode, SessionMode::idle);

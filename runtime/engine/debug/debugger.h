@@ -22,11 +22,13 @@ struct RT_WATCHPOINT {
 
 // A place to stop at, or a stop. One without a class says that execution has left the outermost script.
 struct RT_BREAK {
-  uint16_t group = no_group, type = 0;  // type no_class: in any group
-  uint16_t routine = 0;                 // in the class's list
+  uint16_t group = no_group;
+  uint16_t type = 0;     // no_class: in any group
+  uint16_t routine = 0;  // in the class's list
   uint32_t line = 0;
   std::u16string condition;                   // an expression; one that can't be evaluated counts as true
-  uint32_t pass_count = 0, hits = 0;          // stop at every so manieth hit
+  uint32_t pass_count = 0;                    // stop at every so manieth hit
+  uint32_t hits = 0;                          // since the last such stop
   const RT_WATCHPOINT* watchpoint = nullptr;  // whose change caused the stop
   int32_t id = 0;
   ObThis* session = nullptr;

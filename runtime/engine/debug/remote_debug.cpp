@@ -50,29 +50,34 @@ void* rt_remote_debug_entry(std::string_view name) {
   if (!p.module) p.module = load_module(u"kxscr100.dll");
   if (!p.module) return nullptr;
   void*& entry = p.entries[std::string(name)];
-  return entry ? entry : entry = p.module->find(name);
+  if (!entry) entry = p.module->find(name);
+  return entry;
 }
 
 // ---- Breakpoints and watchpoints
 
 int32_t rt_remote_set_breakpoint(ObThis* s, const RT_BREAK& place) {
   const auto entry = ENTRY(dbg_setRemoteBreakpoint);
-  return entry ? entry(s, &place) : int32_t(call_failed);
+  if (!entry) return call_failed;
+  return entry(s, &place);
 }
 
 int32_t rt_remote_unset_breakpoint(ObThis* s, const RT_BREAK& place) {
   const auto entry = ENTRY(dbg_unsetRemoteBreakpoint);
-  return entry ? entry(s, &place) : int32_t(call_failed);
+  if (!entry) return call_failed;
+  return entry(s, &place);
 }
 
 int32_t rt_remote_set_watchpoint(int32_t id, const WatchTarget& target, uint32_t argument) {
   const auto entry = ENTRY(dbg_setRemoteWatchpoint);
-  return entry ? entry(&target, id, argument) : int32_t(call_failed);
+  if (!entry) return call_failed;
+  return entry(&target, id, argument);
 }
 
 int32_t rt_remote_unset_watchpoint(int32_t id) {
   const auto entry = ENTRY(dbg_unsetRemoteWatchpoint);
-  return entry ? entry(id) : int32_t(call_failed);
+  if (!entry) return call_failed;
+  return entry(id);
 }
 
 // ---- Natives
@@ -84,7 +89,9 @@ int32_t rt_tamrixdebugsetup(ObThis* s, uint32_t) {
   const auto text = [&] { return std::u16string(ot_get_stringarg(s, null)); };
   const std::u16string first = text();
   const uint16_t number = ot_get_uintarg(s, null);
-  const std::u16string third = text(), fourth = text(), fifth = text();
+  const std::u16string third = text();
+  const std::u16string fourth = text();
+  const std::u16string fifth = text();
   return answer(s, entry(s, first.c_str(), number, third.c_str(), fourth.c_str(), fifth.c_str()));
 }
 
@@ -95,7 +102,8 @@ int32_t rt_setselectedcomponents(ObThis* s, uint32_t) {
   const OBDATA* target = ot_get_next_lvalue_arg(s);
   const uint32_t count = list && list->is_array() && list->array ? list->array->count : 0;
   std::vector<std::vector<std::u16string>> names;
-  std::vector<Text> first, second;
+  std::vector<Text> first;
+  std::vector<Text> second;
   for (uint32_t i = 0; i < count; ++i) names.push_back(pieces_of(ot_get_string_value(*list->array->at(i))));
   for (const auto& pieces : names) {
     first.push_back(pieces.empty() ? nullptr : pieces[0].c_str());

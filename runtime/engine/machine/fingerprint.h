@@ -8,7 +8,8 @@
 namespace kx {
 
 struct Fingerprint {
-  uint64_t high = 0, low = 0;
+  uint64_t high = 0;
+  uint64_t low = 0;
   auto operator<=>(const Fingerprint&) const = default;
 };
 

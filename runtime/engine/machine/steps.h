@@ -23,7 +23,8 @@ struct MachineStep {
 struct RoutineParts {
   struct Variable {  // a node as two words, unless it belongs to the process and is copied from the routine
     bool copied;
-    uint64_t word, meta;
+    uint64_t word;
+    uint64_t meta;
   };
   struct Released {
     uint16_t slot, type;  // as known_type says

@@ -26,7 +26,9 @@ namespace kx {
 
 // The state of a file, to notice changes.
 struct FileState {
-  uint64_t device = 0, number = 0, size = 0;
+  uint64_t device = 0;
+  uint64_t number = 0;
+  uint64_t size = 0;
   int64_t changed = 0;
   bool operator==(const FileState&) const = default;
   static FileState of(const std::string& path);  // all 0: there is none
@@ -111,7 +113,8 @@ struct LibraryList {
   std::vector<uint16_t> arrived;                        // not yet offered to others, and without variables
   std::vector<uint16_t> fresh;                          // their variables may wait for objects
   int loading = 0;                                      // loads in progress, one within the other
-  std::u16string appl_library, appl_entry;
+  std::u16string appl_library;
+  std::u16string appl_entry;
 
   // What linking knows and finds.
   size_t program_groups = 0;  // so many have their numbers from the running program

@@ -72,8 +72,9 @@ void offer(ObThis* s, const std::shared_ptr<OB_GROUP_DATA>& group) {
   const LibraryList& list = *s->liblist;
   const auto is_published = [&](const auto& one) { return loader.info(one->id)->data.lock() == one; };
   const auto is_common = [&](const auto& one) {
-    return is_published(one) || (std::ranges::count(list.arrived, one->id) && !list.making.contains(one->id) &&
-                                 loader.info(one->id)->data.expired());
+    if (is_published(one)) return true;
+    const bool is_new = std::ranges::count(list.arrived, one->id) && !list.making.contains(one->id);
+    return is_new && loader.info(one->id)->data.expired();
   };
   if (!is_published(group) && std::ranges::all_of(with_ancestors(group), is_common)) loader.publish(group);
 }
@@ -149,9 +150,12 @@ OB_GROUP_DATA* ob_load_group(ObThis* s, uint16_t group) {
   s->last_error = group_read;
   if (!s->group_loader) return nullptr;
   const Loading loading(s);
-  if (s->group_loader->info(group)) return group_slot(s, group).data ? s->group_table[group].data : load(s, group);
-  s->last_error = group_missing;
-  return nullptr;
+  if (!s->group_loader->info(group)) {
+    s->last_error = group_missing;
+    return nullptr;
+  }
+  OB_GROUP_DATA* const own = group_slot(s, group).data;
+  return own ? own : load(s, group);
 }
 
 bool has_entry(ObThis* s, GroupLibrary& library, std::u16string_view entry) {
@@ -257,7 +261,8 @@ uint16_t ob_find_group_id(ObThis* s, std::u16string_view library, std::u16string
   std::lock_guard lock(s->group_loader->mutex);
   const GroupLibrary* known = s->group_loader->findLibrary(library);
   const uint16_t group = known ? s->group_loader->find(*known, entry) : no_group;
-  return group < s->group_table.size() && !s->group_table[group].name.empty() ? group : no_group;
+  const bool is_in_slot = group < s->group_table.size() && !s->group_table[group].name.empty();
+  return is_in_slot ? group : no_group;
 }
 
 // ---- The built-in classes, one copy for the process

@@ -17,7 +17,8 @@
 namespace kx {
 namespace {
 
-constexpr uint16_t resolution_bits = 0x60, resolved = 0x20;
+constexpr uint16_t resolution_bits = 0x60;
+constexpr uint16_t resolved = 0x20;
 
 bool outdated(const ObThis* s) { return s->last_error == group_too_old || s->last_error == group_not_for_mode; }
 
@@ -164,7 +165,8 @@ namespace {
 struct ProgramTable {
   bool trace_enabled = true;
   std::u16string application;
-  std::vector<std::u16string> libraries, groups;
+  std::vector<std::u16string> libraries;
+  std::vector<std::u16string> groups;
   std::u16string module;  // from another entry: the file beside the program that has machine code for its objects
 };
 

@@ -91,9 +91,11 @@ class Marker {
 
   ObThis* const session_;
   const bool traced_;
-  std::vector<OB_OBJECT_BASE*> objects_, foreign_;
+  std::vector<OB_OBJECT_BASE*> objects_;
+  std::vector<OB_OBJECT_BASE*> foreign_;
   std::vector<const ScriptArray*> arrays_;
-  bool is_short_ = false, has_skipped_ = false;
+  bool is_short_ = false;
+  bool has_skipped_ = false;
 };
 
 void ob_mark_value_references(ObThis* s, const OBDATA& value) {

@@ -34,7 +34,8 @@ OBDATA* result_with(ObThis* s, const OB_OBJECT_BASE* object) {
 struct HolderList::Index : std::unordered_map<const OBDATA*, uint32_t> {};
 
 void HolderList::add_to_many(const Holder& holder) {
-  constexpr uint32_t smallest = 5, indexed_from = 32;
+  constexpr uint32_t smallest = 5;
+  constexpr uint32_t indexed_from = 32;
   Many* m = is_long() ? many() : nullptr;
   if (!m || m->count == m->room) {
     const uint32_t room = m ? 2 * m->room : smallest;

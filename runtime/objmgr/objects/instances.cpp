@@ -28,8 +28,9 @@ namespace {
 
 // Whether a field begins with a value of its own instead of a bit copy of the image.
 bool needs_own_value(const OBDATA& field) {
-  return field.is_array() || is_any_constant(field) || (field.is_object() && field.flags & flag_autoinstantiate) ||
-         (field.type == type_blob && field.style() == style_long);
+  if (field.is_array() || is_any_constant(field)) return true;
+  const bool is_structure = field.is_object() && field.flags & flag_autoinstantiate;
+  return is_structure || (field.type == type_blob && field.style() == style_long);
 }
 
 bool owns_nothing_ever(const OBDATA& field) { return !ot_type_loc(field) && field.type != type_any; }
@@ -41,12 +42,13 @@ bool has_script(const OB_CLASS_ENTRY& entry, uint16_t slot) {
   return slot < entry.vtable.size() && entry.vtable[slot].routine != no_entry;
 }
 
+// Whether no script and no list of the runtime's hears of an instance that begins or ends.
 bool is_silent(const SessionClass& type) {
   const OB_CLASS_ENTRY& entry = *type.shared->entry;
   for (const OB_RUNTIME_CLASS* c = type.shared; c; c = c->parent)
     if (c->id == ids::type::dragobject) return false;  // a control may be given a parent later
-  return !type.menu && entry.header.enclosing == no_class && !has_script(entry, ids::fluxobject::event::create) &&
-         !has_script(entry, ids::fluxobject::event::destroy);
+  if (type.menu || entry.header.enclosing != no_class) return false;
+  return !has_script(entry, ids::fluxobject::event::create) && !has_script(entry, ids::fluxobject::event::destroy);
 }
 
 // Whether there is nothing to do for an instance but to copy its first values and to release them.
@@ -116,6 +118,21 @@ void add_slab(ObThis* s, SessionClass& type) {
     o->parent = node_object(type.free_list, type_void, no_group);
     type.free_list = o;
   }
+}
+
+bool ob_instance_exists(const ObThis* s, const OB_OBJECT_BASE* object) {
+  const uintptr_t address = reinterpret_cast<uintptr_t>(object);
+  const auto is_in = [&](const SessionClass& type) {
+    for (size_t slab = 0; slab < type.slabs.size(); ++slab) {
+      const uintptr_t offset = address - reinterpret_cast<uintptr_t>(type.slabs[slab].get());
+      if (offset < slab_instances(slab) * size_t(type.instance_size))
+        return offset % type.instance_size == 0 && object->live;
+    }
+    return false;
+  };
+  return std::ranges::any_of(s->group_table, [&](const GroupSlot& slot) {
+    return std::ranges::any_of(slot.classes, [&](const auto& type) { return type && is_in(*type); });
+  });
 }
 
 // ---- Creating

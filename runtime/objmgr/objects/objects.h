@@ -104,6 +104,9 @@ void each_instance(const SessionClass& type, Visit&& visit) {
   }
 }
 
+// For pointers that come from outside: whether it is a live instance of the session's.
+bool ob_instance_exists(const ObThis*, const OB_OBJECT_BASE*);
+
 // The address sanitizer reports whoever still looks at the fields of an object that is gone.
 inline void allow_fields(OB_OBJECT_LOCAL* o, bool allowed) {
 #ifdef __SANITIZE_ADDRESS__

@@ -32,13 +32,17 @@ bool is_activity(const Message& m) {
   if (m.message >= WM_NCLBUTTONDOWN && m.message <= WM_NCMBUTTONDBLCLK) return true;
   if (m.message != WM_MOUSEMOVE && m.message != WM_NCMOUSEMOVE) return is_key_or_mouse(m);
   const std::pair move(m.window, m.lparam);
-  return std::exchange(last_move, move) != move;
+  const bool has_moved = move != last_move;
+  last_move = move;
+  return has_moved;
 }
 
 // Windows are open, but no person, timer, other session, peer or host can ever make anything happen.
 bool is_stranded(ObThis* s) {
-  if (!any_window_open(s) || s->app_info->windows->has_user() || MessageQueue::of_thread()->has_timers()) return false;
-  if (s->app_info->listeners || s->app_info->helperWindow || s->plugin || s->on_own_thread) return false;
+  if (!any_window_open(s) || s->app_info->windows->has_user()) return false;
+  if (MessageQueue::of_thread()->has_timers()) return false;
+  const bool has_host = s->app_info->helperWindow || s->plugin;
+  if (s->app_info->listeners || has_host || s->on_own_thread) return false;
   return !ob_get_process_mgr(s).hasSessions();
 }
 
@@ -49,8 +53,11 @@ int32_t FN_DispatchHandler::pumpOneMessage(bool& got_message, bool& stop) {
   MessageQueue& queue = *MessageQueue::of_thread();
   Message m;
   got_message = queue.peek(m, true);
-  stop = got_message && (m.message == WM_QUIT || (!m.window && m.message == WM_USER && stop_on_user_));
-  if (!got_message || stop) return queue_done;
+  stop = false;
+  if (!got_message) return queue_done;
+  const bool is_host_stop = stop_on_user_ && !m.window && m.message == WM_USER;
+  stop = m.message == WM_QUIT || is_host_stop;
+  if (stop) return queue_done;
   if (app && app->idleTimerOn && is_activity(m)) app->idleClock = queue.ticks();
   if (!app || !FN_PreTranslateMessage(session, m)) dispatch_message(m);
   return queue_done;
@@ -106,10 +113,11 @@ void end_when_done(ObThis* s) {
 
 struct Pass {
   int32_t result = queue_done;
-  bool more = true, exit = false;
+  bool more = true;
+  bool exit = false;
 };
 
-// What runs within it counts as a part of it.
+// A step of the session's work, for those who watch whether it gets on. What runs within one counts as a part of it.
 class Step {
  public:
   explicit Step(ObThis* s) : session_(rt_nesting_level(s) ? nullptr : s->links->session_object) {
@@ -129,6 +137,7 @@ Pass executeOneRequest(ObThis* s, ObRequestQueue::Mode mode, bool allow_pump, bo
   Pass pass;
   pass.exit = exit;
   if (const RequestPtr request = queue.nextRequest(mode)) {
+    const TimerWork work(false);
     pass.result = request->isSync() ? run_for_sender(s, *request) : run_request(s, *request);
     if (s->debug_trace.on(debug_requests))
       s->debug_trace.write(debug_requests, u"Queue(%08X) ExecutedRequest: (%08X) result(%08X)", uint32_t(uintptr_t(s)),
@@ -137,8 +146,8 @@ Pass executeOneRequest(ObThis* s, ObRequestQueue::Mode mode, bool allow_pump, bo
   } else if (!exit && mode != ObRequestQueue::nested && allow_pump) {
     bool got_message = false;
     ObDispatchHandler* const handler = s->dispatch_handler;
-    if (handler && handler->pumpOneMessage(got_message, pass.exit) >= 0 && !pass.exit && !got_message)
-      handler->onIdle();
+    const bool has_looked = handler && handler->pumpOneMessage(got_message, pass.exit) >= 0;
+    if (has_looked && !pass.exit && !got_message) handler->onIdle();
     if (!got_message) {
       pass.result = queue_idle;
       pass.more = false;
@@ -197,7 +206,10 @@ class Sleepers {
     std::lock_guard lock(mutex_);
     Sleeper& own = all_[::pthread_self()];
     own = {&queue, from};
-    const Sleeper *const first = &own, *at = first, *loser = nullptr, *asked = nullptr;
+    const Sleeper* const first = &own;
+    const Sleeper* at = first;
+    const Sleeper* loser = nullptr;  // whose request hasn't been begun
+    const Sleeper* asked = nullptr;  // by the loser
     for (size_t steps = 0; steps < all_.size(); ++steps) {
       const auto next = all_.find(at->from);
       if (next == all_.end() || !at->queue->isStuck()) return;
@@ -278,7 +290,7 @@ std::vector<SessionThread>& session_threads() {
   return *all;
 }
 
-void ob_start_of_seperate_thread(ObThis* s, std::atomic<bool>& ending) {
+void ob_start_of_separate_thread(ObThis* s, std::atomic<bool>& ending) {
   s->on_own_thread = true;
   rt_add_task(s);
   do FN_DoMessageLoop(s);
@@ -304,7 +316,7 @@ int32_t ob_activate_session(ObThis* s, std::jthread* thread) {
     started.thread = start_thread("session", [s, ready, ending = started.ending](std::stop_token) {
       s->owner_thread = ::pthread_self();
       ready->set();
-      ob_start_of_seperate_thread(s, *ending);
+      ob_start_of_separate_thread(s, *ending);
     });
   } catch (const std::system_error&) {  // no more threads
     return queue_failed;

@@ -29,8 +29,12 @@ namespace {
 constexpr int most_being_made = 20;
 
 // Numbers of texts.
-constexpr int caption_of_error = 20100, caption_of_fatal_error = 20101;
-constexpr int text_in_event = 20104, text_in_function = 20105, text_of_inner_object = 20106, text_of_object = 20107;
+constexpr int caption_of_error = 20100;
+constexpr int caption_of_fatal_error = 20101;
+constexpr int text_in_event = 20104;
+constexpr int text_in_function = 20105;
+constexpr int text_of_inner_object = 20106;
+constexpr int text_of_object = 20107;
 
 // ---- The error
 
@@ -91,19 +95,21 @@ std::atomic<HostLog> host_log = nullptr;
 
 bool is_fatal(const ErrorStruct& e) { return e.number >= int32_t(first_internal_error); }
 
+std::u16string with_details(const ErrorStruct& e) { return e.details.empty() ? e.text : e.text + u"\n" + e.details; }
+
 void rt_show_error_message(ObThis* s, const ErrorStruct& e) {
   s->debug_trace.write(debug_faults, u"%s", e.text);
   if (s->suppress_messages) return;
   const std::u16string caption = format_message(is_fatal(e) ? caption_of_fatal_error : caption_of_error, int(e.number));
   if (const HostLog log = host_log) log(caption, e.text);
-  else if (!s->server_component)
-    rt_error_message_box(s, e.details.empty() ? e.text : e.text + u"\n" + e.details, caption);
+  else if (!s->server_component) rt_error_message_box(s, with_details(e), caption);
 }
 
 // A debugger stops at every error, even one that a script is going to catch.
 bool debugger_sees_errors(const ObThis* s) {
   const EngineState& e = s->engine;
-  return s->debugger && !e.evaluating && !e.error_quiet && !e.halt_flag() && !e.outside_call && !e.in_error_event;
+  if (!s->debugger || e.evaluating || e.error_quiet) return false;
+  return !e.halt_flag() && !e.outside_call && !e.in_error_event;
 }
 
 }  // namespace
@@ -112,7 +118,8 @@ void rt_set_host_log(HostLog log) { host_log = log; }
 
 bool rt_call_error_handler(ObThis* s, const ErrorStruct& e, bool may_halt) {
   if (!s->host_error_callback) return true;
-  int32_t show = 0, action = 0;
+  int32_t show = 0;
+  int32_t action = 0;
   s->host_error_callback(s, &e, show, action);
   if (may_halt && action != error_go_on) ot_halt(s, action != error_halt);
   return show == 1;  // hosts answer other numbers, too, which all mean no
@@ -130,10 +137,11 @@ void rt_error_message_box(ObThis* s, std::u16string_view text, std::u16string_vi
 static std::u16string with_place(std::u16string_view text, const std::optional<CodePlace>& place, uint16_t line) {
   std::u16string result(text);
   if (!place || !place->group || !place->type) return result;
-  const std::u16string_view group = place->group->group_name(), type = place->class_name();
+  const std::u16string_view group = place->group->group_name();
+  const std::u16string_view type = place->class_name();
   result += format_message(place->is_event ? text_in_event : text_in_function, int(line), place->routine_name());
-  result +=
-      same_name(type, group) ? format_message(text_of_object, type) : format_message(text_of_inner_object, type, group);
+  if (same_name(type, group)) result += format_message(text_of_object, type);
+  else result += format_message(text_of_inner_object, type, group);
   return result;
 }
 
@@ -233,12 +241,13 @@ ErrorStruct read_exception(ObThis* s, OB_OBJECT_BASE* exception) {
   e.group_name = ob_get_string_field(exception, ids::runtimeerror::objectname);
   e.class_name = ob_get_string_field(exception, ids::runtimeerror::class_);
   e.routine_name = ob_get_string_field(exception, ids::runtimeerror::routinename);
-  // An extension's names what has failed there, and not the script that had called it.
-  if (exception->getClassInfo()->handle() == class_handle(s->typedef_group_id, ids::type::kxxruntimeerror))
-    if (const std::optional<CodePlace> caller = place_of_throw(s, exception)) {
-      e.line = s->engine.thrown.line;
-      e.text = with_place(e.text + u": " + e.class_name + u"." + e.routine_name, caller, e.line);
-    }
+  // An extension's error names what has failed there, and not the script that had called it.
+  const OB_CLASS_HNDL extension_error = class_handle(s->typedef_group_id, ids::type::kxxruntimeerror);
+  if (exception->getClassInfo()->handle() != extension_error) return e;
+  if (const std::optional<CodePlace> caller = place_of_throw(s, exception)) {
+    e.line = s->engine.thrown.line;
+    e.text = with_place(e.text + u": " + e.class_name + u"." + e.routine_name, caller, e.line);
+  }
   return e;
 }
 
@@ -341,7 +350,7 @@ void rt_report_unheard_signal(ObThis* s, const ErrorStruct& e) {
 void rt_report_failed_post(ObThis* s) {
   const ErrorStruct e = rt_take_exception(s);
   if (ob_get_process_mgr(s).isEnding()) return;  // it may have missed what the end has taken away
-  const std::u16string text = e.details.empty() ? e.text : e.text + u"\n" + e.details;
+  const std::u16string text = with_details(e);
   if (const HostLog log = host_log) log(format_message(caption_of_error, int(e.number)), text);
   else if (!s->suppress_messages) print_unheard(e, text);
 }

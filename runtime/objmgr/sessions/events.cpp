@@ -87,9 +87,12 @@ class FN_EventRequest final : public ObRequest {
   }
 
   std::u16string known_as;  // the name of an event that find_known_event has found
-  uint16_t slot = no_slot, system_event = no_system_event;
-  bool has_arguments = false, has_text = false;
-  int32_t word_argument = 0, long_argument = 0;
+  uint16_t slot = no_slot;
+  uint16_t system_event = no_system_event;
+  bool has_arguments = false;
+  bool has_text = false;
+  int32_t word_argument = 0;
+  int32_t long_argument = 0;
 
  private:
   void fnSetMessageArgs() {

@@ -27,7 +27,8 @@ struct PluginOptions {
   // That object is a window, to be opened in the host's window and to fill so many pixels of it.
   bool create_window = false;
   uint32_t parent = 0;
-  int32_t width = 0, height = 0;
+  int32_t width = 0;
+  int32_t height = 0;
   std::function<void(ObThis*)> prepare = {};  // called before the open event
 };
 

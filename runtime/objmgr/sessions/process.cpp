@@ -95,9 +95,12 @@ bool ObSession::hurry() {
   const std::lock_guard lock(mutex_);
   hurried_ = true;
   const uint32_t step = steps_;
-  const bool same = step == std::exchange(seen_step_, step), runs = step % 2 != 0;
+  const bool same = step == seen_step_;
+  seen_step_ = step;
+  const bool runs = step % 2 != 0;
   if (!session_ || !runs || !same) return true;
-  if (std::exchange(halted_, true)) return false;
+  if (halted_) return false;
+  halted_ = true;
   ob_halt_call(session_);
   return true;
 }
@@ -111,7 +114,8 @@ void ObSession::endStep() {
   ++steps_;
   if (!hurried_) return;
   const std::lock_guard lock(mutex_);
-  if (!std::exchange(halted_, false)) return;
+  if (!halted_) return;
+  halted_ = false;
   own_->engine.set_halt_flag(false);
   FN_RtSuspend(own_, false);
 }
@@ -164,7 +168,8 @@ void ObSession::unused(uint32_t stamp) {
     std::lock_guard lock(mutex_);
     if (!session_) return;
     unused_.push_back(stamp);
-    if (std::exchange(release_queued_, true)) return;
+    if (release_queued_) return;
+    release_queued_ = true;
   }
   addRequest(std::make_shared<Errand>([self = shared_from_this()](ObThis*) {
     {
@@ -239,7 +244,8 @@ namespace {
 // The scripts that run while a runtime is made, those of global objects, would ask for one runtime after the other.
 ObThis* create_runtime(const RuntimeOptions& options) {
   thread_local bool creating = false;
-  if (std::exchange(creating, true)) return nullptr;
+  if (creating) return nullptr;
+  creating = true;
   const ThreadBinding keep(rt_get_current_this());
   ObThis* s = nullptr;
   try {

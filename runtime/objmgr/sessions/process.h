@@ -94,8 +94,11 @@ class ObSession : public std::enable_shared_from_this<ObSession> {
   ObThis* const own_ = session_;
   const Purpose purpose_;
   bool awaited_;
-  uint32_t last_stamp_ = 0, started_for_ = 0;
-  std::atomic<bool> live_, ended_{false}, hurried_{false};
+  uint32_t last_stamp_ = 0;
+  uint32_t started_for_ = 0;
+  std::atomic<bool> live_;
+  std::atomic<bool> ended_{false};
+  std::atomic<bool> hurried_{false};
   std::atomic<uint32_t> steps_{0};  // begun and ended: odd while one runs
   std::atomic<uint64_t> added_{0};
   std::unordered_map<uint32_t, Wrapper> wrappers_;
@@ -129,7 +132,8 @@ class ObProcessMgr {
 
  private:
   struct Application {
-    std::u16string name, module_path;
+    std::u16string name;
+    std::u16string module_path;
     std::vector<std::u16string> libraries;
     std::shared_ptr<GroupLoader> loader;
     bool native_code = false;

@@ -44,6 +44,21 @@ int32_t ObRequestQueue::addRequest(RequestPtr request) {
   return status;
 }
 
+// For the innermost caller that waits for it. The lock is held.
+int32_t ObRequestQueue::addReply(RequestPtr reply, std::shared_ptr<Waker>& wake) {
+  trace(session_, *reply, u"Got Reply");
+  const void* const link = link_of(*reply);
+  const auto waiting = std::find_if(waits_.rbegin(), waits_.rend(), [&](const Wait& w) {
+    return w.sequence == reply->sequence && w.link == link && !w.reply;
+  });
+  if (waiting == waits_.rend()) return queue_nobody_waits;
+  waiting->reply = std::move(reply);
+  waiting->aborted = false;
+  wake = wake_;
+  notify();
+  return queue_done;
+}
+
 int32_t ObRequestQueue::addRequest(RequestPtr request, std::shared_ptr<Waker>& wake) {
   {
     std::lock_guard lock(mutex_);
@@ -51,19 +66,7 @@ int32_t ObRequestQueue::addRequest(RequestPtr request, std::shared_ptr<Waker>& w
       trace(session_, *request, u"Ignoring Request");
       return queue_failed;
     }
-    if (request->isReply()) {
-      trace(session_, *request, u"Got Reply");
-      const void* const link = link_of(*request);
-      const auto waiting = std::find_if(waits_.rbegin(), waits_.rend(), [&](const Wait& w) {
-        return w.sequence == request->sequence && w.link == link && !w.reply;
-      });
-      if (waiting == waits_.rend()) return queue_nobody_waits;
-      waiting->reply = std::move(request);
-      waiting->aborted = false;
-      wake = wake_;
-      notify();
-      return queue_done;
-    }
+    if (request->isReply()) return addReply(std::move(request), wake);
     if (no_local_ && request->isLocal()) return queue_failed;
     std::deque<RequestPtr>* list = nullptr;
     if (request->isSync()) {
@@ -119,17 +122,18 @@ void ObRequestQueue::setExternalMessageLoop(bool on) {
 // ---- Taking
 
 std::deque<RequestPtr>::const_iterator ObRequestQueue::ofAwaitedPeer() const {
-  const auto awaited = [this](const void* link) {
+  if (waits_.empty()) return sync_.end();
+  return std::ranges::find_if(sync_, [this](const RequestPtr& request) {
+    const void* const link = link_of(*request);
     return link && std::ranges::find(waits_, link, &Wait::link) != waits_.end();
-  };
-  return waits_.empty() ? sync_.end()
-                        : std::ranges::find_if(sync_, [&](const RequestPtr& r) { return awaited(link_of(*r)); });
+  });
 }
 
 bool ObRequestQueue::has(Mode mode) const {
   if (!nested_.empty()) return true;
   if (mode == nested) return ofAwaitedPeer() != sync_.end();
-  return !local_.empty() || (mode == everything && (!sync_.empty() || !remote_.empty()));
+  if (!local_.empty()) return true;
+  return mode == everything && (!sync_.empty() || !remote_.empty());
 }
 
 bool ObRequestQueue::hasRequests(Mode mode) const {
@@ -279,14 +283,16 @@ bool ObRequestQueue::letIn(const RequestId& caller) {
 
 bool ObRequestQueue::isStuck() const {
   std::lock_guard lock(mutex_);
-  return !closed_ && !has(nested) && !waits_.empty() && !waits_.back().reply && !waits_.back().aborted;
+  if (closed_ || has(nested) || waits_.empty()) return false;
+  return !waits_.back().reply && !waits_.back().aborted;
 }
 
 // ---- Ending
 
 bool ObRequestQueue::close() {
   std::lock_guard lock(mutex_);
-  if (std::exchange(closed_, true)) return false;
+  if (closed_) return false;
+  closed_ = true;
   session_->debug_trace.write(debug_requests, u"Queue(%08X) Shutting Down...", uint32_t(uintptr_t(session_)));
   signal();
   return true;

@@ -96,6 +96,7 @@ class ObRequestQueue {
     RequestPtr reply;
     bool aborted;
   };
+  int32_t addReply(RequestPtr, std::shared_ptr<Waker>&);
   void signal();
   void notify();
   void onNotify();
@@ -105,10 +106,16 @@ class ObRequestQueue {
 
   ObThis* const session_;
   mutable std::mutex mutex_;  // guards all that follows
-  std::deque<RequestPtr> nested_, sync_, local_, remote_;
+  std::deque<RequestPtr> nested_;
+  std::deque<RequestPtr> sync_;
+  std::deque<RequestPtr> local_;
+  std::deque<RequestPtr> remote_;
   std::vector<Wait> waits_;
   RequestId id_;
-  bool closed_ = false, no_local_ = false, in_own_loop_ = false, notify_pending_ = false;
+  bool closed_ = false;
+  bool no_local_ = false;
+  bool in_own_loop_ = false;
+  bool notify_pending_ = false;
   std::shared_ptr<class MessageQueue> notify_;  // of the thread with a foreign loop
   const std::shared_ptr<Waker> wake_ = std::make_shared<Waker>();
   const std::shared_ptr<Event> ended_ = std::make_shared<Event>();

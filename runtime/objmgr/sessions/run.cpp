@@ -53,7 +53,8 @@ void rt_init() {
     const std::string lines = "\n" + read_whole_file(path).value_or("") + "\n";
     const size_t at = lines.rfind("\nLANG=");  // LANG="de_DE.ISO-8859-1@euro"
     if (at == lines.npos) continue;
-    const size_t point = lines.find('.', at), end = lines.find('\n', at + 1);
+    const size_t point = lines.find('.', at);
+    const size_t end = lines.find('\n', at + 1);
     if (point < end) page = lines.substr(point + 1, end - point - 1);
   }
   set_ansi_code_page(page.substr(0, page.find_first_of("@\"' ")));
@@ -88,7 +89,8 @@ bool set_up(ObThis* s, const RuntimeOptions& options, bool windows) {
   if (windows) FN_Init(s, true);
   if (!ob_set_liblist(s, options.libraries, options.loader)) return false;
   rt_start_run(s);
-  if (!(options.sharing ? ob_share_typedef_group(s, options.sharing) : ob_open_typedef_group(s))) return false;
+  const bool has_classes = options.sharing ? ob_share_typedef_group(s, options.sharing) : ob_open_typedef_group(s);
+  if (!has_classes) return false;
   return set_up_application(s, options.application, windows);
 }
 
@@ -257,6 +259,22 @@ void FN_FreeAppInfo(ObThis* s) {
   app.idleTimerOn = app.active = false;
 }
 
+int32_t ot_halt(ObThis* s, bool run_close_event) {
+  EngineState& engine = s->engine;
+  if (engine.halting || (engine.halt_flag() && engine.skip_close_event)) return 0;
+  engine.halting = true;
+  FN_RtTerminate(s, true);
+  if (run_close_event && s->appl_object.object) {
+    engine.skip_close_event = false;
+    engine.set_halt_flag(false);
+    rtRoutineExec(s, {s->appl_object.object, {}}, ids::application::event::close, {}, {.is_event = true});
+  }
+  engine.skip_close_event = true;
+  engine.set_halt_flag(true);
+  engine.halting = false;
+  return 0;
+}
+
 // ---- Running
 
 namespace {
@@ -299,7 +317,8 @@ void run_until_idle_or_closed(ObThis* s) {
 
 // To be asked when the last destructor has run.
 int32_t exit_value(const ObThis* s, int32_t value) {
-  return s->ended_by_error || (s->error_signalled && !value) ? 1 : value;
+  if (s->ended_by_error || (s->error_signalled && !value)) return 1;
+  return value;
 }
 
 // No script runs yet, whose end would bring the error to light.
@@ -362,7 +381,8 @@ std::optional<int32_t> FN_RunApplication(ObThis* s, const ApplicationRun& run) {
 namespace {
 
 bool open_alone(ObThis* s, std::u16string_view window_class) {
-  constexpr uint16_t child = 1, popup = 2;
+  constexpr uint16_t child = 1;
+  constexpr uint16_t popup = 2;
   const RtLevelGuard level(s);
   DesktopServices* const desktop = desktop_services(s);
   const KeptValue kept(s, desktop ? rt_create_obinst(s, window_class) : nullptr);
@@ -399,14 +419,16 @@ namespace {
 
 // Switches among the application's own arguments start the debug trace: /DEBUG=12, and /KXDEBUG, which is the last.
 void start_debug_trace(ObThis* s, const ExecutableRecord& record) {
-  constexpr std::u16string_view all = u"KXDEBUG", one = u"DEBUG=";
+  constexpr std::u16string_view all = u"KXDEBUG";
+  constexpr std::u16string_view one = u"DEBUG=";
   constexpr int highest = 127;
   const std::u16string line = to_upper(record.command_line);
   bool on = false;
   int level = 0;
   for (size_t i = line.find_first_of(u"/-"); i != line.npos; i = line.find_first_of(u"/-", i + 1)) {
     const std::u16string_view rest = std::u16string_view(line).substr(i + 1);
-    const bool last = rest.starts_with(all), with_level = rest.starts_with(one);
+    const bool last = rest.starts_with(all);
+    const bool with_level = rest.starts_with(one);
     on |= last || with_level;
     if (last) break;
     if (!with_level) continue;
@@ -417,7 +439,8 @@ void start_debug_trace(ObThis* s, const ExecutableRecord& record) {
   }
   if (!on) return;
   std::string path = to_utf8(record.path);
-  const size_t dot = path.rfind('.'), slash = path.rfind('/');
+  const size_t dot = path.rfind('.');
+  const size_t slash = path.rfind('/');
   if (dot != path.npos && (slash == path.npos || dot > slash)) path.resize(dot);
   s->debug_trace.open(path + ".dbg");
   if (level) {

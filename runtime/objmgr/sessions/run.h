@@ -30,7 +30,8 @@ void rt_init();
 // ---- Running. All answer when the application has ended.
 
 struct ApplicationRun {
-  std::u16string_view library = {}, application = {};
+  std::u16string_view library = {};
+  std::u16string_view application = {};
   std::u16string_view command_line = {};
   uint32_t flags = 0;                      // become those of the AppInfo
   std::function<void(ObThis*)> work = {};  // the host's, between the open and close events; else windows are waited for
@@ -67,6 +68,7 @@ void FN_DoWaitingMessages(ObThis*);  // until nothing waits
 bool FN_CreateApplicationObject(ObThis*, OB_CLASS_HNDL type);
 bool FN_StartApplication(ObThis*, OB_CLASS_HNDL type);        // whether its open event ran
 int32_t FN_CloseApplication(ObThis*, bool fire_close_event);  // its exit value
+int32_t ot_halt(ObThis*, bool run_close_event);               // the HALT statement: all scripts stop
 void FN_FreeAppInfo(ObThis*);                                 // what a run leaves open
 void rt_set_class_handle(ObThis*, OB_CLASS_HNDL type, OB_OBJECT_BASE* application);
 // The global variables error and message, or null.
@@ -96,7 +98,8 @@ class RunsAllTheSame {
 
  private:
   ObThis* const session_;
-  const bool halted_, suspended_;
+  const bool halted_;
+  const bool suspended_;
 };
 inline int32_t FN_RtRespCnt(const ObThis* s) { return s->app_info ? s->app_info->responseCount : 0; }
 inline OB_OBJECT_BASE* FN_GetApplicationObInst(const ObThis* s) {

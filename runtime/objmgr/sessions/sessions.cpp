@@ -1,5 +1,7 @@
 // A session's life, and the session of a thread.
 #include <array>
+#include <mutex>
+#include <unordered_set>
 
 #include "platform/file/paths.h"
 #include "platform/memory/reserve.h"
@@ -55,15 +57,40 @@ extern "C" void rt_garbage_collection_hack() {
 
 // ---- Creation and end
 
+namespace {
+
+struct SessionList {
+  std::mutex mutex;
+  std::unordered_set<const ObThis*> all;
+};
+// Never destroyed: sessions may end while the process does.
+SessionList& sessions() {
+  static auto* const list = new SessionList;
+  return *list;
+}
+
+}  // namespace
+
+bool ob_session_exists(const ObThis* s) {
+  const std::lock_guard lock(sessions().mutex);
+  return sessions().all.contains(s);
+}
+
 ObThis::ObThis(std::u16string_view library)
     : pool(std::make_unique<Pool>("session")), lvalue_subpool(&pool->create_subpool("values")), system_library(library),
       request_queue(std::make_unique<ObRequestQueue>(this)), links(std::make_shared<SessionLinks>()) {
   objects.gc_last_tick = tick_count();
   ot_init_expr_stack(this);
   rt_add_task(this);
+  const std::lock_guard lock(sessions().mutex);
+  sessions().all.insert(this);
 }
 
 ObThis::~ObThis() {
+  {
+    const std::lock_guard lock(sessions().mutex);
+    sessions().all.erase(this);
+  }
   ObThis* const caller = rt_get_current_this();
   rt_add_task(this);
   ob_destroy_process_mgr(this);

@@ -14,6 +14,9 @@ void rt_start_run(ObThis*);
 void rt_stop_run(ObThis*);
 void ob_mgr_restart(ObThis*);
 
+// For pointers that come from outside: whether it is a session, which isn't ending.
+bool ob_session_exists(const ObThis*);
+
 inline SessionMode ob_get_mode(const ObThis* s) { return s->mode; }
 SessionMode ob_set_mode(ObThis*, SessionMode);  // answers the old one
 void ob_set_runtime(ObThis*, bool on);

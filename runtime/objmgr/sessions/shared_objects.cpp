@@ -79,7 +79,8 @@ std::u16string_view name_argument(ObThis* s) {
 
 int32_t ob_SharedObjectRegister(ObThis* s, uint32_t) {
   if (s->mode == SessionMode::building) return 1;
-  const std::u16string class_name(name_argument(s)), name(name_argument(s));
+  const std::u16string class_name(name_argument(s));
+  const std::u16string name(name_argument(s));
   return answer(s, register_object(s, class_name, name));
 }
 

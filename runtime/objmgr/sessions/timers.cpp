@@ -66,6 +66,7 @@ void obTimerProc(uint32_t, uint32_t id, uint32_t) {
   if (!object) return;
   ObThis *const s = object->session, *const outer = rt_get_current_this();  // a thread may serve several
   rt_add_task(s);
+  const TimerWork work(true);
   OBDATA result;
   object->invokeStatic(nullptr, ids::timing::event::timer, 0, nullptr, result);
   ot_free_out_node(s, result);

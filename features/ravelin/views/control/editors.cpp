@@ -32,6 +32,12 @@ bool is_rounded(Text number, const Field& field) {
   return field.type == type_decimal && parse(number, exact, typed) && parse(number, field, kept) && !same(typed, kept);
 }
 
+// Where the caret goes when a script changes the text around it: before the same letters, if they are still there.
+size_t caret_in(Text changed, Text before, size_t caret) {
+  const Text behind = before.substr(std::min(caret, before.size()));
+  return changed.ends_with(behind) ? changed.size() - behind.size() : std::min(caret, changed.size());
+}
+
 }  // namespace
 
 // The viewer gets the mouse and paints the ground.
@@ -133,12 +139,18 @@ void Viewer::load_editor(const Item& item) {
   if (edit->read_only() == writable) edit->set_read_only(!writable);
   if (!same_item || edited_.layout != scene_.layout) fit_editor(item, same_item);
   if (!same_text) {
+    const std::u16string before = edit->editor().text();
+    const size_t caret = edit->editor().caret_position();
+    const bool is_typing = same_item && has_focus() && edit->editor().selection().size() < before.size();
     edit->set_text(text);
-    if (item.editor != Editor::lines) edit->select_all();
+    const size_t now = caret_in(edit->editor().text(), before, caret);
+    if (is_typing) edit->select(now, now);
+    else if (item.editor != Editor::lines) edit->select_all();
     edited_.text = text;
   }
   loading_ = false;
-  edited_ = {edit, store->row_id(row), item.column(), scene_.layout, edited_.text};
+  if (!same_item) edited_.before.reset();
+  edited_ = {edit, store->row_id(row), item.column(), scene_.layout, edited_.text, edited_.before};
 }
 
 // To what the definition says now. Place and font of an item that it has already are those of its piece.
@@ -206,6 +218,7 @@ void Viewer::typed() {
   const bool rounded = editor_ == mask_edit_ && is_rounded(text, field);
   if (rounded) text = editor_->text();  // is refused as what a person has written
   edited_.text = text;
+  if (!edited_.before) edited_.before = store->item(store->current_row(), edited_.column);
   loading_ = true;
   const bool taken = store->set_text(text, rounded || editor_ != mask_edit_);
   loading_ = false;
@@ -222,6 +235,12 @@ void Viewer::typed() {
     make_stale();
   }
   store->raise_for_item(kxm_zqnchanging, store->current_row(), field.name, text);
+}
+
+// A timer may have accepted what is being typed.
+bool Viewer::can_take_back() const {
+  if (store_->pending_text()) return true;
+  return edited_.before && !same(*edited_.before, store_->item(store_->current_row(), edited_.column));
 }
 
 // ---- Choosing

@@ -357,7 +357,7 @@ bool Viewer::use_key(Key key) {
       return !control;
     case ui::key_enter: press_enter(); return true;
     case ui::key_escape:
-      if (!store->pending_text()) return false;
+      if (!can_take_back()) return false;
       send(ask_escape, 1);
       return true;
     case ui::key_up:

@@ -187,6 +187,7 @@ class Viewer final : public ui::Window, public View {
   void fit_editor(const Item&, bool has_it);
   void place_editor();
   void typed();
+  bool can_take_back() const;
   using Choices = std::vector<std::pair<Kept, std::u16string>>;  // values with their labels
   Choices choices();
   void choose(const Value&);
@@ -256,7 +257,8 @@ class Viewer final : public ui::Window, public View {
     int column = 0;
     LayoutPtr layout;
     std::u16string text;
-  } edited_;  // what the editor has
+    std::optional<Kept> before;  // what the item held when somebody began to type, until a person accepts the text
+  } edited_;                     // what the editor has
   bool loading_ = false, had_focus_ = false;
   Ref<ui::DropDown> list_;
   ui::TypeAhead type_ahead_;

@@ -28,7 +28,7 @@ const std::vector<TypeEntry> postgres_types = {{u"varchar", SQL_VARCHAR, Type::t
                                                {u"bytea", SQL_LONGVARBINARY, Type::blob, false, false},
                                                {u"bool", SQL_BIT, Type::boolean, false, false}};
 
-class Postgres final : public OdbcConnection, public PatientServer {
+class Postgres final : public OdbcConnection, public PatientServer, public GuardingServer {
  public:
   Postgres(const Settings& settings, std::unique_ptr<Link> link) : OdbcConnection(settings, std::move(link)) {
     manners_.rereads = true;
@@ -95,6 +95,11 @@ class Postgres final : public OdbcConnection, public PatientServer {
     found = nullptr;
     const bool done = execute(is_local ? u"set local lock_timeout = '30s'" : u"set lock_timeout = '30s'").ok();
     limited_ = done && !is_local;
+  }
+
+  // From "repeatable read" on. The state stands for "could not serialize access".
+  bool was_overtaken() const override {
+    return outcome_.has_failed() && outcome_.message.starts_with(u"SQLSTATE = 40001");
   }
 
   const std::vector<TypeEntry>& types() override { return postgres_types; }

@@ -1,5 +1,7 @@
 // Calls of functions in other shared libraries. They get copies of the script's values, in the forms that C knows, and
 // what they change in arguments passed by reference is stored afterwards.
+#include "runtime/engine/calls/external.h"
+
 #include <algorithm>
 #include <cstring>
 #include <map>
@@ -10,7 +12,6 @@
 #include "platform/text/errors.h"
 #include "runtime/classes/classes.h"
 #include "runtime/engine/calls/from_runtime.h"
-#include "runtime/engine/calls/external.h"
 #include "runtime/objmgr/sessions/sessions.h"
 #include "runtime/values/foreign.h"
 #include "runtime/values/values.h"
@@ -47,8 +48,8 @@ void* known_function(const ObThis* root, std::u16string_view library, std::u16st
 void* ot_resolve_dllfunc_address(ObThis* s, std::u16string_view library, std::u16string_view alias) {
   const ObThis* const root = ob_root_session(s);
   if (void* const known = known_function(root, library, alias)) return known;
-  const std::shared_ptr<Module> module =
-      load_module(library);  // without the lock: its constructors may take their time
+  // Without the lock, since the library's constructors may take their time.
+  const std::shared_ptr<Module> module = load_module(library);
   if (!module) {
     rt_error(s, err_external_library, missing_library(library));
     return nullptr;
@@ -70,6 +71,19 @@ bool wants_ansi(std::u16string_view alias) {
     alias.remove_prefix(at + 1);
     if (same_name(alias.substr(0, alias.find(u';')), u"ansi")) return true;
   }
+  return false;
+}
+
+// Parameters that take a list of texts, each ended by a zero. Scripts write such a list with semicolons.
+struct ListParameter {
+  std::u16string_view function;
+  size_t index;  // from 0
+};
+constexpr ListParameter list_parameters[] = {{u"sqlconfigdatasource", 3}};
+
+bool takes_list(std::u16string_view function, size_t index) {
+  for (const ListParameter& p : list_parameters)
+    if (p.index == index && same_name(p.function, function)) return true;
   return false;
 }
 
@@ -123,7 +137,7 @@ char16_t from_ansi_byte(char c, char16_t old = 0) {
 }
 
 // What a function has left in a packed buffer, read in order.
-struct Reader {
+struct PackedReader {
   std::span<const std::byte> bytes;
   template <class T>
   T take() {
@@ -135,11 +149,26 @@ struct Reader {
   }
 };
 
+// An item of an array may have had several bytes.
+char16_t take_ansi_character(PackedReader& in, char16_t old, bool item) {
+  const auto* const bytes = reinterpret_cast<const char*>(in.bytes.data());
+  const size_t longest = item ? std::min<size_t>(4, in.bytes.size()) : 0;
+  for (size_t size = 2; size <= longest && uint8_t(*bytes) >= 0x80; ++size) {
+    size_t used = 0;
+    const std::u16string character = from_ansi({bytes, size}, &used);
+    if (used != size || character.size() != 1) continue;
+    in.bytes = in.bytes.subspan(size);
+    return character[0];
+  }
+  return from_ansi_byte(in.take<char>(), old);
+}
+
 bool is_fixed_blob(const OBDATA& n) { return n.type == type_blob && n.places() == 1; }
 
-class Call {
+// One call: the arguments in the forms of C, with the memory that they point to, and where to store what comes back.
+class ForeignCall {
  public:
-  Call(ObThis* s, std::u16string name, bool ansi) : s_(s), name_(std::move(name)), ansi_(ansi) {}
+  ForeignCall(ObThis* s, std::u16string name, bool ansi) : s_(s), name_(std::move(name)), ansi_(ansi) {}
 
   bool add(const OBDATA& argument, const Parameter* declared);
   bool run(void* function, uint16_t return_type, Slot& result);
@@ -169,7 +198,7 @@ class Call {
   bool add_packed(const OBDATA&, void** memory);
 
   bool pack(const OBDATA&, Bytes&, bool item);
-  bool unpack(OBDATA& place, Reader&, bool item);
+  bool unpack(OBDATA& place, PackedReader&, bool item);
   template <class Visit>
   bool each_part(const OBDATA& whole, const Visit& visit);
   bool read_text(const void* address, OBDATA& value);
@@ -186,25 +215,23 @@ class Call {
 
 // ---- Arguments
 
-void* Call::text(const OBDATA& n) {
+void* ForeignCall::text(const OBDATA& n) {
   if (n.is_null()) return nullptr;
   std::u16string text = ot_get_string_value(n);
-  // This one wants a list of texts.
-  if (arguments_.size() == 3 && same_name(name_, u"sqlconfigdatasource"))
-    std::replace(text.begin(), text.end(), u';', u'\0');
+  if (takes_list(name_, arguments_.size())) std::replace(text.begin(), text.end(), u';', u'\0');
   if (!ansi_) return buffers_.add(text.c_str(), (text.size() + 1) * sizeof(char16_t));
   std::string bytes = ansi_bytes(text);
   bytes.resize(std::max(bytes.size(), 2 * text.size() + 1));  // as much room as the text has here
   return buffers_.add(bytes.c_str(), bytes.size() + 1);
 }
 
-bool Call::add(const OBDATA& argument, const Parameter* declared) {
+bool ForeignCall::add(const OBDATA& argument, const Parameter* declared) {
   if (argument.is_reference()) return add_reference(*argument.ref);
   if (argument.is_array() || argument.is_object()) return add_packed(argument, nullptr);
   return add_value(argument, declared ? declared->type : argument.type);
 }
 
-bool Call::add_value(const OBDATA& n, uint16_t type) {
+bool ForeignCall::add_value(const OBDATA& n, uint16_t type) {
   const auto is_text = [](uint16_t t) { return t == type_string || t == type_character; };
   const bool converts = (is_numeric(n.type) && is_numeric(type)) || (is_text(n.type) && is_text(type));
   if (!n.is_null() && n.type != type && !converts) return unsupported();
@@ -220,8 +247,9 @@ bool Call::add_value(const OBDATA& n, uint16_t type) {
     case type_decimal: pass(ffi_type_double, std::bit_cast<uint64_t>(ot_get_double_value(n))); break;
     case type_string: pass(text(n)); break;
     case type_character: {
-      const char16_t c = n.is_null() ? u'\0' : ot_get_char_value(n);
-      pass(ffi_type_sint32, uint32_t(ansi_ ? int32_t(int8_t(ansi_byte(c))) : int32_t(int16_t(c))));
+      const char16_t character = n.is_null() ? u'\0' : ot_get_char_value(n);
+      const int32_t widened = ansi_ ? int8_t(ansi_byte(character)) : int16_t(character);
+      pass(ffi_type_sint32, uint32_t(widened));
       break;
     }
     case type_blob: pass(blob(n)); break;
@@ -233,7 +261,7 @@ bool Call::add_value(const OBDATA& n, uint16_t type) {
   return true;
 }
 
-bool Call::add_packed(const OBDATA& n, void** memory) {
+bool ForeignCall::add_packed(const OBDATA& n, void** memory) {
   Bytes bytes;
   if (!pack(n, bytes, false)) return false;
   void* const address = buffers_.add(bytes.data(), bytes.size());
@@ -242,7 +270,7 @@ bool Call::add_packed(const OBDATA& n, void** memory) {
   return true;
 }
 
-bool Call::add_reference(RefPackage& ref) {
+bool ForeignCall::add_reference(RefPackage& ref) {
   const OBDATA* const n = ot_ref_place(s_, ref);
   if (!n) return false;
   Back back{&ref, n->type, nullptr};
@@ -277,7 +305,7 @@ bool Call::add_reference(RefPackage& ref) {
 // ---- Structures and arrays: their parts one behind the other, without gaps
 
 template <class Visit>
-bool Call::each_part(const OBDATA& whole, const Visit& visit) {
+bool ForeignCall::each_part(const OBDATA& whole, const Visit& visit) {
   if (whole.is_array()) {
     for (uint32_t i = 0; whole.array && i < whole.array->count; ++i)
       if (!visit(*whole.array->at(i), true)) return false;
@@ -292,12 +320,13 @@ bool Call::each_part(const OBDATA& whole, const Visit& visit) {
   if (!type || !type->entry->descriptor.autoinstantiate()) return unsupported();
   for (uint32_t i = 0; i < object->getNumFields(); ++i) {
     OBDATA* const field = object->getFieldRef(i);
-    if (!field || !visit(*field, false)) return field ? false : unsupported();
+    if (!field) return unsupported();
+    if (!visit(*field, false)) return false;
   }
   return true;
 }
 
-bool Call::pack(const OBDATA& n, Bytes& out, bool item) {
+bool ForeignCall::pack(const OBDATA& n, Bytes& out, bool item) {
   if (n.is_array() || n.is_object())
     return each_part(n, [&](const OBDATA& part, bool of_array) { return pack(part, out, of_array); });
   const auto put = [&](const void* data, size_t size) {
@@ -343,7 +372,7 @@ bool Call::pack(const OBDATA& n, Bytes& out, bool item) {
 }
 
 // Nothing is taken for other types.
-std::optional<OBDATA> take_number(Reader& in, uint16_t type) {
+std::optional<OBDATA> take_number(PackedReader& in, uint16_t type) {
   switch (type) {
     case type_integer: return node_integer(in.take<int16_t>());
     case type_uint: return node_uint(in.take<uint16_t>());
@@ -357,26 +386,16 @@ std::optional<OBDATA> take_number(Reader& in, uint16_t type) {
   }
 }
 
-bool Call::unpack(OBDATA& place, Reader& in, bool item) {
+bool ForeignCall::unpack(OBDATA& place, PackedReader& in, bool item) {
   if (place.is_array() || place.is_object())
     return each_part(place, [&](OBDATA& part, bool of_array) { return unpack(part, in, of_array); });
   const auto set = [&](const OBDATA& value) { return ot_set_lvalue(s_, place, value) != 0; };
   if (const std::optional<OBDATA> number = take_number(in, place.type)) return set(*number);
   switch (place.type) {
     case type_decimal: ot_assign_lvalue_dec(s_, place, ot_get_dec_value(node_double(in.take<double>()))); return true;
-    case type_character: {
+    case type_character:
       if (!ansi_) return set(node_character(in.take<char16_t>()));
-      // Items may have had several bytes each.
-      const auto* bytes = reinterpret_cast<const char*>(in.bytes.data());
-      for (size_t size = 2; item && size <= std::min<size_t>(4, in.bytes.size()) && uint8_t(*bytes) >= 0x80; ++size) {
-        size_t used = 0;
-        const std::u16string one = from_ansi({bytes, size}, &used);
-        if (used != size || one.size() != 1) continue;
-        in.bytes = in.bytes.subspan(size);
-        return set(node_character(one[0]));
-      }
-      return set(node_character(from_ansi_byte(in.take<char>(), char16_t(place.u))));
-    }
+      return set(node_character(take_ansi_character(in, char16_t(place.u), item)));
     case type_string: {
       OBDATA value;
       return read_text(in.take<const void*>(), value) && set(value);
@@ -401,7 +420,7 @@ bool Call::unpack(OBDATA& place, Reader& in, bool item) {
 
 // ---- Afterwards
 
-bool Call::read_text(const void* address, OBDATA& value) {
+bool ForeignCall::read_text(const void* address, OBDATA& value) {
   value = node_null(type_string);
   if (!address) return true;
   const size_t* const size = buffers_.size(address);
@@ -424,11 +443,11 @@ bool Call::read_text(const void* address, OBDATA& value) {
   return true;
 }
 
-bool Call::store(const Back& back) {
+bool ForeignCall::store(const Back& back) {
   const auto set = [&](const OBDATA& value) { return ot_assign_ref_any(s_, back.place, value) != 0; };
   OBDATA* const place = ot_ref_place(s_, *back.place);
   if (!place) return false;
-  Reader in{{static_cast<const std::byte*>(back.memory), *buffers_.size(back.memory)}};
+  PackedReader in{{static_cast<const std::byte*>(back.memory), *buffers_.size(back.memory)}};
   if (place->is_array() || place->is_object()) {
     if (!unpack(*place, in, false)) return false;
     RefPackage& r = *back.place;
@@ -447,9 +466,10 @@ bool Call::store(const Back& back) {
     }
     default: {
       const void* const record = in.take<const void*>();
-      DateTime date;
       if (!record) return true;
-      return read_foreign(record, &date, sizeof date) ? set(node_date(s_, date, back.type)) : faulted();
+      DateTime date;
+      if (!read_foreign(record, &date, sizeof date)) return faulted();
+      return set(node_date(s_, date, back.type));
     }
   }
 }
@@ -476,7 +496,7 @@ ffi_type* result_form(uint16_t type) {
   }
 }
 
-bool Call::set_result(const ForeignValue& r, uint16_t type, Slot& result) {
+bool ForeignCall::set_result(const ForeignValue& r, uint16_t type, Slot& result) {
   switch (type) {
     case type_void: break;
     case type_integer: result.set(node_integer(int16_t(r.word))); break;
@@ -508,7 +528,7 @@ bool Call::set_result(const ForeignValue& r, uint16_t type, Slot& result) {
   return true;
 }
 
-bool Call::run(void* function, uint16_t return_type, Slot& result) {
+bool ForeignCall::run(void* function, uint16_t return_type, Slot& result) {
   ForeignValue answer{.type = result_form(return_type)};
   if (!answer.type) return unsupported();
   try {
@@ -534,7 +554,7 @@ bool ot_run_dllfunccall(ObThis* s, OB_GROUP_DATA& group, uint16_t, const OB_PROT
   const std::u16string_view alias = prototype.alias == no_offset ? name : group.types.names.text(prototype.alias);
   void* const function = ot_resolve_dllfunc_address(s, group.types.names.text(prototype.library), alias);
   if (!function) return false;
-  Call call(s, name, wants_ansi(alias));
+  ForeignCall call(s, name, wants_ansi(alias));
   for (uint32_t i = 0; i < list.count; ++i) {
     const auto* const argument = reinterpret_cast<const std::byte*>(list.nodes) + i * list.stride;
     Parameter declared;
