@@ -30,6 +30,7 @@ void set_error_texts(const ErrorTexts& texts) {
   CreateErrorInfo(&IID_IDispatch, texts.source.c_str(), texts.description.c_str(), last_error.out());
 }
 
+// The error is told once, so that a later failure without texts doesn't get those of this one.
 std::optional<ErrorTexts> take_error_texts() {
   const Ref<IErrorInfo> error = std::move(last_error);
   if (!error) return {};
@@ -39,6 +40,7 @@ std::optional<ErrorTexts> take_error_texts() {
   return ErrorTexts{take_text(source), take_text(description)};
 }
 
+// Arguments go in reverse, as IDispatch wants them. Those of a property's new value need its id beside them.
 HRESULT invoke(IDispatch* object, const OLECHAR* name, uint16_t flags, std::span<Variant> arguments, Variant& result) {
   DISPID id, put = DISPID_PROPERTYPUT;
   if (!object) return E_POINTER;
@@ -50,6 +52,7 @@ HRESULT invoke(IDispatch* object, const OLECHAR* name, uint16_t flags, std::span
   return object->Invoke(id, &IID_NULL, 0, flags, &given, &result, &exception, nullptr);
 }
 
+// Only the member itself has an id: arguments of such objects have no names.
 HRESULT Members::GetIDsOfNames(const IID* null, const OLECHAR* const* wanted, uint32_t count, LCID, DISPID* ids) {
   if (null && *null != IID_NULL) return DISP_E_UNKNOWNINTERFACE;
   if (!count || !wanted || !wanted[0] || !ids) return E_INVALIDARG;

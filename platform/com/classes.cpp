@@ -121,6 +121,7 @@ HRESULT create_elsewhere(const CLSID& id, Ref<IDispatch>& made) {
 
 }  // namespace
 
+// A thread waits for the program's end, or the system would keep its remains for as long as we run.
 std::shared_ptr<std::atomic<bool>> start_program(std::vector<std::string> words) {
   std::vector<char*> pointers;
   for (std::string& word : words) pointers.push_back(word.data());
@@ -164,6 +165,7 @@ std::optional<std::u16string> class_value(std::u16string_view key, std::u16strin
 using namespace kx;
 using namespace kx::com;
 
+// Only the usual form is an id: in braces, with all its hyphens.
 HRESULT CLSIDFromString(const OLECHAR* given, CLSID* out) {
   if (!out) return E_POINTER;
   const std::u16string_view text = given ? given : u"";
@@ -173,6 +175,7 @@ HRESULT CLSIDFromString(const OLECHAR* given, CLSID* out) {
   return S_OK;
 }
 
+// A name without a class may name its current version, such as "Planner.Board.3".
 HRESULT CLSIDFromProgID(const OLECHAR* name, CLSID* out) {
   if (!out) return E_POINTER;
   if (!name || !*name) return CO_E_CLASSSTRING;
@@ -214,6 +217,7 @@ HRESULT GetClassFile(const OLECHAR* name, CLSID* out) {
   return S_OK;
 }
 
+// What the thread has offered itself goes before what is registered.
 HRESULT CoGetClassObject(const CLSID* id, const IID* wanted, void** out) {
   if (!id || !wanted || !out) return E_POINTER;
   *out = nullptr;
@@ -225,6 +229,7 @@ HRESULT CoGetClassObject(const CLSID* id, const IID* wanted, void** out) {
   return reinterpret_cast<decltype(&DllGetClassObject)>(entry)(id, wanted, out);
 }
 
+// A library in this process is tried before a program. One that is there but fails is told, not replaced.
 HRESULT CoCreateInstance(const CLSID* id, uint32_t context, const IID* wanted, void** out) {
   if (!id || !wanted || !out) return E_POINTER;
   *out = nullptr;

@@ -34,10 +34,18 @@ VARTYPE kept_type(int32_t type) {
     case 133:
     case 134:
     case 135: return VT_DATE;
-    default: return type == 8 || type == 129 || type == 130 || (type >= 200 && type <= 203) ? VT_BSTR : VT_VARIANT;
+    case 8:
+    case 129:
+    case 130:
+    case 200:
+    case 201:
+    case 202:
+    case 203: return VT_BSTR;
+    default: return VT_VARIANT;
   }
 }
 
+// All parts share the table, so that a field shows the row on which its recordset stands.
 class TablePart : public Members {
  public:
   explicit TablePart(std::shared_ptr<Table> table, size_t column = 0) : table_(std::move(table)), column_(column) {}

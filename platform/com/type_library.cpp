@@ -86,6 +86,7 @@ struct Writer {
 
 struct Damaged {};
 
+// The tables point into `blocks`, which live as long as the library. No count is believed before the bytes are there.
 struct Reader {
   void take(void* to, size_t size) {
     if (size > rest.size()) throw Damaged();
@@ -258,6 +259,7 @@ Ref<ITypeLib> read_type_library(std::string_view bytes) {
   return library.get();
 }
 
+// A class without a version has 1.0.
 HRESULT load_type_library_of(const CLSID& type, ITypeLib** out) {
   *out = nullptr;
   const std::u16string library = class_value(class_key(type) + u"\\TypeLib").value_or(u"");
@@ -275,6 +277,7 @@ HRESULT load_type_library_of(const CLSID& type, ITypeLib** out) {
 using namespace kx;
 using namespace kx::com;
 
+// By way of the file's form, so that the library owns copies, and is checked as a file is.
 HRESULT CreateTypeLib(const TLIBATTR* tables, ITypeLib** out) {
   if (!out) return E_POINTER;
   *out = nullptr;

@@ -51,6 +51,7 @@ std::optional<uint32_t> place_of(const SAFEARRAY* array, const int32_t* subscrip
   return place;
 }
 
+// Each element becomes a value of the new type. Bytes, of which there may be many, are copied at once.
 HRESULT copy_array(const SAFEARRAY& from, VARTYPE type, Variant& to) {
   to = Variant(SafeArrayCreate(type, from.cDims, from.rgsabound));
   if (!to.parray) return E_OUTOFMEMORY;
@@ -65,6 +66,7 @@ HRESULT copy_array(const SAFEARRAY& from, VARTYPE type, Variant& to) {
   return S_OK;
 }
 
+// What a text is worth as a number. Nothing when it is none.
 std::optional<long double> number_in(std::u16string_view text) {
   if (same_name(text, u"true")) return -1;
   if (same_name(text, u"false")) return 0;
@@ -110,6 +112,7 @@ bool has_sign(VARTYPE type) {
   }
 }
 
+// Whole types round halves to the even number, and refuse what they have no room for.
 HRESULT number_as(long double number, VARTYPE type, Variant& to) {
   if (type == VT_BOOL) {
     to = Variant::boolean(number != 0);
@@ -164,6 +167,7 @@ std::optional<std::u16string> text_for(const VARIANT& v) {
   return longlong_text(int64_t(*number));
 }
 
+// An object that lacks the interface fits as little as a number does.
 HRESULT change_to_object(const VARIANT& v, VARTYPE type, Variant& to) {
   to = Variant::of_type(type);
   if (is_nothing(v)) return S_OK;
@@ -185,6 +189,7 @@ bool change_to_date(std::u16string_view text, Variant& to) {
   return false;
 }
 
+// `v` is no reference. After a failure `to` may hold anything.
 HRESULT change(const VARIANT& v, VARTYPE type, Variant& to) {
   if (v.vt == type || type == VT_VARIANT) return VariantCopyInd(&to, &v);
   if (type == VT_EMPTY || (type == VT_NULL && v.vt == VT_EMPTY)) {
@@ -239,6 +244,7 @@ Variant Variant::copy(const VARIANT& from) {
   return v;
 }
 
+// The table goes by the numbers of the types, from VT_EMPTY on.
 size_t size_of(VARTYPE type) {
   static constexpr uint8_t sizes[] = {0, 0, 2, 4, 4, 8, 8, 8, 8, 8, 4, 2, 24, 8, 0, 0, 1, 1, 2, 4, 8, 8, 4, 4};
   if (type & VT_ARRAY) return size_of(type & ~VT_ARRAY) ? sizeof(SAFEARRAY*) : 0;
@@ -269,6 +275,7 @@ VARIANT reference_to(VARIANT& home) {
   return reference;
 }
 
+// A reference may lead to a place of any type that itself holds a reference, as scripts pass them on.
 HRESULT store_through(VARIANT& reference, Variant value) {
   const VARTYPE type = reference.vt & ~VT_BYREF;
   if (!(reference.vt & VT_BYREF) || !reference.byref || !size_of(type)) return E_INVALIDARG;
@@ -363,6 +370,7 @@ void VariantInit(VARIANT* v) {
   if (v) *v = {};
 }
 
+// The value is out of its place before anything is released, since the release may run code that looks there.
 HRESULT VariantClear(VARIANT* v) {
   if (!v) return E_POINTER;
   const VARIANT old = std::exchange(*v, {});
@@ -425,6 +433,7 @@ SAFEARRAY* SafeArrayCreate(VARTYPE type, uint32_t dimensions, const SAFEARRAYBOU
   return array;
 }
 
+// Elements that own something are freed by storing nothing in their place.
 void SafeArrayDestroy(SAFEARRAY* array) {
   if (!array) return;
   const VARTYPE type = array->vt;

@@ -39,6 +39,7 @@ void civil_from_days(DateTime& result, int days) {
   result.year = int16_t(year_of_era + era * 400 + (month <= 2) - 1900);
 }
 
+// A missing date counts as 1900-01-01.
 int days_of(const DateTime& value) {
   if (!value.has_date()) return days_from_civil(1900, 1, 1);
   return days_from_civil(value.year + 1900, std::min<int>(value.month, 11) + 1, std::max<int>(value.day, 1));
@@ -90,6 +91,7 @@ bool datetime_set(DateTime& result, int year, int month, int day, int hour, int 
   return true;
 }
 
+// A leap second is told as the one before it.
 DateTime datetime_now() {
   const int64_t now = current_clock().utc_micro();
   const time_t seconds = time_t(now / 1'000'000);

@@ -221,6 +221,7 @@ bool Scanner::take_half() {
 
 }  // namespace
 
+// What can't be read as a date may still be a time: the scanner begins again.
 bool datetime_parse(DateTime& result, std::u16string_view text, DateKind kind, DateOrder order) {
   result = {};
   while (!text.empty() && text.back() <= u' ') text.remove_suffix(1);

@@ -182,6 +182,7 @@ std::u16string Connection::refusal(const Value& value) {
   return {};
 }
 
+// The form that every server reads. Those that know a better one have their own.
 std::u16string Connection::literal(const Value& value) {
   std::u16string buffer;
   Value text = value;
@@ -214,6 +215,7 @@ std::u16string Connection::literal(const Value& value) {
   return number;
 }
 
+// What follows the driver's name in `dbms`, such as a version, is the driver's affair.
 ConnectionPtr connect(const Settings& settings, Outcome& outcome) {
   outcome = {};
   std::u16string message;

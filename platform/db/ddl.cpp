@@ -11,6 +11,7 @@ std::u16string Connection::table_text(const TableName& table) {
   return quote_name(table.owner) + u"." + quote_name(table.name);
 }
 
+// A type that the server doesn't name among its own is written as it is given.
 std::u16string Connection::create_table_text(const TableName& table, std::span<const Column> columns) {
   std::u16string text = u"CREATE TABLE " + table_text(table) + u" (";
   for (const Column& column : columns) {

@@ -28,6 +28,7 @@ Pool::Entry* Pool::reserve(const Settings& settings, ConnectionPtr& found) {
   return &*entry;
 }
 
+// Connecting may take long, so the pool isn't locked meanwhile. The entry keeps the place.
 ConnectionPtr Pool::take(const Settings& settings, Outcome& outcome) {
   std::unique_lock lock(mutex_);
   Entry* entry = nullptr;

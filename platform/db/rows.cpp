@@ -48,6 +48,7 @@ uint64_t KeptRows::add(std::span<const Value> row) {
   return place;
 }
 
+// A file that can't be made or is full is no failure: the rows go on in memory.
 void KeptRows::spill() {
   if (file_ < 0) {
     const char* const folder = std::getenv("TMPDIR");

@@ -141,6 +141,7 @@ Value with_fraction(const Value& value) {
   return Decimal::make(decimal->negative(), 1, decimal->digits() * 10);
 }
 
+// Blobs, the character 0 and infinity have no form that all servers read.
 bool has_literal(const Value& value) {
   if (std::holds_alternative<Bytes>(value)) return false;
   if (const auto* text = std::get_if<std::u16string_view>(&value)) return text->find(u'\0') == text->npos;

@@ -39,6 +39,7 @@ bool whole_of(const Decimal& value, int64_t& result) {
   return true;
 }
 
+// Fractions are cut, not rounded.
 bool to_whole(const Value& value, int64_t& result) {
   if (auto* number = get_if<int64_t>(&value)) {
     result = *number;
@@ -92,6 +93,7 @@ bool read_digits(u16string_view text, size_t at, size_t count, int& result) {
   return true;
 }
 
+// "09:05:03", with up to six digits of a fraction.
 bool read_standard_time(u16string_view text, DateTime& result) {
   if (text.size() < 8 || text[2] != u':' || text[5] != u':') return false;
   int hour;
@@ -151,6 +153,7 @@ bool read_moment(const Value& value, Type type, DateTime& result) {
   return read_standard(*text, result) || datetime_parse(result, *text, kind_of(type), DateOrder::anybody);
 }
 
+// A part that the type has no place for is dropped, and one that is missing fails a date or a time.
 bool to_moment(const Value& value, Type type, DateTime& result) {
   if (!read_moment(value, type, result)) return false;
   if (type == Type::date) {
@@ -180,6 +183,7 @@ u16string_view write_number(Number number, std::u16string& buffer) {
   return buffer;
 }
 
+// Numbers and moments have one form, whatever the user's settings, since other programs read it as well.
 bool to_text(const Value& value, std::u16string& buffer, u16string_view& result) {
   if (auto* number = get_if<int64_t>(&value)) {
     result = write_number(*number, buffer);

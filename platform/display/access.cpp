@@ -21,6 +21,7 @@ struct Facts {
   std::function<void(uint32_t)>* press = nullptr;
 };
 
+// Kept beside each object, since the desktop makes the drawing area's own one.
 Facts& facts(void* object) {
   static const GQuark key = g_quark_from_static_string("kx-facts");
   auto* known = static_cast<Facts*>(g_object_get_qdata(G_OBJECT(object), key));
@@ -31,6 +32,7 @@ Facts& facts(void* object) {
   return *known;
 }
 
+// What a reader may say of the node, such as "checked" or "selected".
 std::vector<AtkStateType> states_of(const AccessNode& node) {
   using enum AccessNode::Flag;
   std::vector<AtkStateType> states{ATK_STATE_VISIBLE};
@@ -353,6 +355,7 @@ void tell_changes(AtkObject* object, const std::optional<AccessNode>& old) {
   if (old->value != now.value) g_object_notify(G_OBJECT(object), "accessible-value");
 }
 
+// Readers hear of each child that goes or comes, with its place at that moment.
 void set_children(AtkObject* parent, Objects next) {
   Objects& children = facts(parent).children;
   if (children == next) return;
@@ -430,6 +433,7 @@ static bool still_fits(AtkObject* object, const AccessNode& node) {
   return G_OBJECT_TYPE(object) == type_for(node) && !has_moved_on(facts(object).node, node);
 }
 
+// Objects whose ids come again are kept, so that a reader doesn't lose its place.
 void AccessTree::update(std::vector<AccessNode> nodes) {
   AtkObject* root = gtk_widget_get_accessible(canvas_);
   std::map<uint32_t, AtkObject*> gone = std::exchange(objects_, {});

@@ -52,6 +52,7 @@ void receive_bytes(GtkClipboard*, GtkSelectionData* data, void* receiver) {
   else answer<BytesReceiver>(receiver, std::string(bytes, bytes + length));
 }
 
+// Plain text is told under one name, whatever names its owner gives it.
 void receive_types(GtkClipboard*, GdkAtom* atoms, int count, void* receiver) {
   std::vector<std::string> types;
   if (atoms && gtk_targets_include_text(atoms, count)) types.push_back(plain_text);

@@ -7,6 +7,7 @@
 namespace kx::display {
 namespace {
 
+// Nothing happens when the window has gone meanwhile.
 void with_window(WindowId id, std::function<void(Window&)> work) {
   post([id, work = std::move(work)] {
     if (Window* window = find_window(id)) work(*window);
@@ -33,6 +34,7 @@ Rect on_device(Rect part, double scale) {
   return {x, y, int32_t(std::ceil(part.right() * scale)) - x, int32_t(std::ceil(part.bottom() * scale)) - y};
 }
 
+// A title bar that GTK draws keeps the desktop's own cursor. Popups have no title bar.
 void use_cursor(Window& window, GdkCursor* cursor) {
   gdk_window_set_cursor(gtk_widget_get_window(window.canvas), cursor);
   gdk_window_set_cursor(gtk_widget_get_window(window.top), window.is_popup() ? cursor : nullptr);

@@ -20,6 +20,7 @@ GtkWindow* gtk_window_of(WindowId id) {
   return GTK_WINDOW(window->top);
 }
 
+// The answer is sent when the dialog has closed. It comes once, whoever closes it.
 void finish(void* dialog, Event::Choice choice) {
   auto open = dialogs.extract(dialog);
   if (!open) return;
@@ -56,6 +57,7 @@ void on_file_chosen(GtkFileChooser* chooser, int response, void*) {
   finish(chooser, std::move(choice));
 }
 
+// The name may be a folder, a file that is there, or one that is to be made.
 void choose_start(GtkFileChooser* chooser, const FileRequest& what) {
   g_autofree char* folder =
       g_canonicalize_filename(what.start_folder.empty() ? "." : what.start_folder.c_str(), nullptr);

@@ -137,6 +137,7 @@ bool start_gtk() {
   return true;
 }
 
+// Waits until it is known whether there is a desktop.
 bool start_thread() {
   std::promise<bool> started;
   std::future<bool> result = started.get_future();

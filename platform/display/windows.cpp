@@ -114,6 +114,7 @@ void on_rescaled(GtkWidget* canvas, GParamSpec*, Window* w) {
   w->send({.kind = Event::rescaled, .scale = gtk_widget_get_scale_factor(canvas) * current_screen().text_size});
 }
 
+// What can be said before the desktop has the window.
 void apply_manners(Window& w) {
   const WindowSpec& spec = w.spec;
   GtkWindow* top = GTK_WINDOW(w.top);
@@ -205,6 +206,7 @@ void place_by_owner(Window& w, const Window& owner) {
                           GdkAnchorHints(GDK_ANCHOR_FLIP | GDK_ANCHOR_SLIDE), 0, 0);
 }
 
+// Shows a menu, list or tip beside what it belongs to.
 void map_popup(Window& w) {
   Window* owner = find_window(w.spec.owner);
   if (owner && !has_positions()) place_by_owner(w, *owner);
@@ -474,6 +476,7 @@ bool shows_windows(const ClientRef& client) {
   return std::ranges::any_of(windows, [&](const auto& w) { return w->client == client && !w->is_popup(); });
 }
 
+// Patches of a part go into the last whole picture, and only their place is drawn.
 void apply_patch(const ClientRef& client, WindowId id, const Patch& patch) {
   const Rect r = patch.place;
   const Window* const w = find_window(id);

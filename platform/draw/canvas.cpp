@@ -47,6 +47,7 @@ class Grid {
   double top_ = 0;
 };
 
+// `across` and `down` are the radii of the corners.
 void trace(cairo_t* cr, Rect r, double inset = 0, double across = 0, double down = 0) {
   r = tamed(r);
   const Grid grid(cr);
@@ -187,6 +188,7 @@ void Canvas::rectangle(Rect r, const Pen& pen, const Fill& fill, Size corners) {
 
 void Canvas::ellipse(Rect r, const Pen& pen, const Fill& fill) { rectangle(r, pen, fill, r.size()); }
 
+// Lines along the pixels cover whole ones; all others are smoothed.
 void Canvas::line(Point from, Point to, const Pen& pen) {
   if (!draws(pen) || from == to) return;
   const bool is_upright = from.x == to.x;

@@ -110,6 +110,7 @@ Buffer lzw(const Buffer& indexes) {
   return packed;
 }
 
+// One picture and its palette. Packed data come in blocks of at most 255 bytes.
 Buffer gif(const Buffer& rgb, Size size) {
   Buffer palette;
   const Buffer packed = lzw(to_indexes(rgb, palette));

@@ -56,6 +56,7 @@ const std::vector<std::u16string>& families() {
   return *names;
 }
 
+// Stand-ins go first, so that forms look the same whichever fonts are installed.
 std::string family_for(const Font& font) {
   std::u16string_view face = without_alphabet(font.face);
   for (const auto& [name, family] : stand_ins) {
@@ -119,6 +120,7 @@ PangoFontMap* font_map() {
   return map;
 }
 
+// Measures come without hinting, or a text would be wider on one screen than on another.
 Owned<PangoContext> make_context(bool for_paper, bool right_to_left) {
   Owned<PangoContext> context(pango_font_map_create_context(font_map()));
   cairo_font_options_t* options = cairo_font_options_create();
@@ -157,6 +159,7 @@ size_t hash_of(const Font& font) {
          font.italic;
 }
 
+// Kept by font, since forms ask for the same few again and again.
 FontMetrics metrics(const Font& font) {
   thread_local std::unordered_map<Font, FontMetrics, decltype(&hash_of)> known(16, hash_of);
   const auto found = known.find(font);

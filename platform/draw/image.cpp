@@ -58,6 +58,7 @@ uint64_t Image::Pixels::next_serial() {
   return ++last;
 }
 
+// Pictures that are drawn afresh keep the last four sizes.
 std::shared_ptr<const Bitmap> Image::Pixels::bitmap(size_t frame, Size wanted) {
   if (!render) return {std::shared_ptr<void>(), &frames[std::min(frame, frames.size() - 1)]};
   wanted = {std::clamp(wanted.width, 1, 512), std::clamp(wanted.height, 1, 512)};
@@ -123,6 +124,7 @@ Color Image::pixel(Point at, size_t frame) const {
   return color_of(bitmap->pixels[y * size_t(bitmap->size.width) + x]);
 }
 
+// The colour counts where it is opaque.
 ImageRef Image::masked(Color color) const {
   std::pair change{color, transparent};
   change.first.alpha = 255;
@@ -200,6 +202,7 @@ void Canvas::image(const Image& image, Rect area, size_t frame, bool disabled) {
   faded_image(image, area, disabled ? .32 : 1, frame);
 }
 
+// The picture is asked for the pixels that it will cover, since some have several sizes.
 void Canvas::faded_image(const Image& image, Rect area, double opacity, size_t frame) {
   const bool is_too_large = area.width > 1 << 20 || area.height > 1 << 20;
   if (area.empty() || is_too_large || !shows(area)) return;

@@ -71,6 +71,7 @@ Size measure(std::u16string_view text, const Font& font, const Label& how, int32
   return layout_of(text, font, how, how.wrap ? width : 0).size();
 }
 
+// The first layout is as wide as the text likes. Only where that is too much is a second one made.
 Rect Canvas::label(std::u16string_view words, Rect area, const Font& font, Color color, const Label& how) {
   if (words.empty() || area.empty()) return {area.x, area.y, 0, 0};
   const TextLayout* layout = &layout_of(words, font, how, how.wrap ? area.width : 0);

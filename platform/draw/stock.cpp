@@ -86,6 +86,7 @@ void trace_lines(cairo_t* cr, std::initializer_list<Point> points) {
   for (Point p : points) cairo_line_to(cr, p.x, p.y);
 }
 
+// The signs of message boxes, drawn on a square of 32.
 void paint_sign(Canvas& canvas, Sign sign) {
   cairo_t* cr = canvas.cairo();
   cairo_set_line_cap(cr, CAIRO_LINE_CAP_ROUND);

@@ -90,6 +90,7 @@ struct Encoded {
   }
 };
 
+// Ranges of bytes that differ in font, colour or lines. `over` says which one `add` means.
 class Attributes {
  public:
   ~Attributes() { pango_attr_list_unref(list); }
@@ -128,6 +129,7 @@ class Attributes {
   guint end_ = PANGO_ATTR_INDEX_TO_TEXT_END;
 };
 
+// Stops must ascend; one that doesn't is left out.
 void set_tabs(PangoLayout* layout, std::span<const int32_t> stops, const Font& font) {
   int32_t usual = stops.empty() ? 8 * metrics(font).mean_width : 0;
   if (stops.empty()) stops = {&usual, 1};
@@ -170,6 +172,7 @@ struct TextLayout::Shaped {
   const std::vector<uint8_t>& boundaries();
 };
 
+// A line's height is whole, so that a caret and a selection are as high as what they stand beside.
 void TextLayout::Shaped::stack_lines(const TextStyle& style) {
   PangoLayoutIter* at = pango_layout_get_iter(layout.get());
   do {
@@ -278,6 +281,7 @@ size_t TextLayout::position_at(Point at) const {
   return shaped_->text.position_of(byte, trailing);
 }
 
+// Where directions mix, only Pango knows the place; elsewhere the line tells it faster.
 Rect TextLayout::caret_at(size_t position) const {
   size_t index = line_of(position);
   const TextLine& line = lines()[index];
@@ -326,6 +330,7 @@ size_t TextLayout::word_edge(size_t position, int direction) const {
   }
 }
 
+// The end of a text belongs to its last word.
 std::pair<size_t, size_t> TextLayout::word_at(size_t position) const {
   const std::vector<uint8_t>& marks = shaped_->boundaries();
   if (marks.size() == 1) return {0, 0};
@@ -381,6 +386,7 @@ void Canvas::text_line(const TextLayout& layout, size_t line, Point at, Color co
   cairo_new_path(cairo_);
 }
 
+// Of a long text only the lines in sight are drawn.
 void Canvas::text(const TextLayout& layout, Point at, Color color) {
   if (layout.lines().size() == 1) return text_line(layout, 0, at, color);
   Rect shown = clip().moved(-at.x, -at.y);

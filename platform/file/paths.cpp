@@ -41,6 +41,7 @@ fs::path existing_name(const fs::path& folder, const fs::path& name) {
 
 }  // namespace
 
+// Folders are only searched for a name that isn't there as it is written.
 std::string native_path(std::u16string_view path) {
   const bool has_drive = path.size() > 1 && path[1] == u':' && to_lower(path[0]) >= u'a' && to_lower(path[0]) <= u'z';
   if (has_drive) path.remove_prefix(2);
@@ -71,6 +72,7 @@ std::string file_uri(std::string_view path) {
   return uri;
 }
 
+// Behind the scheme, a host may stand in front of the path.
 std::optional<std::string> path_of_uri(std::string_view uri) {
   constexpr std::string_view scheme = "file://";
   const size_t start = uri.starts_with(scheme) ? uri.find('/', scheme.size()) : uri.npos;

@@ -57,6 +57,7 @@ FileDescriptor::~FileDescriptor() {
   ::close(fd_);
 }
 
+// A new file has the permissions that the user gives to files.
 FileDescriptor open_file(const std::string& path, int flags) {
   FileDescriptor file(::open(path.c_str(), flags | O_CLOEXEC, 0666));
   if (!file) fail(errno, path);
@@ -110,6 +111,7 @@ void sync_file(int fd) {
   if (::fdatasync(fd) != 0) fail(errno, "sync");
 }
 
+// In pieces of a megabyte, however long the file is.
 void copy_start(int from, int to, uint64_t length) {
   std::vector<std::byte> buffer(size_t(std::min<uint64_t>(length, 1 << 20)));
   uint64_t at = 0;
@@ -272,6 +274,7 @@ FileReplacement::~FileReplacement() {
   if (::rmdir(folder_.c_str()) != 0) std::filesystem::remove_all(folder_, ignored);
 }
 
+// The new version is on the disk before it gets its name, so that a crash leaves one version or the other.
 void FileReplacement::commit() {
   if (!lock_) {
     if (!file_) fail(EACCES, target_);  // others have made a program or the like, which may be running

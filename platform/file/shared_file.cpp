@@ -106,6 +106,7 @@ std::u16string current_folder() {
   return path;
 }
 
+// A name with a folder is looked for there only.
 std::optional<std::string> find_file(std::u16string_view name) {
   std::error_code error;
   const auto existing = [&](std::u16string_view candidate) -> std::optional<std::string> {
@@ -155,6 +156,7 @@ bool delete_file(const std::string& path) {
   return ::unlink(path.c_str()) == 0;
 }
 
+// The copy appears under its name when it is complete.
 bool copy_file(const std::string& from, const std::string& to, bool replace) {
   try {
     std::error_code error;
@@ -176,6 +178,7 @@ bool copy_file(const std::string& from, const std::string& to, bool replace) {
   }
 }
 
+// A rename would replace a file that is there, so it is told not to.
 bool move_file(const std::string& from, const std::string& to) {
   if (in_use(from)) return false;
   if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return true;

@@ -201,6 +201,7 @@ std::optional<Variant> unpack(const Wire& wire, const std::string& peer) {
 
 // ---- The object's side
 
+// Either the exception's fields or, where there is none, the texts that the thread's last error has.
 Wires describe_failure(HRESULT result, const EXCEPINFO& e) {
   const auto text = [](BSTR given) { return given ? wire_of(text_of(given)) : Wire(); };
   if (result == DISP_E_EXCEPTION)
@@ -242,6 +243,7 @@ Answer invoke_for(const Request& r, IDispatch* object) {
   return answer;
 }
 
+// Runs on the thread of the loan. Without an answer of ours the peer hears that the object has gone.
 Answer answer_for_object(const Request& r) {
   const std::optional<Lent> loan = find_loan(r.values[0].whole, r.sender);
   if (!loan) return {};
@@ -266,6 +268,7 @@ std::optional<Lent> find_offer(const std::string& name, const Apartment* of = nu
   return {};
 }
 
+// A class makes a new object for each request; an object that runs is shared.
 Answer answer_for_offer(const Request& r) {
   const std::optional<Lent> offer = find_offer(r.values[0].text, Apartment::of_thread().get());
   if (!offer) return {MK_E_UNAVAILABLE};

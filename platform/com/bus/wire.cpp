@@ -124,6 +124,7 @@ bool read_list(sd_bus_message* m, Wires& wires, int depth) {
   return sd_bus_message_exit_container(m) >= 0;
 }
 
+// Nothing when the bounds don't fit what has been sent.
 std::optional<Variant> array_from(const Wire& w, const std::function<Ref<IDispatch>(const Wire&)>& object) {
   const VARTYPE type = w.type & VT_TYPEMASK;
   if (w.bounds.empty()) return Variant::of_type(VT_ARRAY | type);
@@ -146,7 +147,8 @@ std::optional<Variant> array_from(const Wire& w, const std::function<Ref<IDispat
 Wire wire_of(int64_t number) { return {VT_I8, number}; }
 Wire wire_of(std::u16string_view text) { return {.type = VT_BSTR, .text = bus::text_for_bus(text)}; }
 
-Wire array_to_wire(const SAFEARRAY& array, const std::function<Wire(IDispatch*)>& object) {
+// Bytes travel as such; every other array as a list of values, each with its type.
+static Wire array_to_wire(const SAFEARRAY& array, const std::function<Wire(IDispatch*)>& object) {
   Wire w{VARTYPE(VT_ARRAY | array.vt)};
   w.bounds.assign(array.rgsabound, array.rgsabound + array.cDims);
   if (array.vt == VT_UI1) {

@@ -37,6 +37,7 @@ uint32_t height(const Element& element) {
   return most;
 }
 
+// Of an element and all below it, which move together.
 void set_place(Element& element, uint32_t depth, bool removed) {
   element.depth = depth;
   element.removed = removed;
@@ -96,6 +97,7 @@ void StreamData::resize(uint64_t wanted) {
   bytes_.resize(wanted);
 }
 
+// Behind the longest possible stream there is no place: `resize` says so.
 void StreamData::write(uint64_t at, std::span<const std::byte> bytes) {
   if (bytes.empty()) return;
   resize(std::max(size(), std::min(at, longest) + bytes.size()));
@@ -135,6 +137,7 @@ bool Element::remove(std::u16string_view name) {
   return true;
 }
 
+// The copy belongs to no tree yet, and nobody has it open.
 std::shared_ptr<Element> Element::copy() const {
   const auto twin = std::make_shared<Element>(*this);
   twin->in_use = false;
@@ -169,6 +172,7 @@ std::shared_ptr<Document> Document::open(const std::string& path, FileUse use) {
   return document;
 }
 
+// The old file is claimed first: who has it open would otherwise go on writing into a file without a name.
 std::shared_ptr<Document> Document::create(const std::string& path, std::shared_ptr<Element> root) {
   const auto document = std::make_shared<Document>(std::move(root));
   document->path_ = path;

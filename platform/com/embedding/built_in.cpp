@@ -62,6 +62,7 @@ std::u16string name_of_class(const CLSID& id) {
 
 namespace {
 
+// Shows the name of its class, and saves what it was made from, unchanged.
 class KeptObject final : public BuiltIn {
  public:
   KeptObject(std::shared_ptr<Element> storage, const CLSID& id) : storage_(std::move(storage)), id_(id) {}

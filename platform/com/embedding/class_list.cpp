@@ -31,6 +31,7 @@ bool is_there(std::u16string server) {
   return false;
 }
 
+// Nothing for a class without a name or a file, which no person could choose.
 std::optional<ClassEntry> entry_of(const std::u16string& key, const CLSID& id) {
   std::optional<std::u16string> server = class_value(key + u"\\LocalServer32");
   if (!server) server = class_value(key + u"\\InProcServer32");
@@ -82,6 +83,7 @@ HRESULT RegisterObjectClass(const CLSID* id, const OLECHAR* progid, const OLECHA
   return S_OK;
 }
 
+// The registry removes no key that has others below it, so they go first.
 HRESULT UnregisterClass(const CLSID* id) {
   if (!id) return E_POINTER;
   const auto remove = [](const auto& again, const std::u16string& key) -> bool {

@@ -172,6 +172,7 @@ std::string read_stream(const Element& storage, std::u16string_view name) {
   return bytes;
 }
 
+// In place of a member with this name, if there is one.
 void write_stream(Element& storage, std::u16string_view name, std::string_view bytes) {
   const auto member = std::make_shared<Element>(Element{.is_storage = false});
   member->data.write(0, std::as_bytes(std::span(bytes)));

@@ -33,6 +33,7 @@ class Data final : public Object<IDataObject> {
   const std::vector<DataItem> items_;
 };
 
+// Asks for the names only, since the data themselves may be large, or have to be made.
 bool offers(IDataObject* data, const OLECHAR* type) {
   if (!data) return false;
   BSTR offered;
@@ -249,6 +250,7 @@ HRESULT OleSave(IOleObject* object, IStorage* storage, int32_t clear_dirty) {
   return persist->Save(data.get(), clear_dirty);
 }
 
+// The object itself comes first, then what programs without our classes understand.
 HRESULT OleGetData(IOleObject* object, const OLECHAR* application, IDataObject** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
@@ -286,6 +288,7 @@ HRESULT OleQueryCreateFromData(IDataObject* data, int32_t link) {
   return has_object || only_file(data) ? S_OK : S_FALSE;
 }
 
+// An object that was copied is preferred to a file that was.
 HRESULT OleCreateFromData(IDataObject* data, int32_t link, IOleClientSite* site, IOleObject** out) {
   if (!data || !out) return E_POINTER;
   *out = nullptr;

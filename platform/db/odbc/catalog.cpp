@@ -53,6 +53,7 @@ int64_t OdbcConnection::number_at(const Statement& statement, size_t column) {
   return number ? *number : 0;
 }
 
+// What the driver says about each column of a result; a server's class may know better.
 void OdbcConnection::describe_columns(OdbcPrepared& prepared) {
   SQLHSTMT handle = prepared.handle;
   SQLSMALLINT count = 0;
@@ -108,6 +109,7 @@ std::u16string OdbcConnection::stored_name(std::u16string_view name) {
   return std::u16string(name);
 }
 
+// Most servers take the character 0 for the end of a text, and would drop the rest without a word.
 std::u16string OdbcConnection::refusal(const Value& value) {
   const auto* text = std::get_if<std::u16string_view>(&value);
   if (text && !manners_.takes_zeros && text->find(u'\0') != text->npos) {
@@ -145,6 +147,7 @@ StatementPtr OdbcConnection::catalog(const std::function<SQLRETURN(SQLHSTMT)>& r
   return found;
 }
 
+// The driver lists its types in any order. Texts come first here, then numbers, moments and the others.
 const std::vector<TypeEntry>& OdbcConnection::types() {
   if (!types_.empty()) return types_;
   const StatementPtr found = catalog([](SQLHSTMT handle) { return SQLGetTypeInfoW(handle, SQL_ALL_TYPES); });
@@ -162,6 +165,7 @@ const std::vector<TypeEntry>& OdbcConnection::types() {
   return types_;
 }
 
+// Of several tables with the name, the wanted owner's is the best, and any other's better than none.
 std::optional<TableName> OdbcConnection::find_table(const TableName& wanted) {
   for (const std::u16string& name : {wanted.name, stored_name(wanted.name)}) {
     const StatementPtr found = catalog([&](SQLHSTMT handle) {

@@ -59,6 +59,7 @@ OdbcConnection::~OdbcConnection() {
   else if (begun_) link_->execute(OdbcPrepared(*link_, u"").handle, u"rollback");
 }
 
+// What the driver says of itself and its server, asked once for each link.
 void OdbcConnection::learn() {
   const Link& link = *link_;
   name_case_ = link.info(SQL_IDENTIFIER_CASE);
@@ -251,6 +252,7 @@ bool OdbcConnection::admit(std::u16string_view text, std::span<const Value> valu
   return enter(text);
 }
 
+// Preparing costs a round trip to the server, so statements that may come again are kept.
 std::unique_ptr<OdbcPrepared> OdbcConnection::prepare(std::u16string_view text, bool scrolls,
                                                       std::u16string_view cursor) {
   const bool plain = !scrolls && cursor.empty() && text.size() < 50'000;  // a longer one hardly comes again
@@ -276,6 +278,7 @@ std::unique_ptr<OdbcPrepared> OdbcConnection::prepare(std::u16string_view text, 
   return prepared;
 }
 
+// Kept statements give up large buffers, of which there would soon be many.
 void OdbcConnection::release(std::unique_ptr<OdbcPrepared> prepared) {
   SQLFreeStmt(prepared->handle, SQL_CLOSE);
   for (auto* slots : {&prepared->slots, &prepared->parameters}) {
@@ -426,6 +429,7 @@ const Outcome& OdbcConnection::execute_at(Statement& cursor, std::u16string_view
   return run(here, values, nullptr);
 }
 
+// The statement is prepared, but doesn't run.
 const Outcome& OdbcConnection::describe(std::u16string_view text, std::vector<Column>& columns) {
   columns.clear();
   if (!admit(u"select", {})) return outcome_;

@@ -114,6 +114,7 @@ std::u16string OdbcConnection::call_text(std::u16string_view name, std::u16strin
   return std::u16string(gives_value ? u"{? = call " : u"{call ").append(name).append(u"(").append(arguments) + u")}";
 }
 
+// Asked once for each name, since the catalog is slow.
 const std::vector<std::vector<int>>& OdbcConnection::argument_modes(std::u16string_view name) {
   const auto known = procedures_.find(name);
   if (known != procedures_.end()) return known->second;
@@ -137,6 +138,7 @@ const std::vector<std::vector<int>>& OdbcConnection::argument_modes(std::u16stri
   return modes;
 }
 
+// Arguments may stand in parentheses or without. The driver wants its own form.
 const Outcome& OdbcConnection::execute_procedure(std::u16string_view text, std::span<const Value> values,
                                                  StatementPtr& result) {
   result.reset();
@@ -191,6 +193,7 @@ bool OdbcConnection::take_argument(Slot& slot, Argument& argument) {
   return read_array(std::get<std::u16string_view>(argument.value), argument, called_texts_);
 }
 
+// The arguments stay in `called_` until the next call, since their results are borrowed from there.
 const Outcome& OdbcConnection::call(std::u16string_view name, std::span<Argument> arguments, Argument* result) {
   std::vector<Value> values;
   for (const Argument& argument : arguments) {

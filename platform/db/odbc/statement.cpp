@@ -4,6 +4,7 @@
 
 namespace kx::db {
 
+// The value, or what it refers to, must live until the statement has run: the driver reads it only then.
 Slot::Parameter Slot::set(const Value& value, bool narrow) {
   auto as_text = [&](std::u16string_view characters, bool is_long) {
     const size_t size = std::max<size_t>(characters.size(), 1);
@@ -70,6 +71,7 @@ Slot::Parameter Slot::set_moment(const DateTime& value, bool narrow) {
   return {SQL_TYPE_TIMESTAMP, 26, 6, &moment};
 }
 
+// What the driver has left in the slot, as a value that borrows from it.
 bool Slot::value(Value& value) {
   if (length == SQL_NULL_DATA) {
     value = Null();
@@ -153,6 +155,7 @@ void OdbcStatement::show(std::vector<Column> columns) {
   on_row_ = false;
 }
 
+// The columns go back with the statement, so that its next run needn't ask for them.
 void OdbcStatement::release() {
   prepared_->columns = std::move(columns_);
   columns_.clear();
@@ -166,6 +169,7 @@ void OdbcStatement::close() {
   connection_ = nullptr;
 }
 
+// Bound columns have arrived with the row. The others, and texts that were cut, are fetched now.
 const Outcome& OdbcStatement::read_row(Direction direction) {
   static constexpr SQLSMALLINT ways[] = {SQL_FETCH_NEXT, SQL_FETCH_FIRST, SQL_FETCH_LAST, SQL_FETCH_PRIOR};
   SQLHSTMT handle = prepared_->handle;
@@ -216,6 +220,7 @@ const Outcome& OdbcStatement::fetch(Direction direction) {
   return outcome;
 }
 
+// The next result has columns of its own, which are described and bound anew.
 bool OdbcStatement::next_result() {
   if (!connection_) return false;
   const bool was_last = prepared_ ? !prepared_->several : kept_.size() == 1;

@@ -198,6 +198,7 @@ int SqliteConnection::note_use(void* connection, int action, const char* table, 
   return SQLITE_OK;
 }
 
+// A calculation from such a column may begin with a whole number and go on with fractions.
 bool SqliteConnection::reads_fractions() {
   return std::ranges::any_of(reads_, [&](const Read& read) {
     const char* declared = nullptr;
@@ -208,6 +209,7 @@ bool SqliteConnection::reads_fractions() {
   });
 }
 
+// All that a statement does is known once it is prepared, and kept beside it.
 std::unique_ptr<Prepared> SqliteConnection::prepare(std::u16string_view text) {
   if (auto known = cache_.take(text)) {
     known->has_row_id = false;
@@ -309,6 +311,7 @@ bool SqliteConnection::has_totals(std::u16string_view text, size_t conditions_en
   return taken;
 }
 
+// Texts and blobs of a large size don't wait with the statement for its next use.
 void SqliteConnection::release(std::unique_ptr<Prepared> prepared) {
   sqlite3_reset(prepared->handle.get());
   if (prepared->large) {
@@ -421,6 +424,7 @@ const Outcome& SqliteConnection::open_cursor(std::u16string_view, std::u16string
   return succeed();  // an error in a later row is told when that is fetched
 }
 
+// The row is found by its id, whatever has been changed in it since the cursor read it.
 const Outcome& SqliteConnection::execute_at(Statement& cursor, std::u16string_view text,
                                             std::span<const Value> values) {
   auto* const statement = dynamic_cast<SqliteStatement*>(&cursor);

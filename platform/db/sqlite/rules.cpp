@@ -62,6 +62,7 @@ std::u16string too_many_digits(std::u16string_view number) {
   return format_text(u"This database keeps 15 digits of a number, and %s has more: round it first", number);
 }
 
+// A fraction that the database would misread is written as a calculation.
 std::u16string literal(Connection& connection, const Value& given) {
   const auto* decimal = std::get_if<Decimal>(&given);
   const Value value = decimal ? as_number(*decimal).value_or(given) : given;
@@ -107,6 +108,7 @@ void take_declaration(std::u16string_view declared, Column& column) {
   if (tokens.next(token) && token.is(u",") && tokens.next(token)) column.scale = int32_t(parse_longlong(token.text));
 }
 
+// The wanted schema goes before the main one, and that before temporary tables.
 std::optional<TableName> find_table(Connection& connection, const TableName& name) {
   StatementPtr found;
   connection.execute(u"select schema, name from pragma_table_list where lower(name) = lower(?) "

@@ -90,6 +90,7 @@ Value SqliteStatement::take_bytes(sqlite3_value* source, std::u16string& buffer)
   return Bytes(reinterpret_cast<const uint8_t*>(buffer.data()), bytes.size());
 }
 
+// Rows are kept as they are stored, and take the kinds that are asked for when they are delivered.
 void SqliteStatement::keep_rows(size_t rows) {
   std::vector<Value> row;  // the one that was delivered last is still in use
   std::vector<std::u16string> buffers;
@@ -122,6 +123,7 @@ const Outcome& SqliteStatement::fetch(Direction direction) {
   return deliver();
 }
 
+// The database only goes forwards, so every row that has been read is kept, and scrolling moves among those.
 const Outcome& SqliteStatement::scroll(Direction direction) {
   if (direction == Direction::last) read_ahead();
   size_t target = 1;  // 0 lies before the first row

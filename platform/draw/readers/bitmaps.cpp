@@ -13,11 +13,13 @@ uint8_t channel(uint32_t value, uint32_t mask) {
   return uint8_t(uint64_t((value & mask) >> shift) * 255 / (mask >> shift));
 }
 
+// Several indexes share a byte, the first one in its highest bits.
 uint32_t index_at(Bytes row, int32_t x, int bits) {
   size_t bit = size_t(x) * size_t(bits);
   return uint32_t(row[bit / 8] >> (8 - bits - int(bit % 8))) & ((1u << bits) - 1);
 }
 
+// Rows fill up to four bytes, and most files begin with the lowest one.
 void read_rows(const DibFormat& format, Input& in, Bitmap& bitmap) {
   auto [width, height] = format.size;
   const uint32_t* masks = format.masks;
@@ -72,6 +74,7 @@ void read_runs(const DibFormat& format, Input& in, Bitmap& bitmap) {
   }
 }
 
+// The memory is only taken when the file has as many bytes as the picture needs.
 Bitmap read_dib(const DibFormat& format, Input& in, Budget& budget) {
   budget.pay(format.size);
   const uint64_t needed = uint64_t(format.stride(format.bits)) * uint64_t(format.size.height);
@@ -111,6 +114,7 @@ Bitmap read_icon_dib(Bytes entry, Budget& budget) {
 
 }  // namespace
 
+// The oldest headers have sides of 16 bits and colours of three bytes. Later ones also hold the masks.
 DibFormat::DibFormat(Input& in) {
   const uint32_t length = in.u32();
   uint32_t colors = 0;
@@ -162,6 +166,7 @@ void DibFormat::read_pixels(Input& in, Bitmap& bitmap) const {
   read_rows(*this, in, bitmap);
 }
 
+// The pixels begin where the header says, or else right behind it.
 ImageRef read_bmp(Bytes file, Budget& budget) {
   Input header(file);
   Input pixels(file);

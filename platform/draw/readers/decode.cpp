@@ -48,6 +48,7 @@ bool is_whole(Bytes file, std::string_view format) {
 
 }  // namespace
 
+// The size is checked before the loader takes memory for the pixels.
 Bitmap read_with_pixbuf(Bytes file, const char* format, Budget& budget) {
   if (!is_whole(file, format)) throw Damaged();
   Owned<GdkPixbufLoader> loader(gdk_pixbuf_loader_new_with_type(format, nullptr));

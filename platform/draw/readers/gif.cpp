@@ -17,6 +17,7 @@ void read_palette(Input& in, uint8_t flags, Palette& palette) {
   }
 }
 
+// A block of no length ends the list.
 std::vector<uint8_t> read_blocks(Input& in) {
   std::vector<uint8_t> all;
   while (uint8_t length = in.u8()) {
