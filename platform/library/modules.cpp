@@ -125,6 +125,7 @@ void* open_library(const Name& name, const std::vector<std::string>& folders, st
 bool read_exactly(const FileDescriptor& file, void* to, size_t size, uint64_t at) {
   return file && ::pread(file.get(), to, size, off_t(at)) == ssize_t(size);
 }
+
 std::string reason_against(std::u16string_view name) {
   std::error_code ignored;
   const bool exists = std::filesystem::is_regular_file(to_utf8(name), ignored);

@@ -88,7 +88,6 @@ std::string value_line(const std::u16string& name, const RegistryValue& value) {
   const std::u16string text = registry_text(value);
   const bool is_text = value.type == RegistryType::string && registry_text(text).bytes == value.bytes;
   if (is_text && is_plain(text)) return line + in_quotes(text) + "\n";
-  return line + in_quotes(text) + "\n";
   line += to_utf8(format_text(u"hex(%x):", value.type));
   for (size_t i = 0; i < value.bytes.size(); ++i) {
     char byte[4];
@@ -146,11 +145,13 @@ Values& make_key(Keys& keys, const std::u16string& path) {
   for (size_t at = path.find(u'\\'); at != path.npos; at = path.find(u'\\', at + 1)) keys[path.substr(0, at)];
   return keys[path];
 }
+
 Keys only_roots() {
   Keys keys;
   for (const std::u16string_view root : roots) keys[std::u16string(root)];
   return keys;
 }
+
 // Takes a line off the front of the text, without the blanks at its end.
 std::string_view take_line(std::string_view& text) {
   std::string_view line = text.substr(0, text.find('\n'));
