@@ -1,6 +1,8 @@
 // Names, fields, items and operators.
 #include "compiler/check/check.h"
 
+#include <algorithm>
+
 #include "runtime/values/values.h"
 
 namespace kx::compiler {
@@ -10,7 +12,11 @@ namespace {
 // The type of a list's items so far, once there is another one.
 Type common_type(const Type& items, const Type& next) {
   if (items.is_void()) return next;
-  if (items.same(next)) return items.is_numeric() ? next : items;
+  if (items.same(next)) {
+    Type common = items;
+    if (items.id == type_decimal) common.places = std::max(items.places, next.places);  // no item loses digits
+    return common;
+  }
   if (items.is_numeric() && next.is_numeric()) return promoted(items.id, next.id);
   if (items.is_text() && next.is_text()) return type_string;
   return type_any;
