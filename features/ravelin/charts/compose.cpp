@@ -4,7 +4,8 @@
 namespace kx::ravelin {
 namespace {
 
-constexpr int32_t swatch_room = 15, entry_gap = 14;
+constexpr int32_t swatch_room = 15;
+constexpr int32_t entry_gap = 14;
 
 bool is_pie(GraphType type) { return type == GraphType::pie || type == GraphType::pie_3d; }
 
@@ -53,7 +54,8 @@ class Legend {
   };
   struct Row {
     std::vector<Entry> entries;
-    int32_t width = 0, height = 0;
+    int32_t width = 0;
+    int32_t height = 0;
   };
 
   Rect cut_strip(Rect& room, draw::Size size) const {

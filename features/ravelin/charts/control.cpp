@@ -34,7 +34,8 @@ class Fields final : public Properties {
     return {value_of(field(path), buffer), type_datetime};
   }
   draw::Font font(const std::u16string& part) override {
-    constexpr int pitch_fixed = 1, family_modern = 3;
+    constexpr int pitch_fixed = 1;
+    constexpr int family_modern = 3;
     const int size = std::clamp(int(number(part + u"textsize")), -1000, 1000);  // as for all controls
     return {.face = text(part + u"facename"),
             .height = float(size < 0 ? (-size * 96 + 36) / 72 : (size * 5 + 3) / 6),
@@ -244,7 +245,10 @@ class GraphRecord final : public CtlData, public GraphControl {
   }
 
   Scene scene_{};
-  bool stale_ = true, renewing_ = false, calls_scripts_ = false, posted_ = false;
+  bool stale_ = true;
+  bool renewing_ = false;
+  bool calls_scripts_ = false;
+  bool posted_ = false;
 };
 
 void restyle(CtlData& c, const kx::Field&) { static_cast<GraphRecord&>(c).look_changed(); }

@@ -21,7 +21,11 @@ struct TableMeasures {
 
 namespace {
 
-constexpr int32_t padding = 6, block_gap = 12, widest_name = 300, widest_heading = 160, least_name = 60;
+constexpr int32_t padding = 6;
+constexpr int32_t block_gap = 12;
+constexpr int32_t widest_name = 300;
+constexpr int32_t widest_heading = 160;
+constexpr int32_t least_name = 60;
 
 std::u16string formatted(const TableMeasures& measures, const Datum& value) {
   if (value.type != type_double || !measures.display) return value.null() ? std::u16string() : value.name();
@@ -66,7 +70,9 @@ class Ruler {
 TableMeasures measured(const GraphModel& model, const draw::Font& font, const draw::Font& bold, Text format,
                        bool for_paper) {
   TableMeasures all{font, std::u16string(format), for_paper, display_of(format, model)};
-  Ruler figures(font, for_paper), names(font, for_paper), headings(bold, for_paper);
+  Ruler figures(font, for_paper);
+  Ruler names(font, for_paper);
+  Ruler headings(bold, for_paper);
   int32_t& widest = all.widths.emplace_back(least_name);
   for (const Datum& category : model.categories()) {
     if (widest >= widest_name) break;
@@ -109,7 +115,8 @@ Crosstab::Crosstab(const GraphElement& e, ModelPtr model, int32_t width, int32_t
 void Crosstab::arrange(int32_t width, int32_t most) {
   const std::vector<int32_t>& own = measures_->widths;
   const size_t count = own.size() - 1;
-  int64_t total = 0, widest = 1;
+  int64_t total = 0;
+  int64_t widest = 1;
   for (const int32_t one : own) total += one + 2 * padding;
   if (total <= most || count < 2) {
     across_ = count;
@@ -141,7 +148,8 @@ int32_t Crosstab::top_of(size_t block) const {
 }
 
 size_t Crosstab::block_at(int32_t y) const {
-  const int32_t from_first = std::max(y - top_of(0), 0), step = top_of(1) - top_of(0);
+  const int32_t from_first = std::max(y - top_of(0), 0);
+  const int32_t step = top_of(1) - top_of(0);
   return std::min(size_t(from_first / step), blocks_ - 1);
 }
 
@@ -184,11 +192,13 @@ void Crosstab::paint(draw::Canvas& canvas, Rect area) const {
 
 void Crosstab::paint_line(draw::Canvas& canvas, Rect area, size_t block, size_t line, int32_t y) const {
   const Rect seen = canvas.clip();
-  const size_t before = block * across_, columns = std::min(across_, model_->series().size() - before);
+  const size_t before = block * across_;
+  const size_t columns = std::min(across_, model_->series().size() - before);
   const int32_t right = area.x + edges_[columns + 1];
   if (!line) canvas.fill({area.x, y, right - area.x, line_}, ink_.faded(.06));
   for (size_t column = 0; column <= columns; ++column) {
-    const int32_t left = area.x + edges_[column], width = edges_[column + 1] - edges_[column];
+    const int32_t left = area.x + edges_[column];
+    const int32_t width = edges_[column + 1] - edges_[column];
     if (left >= seen.right() || left + width <= seen.x) continue;
     canvas.label(text(line, column ? before + column : 0), {left + padding, y, width - 2 * padding, line_ - 1},
                  line ? font_ : bold_, ink_,
@@ -200,8 +210,8 @@ void Crosstab::paint_line(draw::Canvas& canvas, Rect area, size_t block, size_t 
 GraphHit Crosstab::at(draw::Point p) const {
   if (p.y < top_of(0)) return {GraphPart::title};
   const size_t block = block_at(p.y);
-  const int32_t line = (p.y - top_of(block)) / line_,
-                column = int32_t(std::ranges::upper_bound(edges_, p.x) - edges_.begin()) - 1;
+  const int32_t line = (p.y - top_of(block)) / line_;
+  const int32_t column = int32_t(std::ranges::upper_bound(edges_, p.x) - edges_.begin()) - 1;
   const int32_t series = column > 0 ? int32_t(block * across_) + column : 0;
   if (line >= int32_t(lines()) || column < 0 || column > int32_t(across_) || series > std::ssize(model_->series()))
     return {};

@@ -6,7 +6,8 @@ namespace {
 
 using Series = Plotted::Series;
 struct Depth {
-  double front = 0, back = 0;
+  double front = 0;
+  double back = 0;
 };
 
 double cut(double place) { return std::clamp(place, 0., 1.); }
@@ -14,7 +15,8 @@ bool in_box(ScenePoint p) { return std::abs(p.x - .5) <= .5 + 1e-9 && std::abs(p
 
 // The part of a line that lies in the box.
 std::optional<std::pair<ScenePoint, ScenePoint>> clipped(ScenePoint a, ScenePoint b) {
-  double first = 0, last = 1;
+  double first = 0;
+  double last = 1;
   for (const auto& [from, way] : {std::pair(a.x, b.x - a.x), std::pair(a.y, b.y - a.y)}) {
     if (!way && std::abs(from - .5) > .5 + 1e-9) return {};
     if (way) {
@@ -125,13 +127,17 @@ class Marks {
   // ---- Bars
 
   struct Bar {
-    double left, right, foot, end;
+    double left;
+    double right;
+    double foot;
+    double end;
     Paint paint;
     std::pair<double, double> turn = {};
   };
 
   void add_flat_bar(const Bar& bar, bool apart) {
-    ScenePoint a = seen({bar.left, bar.foot}, 0), b = seen({bar.right, bar.end}, 0);
+    ScenePoint a = seen({bar.left, bar.foot}, 0);
+    ScenePoint b = seen({bar.right, bar.end}, 0);
     double &near = project_.lying ? a.y : a.x, &far = project_.lying ? b.y : b.x;
     if (far - near >= 4) {
       if (!plot_.scene.for_paper) {
@@ -144,7 +150,8 @@ class Marks {
   }
 
   void add_bars(std::span<const Series> all, Depth z) {
-    const double beside = data_.stacked ? 0 : double(all.size()) - 1, step = data_.stacked ? 0 : 1 - plot_.look.overlap;
+    const double beside = data_.stacked ? 0 : double(all.size()) - 1;
+    const double step = data_.stacked ? 0 : 1 - plot_.look.overlap;
     // Without a spacing of the script's, a lone bar doesn't fill the whole picture.
     const double width = std::min(slot() / (1 + beside * step + plot_.look.gap),
                                   plot_.look.gap == GraphLook::usual_gap ? 80 / length() : 1);
@@ -154,8 +161,8 @@ class Marks {
       for (size_t point = 0; point < all[i].points.size(); ++point) {
         const ScenePoint place = place_of(all[i].points[point]);
         if (!shown(place)) continue;
-        const double left = place.x + width * (double(i) * step - (1 + beside * step) / 2),
-                     foot = plot_.values.at(all[i].points[point].foot);
+        const double left = place.x + width * (double(i) * step - (1 + beside * step) / 2);
+        const double foot = plot_.values.at(all[i].points[point].foot);
         Bar& bar = bars.emplace_back(Bar{left, left + width, std::isnan(foot) ? plot_.values.origin() : cut(foot),
                                          cut(place.y), paint_of(all[i], point, usual)});
         bar.turn = turn_of({left + width / 2, (bar.foot + bar.end) / 2});
@@ -183,7 +190,8 @@ class Marks {
       outline = {{u, origin}};
     };
     for (size_t i = 0; i < run.size(); ++i) {
-      const ScenePoint from = run[i ? i - 1 : 0], to = run[i];
+      const ScenePoint from = run[i ? i - 1 : 0];
+      const ScenePoint to = run[i];
       for (const double level : {double(to.y < from.y), origin, double(to.y > from.y)}) {
         if ((from.y - level) * (to.y - level) >= 0) continue;
         const double u = std::lerp(from.x, to.x, (level - from.y) / (to.y - from.y));

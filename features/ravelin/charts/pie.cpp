@@ -42,7 +42,8 @@ class Pie {
                  ? std::max(model_.value(series_, i).number, 0.) / double(count)
                  : 0;
     };
-    double total = 0, angle = look_.rotation;
+    double total = 0;
+    double angle = look_.rotation;
     for (size_t i = 0; i < count; ++i) total += size(i);
     for (size_t i = 0; i < count; ++i) {
       if (!size(i)) continue;
@@ -80,7 +81,8 @@ class Pie {
     const bool solid = look_.is_3d();
     squash_ = solid ? std::max(std::sin(look_.elevation), .1) : 1;
     shrink_ = solid ? look_.perspective / 2 : 0;
-    const double side = solid ? .22 * look_.depth * std::cos(look_.elevation) : 0, reach = (1 + out) * (1 + shrink_);
+    const double side = solid ? .22 * look_.depth * std::cos(look_.elevation) : 0;
+    const double reach = (1 + out) * (1 + shrink_);
     radius_ = std::min((room.width / 2. - label.width - 6) / reach,
                        (room.height - 2 * label.height - 8) / (2 * reach * squash_ + side));
     if (const double least = std::min(room.width, room.height) / (2 * reach + side) * .55; radius_ < least)
@@ -112,7 +114,9 @@ class Pie {
       edge.insert(edge.begin(), seen(tip(slice)));
       edge.push_back(seen(tip(slice)));
       for (size_t i = 1; i < edge.size(); ++i) {
-        const ScenePoint a = edge[i - 1], b = edge[i], down{0, thickness_};
+        const ScenePoint a = edge[i - 1];
+        const ScenePoint b = edge[i];
+        const ScenePoint down{0, thickness_};
         const bool cut_face = i == 1 || i + 1 == edge.size();
         if (a.x > b.x)
           sides.push_back(
@@ -155,7 +159,10 @@ class Pie {
   const size_t series_;
   std::vector<Slice> slices_;
   ScenePoint middle_;
-  double radius_ = 0, squash_ = 1, shrink_ = 0, thickness_ = 0;
+  double radius_ = 0;
+  double squash_ = 1;
+  double shrink_ = 0;
+  double thickness_ = 0;
 };
 
 }  // namespace

@@ -16,7 +16,8 @@ double dot(ScenePoint a, ScenePoint b) { return a.x * b.x + a.y * b.y; }
 bool encloses(const Outline& outline, ScenePoint p) {
   bool inside = false;
   for (size_t i = 0; i < outline.size(); ++i) {
-    const ScenePoint a = outline[i], b = outline[(i + 1) % outline.size()];
+    const ScenePoint a = outline[i];
+    const ScenePoint b = outline[(i + 1) % outline.size()];
     inside ^= (a.y > p.y) != (b.y > p.y) && p.x < a.x + (b.x - a.x) * (p.y - a.y) / (b.y - a.y);
   }
   return inside;
@@ -24,7 +25,8 @@ bool encloses(const Outline& outline, ScenePoint p) {
 
 bool passes_near(const Outline& line, ScenePoint p, double reach) {
   for (size_t i = 1; i < line.size(); ++i) {
-    const ScenePoint along = line[i] - line[i - 1], to = p - line[i - 1];
+    const ScenePoint along = line[i] - line[i - 1];
+    const ScenePoint to = p - line[i - 1];
     const ScenePoint off = to - along * std::clamp(dot(to, along) / std::max(dot(along, along), 1e-9), 0., 1.);
     if (dot(off, off) <= reach * reach) return true;
   }
@@ -99,7 +101,10 @@ Outline regular(ScenePoint middle, double radius, int corners, double first_degr
 }  // namespace
 
 Outline outline_of(Rect r) {
-  const double left = r.x, top = r.y, right = r.right(), bottom = r.bottom();
+  const double left = r.x;
+  const double top = r.y;
+  const double right = r.right();
+  const double bottom = r.bottom();
   return {{left, top}, {right, top}, {right, bottom}, {left, bottom}};
 }
 
@@ -110,13 +115,16 @@ double signed_area(const Outline& outline) {
 }
 
 Outline Caption::outline() const {
-  const double cos = std::cos(degrees * degree), sin = std::sin(degrees * degree);
-  const ScenePoint across = ScenePoint{cos, -sin} * (size.width / 2.), down = ScenePoint{sin, cos} * (size.height / 2.);
+  const double cos = std::cos(degrees * degree);
+  const double sin = std::sin(degrees * degree);
+  const ScenePoint across = ScenePoint{cos, -sin} * (size.width / 2.);
+  const ScenePoint down = ScenePoint{sin, cos} * (size.height / 2.);
   return {middle - across - down, middle + across - down, middle + across + down, middle - across + down};
 }
 
 draw::Size Caption::extent() const {
-  const double cos = std::abs(std::cos(degrees * degree)), sin = std::abs(std::sin(degrees * degree));
+  const double cos = std::abs(std::cos(degrees * degree));
+  const double sin = std::abs(std::sin(degrees * degree));
   return {int32_t(size.width * cos + size.height * sin + .99), int32_t(size.width * sin + size.height * cos + .99)};
 }
 

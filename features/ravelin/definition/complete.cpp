@@ -54,7 +54,8 @@ size_t place_of(const Block& block, Text path) {
 
 // "decimal(10,2)"
 void read_dbtype(Text dbtype, Field& field) {
-  const size_t open = dbtype.find(u'('), comma = dbtype.find(u',');
+  const size_t open = dbtype.find(u'(');
+  const size_t comma = dbtype.find(u',');
   if (open == Text::npos) return;
   const auto number_after = [&](size_t at) {
     return int(std::clamp<int64_t>(parse_longlong(dbtype.substr(at + 1)), 0, INT32_MAX));
@@ -136,7 +137,9 @@ void Completion::add_column(const Block& block) {
 void Completion::add_arguments() {
   constexpr uint16_t types[] = {type_decimal, type_string, type_date, type_time, type_datetime, type_datetime};
   for (const Block& block : d_.part(Kind::retrieve).children) {
-    const Text type = block.text(u"type"), word = type.substr(0, type.find(u' ')), rest = type.substr(word.size());
+    const Text type = block.text(u"type");
+    const Text word = type.substr(0, type.find(u' '));
+    const Text rest = type.substr(word.size());
     const auto number = word_number(u"number string date time datetime datatime", word);
     if (!number || !(rest.empty() || same_name(rest, u" array")))
       mistake(place_of(block, u"type"),

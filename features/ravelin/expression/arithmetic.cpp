@@ -11,7 +11,8 @@ namespace {
 using std::get;
 
 Value whole(__int128 number, uint16_t type) {
-  int64_t lowest = INT64_MIN, highest = INT64_MAX;
+  int64_t lowest = INT64_MIN;
+  int64_t highest = INT64_MAX;
   if (type == type_long) {
     lowest = INT32_MIN;
     highest = INT32_MAX;
@@ -121,7 +122,8 @@ Value calculate(Op op, uint16_t type, const Value& a) {
 
 int compare_operands(const Value& a, const Value& b, bool only_equality) {
   if (const auto* moment = std::get_if<DateTime>(&a)) {
-    const int64_t x = pack(*moment) >> fraction_bits, y = pack(get<DateTime>(b)) >> fraction_bits;
+    const int64_t x = pack(*moment) >> fraction_bits;
+    const int64_t y = pack(get<DateTime>(b)) >> fraction_bits;
     return (x > y) - (x < y);
   }
   const auto* text = only_equality ? std::get_if<Text>(&a) : nullptr;

@@ -16,7 +16,8 @@ namespace {
 // Parameters by letters: number, string, date, time, any value but a blob, and N for a number or a string. Of a number,
 // the native takes the whole part with 16 bits (i) or 32 (l).
 struct BuiltIn {
-  Text name, parameters;
+  Text name;
+  Text parameters;
   uint16_t result;
   Text native;
   bool reads_date = false;  // in a text

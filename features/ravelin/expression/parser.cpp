@@ -283,7 +283,8 @@ std::optional<Text> Parser::plain_string() {
 }
 
 Expression Parser::number() {
-  const size_t at = here(), first = at_;
+  const size_t at = here();
+  const size_t first = at_;
   if (const auto whole = plain_number()) return make_constant(*whole, *whole > INT32_MAX ? type_longlong : type_long);
   const auto digits = [&] {
     while (is_digit(peek())) ++at_;
@@ -310,7 +311,8 @@ Expression Parser::number() {
 }
 
 Expression Parser::string() {
-  constexpr Text letters = u"nrtbfv", meanings = u"\n\r\t\b\f\v";
+  constexpr Text letters = u"nrtbfv";
+  constexpr Text meanings = u"\n\r\t\b\f\v";
   const size_t at = here();
   if (const auto plain = plain_string()) return make_constant(*plain, type_string);
   std::u16string text;

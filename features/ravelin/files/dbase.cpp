@@ -12,18 +12,24 @@ namespace {
 
 struct Layout {
   size_t head, descriptor;  // bytes
-  size_t width_at, places_at;
-  size_t most_fields, longest_record;
+  size_t width_at;
+  size_t places_at;
+  size_t most_fields;
+  size_t longest_record;
   int64_t most_records;
 };
-constexpr Layout layout_2{8, 16, 12, 15, 32, 1000, 65535}, layout_3{32, 32, 16, 17, 255, 65535, INT32_MAX};
-constexpr size_t whole_head_2 = 8 + 32 * 16 + 1, name_length = 10;
-constexpr char fields_end = '\r', file_end = '\x1A';
+constexpr Layout layout_2{8, 16, 12, 15, 32, 1000, 65535};
+constexpr Layout layout_3{32, 32, 16, 17, 255, 65535, INT32_MAX};
+constexpr size_t whole_head_2 = 8 + 32 * 16 + 1;
+constexpr size_t name_length = 10;
+constexpr char fields_end = '\r';
+constexpr char file_end = '\x1A';
 
 struct DbaseField {
   std::string name;
   char kind = 'C';
-  size_t width = 1, places = 0;
+  size_t width = 1;
+  size_t places = 0;
 };
 
 void put_number(std::string& bytes, size_t at, uint64_t number, size_t count) {
@@ -141,7 +147,9 @@ void Writer::measure(size_t column, DbaseField& field) {
 std::string Writer::head(size_t record_length) const {
   const DateTime today = datetime_now();
   std::string bytes(version_2_ ? whole_head_2 : layout_.head + fields_.size() * layout_.descriptor + 1, '\0');
-  const auto day = uint64_t(today.day), month = uint64_t(today.month + 1), year = uint64_t(today.year);
+  const auto day = uint64_t(today.day);
+  const auto month = uint64_t(today.month + 1);
+  const auto year = uint64_t(today.year);
   bytes[0] = version_2_ ? 2 : 3;
   if (version_2_) {
     put_number(bytes, 1, uint64_t(table_.rows), 2);
@@ -234,8 +242,8 @@ void read_dbase(std::string_view bytes, const RecordSink& sink) {
   const bool version_2 = bytes[0] == 2;
   const Layout& layout = version_2 ? layout_2 : layout_3;
   const size_t records = version_2 ? get_number(bytes, 1, 2) : get_number(bytes, 4, 4);
-  const size_t head = version_2 ? whole_head_2 : get_number(bytes, 8, 2),
-               length = get_number(bytes, version_2 ? 6 : 10, 2);
+  const size_t head = version_2 ? whole_head_2 : get_number(bytes, 8, 2);
+  const size_t length = get_number(bytes, version_2 ? 6 : 10, 2);
   if (head > bytes.size() || !length || records > (bytes.size() - head) / length) no_dbase();
   std::vector<DbaseField> fields;
   size_t used = 1;

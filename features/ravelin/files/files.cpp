@@ -210,7 +210,8 @@ class Import {
   size_t passed_over_ = 0;  // columns
   std::vector<RowSlot> slots_;
   int64_t line_ = 0;
-  bool pasted_ = false, has_values_ = false;
+  bool pasted_ = false;
+  bool has_values_ = false;
   std::optional<Calculator> reader_;  // of what people write
   std::vector<size_t> order_;         // the field for each column, if they have names
   Kept kept_;

@@ -68,8 +68,8 @@ std::u16string FormWriter::choice_input(int column, Text name, const std::u16str
   const Editor editor = block(column).choice<Editor>(u"editor");
   if (editor == Editor::check) {
     // A box that is off posts nothing, so a hidden field in front of it says what that means.
-    const std::u16string on = choices.empty() ? u"1" : choices[0].first,
-                         off = choices.size() < 2 ? u"0" : choices[1].first;
+    const std::u16string on = choices.empty() ? u"1" : choices[0].first;
+    const std::u16string off = choices.size() < 2 ? u"0" : choices[1].first;
     return format_text(
         u"<input type=\"hidden\" name=\"%s\" value=\"%s\"><input type=\"checkbox\" name=\"%s\" value=\"%s\"%s>", name,
         escaped(value == on ? off : value), name, escaped(on), value == on ? u" checked" : u"");
@@ -182,7 +182,8 @@ std::u16string url_decoded(Text text) {
 
 struct Posted {
   int32_t id;
-  std::u16string column, text;
+  std::u16string column;
+  std::u16string text;
 };
 
 // Fields that aren't ID.COLUMN belong to the page. Of two in a row with one name, the second counts.

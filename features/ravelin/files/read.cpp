@@ -119,7 +119,8 @@ void read_delimited_file(const std::string& path, DelimitedReader reader) try {
   uint64_t offset = mark_of(encoding).size();
   std::string bytes;
   for (bool more = true; more;) {
-    const size_t kept = bytes.size(), wanted = std::max<size_t>(kept, 1 << 16);
+    const size_t kept = bytes.size();
+    const size_t wanted = std::max<size_t>(kept, 1 << 16);
     bytes.resize(kept + wanted);
     const size_t count = read_at(file.get(), std::as_writable_bytes(std::span(bytes)).subspan(kept), offset);
     bytes.resize(kept + count);
@@ -198,7 +199,8 @@ class XmlRows final : public XmlContent {
   int depth_ = 0;
   int64_t row_ = 1;
   bool has_known_ = false, has_others_ = false;  // elements for a column; what is for none
-  bool has_text_ = false, has_attributes_ = false;
+  bool has_text_ = false;
+  bool has_attributes_ = false;
 };
 
 DelimitedReader delimited_reader(FileType type, const RecordSink& sink) {

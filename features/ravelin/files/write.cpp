@@ -54,7 +54,9 @@ class TextOutput {
 bool needs_quotes(Text field, const Delimiters& with) {
   const auto has = [&](Text part) { return !part.empty() && field.find(part) != Text::npos; };
   const auto first = [](Text part) { return part.empty() ? u'\n' : part[0]; };
-  const char16_t a = first(with.separator), b = first(with.quote), c = first(with.line_end);
+  const char16_t a = first(with.separator);
+  const char16_t b = first(with.quote);
+  const char16_t c = first(with.line_end);
   bool suspect = false;
   for (const char16_t unit : field)
     suspect |= (unit == a) | (unit == b) | (unit == c) | (unit == u'\r') | (unit == u'\n');
@@ -142,7 +144,8 @@ void write_html(TextOutput& out, Table& table, bool headings, Encoding encoding,
 }  // namespace
 
 void append_escaped(std::u16string& markup, Text text) {
-  constexpr Text signs = u"&<>\"'\r", entities[] = {u"&amp;", u"&lt;", u"&gt;", u"&quot;", u"&#39;", u"&#13;"};
+  constexpr Text signs = u"&<>\"'\r";
+  constexpr Text entities[] = {u"&amp;", u"&lt;", u"&gt;", u"&quot;", u"&#39;", u"&#13;"};
   for (const char16_t c : text) {
     if (const size_t sign = signs.find(c); sign != Text::npos) markup += entities[sign];
     else markup += c;

@@ -119,7 +119,8 @@ int32_t fngrAddData(ObThis* s, uint32_t count) {
 
 int32_t fngrInsertData(ObThis* s, uint32_t count) {
   GraphCall call(s, count);
-  const size_t series = call.index(), point = call.index();
+  const size_t series = call.index();
+  const size_t point = call.index();
   const Entry entry(call);
   return call.long_number_of(
       call.changed(call.ready() ? call->insert_value(series, point, entry.value, entry.key) : GraphModel::Place()));
@@ -127,14 +128,16 @@ int32_t fngrInsertData(ObThis* s, uint32_t count) {
 
 int32_t fngrModifyData(ObThis* s, uint32_t count) {
   GraphCall call(s, count);
-  const size_t series = call.index(), point = call.index();
+  const size_t series = call.index();
+  const size_t point = call.index();
   const Entry entry(call);
   return call.status(call.changed(call.ready() && call->change_value(series, point, entry.value, entry.key)));
 }
 
 int32_t fngrDeleteData(ObThis* s, uint32_t count) {
   GraphCall call(s, count);
-  const size_t series = call.index(), point = call.index();
+  const size_t series = call.index();
+  const size_t point = call.index();
   if (!call.ready() || !call->has_point(series, point)) return call.status(false);
   call->remove_value(series, point);
   return call.status(call.changed(true));
@@ -157,7 +160,8 @@ int32_t fngrDataCount(ObThis* s, uint32_t count) {
 
 int32_t fngrGetData(ObThis* s, uint32_t count) {
   GraphCall call(s, count);
-  const size_t series = call.index(), point = call.index();
+  const size_t series = call.index();
+  const size_t point = call.index();
   const Datum* const datum = datum_at(call, series, point);
   call.null |= !datum || datum->type != type_double;
   return call.answer(node_double(call.null ? 0 : datum->number));
@@ -165,7 +169,8 @@ int32_t fngrGetData(ObThis* s, uint32_t count) {
 
 int32_t fngrGetDataValue(ObThis* s, uint32_t count) {
   GraphCall call(s, count);
-  const size_t series = call.index(), point = call.index();
+  const size_t series = call.index();
+  const size_t point = call.index();
   RefPackage* const variable = call.place();
   const Datum* const datum = datum_at(call, series, point);
   const OBDATA* const old = variable ? ot_ref_place(s, *variable) : nullptr;

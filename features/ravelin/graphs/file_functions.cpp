@@ -89,7 +89,8 @@ struct ImportCall : GraphCall {
     if (!ready() || first_line < 1 || first_field < 1 || (last_line >= 0 && last_line < first_line))
       return answer(node_long(-1));
     GraphModel draft = *model;
-    int32_t line = 0, added = 0;
+    int32_t line = 0;
+    int32_t added = 0;
     try {
       read([&](std::span<const Cell> cells) {
         if (++line >= first_line) added = add(draft, cells) ? added + 1 : -1;
@@ -112,7 +113,9 @@ struct ImportCall : GraphCall {
 
   std::optional<FileType> type;
   Text source;
-  int32_t first_line = 1, last_line = -1, first_field = 1;
+  int32_t first_line = 1;
+  int32_t last_line = -1;
+  int32_t first_field = 1;
 };
 
 bool save(GraphCall& call, const std::string& path, FileType type, bool headings, Encoding encoding) {

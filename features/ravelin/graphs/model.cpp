@@ -214,7 +214,8 @@ GraphModel::Place GraphModel::insert_value(size_t series, size_t point, const Da
 }
 
 bool GraphModel::change_value(size_t series, size_t point, const Datum& given, const std::optional<Datum>& key) {
-  const std::optional<Datum> value = admit_value(given), new_key = key ? admit_key(*key) : std::nullopt;
+  const std::optional<Datum> value = admit_value(given);
+  const std::optional<Datum> new_key = key ? admit_key(*key) : std::nullopt;
   if (!value || !has_point(series, point) || (key && !new_key)) return false;
   if (key && !lists_ && find_category(*new_key).value_or(point) != point) return false;
   put(series, point, *value);
@@ -309,7 +310,8 @@ int32_t GraphModel::style(size_t series, Place point, Style::Key key) const {
       return circle_box_diamond_arrows[series % 5];
     }
     case Style::line: {
-      constexpr int32_t continuous = 0, none = 5;
+      constexpr int32_t continuous = 0;
+      constexpr int32_t none = 5;
       const bool is_line = settings_.type == GraphType::line || settings_.type == GraphType::line_3d;
       return is_line || style(series, {}, Style::overlay) ? continuous : none;
     }

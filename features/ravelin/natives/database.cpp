@@ -88,7 +88,8 @@ int32_t fnGetTrans(ObThis* s, uint32_t count) {
 // Of a transaction object: (statement, head, ref error)
 int32_t fnzqSyntaxFromSQL(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
-  const Text statement = arguments.text(), head = arguments.text();
+  const Text statement = arguments.text();
+  const Text head = arguments.text();
   RefPackage* const reason = arguments.place();
   if (arguments.null) return arguments.answer_text({});
   db::Connection* const connection = rtdb_connection(s, ot_get_curr_obinst_expr(s));
@@ -127,7 +128,8 @@ int32_t fnDBCancel(ObThis* s, uint32_t count) {
 
 int32_t fnUpdate(ObThis* s, uint32_t count) {
   Call call(s, count);
-  const bool accept = !call.more() || call.boolean(), reset = !call.more() || call.boolean();
+  const bool accept = !call.more() || call.boolean();
+  const bool reset = !call.more() || call.boolean();
   return call.status(!call.ready() || call->update(accept, reset));
 }
 

@@ -118,7 +118,8 @@ int32_t ZQ_GenerateHTMLForm(ObThis* s, uint32_t count) {
   FormRange range;
   if (call.more()) range = {call.whole(), call.whole(), call.integer(), call.integer()};
   if (call.more()) range.buffer = call.buffer();
-  std::u16string form, style;
+  std::u16string form;
+  std::u16string style;
   if (!call.ready() || !write_html_form(*call.store, action, range, form, style)) return call.status(false);
   ot_assign_ref_string(s, form_place, form);
   ot_assign_ref_string(s, style_place, style);
@@ -127,7 +128,8 @@ int32_t ZQ_GenerateHTMLForm(ObThis* s, uint32_t count) {
 
 int32_t fnzqSetHTMLAction(ObThis* s, uint32_t count) {
   Call call(s, count);
-  const Text word = call.text(), posted = call.text();
+  const Text word = call.text();
+  const Text posted = call.text();
   if (!call.ready()) return call.status(false);
   const std::optional<int> number = word.empty() ? 0 : word_number(find_attribute(Kind::button, u"runs")->words, word);
   if (!number) return call.status(call->fail(u"there is no action '%s'", word));

@@ -71,7 +71,8 @@ struct ImportCall : Call {
 
   std::optional<FileType> type;
   Text source;
-  bool null_type = false, null_source = false;
+  bool null_type = false;
+  bool null_source = false;
   ImportRange range;
 };
 

@@ -196,7 +196,8 @@ bool fnGetItemDecimal(QuickCall call) { return read_item<read_decimal>(call); }
 template <class Put>
 static bool put_quickly(QuickCall call, const QuickItem& item, const Put& put) {
   const OBDATA& given = call[2];
-  const bool is_long = call.has(2, type_long), is_whole = is_long || call.has(2, type_integer);
+  const bool is_long = call.has(2, type_long);
+  const bool is_whole = is_long || call.has(2, type_integer);
   const int32_t whole = is_long ? int32_t(given.u) : int16_t(given.u);
   switch (item.cells->type()) {
     case type_long:

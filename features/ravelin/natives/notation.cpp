@@ -66,7 +66,8 @@ class Access {
 bool Access::leads_on() const {
   if (!target_.block) return false;
   const Kind kind = target_.block->kind;
-  const Text rest = target_.rest, computed = rest.substr(std::min<size_t>(rest.size(), 8));
+  const Text rest = target_.rest;
+  const Text computed = rest.substr(std::min<size_t>(rest.size(), 8));
   if (same_name(rest, u"formula")) return find_attribute(kind, u"ink");
   return rest.empty() || begins_attribute(kind, same_name(rest.substr(0, 8), u"formula.") ? computed : rest);
 }
@@ -102,7 +103,8 @@ void Access::set(const OBDATA& node) {
   if (names(u"items")) return set_all_items(node);
   if (!target_.attribute) throw Failure{names(u"") ? wrong_count : leads_on() ? other_fault : unknown_name};
   const Attribute& attribute = *target_.attribute;
-  std::u16string buffer, text = plain_text(value_of(node, buffer), node.type);
+  std::u16string buffer;
+  std::u16string text = plain_text(value_of(node, buffer), node.type);
   const bool textual = node.type == type_string || node.type == type_character;
   const bool any_value = !target_.computed && attribute.path == u"initial_value";
   if (node.is_array() || node.is_object() || node.type == type_blob) throw Failure{wrong_type};

@@ -15,7 +15,8 @@ int32_t count_rows(ObThis* s, Buffer buffer) {
 
 int32_t FN_ZQRowsCopyMove(ObThis* s, uint32_t count, bool move) {
   Call call(s, count);
-  const int32_t first = call.whole(), last = call.whole();
+  const int32_t first = call.whole();
+  const int32_t last = call.whole();
   const Buffer from = call.buffer();
   const StorePtr target = call.other_store();
   const int32_t before = call.whole();
@@ -79,7 +80,8 @@ bool fnDeleteRow(QuickCall call) {
 
 int32_t fnzqRowsDiscard(ObThis* s, uint32_t count) {
   Call call(s, count);
-  const int32_t first = call.whole(), last = call.whole();
+  const int32_t first = call.whole();
+  const int32_t last = call.whole();
   const Buffer buffer = call.buffer();
   return call.status(call.ready() && call->discard_rows(first, last, buffer));
 }
@@ -143,7 +145,8 @@ int32_t fnFilter(ObThis* s, uint32_t count) {
 int32_t fnzqFind(ObThis* s, uint32_t count) {
   Call call(s, count);
   const Text condition = call.text();
-  const int32_t from = call.whole(), to = call.whole();
+  const int32_t from = call.whole();
+  const int32_t to = call.whole();
   return call.long_result(call.ready() ? call->find(condition, from, to) : -1);
 }
 

@@ -71,7 +71,8 @@ int32_t fnzqCrosstabDialog(ObThis* s, uint32_t count) {
 int32_t fnzqOleActivate(ObThis* s, uint32_t count) {
   Call call(s, count);
   const int32_t row = call.whole();
-  const int column = call.column(), verb = call.integer();
+  const int column = call.column();
+  const int verb = call.integer();
   const auto view = view_of(call);
   if (view && !(call->row_id(row) && call->has_column(column) &&
                 call->definition().field(column - 1).block->choice<Editor>(u"editor") == Editor::ole))
@@ -84,7 +85,8 @@ int32_t fnzqOleActivate(ObThis* s, uint32_t count) {
 // A server component has nobody to answer a dialog.
 int32_t fnzqPrint(ObThis* s, uint32_t count) {
   Call call(s, count);
-  const bool cancel_dialog = !call.more() || call.boolean(), print_dialog = call.more() && call.boolean();
+  const bool cancel_dialog = !call.more() || call.boolean();
+  const bool print_dialog = call.more() && call.boolean();
   Pages* const pages = call.ready() ? call->pages_or_error() : nullptr;
   return call.status(pages &&
                      pages->print(cancel_dialog && !s->server_component, print_dialog && !s->server_component));

@@ -41,7 +41,8 @@ double to_double(const Value& number) {
 // ---- Dates and times
 
 int64_t pack(const DateTime& moment) {
-  int64_t day = 0, second = 0;
+  int64_t day = 0;
+  int64_t second = 0;
   if (moment.has_date()) day = ((moment.year + 1900) * 16 + moment.month) * 32 + std::max<int>(moment.day, 1);
   if (moment.has_time()) second = (moment.hour * 64 + moment.minute) * 64 + moment.second;
   return (day << 17 | second) << fraction_bits | (moment.has_time() ? moment.microseconds : 0);
@@ -106,7 +107,8 @@ bool parse_whole(Text text, Value& value) {
     value = number;
     return true;
   }
-  Decimal number, whole;
+  Decimal number;
+  Decimal whole;
   value = Decimal{};
   if (!dec_from_string(number, text) || !dec_truncate(whole, number, 0) || dec_compare(whole, number)) return false;
   value = whole;

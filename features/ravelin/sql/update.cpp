@@ -22,7 +22,8 @@ Value to_be_written(const Value& value, uint16_t type) {
 bool keeps(const db::Column& column, const Field& field, const Value& value) {
   if (is_null(value) || field.type == type_blob) return true;
   const bool whole = db::group_of(column.type) == db::Group::whole;  // of whatever size: the server has taken it
-  std::u16string there, back;
+  std::u16string there;
+  std::u16string back;
   Value stored = value;
   if (!db::convert(stored, whole ? db::Type::int64 : column.type, there)) return false;
   if (auto* number = std::get_if<double>(&stored); number && column.type == db::Type::real32) *number = float(*number);
@@ -41,8 +42,10 @@ struct FilledItem {
   RowSlot slot;
   int column;
   int32_t row_id;
-  bool row_is_new, is_changed;
-  Kept before, now;
+  bool row_is_new;
+  bool is_changed;
+  Kept before;
+  Kept now;
   std::optional<uint64_t> author;  // before, in an exchange
 };
 
@@ -161,7 +164,9 @@ class Update final : RowOperation {
     rows_->journal = nullptr;
   }
   bool run(bool reset);
-  int32_t inserted = 0, updated = 0, deleted = 0;
+  int32_t inserted = 0;
+  int32_t updated = 0;
+  int32_t deleted = 0;
 
  private:
   struct Step {
@@ -301,7 +306,10 @@ void Update::write_insert(RowSlot slot, std::span<const int> given) {
 }
 
 bool Update::insert(RowSlot slot) {
-  std::vector<int> given, read, left_out, rounded;
+  std::vector<int> given;
+  std::vector<int> read;
+  std::vector<int> left_out;
+  std::vector<int> rounded;
   for (int index = 0; index < count_; ++index) {
     const bool null = is_null(rows_->get(slot, index));
     const bool expected = column(index).automatic || (column(index).key && names_.returning);
@@ -423,7 +431,8 @@ bool Update::change_again(RowSlot slot, std::span<const int> set, std::vector<Co
   if (now->empty()) return conflict();
   std::u16string unused;
   for (size_t i = 0; i < conditions.size(); ++i) {
-    Value theirs = (*now)[i], ours = conditions[i].value;
+    Value theirs = (*now)[i];
+    Value ours = conditions[i].value;
     const Field& field = column(wanted[i]);
     if (!fit(theirs, field, unused) || !fit(ours, field, unused) || !same(theirs, ours)) return conflict();
     conditions[i].value = (*now)[i];

@@ -9,7 +9,8 @@ namespace {
 
 // What is told of a row. `settled`: an update has been since, so it only matters to those who have the row otherwise.
 struct Told {
-  static constexpr uint8_t deleted = 1, settled = 2;
+  static constexpr uint8_t deleted = 1;
+  static constexpr uint8_t settled = 2;
 };
 
 // An automatic key comes from the database, so a row that has one is stored there.
@@ -80,7 +81,8 @@ uint64_t arrived_from(db::Bytes cookie, uint64_t sender) {
   BlobReader in(cookie, BlobKind::cookie);
   uint64_t arrived = 0;
   for (size_t left = in.count(16); left; --left) {
-    const uint64_t who = in.number(8), edits = in.number(8);
+    const uint64_t who = in.number(8);
+    const uint64_t edits = in.number(8);
     if (who == sender) arrived = edits;
   }
   in.finish();
@@ -90,7 +92,8 @@ uint64_t arrived_from(db::Bytes cookie, uint64_t sender) {
 // ---- Receiving
 
 struct Sent {
-  bool deleted, settled;
+  bool deleted;
+  bool settled;
   uint64_t edit;
   std::vector<Exchange::Name> names;  // the sender's own comes first
   RowImage row;
@@ -126,7 +129,8 @@ class Merge {
   Rows& rows_;
   Exchange& exchange_;
   const std::span<const Field> columns_ = store_.definition().columns();
-  uint64_t sender_ = 0, edits_ = 0;
+  uint64_t sender_ = 0;
+  uint64_t edits_ = 0;
   std::vector<Sent> sent_;
   std::unordered_map<int32_t, RowSlot> by_id_;
   std::multimap<std::u16string, RowSlot> by_key_;  // those that no row has claimed
@@ -144,7 +148,8 @@ bool Merge::read(db::Bytes bytes) {
   const auto known = exchange_.arrived.find(sender_);
   std::unordered_set<int32_t> ids;
   for (size_t left = in.count(14); left; --left) {
-    const uint64_t told = in.number(1), edit = in.number(8);
+    const uint64_t told = in.number(1);
+    const uint64_t edit = in.number(8);
     std::vector<Exchange::Name> names(has_names ? in.count(12) : 0);
     for (auto& [store, id] : names) {
       store = in.number(8);

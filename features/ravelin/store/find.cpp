@@ -171,7 +171,8 @@ class TermReader {
   }
 
   bool read_text(Value& value) {
-    const char16_t quote = peek(), *const begin = at_ + 1;
+    const char16_t quote = peek();
+    const char16_t* const begin = at_ + 1;
     if (quote != u'\'' && quote != u'"') return false;
     for (at_ = begin; at_ < end_ && *at_ != quote; ++at_)
       if (*at_ == u'~') return false;
@@ -234,7 +235,9 @@ int32_t search(Rows& rows, std::span<const Term> terms, int32_t from, int32_t to
   const KeyIndex* index = wanted.columns.empty() ? nullptr : rows.keys(wanted.columns);
   const bool has_index = index;
   const auto within = [&](int32_t row) { return (to - row) * step >= 0; };
-  int32_t found = 0, near = 0, looked_at = 0;
+  int32_t found = 0;
+  int32_t near = 0;
+  int32_t looked_at = 0;
   for (int32_t row = from; !found && within(row); row += step) {
     // Rows with the same key are often neighbours, and then it is quicker to look at them.
     if (index && --near < 0) {

@@ -24,7 +24,8 @@ void FN_DataStoreFieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint32_t field) 
 }
 
 struct HostFields {
-  uint16_t data_object, object;
+  uint16_t data_object;
+  uint16_t object;
 };
 HostFields fields_of(ObThis* s, const OB_OBJECT_BASE* object) {
   if (ob_get_obinst_system_class(s, object) == ids::type::ravelin)

@@ -220,7 +220,8 @@ bool Store::discard_rows(int32_t first, int32_t last, Buffer buffer) {
 // `before` counts the rows as they were. The current row moves along.
 void Store::move_within(int32_t first, int32_t last, Buffer from, int32_t before, Buffer to) {
   if (from == to && before > first) before = std::max(first, before - (last - first + 1));
-  const int32_t current = current_id_, announced = announced_id_;
+  const int32_t current = current_id_;
+  const int32_t announced = announced_id_;
   std::optional<std::u16string> pending = pending_;
   const std::vector<RowSlot> slots = rows_->take(from, first, last);
   for (const RowSlot slot : slots)

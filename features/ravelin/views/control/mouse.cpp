@@ -10,8 +10,10 @@ namespace {
 
 using ui::Mouse;
 
-constexpr int32_t reach = 3, least_size = 8;
-constexpr uint32_t scroll_timer = 1, scroll_interval = 50;
+constexpr int32_t reach = 3;
+constexpr int32_t least_size = 8;
+constexpr uint32_t scroll_timer = 1;
+constexpr uint32_t scroll_interval = 50;
 
 std::u16string in_units(const Definition& definition, int32_t pixels) {
   return double_text(std::round(pixels / definition.pixels_per_unit() * 100) / 100);
@@ -139,7 +141,8 @@ void Viewer::work_item(const Found& found, const Mouse& mouse, bool was_current)
   if (!edit || !edit->bounds().contains(mouse.at) || (found.cell && !was_current) || ui::desktop().capture()) return;
   if (!found.cell && !was_current && edit->text().empty())
     return edit->select_all();  // an empty mask is filled from its start
-  constexpr uint32_t left_held = 1, shift_held = 4;
+  constexpr uint32_t left_held = 1;
+  constexpr uint32_t shift_held = 4;
   const Point within = mouse.at - edit->bounds().origin();
   edit->behave({.message = mouse.action == Mouse::down ? WM_LBUTTONDOWN : WM_LBUTTONDBLCLK,
                 .wparam = left_held | (mouse.with.shift && was_current ? shift_held : 0),

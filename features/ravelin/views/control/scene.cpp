@@ -102,7 +102,8 @@ void Viewer::compose() {
     }
     y += stripe.height;
   }
-  const int32_t width = client().width, bottom = pane_area(0).bottom();
+  const int32_t width = client().width;
+  const int32_t bottom = pane_area(0).bottom();
   add_strips(scene, header, 0, {0, 0, width, scene.body.y});
   add_strips(scene, footer, scene.body.bottom(), {0, scene.body.bottom(), width, bottom - scene.body.bottom()});
   scene_ = store == store_ ? std::move(scene) : Scene();
@@ -226,7 +227,8 @@ void Viewer::paint_indicator(Canvas& canvas, const Strip& strip) const {
                 area.y + indicator_offset_.y + std::max(line - size.height, 0) / 2, size.width, size.height});
   if (indicator_ == Indicator::picture) canvas.image(*indicator_image_, place);
   if (indicator_ != Indicator::hand) return;
-  const int32_t back = right_to_left() ? place.right() : place.x, tip = right_to_left() ? place.x : place.right();
+  const int32_t back = right_to_left() ? place.right() : place.x;
+  const int32_t tip = right_to_left() ? place.x : place.right();
   const Point corners[] = {{back, place.y}, {tip, place.y + size.height / 2}, {back, place.bottom()}};
   canvas.polygon(corners, {look::accent}, look::accent);
 }

@@ -9,7 +9,8 @@ namespace {
 
 using ui::Axis, ui::ScrollCode;
 
-constexpr int32_t divider_width = 4, step_across = 24;
+constexpr int32_t divider_width = 4;
+constexpr int32_t step_across = 24;
 
 // Nothing but its scroll bar.
 class PaneBar final : public ui::Widget {
@@ -204,7 +205,8 @@ int32_t Viewer::turn_page(int direction) {
   refresh();
   if (shows(store) && store->is_document()) return scroll(Scroll::to_row, store->current_row() + direction);
   if (!shows(store) || !scene_.layout) return -1;
-  const int32_t current = store->current_row(), rows = store->row_count();
+  const int32_t current = store->current_row();
+  const int32_t rows = store->row_count();
   if (scene_.layout->form) return scroll(Scroll::to_row, current + direction);
   Mark top;
   {

@@ -4,7 +4,8 @@
 namespace kx::ravelin {
 namespace {
 
-constexpr int32_t step = 20, tall = 64;
+constexpr int32_t step = 20;
+constexpr int32_t tall = 64;
 
 }  // namespace
 

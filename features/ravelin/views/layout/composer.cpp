@@ -88,7 +88,8 @@ bool is_total(const Piece& piece) {
 int32_t push_down(std::vector<Piece>& pieces) {
   std::map<int32_t, int32_t> bottoms;  // as they were, and the lowest that each has become
   const auto shift_at = [&](int32_t y) {
-    int32_t shift = 0, lowest = INT32_MIN;
+    int32_t shift = 0;
+    int32_t lowest = INT32_MIN;
     for (auto one = bottoms.begin(); one != bottoms.end() && one->first <= y; ++one) {
       lowest = std::max(lowest, one->second);
       shift = lowest - one->first;
@@ -120,7 +121,8 @@ Rect Piece::inner() const {
 
 // A box for many lines is filled from the top, and so is a very tall one.
 int32_t Piece::lines_top() const {
-  const int32_t line = draw::metrics(look.font).height, spare = first_height - line;
+  const int32_t line = draw::metrics(look.font).height;
+  const int32_t spare = first_height - line;
   if (lines && !cell && box.height == first_height && editor != Editor::lines)
     return box.y + std::max((first_height - lines->size().height + 1) / 2, 0);
   const bool tall = spare > (editor == Editor::lines || lines ? 1 : 4) * line;
@@ -254,7 +256,8 @@ void Composer::fill_field(Piece& piece, const Item& item, Place place) {
 void Composer::add_options(Piece& piece, const Value& value) const {
   const Field& field = layout_->definition->field(piece.field);
   if (piece.editor == Editor::check) {
-    const int32_t spare = piece.box.width - ui::look::mark_size, margin = piece.cell ? text_margin : 2;
+    const int32_t spare = piece.box.width - ui::look::mark_size;
+    const int32_t margin = piece.cell ? text_margin : 2;
     int32_t x = margin;
     if (piece.look.align == draw::Align::center) x = spare / 2;
     if (piece.look.align == draw::Align::right) x = spare - margin;

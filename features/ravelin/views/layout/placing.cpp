@@ -6,8 +6,11 @@
 namespace kx::ravelin {
 namespace {
 
-constexpr int32_t form_margin = 12, button_margin = 6, graph_margin = 16;
-constexpr Size button_size{75, 23}, graph_size{400, 250};
+constexpr int32_t form_margin = 12;
+constexpr int32_t button_margin = 6;
+constexpr int32_t graph_margin = 16;
+constexpr Size button_size{75, 23};
+constexpr Size graph_size{400, 250};
 
 bool has_formula(const Block& block, std::initializer_list<Text> paths) {
   return std::ranges::any_of(paths, [&](Text path) { return block.formula(path); });
@@ -53,7 +56,9 @@ class Placer {
   Band band_;
   const bool detail_;
   int32_t margin_ = 0, captions_ = 0;  // the width of a form's labels
-  int32_t x_ = 0, y_ = 0, bottom_ = 0;
+  int32_t x_ = 0;
+  int32_t y_ = 0;
+  int32_t bottom_ = 0;
   size_t line_start_ = 0;
   int line_ = 0;
 };
@@ -160,10 +165,12 @@ const Item* Placer::column_above(const Block& block) const {
 
 void Placer::place(Item item) {
   const Block& block = *item.block;
-  const bool spaced = stands_apart(block) && !layout_.form, drawing = block.kind >= Kind::graph;
+  const bool spaced = stands_apart(block) && !layout_.form;
+  const bool drawing = block.kind >= Kind::graph;
   if (begins_line(block)) end_line();
   const Item* const column = column_above(block);
-  const bool first = line_start_ == band_.items.size(), captioned = has_caption(block);
+  const bool first = line_start_ == band_.items.size();
+  const bool captioned = has_caption(block);
   if (get_.given(block, u"x")) {
     item.bounds.x = get_.pixels(block, u"x");
   } else if (column) {

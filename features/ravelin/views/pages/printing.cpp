@@ -152,7 +152,8 @@ bool Report::print(bool cancel_dialog, bool print_dialog) {
   if (print_dialog && !printing::ask_before_printing(s, settings, &work.range))
     return store_.fail(u"printing was cancelled");
   if (!work.choose_pages(settings)) return false;
-  const int32_t count = int32_t(work.pages.size()), copies = std::max(std::exchange(settings.copies, 1), 1);
+  const int32_t count = int32_t(work.pages.size());
+  const int32_t copies = std::max(std::exchange(settings.copies, 1), 1);
   if (store_.raise(kxm_zqnprintstart, {node_long(count)})) return store_.fail(u"a script has refused the printing");
 
   const std::u16string title = title_of(store_);
