@@ -10,7 +10,7 @@ namespace kx::ravelin {
 
 using draw::Align;
 
-// They take long for many figures, so the model keeps them.
+// Measuring many figures takes long, so the model keeps the result.
 struct TableMeasures {
   draw::Font font;
   std::u16string format;
@@ -106,8 +106,12 @@ Crosstab::Crosstab(const GraphElement& e, ModelPtr model, int32_t width, int32_t
       bold_(bold(e.font)), line_(draw::metrics(e.font).height + 6) {
   const Text format = e.block.text(u"format");
   measures_ = model_->measures;
-  if (!measures_ || measures_->font != font_ || measures_->format != format || measures_->for_paper != for_paper_)
-    model_->measures = measures_ = std::make_shared<TableMeasures>(measured(*model_, font_, bold_, format, for_paper_));
+  const bool holds =
+      measures_ && measures_->font == font_ && measures_->format == format && measures_->for_paper == for_paper_;
+  if (!holds) {
+    measures_ = std::make_shared<TableMeasures>(measured(*model_, font_, bold_, format, for_paper_));
+    model_->measures = measures_;
+  }
   arrange(width, most);
 }
 
@@ -122,7 +126,10 @@ void Crosstab::arrange(int32_t width, int32_t most) {
     across_ = count;
     const double factor = std::max(double(width) / double(total), 1.);
     double edge = 0;
-    for (const int32_t one : own) edges_.push_back(int32_t(std::min((edge += (one + 2 * padding) * factor) + .5, 1e8)));
+    for (const int32_t one : own) {
+      edge += (one + 2 * padding) * factor;
+      edges_.push_back(int32_t(std::min(edge + .5, 1e8)));
+    }
     return;
   }
   for (const int32_t one : std::span(own).subspan(1)) widest = std::max<int64_t>(widest, one + 2 * padding);
@@ -135,9 +142,10 @@ void Crosstab::arrange(int32_t width, int32_t most) {
 }
 
 std::u16string Crosstab::text(size_t line, size_t column) const {
-  if (!line) return column ? TextLook().formatted(model_->series()[column - 1].label) : u"";
-  return column ? formatted(*measures_, model_->value(column - 1, line - 1))
-                : TextLook().formatted(model_->categories()[line - 1]);
+  if (!line && !column) return u"";
+  if (!line) return TextLook().formatted(model_->series()[column - 1].label);
+  if (!column) return TextLook().formatted(model_->categories()[line - 1]);
+  return formatted(*measures_, model_->value(column - 1, line - 1));
 }
 
 // ---- Heights
@@ -155,7 +163,9 @@ size_t Crosstab::block_at(int32_t y) const {
 
 Crosstab::Stretch Crosstab::whole_at(int32_t y, int32_t start, int32_t page) const {
   const size_t block = block_at(y);
-  const int32_t top = top_of(block), end = end_of(block), first = block ? top : 0;  // with the title
+  const int32_t top = top_of(block);
+  const int32_t end = end_of(block);
+  const int32_t first = block ? top : 0;  // with the title
   if (y >= end) return {y, y};
   if (first >= start && end - first <= page) return {first, end};
   if (const int32_t body = top + 2 * line_; y < body && first >= start) return {first, body};
@@ -166,7 +176,8 @@ Crosstab::Stretch Crosstab::whole_at(int32_t y, int32_t start, int32_t page) con
 Crosstab::Stretch Crosstab::headings_for(int32_t y) const {
   const size_t block = block_at(y);
   const int32_t top = top_of(block);
-  return y >= top + line_ && y < end_of(block) ? Stretch{top, top + line_} : Stretch();
+  if (y < top + line_ || y >= end_of(block)) return {};
+  return {top, top + line_};
 }
 
 // ---- Painting
@@ -177,7 +188,8 @@ void Crosstab::paint(draw::Canvas& canvas, Rect area) const {
   // On paper a line belongs to one page: readers of the file would find it twice.
   const auto shows = [&](int32_t y) {
     const int32_t middle = y + line_ / 2;
-    return for_paper_ ? middle >= seen.y && middle < seen.bottom() : y + line_ > seen.y && y < seen.bottom();
+    if (for_paper_) return middle >= seen.y && middle < seen.bottom();
+    return y + line_ > seen.y && y < seen.bottom();
   };
   if (!title_.empty() && shows(area.y))
     canvas.label(title_, {area.x, area.y, area.width, line_}, bold_, ink_, {.ellipsis = true, .for_paper = for_paper_});
@@ -213,8 +225,8 @@ GraphHit Crosstab::at(draw::Point p) const {
   const int32_t line = (p.y - top_of(block)) / line_;
   const int32_t column = int32_t(std::ranges::upper_bound(edges_, p.x) - edges_.begin()) - 1;
   const int32_t series = column > 0 ? int32_t(block * across_) + column : 0;
-  if (line >= int32_t(lines()) || column < 0 || column > int32_t(across_) || series > std::ssize(model_->series()))
-    return {};
+  if (line >= int32_t(lines()) || column < 0 || column > int32_t(across_)) return {};
+  if (series > std::ssize(model_->series())) return {};
   if (line) return {series ? GraphPart::data : GraphPart::category, series, line};
   return {series ? GraphPart::series : GraphPart::itself, series, line};
 }
@@ -243,7 +255,8 @@ bool crosstab_dialog(Store& store) {
     box->run({u"OK"});
     return false;
   };
-  return dialog->run({u"OK", u"Cancel"}) == 0 ? !store.stopped() : store.fail(u"the dialog was cancelled");
+  if (dialog->run({u"OK", u"Cancel"}) != 0) return store.fail(u"the dialog was cancelled");
+  return !store.stopped();
 }
 
 }  // namespace kx::ravelin

@@ -116,10 +116,11 @@ std::string Writer::cell(int32_t row, size_t column, char kind) {
   if (const auto* number = std::get_if<double>(&value)) {
     if (!std::isfinite(*number)) file_problem(u"row %d: %s is no number", row + 1, heading.name);
     char digits[400];
-    char* const end = heading.type.type == type_real
-                          ? std::to_chars(digits, std::end(digits), float(*number), std::chars_format::fixed).ptr
-                          : std::to_chars(digits, std::end(digits), *number, std::chars_format::fixed).ptr;
-    return {digits, end};
+    char* const last = std::end(digits);
+    const bool is_real = heading.type.type == type_real;  // whose digits are those of a float
+    const std::to_chars_result written = is_real ? std::to_chars(digits, last, float(*number), std::chars_format::fixed)
+                                                 : std::to_chars(digits, last, *number, std::chars_format::fixed);
+    return {digits, written.ptr};
   }
   std::optional<std::string> bytes = encode(plain_text(value, heading.type.type), encoding_);
   if (!bytes) file_problem(u"row %d: %s has characters that the code page lacks", row + 1, heading.name);
@@ -131,7 +132,9 @@ std::string Writer::cell(int32_t row, size_t column, char kind) {
 void Writer::measure(size_t column, DbaseField& field) {
   const Table::Heading& heading = table_.headings[column];
   const uint16_t type = heading.type.type;
-  field.kind = is_numeric(type) ? 'N' : type == type_date && !version_2_ ? 'D' : 'C';
+  if (is_numeric(type)) field.kind = 'N';
+  else if (type == type_date && !version_2_) field.kind = 'D';
+  else field.kind = 'C';
   field.width = field.kind == 'D' ? 8 : 1;
   field.places = type == type_decimal ? size_t(std::max(heading.type.places, 0)) : 0;
   for (int32_t row = 0; row < table_.rows; ++row) {
@@ -202,7 +205,8 @@ void Writer::write(const ByteSink& sink) {
       bytes.clear();
     }
   }
-  sink(bytes += file_end);
+  bytes += file_end;
+  sink(bytes);
 }
 
 // ---- Reading
@@ -224,7 +228,8 @@ std::u16string field_text(std::string_view bytes, char kind, int page, size_t re
   bytes = bytes.substr(0, bytes.find('\0'));
   bytes = bytes.substr(0, bytes.find_last_not_of(' ') + 1);
   if (kind != 'C') bytes.remove_prefix(std::min(bytes.find_first_not_of(' '), bytes.size()));
-  if (bytes.empty() || (kind == 'L' && bytes == "?") || (kind == 'D' && bytes == "00000000")) return {};
+  if (bytes.empty()) return {};
+  if ((kind == 'L' && bytes == "?") || (kind == 'D' && bytes == "00000000")) return {};
   if (kind == 'L') return std::string_view("TtYy").find(bytes[0]) == bytes.npos ? u"0" : u"1";
   std::u16string text = decoded(bytes, page, record);
   if (kind == 'D' && text.size() == 8) text.insert(6, u"-").insert(4, u"-");

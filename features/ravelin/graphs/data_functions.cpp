@@ -174,8 +174,8 @@ int32_t fngrGetDataValue(ObThis* s, uint32_t count) {
   RefPackage* const variable = call.place();
   const Datum* const datum = datum_at(call, series, point);
   const OBDATA* const old = variable ? ot_ref_place(s, *variable) : nullptr;
-  const std::optional<Datum> value =
-      datum && old ? datum->as(old->type == type_any ? uint16_t(type_void) : old->type) : std::nullopt;
+  if (!datum || !old) return call.status(false);
+  const std::optional<Datum> value = datum->as(old->type == type_any ? uint16_t(type_void) : old->type);
   if (!value) return call.status(false);
   if (value->null()) ot_assign_ref_null(s, variable);
   else ot_assign_ref_any(s, variable, node_of(s, value->value(), value->type));
@@ -186,7 +186,8 @@ int32_t fngrGetDataValue(ObThis* s, uint32_t count) {
 
 int32_t fngrObjectAtPointer(ObThis* s, uint32_t count) {
   GraphCall call(s, count);
-  RefPackage *const series = call.place(), *const point = call.place();
+  RefPackage* const series = call.place();
+  RefPackage* const point = call.place();
   const std::shared_ptr<GraphPicture> picture = call.picture();
   const GraphHit hit = picture ? picture->at_pointer() : GraphHit();
   ot_assign_ref_int(s, series, int16_t(hit.series));
