@@ -38,8 +38,8 @@ int32_t set_text(ObThis* s, uint32_t count, Text attribute) {
 }
 
 bool change_choices(Call& call, int column, const std::function<void(std::vector<Block>&)>& change) {
-  return block_with(call, column, u"editor") &&
-         call->change_definition([&](Block& root) { change(column_block(root, column - 1).children); });
+  if (!block_with(call, column, u"editor")) return false;
+  return call->change_definition([&](Block& root) { change(column_block(root, column - 1).children); });
 }
 
 }  // namespace
@@ -71,8 +71,8 @@ int32_t fnzqGetChild(ObThis* s, uint32_t count) {
   RefPackage* const place = call.place();
   if (!call.ready() || !place) return call.status(false);
   const int column = call->column_number(name);
-  if (!call->has_column(column) ||
-      call->definition().field(column - 1).block->choice<Editor>(u"editor") != Editor::lookup)
+  const auto is_lookup = [](const Field& field) { return field.block->choice<Editor>(u"editor") == Editor::lookup; };
+  if (!call->has_column(column) || !is_lookup(call->definition().field(column - 1)))
     return call.status(call->fail(u"'%s' is no lookup", name));
   const StorePtr child = call->child(column);
   if (!child) return call.status(call->fail(u"the definition for the lookup '%s' is missing or wrong", name));
@@ -173,8 +173,8 @@ int32_t fnzqSetPosition(ObThis* s, uint32_t count) {
   const Text name = call.text();
   const Text band = call.text();
   const bool to_front = call.boolean();
-  return call.status(call.ready() &&
-                     call->change_definition([&](Block& root) { move_element(root, name, band, to_front); }));
+  if (!call.ready()) return call.status(false);
+  return call.status(call->change_definition([&](Block& root) { move_element(root, name, band, to_front); }));
 }
 
 int32_t fnzqSetDetailHeight(ObThis* s, uint32_t count) {
