@@ -51,10 +51,14 @@ Value Datum::value() const {
 std::optional<Datum> Datum::as(uint16_t wanted) const {
   if (null() || wanted == type_void || wanted == type) return *this;
   if (wanted == type_string) return Datum(Text(name()));
-  if (Value read; type == type_string)
-    return parse(text, {wanted}, read) ? std::optional(Datum(read, wanted)) : std::nullopt;
+  if (type == type_string) {
+    Value read;
+    if (!parse(text, {wanted}, read)) return {};
+    return Datum(read, wanted);
+  }
   const bool converts = is_moment(wanted) && (type == type_datetime || (type == type_date && wanted == type_datetime));
-  return converts ? std::optional(Datum(moment, wanted)) : std::nullopt;
+  if (!converts) return {};
+  return Datum(moment, wanted);
 }
 
 bool Datum::shares_scale_with(const Datum& other) const {

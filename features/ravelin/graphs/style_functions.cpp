@@ -26,7 +26,7 @@ struct StyleCall : GraphCall {
   }
 
   Place series;
-  bool point;
+  Place point;
 };
 
 int32_t get_choice(ObThis* s, uint32_t count, Of of, Style::Key key, uint16_t type) {

@@ -75,7 +75,8 @@ int32_t fnDeleteRow(ObThis* s, uint32_t count) {
 
 bool fnDeleteRow(QuickCall call) {
   Store* const store = find_store(call.self()->session, call.self());
-  return store && call.has(0, type_long) && store->delete_plainly(int32_t(call[0].u)) && call.answer(node_integer(1));
+  if (!store || !call.has(0, type_long)) return false;
+  return store->delete_plainly(int32_t(call[0].u)) && call.answer(node_integer(1));
 }
 
 int32_t fnzqRowsDiscard(ObThis* s, uint32_t count) {
@@ -106,8 +107,8 @@ int32_t fnSelectRow(ObThis* s, uint32_t count) {
 int32_t fnIsSelected(ObThis* s, uint32_t count) {
   Call call(s, count);
   const int32_t row = call.whole();
-  return call.answer(node_boolean(call.ready() && call->row_id(row) &&
-                                  call->rows().selected(call->rows().slot(Buffer::primary, row))));
+  if (!call.ready() || !call->row_id(row)) return call.answer(node_boolean(false));
+  return call.answer(node_boolean(call->rows().selected(call->rows().slot(Buffer::primary, row))));
 }
 
 int32_t fnGetSelectedRow(ObThis* s, uint32_t count) {

@@ -171,7 +171,8 @@ std::u16string Merge::key_of(Original&& original) const {
   const bool has_key = std::ranges::any_of(columns_, &Field::key);
   std::u16string key;
   for (size_t index = 0; index < columns_.size(); ++index) {
-    if (has_key ? !columns_[index].key : columns_[index].type == type_blob) continue;
+    const bool counts = has_key ? columns_[index].key : columns_[index].type != type_blob;
+    if (!counts) continue;
     const Value value = original(index);
     if (has_key && is_null(value)) return {};
     const std::u16string text = equality_text(value, columns_[index].type);
@@ -204,7 +205,9 @@ void Merge::find_target(Sent& sent) {
   if (!id) {
     if (is_new(sent.row.status)) return;
     const std::u16string key = key_of([&](size_t i) { return sent.row.original(i); });
-    if (const auto there = by_key_.lower_bound(key); there != by_key_.end() && !key.empty() && there->first == key) {
+    if (key.empty()) return;
+    const auto there = by_key_.lower_bound(key);
+    if (there != by_key_.end() && there->first == key) {
       sent.target = there->second;
       by_key_.erase(there);
     }
@@ -222,8 +225,8 @@ void Merge::find_target(Sent& sent) {
 bool Merge::brings_key(const Sent& sent) const {
   if (sent.target == no_slot || is_new(sent.row.status)) return false;
   const bool has_key = has_given_key(columns_, [&](size_t column) { return rows_.get(sent.target, int(column)); });
-  return (is_new(rows_.status(sent.target)) || !has_key) &&
-         has_given_key(columns_, [&](size_t column) { return sent.row.original(column); });
+  if (has_key && !is_new(rows_.status(sent.target))) return false;
+  return has_given_key(columns_, [&](size_t column) { return sent.row.original(column); });
 }
 
 bool Merge::matters(const Sent& sent) const {
@@ -262,7 +265,8 @@ bool Merge::knows_ours(const Sent& sent, size_t column) const {
 bool Merge::conflicts(const Sent& sent) const {
   if (sent.target == no_slot) return !sent.deleted && (!is_new(sent.row.status) || sent.was_here);
   for (size_t column = 0; column < columns_.size(); ++column) {
-    if ((!sent.deleted && !wants(sent, column)) || is_untouched(sent.target, column)) continue;
+    if (!sent.deleted && !wants(sent, column)) continue;
+    if (is_untouched(sent.target, column)) continue;
     if (!knows_ours(sent, column) && !by_sender(sent.target, column)) return true;
   }
   return false;
