@@ -168,7 +168,9 @@ class GraphRecord final : public CtlData, public GraphControl {
   void model_changed() override {
     stale_ = true;
     widget->invalidate();
-    if (calls_scripts_ && !std::exchange(posted_, true)) ob_add_request(runtime, std::make_shared<Renewal>(self()));
+    if (!calls_scripts_ || posted_) return;
+    posted_ = true;
+    ob_add_request(runtime, std::make_shared<Renewal>(self()));
   }
 
   GraphHit at_pointer() override {
@@ -215,16 +217,18 @@ class GraphRecord final : public CtlData, public GraphControl {
       look.title = fields.problem();
       look.title_text.display = nullptr;
     }
-    return fields.calls_scripts() ? compose(GraphModel(*model), look, size)
-                                  : compose(*model, look, size);  // they may change it
+    if (fields.calls_scripts()) return compose(GraphModel(*model), look, size);  // they may change the model
+    return compose(*model, look, size);
   }
 
   // What its own expressions change meanwhile waits for the next change, or this would never end. Without its object
   // the last scene stays.
   void renew() {
-    if (!stale_ || !obj() || std::exchange(renewing_, true)) return;
+    if (!stale_ || !obj() || renewing_) return;
+    renewing_ = true;
     scene_ = make_scene(false);
-    stale_ = renewing_ = false;
+    stale_ = false;
+    renewing_ = false;
   }
 
   void paint(ui::Canvas& canvas) {

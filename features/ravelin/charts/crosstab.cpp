@@ -55,7 +55,7 @@ class Ruler {
   int32_t width(std::u16string text, bool figures) {
     if (figures)
       for (char16_t& c : text)
-        if (c >= u'0' && c <= u'9') c = u'0';
+        if (is_digit(c)) c = u'0';
     const auto [known, fresh] = widths_.try_emplace(std::move(text));
     if (fresh) known->second = draw::measure(known->first, font_, how_).width + 1;
     return known->second;

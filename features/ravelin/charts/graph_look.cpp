@@ -110,7 +110,9 @@ GraphLook::GraphLook(Properties& from, draw::Size size, const draw::Font& font, 
   } else if (!up && !round) {
     up = 20;
     round = 25;
-  } else round = std::clamp(round, -90, 90);
+  } else {
+    round = std::clamp(round, -90, 90);
+  }
   elevation = up * std::numbers::pi / 180;
   rotation = round * std::numbers::pi / 180;
   perspective = std::clamp(read.whole(u"perspective"), 0, 100) / 200.;

@@ -18,7 +18,9 @@ bool encloses(const Outline& outline, ScenePoint p) {
   for (size_t i = 0; i < outline.size(); ++i) {
     const ScenePoint a = outline[i];
     const ScenePoint b = outline[(i + 1) % outline.size()];
-    inside ^= (a.y > p.y) != (b.y > p.y) && p.x < a.x + (b.x - a.x) * (p.y - a.y) / (b.y - a.y);
+    if ((a.y > p.y) == (b.y > p.y)) continue;  // the edge doesn't cross the point's height
+    const double crossing = a.x + (b.x - a.x) * (p.y - a.y) / (b.y - a.y);
+    if (p.x < crossing) inside = !inside;
   }
   return inside;
 }
@@ -140,7 +142,8 @@ bool Scene::add_if_free(Caption caption) {
   if (caption.text.empty()) return false;
   const Outline own = caption.outline();
   const auto outside = [this](ScenePoint p) {
-    return p.x < area.x - .5 || p.y < area.y - .5 || p.x > area.right() + .5 || p.y > area.bottom() + .5;
+    const bool beside = p.x < area.x - .5 || p.x > area.right() + .5;
+    return beside || p.y < area.y - .5 || p.y > area.bottom() + .5;
   };
   const auto touches = [&](const Caption& other) {
     return !keeps_off(own, other.outline()) && !keeps_off(other.outline(), own);
@@ -150,11 +153,17 @@ bool Scene::add_if_free(Caption caption) {
   return true;
 }
 
-// One that runs along the pixels covers whole ones.
+// On the screen, a horizontal or vertical line is moved onto whole pixels, or it would be blurred.
 void Scene::add_line(ScenePoint from, ScenePoint to, Stroke stroke, GraphHit hit) {
   if (!stroke.dashes) return;
-  if (from.x == to.x && !for_paper) from.x = to.x = std::round(from.x) - .5;
-  if (from.y == to.y && !for_paper) from.y = to.y = std::round(from.y) + .5;
+  if (from.x == to.x && !for_paper) {
+    from.x = std::round(from.x) - .5;
+    to.x = from.x;
+  }
+  if (from.y == to.y && !for_paper) {
+    from.y = std::round(from.y) + .5;
+    to.y = from.y;
+  }
   shapes.push_back({{from, to}, false, {}, stroke, hit});
 }
 
@@ -190,10 +199,12 @@ void Scene::paint(draw::Canvas& canvas) const {
 GraphHit Scene::at(ScenePoint p) const {
   for (const Caption& each : captions)
     if (encloses(each.outline(), p)) return each.hit;
-  for (auto shape = shapes.rbegin(); shape != shapes.rend(); ++shape)
-    if (shape->hit.part != GraphPart::itself &&
-        (shape->closed ? encloses(shape->points, p) : passes_near(shape->points, p, shape->stroke.width / 2 + 2)))
-      return shape->hit;
+  for (auto shape = shapes.rbegin(); shape != shapes.rend(); ++shape) {
+    if (shape->hit.part == GraphPart::itself) continue;
+    const double reach = shape->stroke.width / 2 + 2;
+    const bool met = shape->closed ? encloses(shape->points, p) : passes_near(shape->points, p, reach);
+    if (met) return shape->hit;
+  }
   return {};
 }
 

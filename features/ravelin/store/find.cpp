@@ -67,7 +67,8 @@ class TermReader {
         if (terms.count && at_ == end_) return true;
         head.text.clear();
         head.is_alternative = is_open;
-        if ((terms.count && !take_joint(is_open ? u"or" : u"and")) || !read_head(head)) return false;
+        if (terms.count && !take_joint(is_open ? u"or" : u"and")) return false;
+        if (!read_head(head)) return false;
         head.text.assign(begin, at_);
       }
       Term& term = terms.all[terms.count];
@@ -184,7 +185,8 @@ class TermReader {
     const bool negative = take(u'-');
     uint64_t number = 0;
     const auto digits = [&] {
-      const char16_t *const begin = at_, *at = begin;
+      const char16_t* const begin = at_;
+      const char16_t* at = begin;
       for (; at < end_ && is_digit(*at); ++at) number = number * 10 + (*at - u'0');
       at_ = at;
       return at - begin;
@@ -204,7 +206,8 @@ class TermReader {
   }
 
   const Store& store_;
-  const char16_t *at_, *const end_;
+  const char16_t* at_;
+  const char16_t* const end_;
   const char16_t* part_ = at_;  // that is being read, behind an `and`
   size_t terms_before_ = 0;
 };
@@ -284,11 +287,13 @@ struct Search {
 
   void add(const Expression& e) {
     const bool compares = e.op >= Op::equal && e.op <= Op::at_least;
-    if (e.op == Op::both)
+    if (e.op == Op::both) {
       for (const Expression& side : e.operands) add(side);
-    else if (compares && e.operands[0].op == Op::column && e.operands[1].op == Op::constant)
+    } else if (compares && e.operands[0].op == Op::column && e.operands[1].op == Op::constant) {
       terms.push_back({e.operands[0].index, e.op, e.operands[1].constant});
-    else others.push_back(&e);
+    } else {
+      others.push_back(&e);
+    }
   }
 };
 
