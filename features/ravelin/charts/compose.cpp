@@ -4,7 +4,8 @@
 namespace kx::ravelin {
 namespace {
 
-constexpr int32_t swatch_room = 15, entry_gap = 14;
+constexpr int32_t swatch_room = 15;
+constexpr int32_t entry_gap = 14;
 
 bool is_pie(GraphType type) { return type == GraphType::pie || type == GraphType::pie_3d; }
 
@@ -34,8 +35,8 @@ class Legend {
     draw::Size size;
     for (const Row& row : rows_) size = {std::max(size.width, row.width), size.height + row.height};
     const Rect strip = cut_strip(room, size);
-    const int32_t x =
-        beside ? (strip.width - size.width) / 2 : aligned(look_.legend_text.align, strip.width - size.width);
+    const int32_t spare = strip.width - size.width;
+    const int32_t x = beside ? spare / 2 : aligned(look_.legend_text.align, spare);
     const Rect box{strip.x + x, strip.y + (strip.height - size.height) / 2, size.width, size.height};
     scene_.shapes.push_back({outline_of(box), true, {}, {}, {GraphPart::legend}});
     int32_t y = box.y;
@@ -53,7 +54,8 @@ class Legend {
   };
   struct Row {
     std::vector<Entry> entries;
-    int32_t width = 0, height = 0;
+    int32_t width = 0;
+    int32_t height = 0;
   };
 
   Rect cut_strip(Rect& room, draw::Size size) const {
@@ -66,7 +68,8 @@ class Legend {
   }
 
   size_t count() const {
-    return !is_pie(look_.type) || model_.series().empty() ? model_.series().size() : model_.categories().size();
+    const bool by_category = is_pie(look_.type) && !model_.series().empty();
+    return by_category ? model_.categories().size() : model_.series().size();
   }
 
   Entry entry(size_t index, int32_t widest) const {
@@ -146,8 +149,8 @@ class Legend {
   void add_swatch(size_t index, ScenePoint at, GraphHit hit) {
     const bool pie = is_pie(look_.type);
     const Paint paint = pie ? Paint(model_, 0, index) : Paint(model_, index, {});
-    if (look_.type == GraphType::line || look_.type == GraphType::scatter ||
-        (!pie && model_.style(index, {}, Style::overlay))) {
+    const bool with_symbols = look_.type == GraphType::line || look_.type == GraphType::scatter;
+    if (with_symbols || (!pie && model_.style(index, {}, Style::overlay))) {
       scene_.add_line(at - ScenePoint{6, .01}, at + ScenePoint{6, 0}, {paint.line.dashes, paint.color, 2}, hit);
       return scene_.add_symbol(at, paint.symbol, paint.color, 3, hit);
     }
@@ -169,7 +172,9 @@ Scene compose(const GraphModel& model, const GraphLook& look, draw::Size size) {
   Rect room = scene.area.inset(std::clamp(std::min(size.width, size.height) / 25, 1, 10));
   add_title(scene, look, room);
   if (look.legend != GraphLook::no_legend) Legend(scene, model, look).add(room);
-  if (room.width >= 8 && room.height >= 8) (is_pie(look.type) ? add_pies : add_plot)(scene, model, look, room);
+  if (room.width < 8 || room.height < 8) return scene;
+  if (is_pie(look.type)) add_pies(scene, model, look, room);
+  else add_plot(scene, model, look, room);
   return scene;
 }
 

@@ -34,7 +34,8 @@ class Fields final : public Properties {
     return {value_of(field(path), buffer), type_datetime};
   }
   draw::Font font(const std::u16string& part) override {
-    constexpr int pitch_fixed = 1, family_modern = 3;
+    constexpr int pitch_fixed = 1;
+    constexpr int family_modern = 3;
     const int size = std::clamp(int(number(part + u"textsize")), -1000, 1000);  // as for all controls
     return {.face = text(part + u"facename"),
             .height = float(size < 0 ? (-size * 96 + 36) / 72 : (size * 5 + 3) / 6),
@@ -167,7 +168,9 @@ class GraphRecord final : public CtlData, public GraphControl {
   void model_changed() override {
     stale_ = true;
     widget->invalidate();
-    if (calls_scripts_ && !std::exchange(posted_, true)) ob_add_request(runtime, std::make_shared<Renewal>(self()));
+    if (!calls_scripts_ || posted_) return;
+    posted_ = true;
+    ob_add_request(runtime, std::make_shared<Renewal>(self()));
   }
 
   GraphHit at_pointer() override {
@@ -214,16 +217,18 @@ class GraphRecord final : public CtlData, public GraphControl {
       look.title = fields.problem();
       look.title_text.display = nullptr;
     }
-    return fields.calls_scripts() ? compose(GraphModel(*model), look, size)
-                                  : compose(*model, look, size);  // they may change it
+    if (fields.calls_scripts()) return compose(GraphModel(*model), look, size);  // they may change the model
+    return compose(*model, look, size);
   }
 
   // What its own expressions change meanwhile waits for the next change, or this would never end. Without its object
   // the last scene stays.
   void renew() {
-    if (!stale_ || !obj() || std::exchange(renewing_, true)) return;
+    if (!stale_ || !obj() || renewing_) return;
+    renewing_ = true;
     scene_ = make_scene(false);
-    stale_ = renewing_ = false;
+    stale_ = false;
+    renewing_ = false;
   }
 
   void paint(ui::Canvas& canvas) {
@@ -244,7 +249,10 @@ class GraphRecord final : public CtlData, public GraphControl {
   }
 
   Scene scene_{};
-  bool stale_ = true, renewing_ = false, calls_scripts_ = false, posted_ = false;
+  bool stale_ = true;
+  bool renewing_ = false;
+  bool calls_scripts_ = false;
+  bool posted_ = false;
 };
 
 void restyle(CtlData& c, const kx::Field&) { static_cast<GraphRecord&>(c).look_changed(); }

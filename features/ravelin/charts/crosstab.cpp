@@ -10,7 +10,7 @@ namespace kx::ravelin {
 
 using draw::Align;
 
-// They take long for many figures, so the model keeps them.
+// Measuring many figures takes long, so the model keeps the result.
 struct TableMeasures {
   draw::Font font;
   std::u16string format;
@@ -21,7 +21,11 @@ struct TableMeasures {
 
 namespace {
 
-constexpr int32_t padding = 6, block_gap = 12, widest_name = 300, widest_heading = 160, least_name = 60;
+constexpr int32_t padding = 6;
+constexpr int32_t block_gap = 12;
+constexpr int32_t widest_name = 300;
+constexpr int32_t widest_heading = 160;
+constexpr int32_t least_name = 60;
 
 std::u16string formatted(const TableMeasures& measures, const Datum& value) {
   if (value.type != type_double || !measures.display) return value.null() ? std::u16string() : value.name();
@@ -51,7 +55,7 @@ class Ruler {
   int32_t width(std::u16string text, bool figures) {
     if (figures)
       for (char16_t& c : text)
-        if (c >= u'0' && c <= u'9') c = u'0';
+        if (is_digit(c)) c = u'0';
     const auto [known, fresh] = widths_.try_emplace(std::move(text));
     if (fresh) known->second = draw::measure(known->first, font_, how_).width + 1;
     return known->second;
@@ -66,7 +70,9 @@ class Ruler {
 TableMeasures measured(const GraphModel& model, const draw::Font& font, const draw::Font& bold, Text format,
                        bool for_paper) {
   TableMeasures all{font, std::u16string(format), for_paper, display_of(format, model)};
-  Ruler figures(font, for_paper), names(font, for_paper), headings(bold, for_paper);
+  Ruler figures(font, for_paper);
+  Ruler names(font, for_paper);
+  Ruler headings(bold, for_paper);
   int32_t& widest = all.widths.emplace_back(least_name);
   for (const Datum& category : model.categories()) {
     if (widest >= widest_name) break;
@@ -100,8 +106,12 @@ Crosstab::Crosstab(const GraphElement& e, ModelPtr model, int32_t width, int32_t
       bold_(bold(e.font)), line_(draw::metrics(e.font).height + 6) {
   const Text format = e.block.text(u"format");
   measures_ = model_->measures;
-  if (!measures_ || measures_->font != font_ || measures_->format != format || measures_->for_paper != for_paper_)
-    model_->measures = measures_ = std::make_shared<TableMeasures>(measured(*model_, font_, bold_, format, for_paper_));
+  const bool holds =
+      measures_ && measures_->font == font_ && measures_->format == format && measures_->for_paper == for_paper_;
+  if (!holds) {
+    measures_ = std::make_shared<TableMeasures>(measured(*model_, font_, bold_, format, for_paper_));
+    model_->measures = measures_;
+  }
   arrange(width, most);
 }
 
@@ -109,13 +119,17 @@ Crosstab::Crosstab(const GraphElement& e, ModelPtr model, int32_t width, int32_t
 void Crosstab::arrange(int32_t width, int32_t most) {
   const std::vector<int32_t>& own = measures_->widths;
   const size_t count = own.size() - 1;
-  int64_t total = 0, widest = 1;
+  int64_t total = 0;
+  int64_t widest = 1;
   for (const int32_t one : own) total += one + 2 * padding;
   if (total <= most || count < 2) {
     across_ = count;
     const double factor = std::max(double(width) / double(total), 1.);
     double edge = 0;
-    for (const int32_t one : own) edges_.push_back(int32_t(std::min((edge += (one + 2 * padding) * factor) + .5, 1e8)));
+    for (const int32_t one : own) {
+      edge += (one + 2 * padding) * factor;
+      edges_.push_back(int32_t(std::min(edge + .5, 1e8)));
+    }
     return;
   }
   for (const int32_t one : std::span(own).subspan(1)) widest = std::max<int64_t>(widest, one + 2 * padding);
@@ -128,9 +142,10 @@ void Crosstab::arrange(int32_t width, int32_t most) {
 }
 
 std::u16string Crosstab::text(size_t line, size_t column) const {
-  if (!line) return column ? TextLook().formatted(model_->series()[column - 1].label) : u"";
-  return column ? formatted(*measures_, model_->value(column - 1, line - 1))
-                : TextLook().formatted(model_->categories()[line - 1]);
+  if (!line && !column) return u"";
+  if (!line) return TextLook().formatted(model_->series()[column - 1].label);
+  if (!column) return TextLook().formatted(model_->categories()[line - 1]);
+  return formatted(*measures_, model_->value(column - 1, line - 1));
 }
 
 // ---- Heights
@@ -141,13 +156,16 @@ int32_t Crosstab::top_of(size_t block) const {
 }
 
 size_t Crosstab::block_at(int32_t y) const {
-  const int32_t from_first = std::max(y - top_of(0), 0), step = top_of(1) - top_of(0);
+  const int32_t from_first = std::max(y - top_of(0), 0);
+  const int32_t step = top_of(1) - top_of(0);
   return std::min(size_t(from_first / step), blocks_ - 1);
 }
 
 Crosstab::Stretch Crosstab::whole_at(int32_t y, int32_t start, int32_t page) const {
   const size_t block = block_at(y);
-  const int32_t top = top_of(block), end = end_of(block), first = block ? top : 0;  // with the title
+  const int32_t top = top_of(block);
+  const int32_t end = end_of(block);
+  const int32_t first = block ? top : 0;  // with the title
   if (y >= end) return {y, y};
   if (first >= start && end - first <= page) return {first, end};
   if (const int32_t body = top + 2 * line_; y < body && first >= start) return {first, body};
@@ -158,7 +176,8 @@ Crosstab::Stretch Crosstab::whole_at(int32_t y, int32_t start, int32_t page) con
 Crosstab::Stretch Crosstab::headings_for(int32_t y) const {
   const size_t block = block_at(y);
   const int32_t top = top_of(block);
-  return y >= top + line_ && y < end_of(block) ? Stretch{top, top + line_} : Stretch();
+  if (y < top + line_ || y >= end_of(block)) return {};
+  return {top, top + line_};
 }
 
 // ---- Painting
@@ -169,7 +188,8 @@ void Crosstab::paint(draw::Canvas& canvas, Rect area) const {
   // On paper a line belongs to one page: readers of the file would find it twice.
   const auto shows = [&](int32_t y) {
     const int32_t middle = y + line_ / 2;
-    return for_paper_ ? middle >= seen.y && middle < seen.bottom() : y + line_ > seen.y && y < seen.bottom();
+    if (for_paper_) return middle >= seen.y && middle < seen.bottom();
+    return y + line_ > seen.y && y < seen.bottom();
   };
   if (!title_.empty() && shows(area.y))
     canvas.label(title_, {area.x, area.y, area.width, line_}, bold_, ink_, {.ellipsis = true, .for_paper = for_paper_});
@@ -184,11 +204,13 @@ void Crosstab::paint(draw::Canvas& canvas, Rect area) const {
 
 void Crosstab::paint_line(draw::Canvas& canvas, Rect area, size_t block, size_t line, int32_t y) const {
   const Rect seen = canvas.clip();
-  const size_t before = block * across_, columns = std::min(across_, model_->series().size() - before);
+  const size_t before = block * across_;
+  const size_t columns = std::min(across_, model_->series().size() - before);
   const int32_t right = area.x + edges_[columns + 1];
   if (!line) canvas.fill({area.x, y, right - area.x, line_}, ink_.faded(.06));
   for (size_t column = 0; column <= columns; ++column) {
-    const int32_t left = area.x + edges_[column], width = edges_[column + 1] - edges_[column];
+    const int32_t left = area.x + edges_[column];
+    const int32_t width = edges_[column + 1] - edges_[column];
     if (left >= seen.right() || left + width <= seen.x) continue;
     canvas.label(text(line, column ? before + column : 0), {left + padding, y, width - 2 * padding, line_ - 1},
                  line ? font_ : bold_, ink_,
@@ -200,11 +222,11 @@ void Crosstab::paint_line(draw::Canvas& canvas, Rect area, size_t block, size_t 
 GraphHit Crosstab::at(draw::Point p) const {
   if (p.y < top_of(0)) return {GraphPart::title};
   const size_t block = block_at(p.y);
-  const int32_t line = (p.y - top_of(block)) / line_,
-                column = int32_t(std::ranges::upper_bound(edges_, p.x) - edges_.begin()) - 1;
+  const int32_t line = (p.y - top_of(block)) / line_;
+  const int32_t column = int32_t(std::ranges::upper_bound(edges_, p.x) - edges_.begin()) - 1;
   const int32_t series = column > 0 ? int32_t(block * across_) + column : 0;
-  if (line >= int32_t(lines()) || column < 0 || column > int32_t(across_) || series > std::ssize(model_->series()))
-    return {};
+  if (line >= int32_t(lines()) || column < 0 || column > int32_t(across_)) return {};
+  if (series > std::ssize(model_->series())) return {};
   if (line) return {series ? GraphPart::data : GraphPart::category, series, line};
   return {series ? GraphPart::series : GraphPart::itself, series, line};
 }
@@ -233,7 +255,8 @@ bool crosstab_dialog(Store& store) {
     box->run({u"OK"});
     return false;
   };
-  return dialog->run({u"OK", u"Cancel"}) == 0 ? !store.stopped() : store.fail(u"the dialog was cancelled");
+  if (dialog->run({u"OK", u"Cancel"}) != 0) return store.fail(u"the dialog was cancelled");
+  return !store.stopped();
 }
 
 }  // namespace kx::ravelin

@@ -18,7 +18,8 @@ class Crosstab {
 
   // For pages: heights from the table's top.
   struct Stretch {
-    int32_t from = 0, to = 0;
+    int32_t from = 0;
+    int32_t to = 0;
   };
   // What stays whole there on a page of that height which begins at `start`: a line, the headings with the first line,
   // or all of a block.
@@ -37,7 +38,8 @@ class Crosstab {
   size_t block_at(int32_t y) const;  // or above it
 
   const ModelPtr model_;
-  const std::u16string title_, format_;
+  const std::u16string title_;
+  const std::u16string format_;
   const draw::Color ink_;
   const bool for_paper_;
   const draw::Font font_;
@@ -45,7 +47,8 @@ class Crosstab {
   const int32_t line_;
   std::shared_ptr<const TableMeasures> measures_;
   std::vector<int32_t> edges_{0};  // of the names, and of the columns in a block
-  size_t across_ = 0, blocks_ = 1;
+  size_t across_ = 0;
+  size_t blocks_ = 1;
 };
 
 ModelPtr model_of(const GraphElement&);

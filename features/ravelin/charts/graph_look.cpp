@@ -38,7 +38,8 @@ class Reader {
     if (text.font.height <= 0) text.font.height = float(std::round(font_.height * size));
     if (!whole(part + u"weight")) text.font.weight = std::max(weight, font_.weight);
     if (whole(part + u"autosize")) text.font.height = float(std::round(text.font.height * growth_));
-    const int32_t color = whole(part + u"textcolor"), back = whole(part + u"backcolor");
+    const int32_t color = whole(part + u"textcolor");
+    const int32_t back = whole(part + u"backcolor");
     text.color = is_usual_ink(color) ? look_.faint(strength) : ui::look::script_color(color);
     text.back = {is_usual_back(back) ? draw::transparent : ui::look::script_color(back),
                  hatch_of(whole(part + u"fillpattern")), text.color.faded(.25)};
@@ -102,13 +103,16 @@ GraphLook::GraphLook(Properties& from, draw::Size size, const draw::Font& font, 
   gap = read.whole(u"spacing") < 0 ? usual_gap : std::min(read.whole(u"spacing"), 1000) / 100.;
 
   // Seen straight from the front there would be no depth, so two zeros mean the usual view.
-  int up = std::clamp(read.whole(u"elevation"), 0, 90), round = read.whole(u"rotation");
+  int up = std::clamp(read.whole(u"elevation"), 0, 90);
+  int round = read.whole(u"rotation");
   if (type == GraphType::pie || type == GraphType::pie_3d) {
     if (!up) up = 35;
   } else if (!up && !round) {
     up = 20;
     round = 25;
-  } else round = std::clamp(round, -90, 90);
+  } else {
+    round = std::clamp(round, -90, 90);
+  }
   elevation = up * std::numbers::pi / 180;
   rotation = round * std::numbers::pi / 180;
   perspective = std::clamp(read.whole(u"perspective"), 0, 100) / 200.;

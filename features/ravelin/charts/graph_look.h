@@ -12,8 +12,10 @@ using draw::Rect;
 
 // What a `displayexpression` sees besides the text.
 struct TextAbout {
-  Text series = {}, category = {};
-  double value = NAN, percent = NAN;
+  Text series = {};
+  Text category = {};
+  double value = NAN;
+  double percent = NAN;
 };
 using Display = std::function<std::u16string(Text, const TextAbout&)>;
 
@@ -56,15 +58,31 @@ struct AxisLook {
   enum Unit { automatic, years, months, days, hours, minutes, seconds, microseconds };
 
   std::u16string label;
-  TextLook text, label_text;
-  bool autoscale = true, shaded = false, cumulative = false, percent = false;
-  double least = 0, most = 0, round_to = 0;
-  Datum first_moment, last_moment;
+  TextLook text;
+  TextLook label_text;
+  bool autoscale = true;
+  bool shaded = false;
+  bool cumulative = false;
+  bool percent = false;
+  double least = 0;
+  double most = 0;
+  double round_to = 0;
+  Datum first_moment;
+  Datum last_moment;
   Unit round_unit = automatic;
   double base = 0;  // of a logarithmic scale
-  int major_divisions = 0, minor_divisions = 0, every = 0;
-  Line frame, primary, secondary, major_grid, minor_grid, drop, origin;
-  Ticks major_ticks = no_ticks, minor_ticks = no_ticks;
+  int major_divisions = 0;
+  int minor_divisions = 0;
+  int every = 0;
+  Line frame;
+  Line primary;
+  Line secondary;
+  Line major_grid;
+  Line minor_grid;
+  Line drop;
+  Line origin;
+  Ticks major_ticks = no_ticks;
+  Ticks minor_ticks = no_ticks;
 };
 
 struct GraphLook {
@@ -75,14 +93,20 @@ struct GraphLook {
   GraphLook(Properties&, draw::Size, const draw::Font&, Color ink);
 
   GraphType type;
-  Color ink, back, shade;
+  Color ink;
+  Color back;
+  Color shade;
   double overlap, gap;                             // in widths of a bar
   double elevation, rotation, perspective, depth;  // two angles in radians, and two factors
   std::u16string title;
   Legend legend;
   bool nulls_as_zero;
-  TextLook title_text, legend_text, pie_text;
-  AxisLook series, category, values;
+  TextLook title_text;
+  TextLook legend_text;
+  TextLook pie_text;
+  AxisLook series;
+  AxisLook category;
+  AxisLook values;
   bool for_paper = false;
 
   bool is_3d() const { return type >= GraphType::area_3d; }

@@ -6,7 +6,8 @@ namespace {
 
 using Series = Plotted::Series;
 struct Depth {
-  double front = 0, back = 0;
+  double front = 0;
+  double back = 0;
 };
 
 double cut(double place) { return std::clamp(place, 0., 1.); }
@@ -14,7 +15,8 @@ bool in_box(ScenePoint p) { return std::abs(p.x - .5) <= .5 + 1e-9 && std::abs(p
 
 // The part of a line that lies in the box.
 std::optional<std::pair<ScenePoint, ScenePoint>> clipped(ScenePoint a, ScenePoint b) {
-  double first = 0, last = 1;
+  double first = 0;
+  double last = 1;
   for (const auto& [from, way] : {std::pair(a.x, b.x - a.x), std::pair(a.y, b.y - a.y)}) {
     if (!way && std::abs(from - .5) > .5 + 1e-9) return {};
     if (way) {
@@ -52,11 +54,14 @@ class Marks {
     for (const Series& series : data_.series) {
       order.push_back(order.size());
       double& size = sizes.emplace_back();
-      for (const Plotted::Point& p : series.points) size += std::isnan(p.value) ? 0 : std::abs(p.value);
+      for (const Plotted::Point& p : series.points)
+        if (!std::isnan(p.value)) size += std::abs(p.value);
     }
-    if (data_.in_rows) std::ranges::reverse(order);
-    else if (data_.form == Plotted::area)
+    if (data_.in_rows) {
+      std::ranges::reverse(order);
+    } else if (data_.form == Plotted::area) {
       std::ranges::stable_sort(order, std::greater(), [&](size_t i) { return sizes[i]; });
+    }
     return order;
   }
 
@@ -73,7 +78,8 @@ class Marks {
   void add_shape(Shape shape) { plot_.scene.shapes.push_back(std::move(shape)); }
 
   Depth depth_of(size_t row, size_t rows) const {
-    return project_.flat() ? Depth() : Depth{(double(row) + .2) / double(rows), (double(row) + .8) / double(rows)};
+    if (project_.flat()) return {};
+    return {(double(row) + .2) / double(rows), (double(row) + .8) / double(rows)};
   }
 
   Paint paint_of(const Series& series, size_t point, const Paint& usual) const {
@@ -86,8 +92,8 @@ class Marks {
   // What lies farther from the vanishing point is hidden by what lies nearer, so it comes first.
   std::pair<double, double> turn_of(ScenePoint place) const {
     const ScenePoint off = seen(place, 0) - project_.vanishing_point();
-    return project_.lying ? std::pair(-std::abs(off.y), -std::abs(off.x))
-                          : std::pair(-std::abs(off.x), -std::abs(off.y));
+    if (project_.lying) return {-std::abs(off.y), -std::abs(off.x)};
+    return {-std::abs(off.x), -std::abs(off.y)};
   }
 
   // The sides of a line that is drawn out into the depth. With `facing`, only those that run that way round.
@@ -99,7 +105,8 @@ class Marks {
       if (facing && signed_area(side) * facing <= 0) continue;
       const ScenePoint way = side[0] - side[1];
       const bool top = facing ? std::abs(way.x) > std::abs(way.y) * .5 : signed_area(side) > 0;
-      const Color color = !top ? paint.shade : facing ? lit(paint.color) : paint.color;
+      Color color = paint.shade;
+      if (top) color = facing ? lit(paint.color) : paint.color;
       sides.push_back({turn_of((line[i] + line[i - 1]) * .5),
                        {std::move(side), true, color, {draw::Dashes::solid, color, facing ? .4 : 1.2}, paint.hit}});
     }
@@ -125,14 +132,19 @@ class Marks {
   // ---- Bars
 
   struct Bar {
-    double left, right, foot, end;
+    double left;
+    double right;
+    double foot;
+    double end;
     Paint paint;
     std::pair<double, double> turn = {};
   };
 
   void add_flat_bar(const Bar& bar, bool apart) {
-    ScenePoint a = seen({bar.left, bar.foot}, 0), b = seen({bar.right, bar.end}, 0);
-    double &near = project_.lying ? a.y : a.x, &far = project_.lying ? b.y : b.x;
+    ScenePoint a = seen({bar.left, bar.foot}, 0);
+    ScenePoint b = seen({bar.right, bar.end}, 0);
+    double& near = project_.lying ? a.y : a.x;
+    double& far = project_.lying ? b.y : b.x;
     if (far - near >= 4) {
       if (!plot_.scene.for_paper) {
         a = {std::round(a.x), std::round(a.y)};
@@ -144,18 +156,21 @@ class Marks {
   }
 
   void add_bars(std::span<const Series> all, Depth z) {
-    const double beside = data_.stacked ? 0 : double(all.size()) - 1, step = data_.stacked ? 0 : 1 - plot_.look.overlap;
+    // In widths of a bar: from one of a category to the next, and from the left of the first to the right of the last.
+    const double step = data_.stacked ? 0 : 1 - plot_.look.overlap;
+    const double together = 1 + (double(all.size()) - 1) * step;
+    const bool touching = step == 1 && all.size() > 1;
     // Without a spacing of the script's, a lone bar doesn't fill the whole picture.
-    const double width = std::min(slot() / (1 + beside * step + plot_.look.gap),
-                                  plot_.look.gap == GraphLook::usual_gap ? 80 / length() : 1);
+    const double widest = plot_.look.gap == GraphLook::usual_gap ? 80 / length() : 1;
+    const double width = std::min(slot() / (together + plot_.look.gap), widest);
     std::vector<Bar> bars;
     for (size_t i = 0; i < all.size(); ++i) {
       const Paint usual(plot_.model, all[i].index, {});
       for (size_t point = 0; point < all[i].points.size(); ++point) {
         const ScenePoint place = place_of(all[i].points[point]);
         if (!shown(place)) continue;
-        const double left = place.x + width * (double(i) * step - (1 + beside * step) / 2),
-                     foot = plot_.values.at(all[i].points[point].foot);
+        const double left = place.x + width * (double(i) * step - together / 2);
+        const double foot = plot_.values.at(all[i].points[point].foot);
         Bar& bar = bars.emplace_back(Bar{left, left + width, std::isnan(foot) ? plot_.values.origin() : cut(foot),
                                          cut(place.y), paint_of(all[i], point, usual)});
         bar.turn = turn_of({left + width / 2, (bar.foot + bar.end) / 2});
@@ -164,10 +179,11 @@ class Marks {
     }
     if (!project_.flat()) std::ranges::stable_sort(bars, {}, &Bar::turn);
     for (const Bar& bar : bars) {
-      if (project_.flat()) add_flat_bar(bar, beside && step == 1);
-      else
-        add_solid({{bar.left, bar.foot}, {bar.left, bar.end}, {bar.right, bar.end}, {bar.right, bar.foot}}, z,
-                  bar.paint);
+      if (project_.flat()) {
+        add_flat_bar(bar, touching);
+        continue;
+      }
+      add_solid({{bar.left, bar.foot}, {bar.left, bar.end}, {bar.right, bar.end}, {bar.right, bar.foot}}, z, bar.paint);
     }
   }
 
@@ -183,7 +199,8 @@ class Marks {
       outline = {{u, origin}};
     };
     for (size_t i = 0; i < run.size(); ++i) {
-      const ScenePoint from = run[i ? i - 1 : 0], to = run[i];
+      const ScenePoint from = run[i ? i - 1 : 0];
+      const ScenePoint to = run[i];
       for (const double level : {double(to.y < from.y), origin, double(to.y > from.y)}) {
         if ((from.y - level) * (to.y - level) >= 0) continue;
         const double u = std::lerp(from.x, to.x, (level - from.y) / (to.y - from.y));
@@ -205,8 +222,9 @@ class Marks {
       paint.fill.color = paint.fill.color.faded(.75);  // none hides another
     Outline run;
     for (size_t point = 0; point <= series.points.size(); ++point) {
-      if (const ScenePoint place = point < series.points.size() ? place_of(series.points[point]) : ScenePoint{NAN};
-          shown(place)) {
+      ScenePoint place{NAN};
+      if (point < series.points.size()) place = place_of(series.points[point]);
+      if (shown(place)) {
         run.push_back(place);
         continue;
       }

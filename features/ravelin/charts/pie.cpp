@@ -28,7 +28,9 @@ class Pie {
  private:
   struct Slice {
     size_t point;
-    double from, to, out;  // angles with the clock from the top, and how far it is pulled out, in radii
+    double from;  // angles with the clock from the top
+    double to;
+    double out;  // how far it is pulled out, in radii
     std::optional<Caption> label = {};
     double middle() const { return (from + to) / 2; }
     double share() const { return (to - from) / full_turn; }
@@ -38,15 +40,16 @@ class Pie {
     const size_t count = model_.series().empty() ? 0 : model_.point_count(series_);
     // Each is divided first, so that vast values have a sum.
     const auto size = [&](size_t i) {
-      return model_.value(series_, i).type == type_double
-                 ? std::max(model_.value(series_, i).number, 0.) / double(count)
-                 : 0;
+      const Datum& value = model_.value(series_, i);
+      return value.type == type_double ? std::max(value.number, 0.) / double(count) : 0;
     };
-    double total = 0, angle = look_.rotation;
+    double total = 0;
+    double angle = look_.rotation;
     for (size_t i = 0; i < count; ++i) total += size(i);
     for (size_t i = 0; i < count; ++i) {
       if (!size(i)) continue;
-      const double from = std::exchange(angle, angle + size(i) / total * full_turn);
+      const double from = angle;
+      angle += size(i) / total * full_turn;
       slices_.push_back({i, from, angle, model_.style(series_, i, Style::explode) / 100.});
     }
   }
@@ -58,8 +61,8 @@ class Pie {
       const double value = model_.value(series_, slice.point).number;
       const std::u16string name = look_.category.text.formatted(model_.categories()[slice.point]);
       const Text format = look_.pie_text.format;
-      const std::u16string amount =
-          look_.pie_text.formatted(format.empty() || format.find(u'%') != format.npos ? slice.share() : value, u"0%");
+      const bool in_percent = format.empty() || format.find(u'%') != format.npos;
+      const std::u16string amount = look_.pie_text.formatted(in_percent ? slice.share() : value, u"0%");
       std::u16string text = look_.legend || name.empty() ? amount : name + u' ' + amount;
       if (text != amount && draw::measure(text, look_.pie_text.font).width > widest) text[name.size()] = u'\n';
       slice.label =
@@ -73,18 +76,22 @@ class Pie {
     double out = 0;
     for (const Slice& slice : slices_) {
       out = std::max(out, slice.out);
-      if (slice.label)
-        label = {std::max(label.width, slice.label->extent().width),
-                 std::max(label.height, slice.label->extent().height)};
+      if (!slice.label) continue;
+      const draw::Size size = slice.label->extent();
+      label = {std::max(label.width, size.width), std::max(label.height, size.height)};
     }
-    const bool solid = look_.is_3d();
-    squash_ = solid ? std::max(std::sin(look_.elevation), .1) : 1;
-    shrink_ = solid ? look_.perspective / 2 : 0;
-    const double side = solid ? .22 * look_.depth * std::cos(look_.elevation) : 0, reach = (1 + out) * (1 + shrink_);
+    double side = 0;  // in radii
+    if (look_.is_3d()) {
+      squash_ = std::max(std::sin(look_.elevation), .1);
+      shrink_ = look_.perspective / 2;
+      side = .22 * look_.depth * std::cos(look_.elevation);
+    }
+    const double reach = (1 + out) * (1 + shrink_);
     radius_ = std::min((room.width / 2. - label.width - 6) / reach,
                        (room.height - 2 * label.height - 8) / (2 * reach * squash_ + side));
-    if (const double least = std::min(room.width, room.height) / (2 * reach + side) * .55; radius_ < least)
-      radius_ = least;
+    // Labels that leave less than this are rather lost than the pie.
+    const double least = std::min(room.width, room.height) / (2 * reach + side) * .55;
+    if (radius_ < least) radius_ = least;
     thickness_ = side * radius_;
     middle_ = {room.x + room.width / 2., room.y + (room.height - thickness_) / 2};
   }
@@ -103,7 +110,7 @@ class Pie {
     return points;
   }
 
-  // Those that face the front, from the back on.
+  // The sides that face the front, from the back on.
   void add_sides() {
     std::vector<std::pair<double, Shape>> sides;
     for (const Slice& slice : slices_) {
@@ -112,7 +119,9 @@ class Pie {
       edge.insert(edge.begin(), seen(tip(slice)));
       edge.push_back(seen(tip(slice)));
       for (size_t i = 1; i < edge.size(); ++i) {
-        const ScenePoint a = edge[i - 1], b = edge[i], down{0, thickness_};
+        const ScenePoint a = edge[i - 1];
+        const ScenePoint b = edge[i];
+        const ScenePoint down{0, thickness_};
         const bool cut_face = i == 1 || i + 1 == edge.size();
         if (a.x > b.x)
           sides.push_back(
@@ -129,9 +138,9 @@ class Pie {
     Outline outline = rim(tip(slice), slice.from, slice.to);
     if (slices_.size() > 1) outline.push_back(seen(tip(slice)));
     const bool parted = !thickness_ && slice.share() * full_turn * radius_ > 6;
-    scene_.shapes.push_back({std::move(outline), true, paint.fill,
-                             paint.edge.dashes || !parted ? paint.edge : Stroke{draw::Dashes::solid, look_.back},
-                             paint.hit});
+    const bool has_edge = paint.edge.dashes || !parted;
+    const Stroke edge = has_edge ? paint.edge : Stroke{draw::Dashes::solid, look_.back};
+    scene_.shapes.push_back({std::move(outline), true, paint.fill, edge, paint.hit});
   }
 
   // The largest slices come first to where there is room.
@@ -141,8 +150,8 @@ class Pie {
       if (!slice.label) continue;
       const ScenePoint way = toward(slices_.size() > 1 ? slice.middle() : full_turn / 4);
       const draw::Size size = slice.label->extent();
-      const ScenePoint edge =
-          seen(tip(slice) + way) + ScenePoint{0, way.y > 0 ? thickness_ * std::min(1., way.y * 4) : 0};
+      const double below = way.y > 0 ? thickness_ * std::min(1., way.y * 4) : 0;
+      const ScenePoint edge = seen(tip(slice) + way) + ScenePoint{0, below};
       slice.label->middle = edge + ScenePoint{std::clamp(way.x * 2, -1., 1.) * (size.width / 2. + 4),
                                               std::clamp(way.y * 1.5, -1., 1.) * (size.height / 2. + 3)};
       scene_.add_if_free(*slice.label);
@@ -155,7 +164,10 @@ class Pie {
   const size_t series_;
   std::vector<Slice> slices_;
   ScenePoint middle_;
-  double radius_ = 0, squash_ = 1, shrink_ = 0, thickness_ = 0;
+  double radius_ = 0;
+  double squash_ = 1;
+  double shrink_ = 0;
+  double thickness_ = 0;
 };
 
 }  // namespace

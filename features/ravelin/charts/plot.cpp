@@ -12,27 +12,37 @@ bool is_one_of(GraphType type, std::initializer_list<GraphType> types) { return 
 
 void accumulate(std::vector<Plotted::Point>& points) {
   double sum = 0;
-  for (Plotted::Point& p : points)
-    if (!std::isnan(p.value)) p.value = sum += p.value;
+  for (Plotted::Point& p : points) {
+    if (std::isnan(p.value)) continue;
+    sum += p.value;
+    p.value = sum;
+  }
 }
 
+// In percent of all values, whatever their signs.
 void as_shares(std::vector<Plotted::Point>& points) {
   double total = 0;
-  for (const Plotted::Point& p : points) total += std::isnan(p.value) ? 0 : std::abs(p.value);
-  for (Plotted::Point& p : points) p.value = total ? p.value / total * 100 : p.value;
+  for (const Plotted::Point& p : points)
+    if (!std::isnan(p.value)) total += std::abs(p.value);
+  if (!total) return;
+  for (Plotted::Point& p : points) p.value = p.value / total * 100;
 }
 
 // Positive values pile up and negative ones down.
 void stack(std::vector<Plotted::Series>& all, size_t category, bool as_shares) {
-  double total = 0, ends[2] = {};
-  for (const Plotted::Series& s : all)
-    total += std::isnan(s.points[category].value) ? 0 : std::abs(s.points[category].value);
-  for (Plotted::Series& s : all) {
-    Plotted::Point& p = s.points[category];
+  double total = 0;
+  for (const Plotted::Series& series : all) {
+    const double value = series.points[category].value;
+    if (!std::isnan(value)) total += std::abs(value);
+  }
+  double ends[2] = {};
+  for (Plotted::Series& series : all) {
+    Plotted::Point& p = series.points[category];
     if (std::isnan(p.value)) continue;
     double& end = ends[p.value < 0];
     if (end) p.foot = end;
-    p.value = end += as_shares && total ? p.value / total * 100 : p.value;
+    end += as_shares && total ? p.value / total * 100 : p.value;
+    p.value = end;
   }
 }
 
@@ -51,13 +61,19 @@ class Axis {
                        {part_ == GraphPart::values_axis ? GraphPart::values_label : GraphPart::category_label});
     if (!below_ && !title.degrees) title.degrees = 90;
     const draw::Size size = title.extent();
-    if (title.text.empty() || (below_ ? size.height > room.height / 4 : size.width > room.width / 4)) return;
-    const Rect strip = below_ ? room.cut_bottom(size.height + 3) : cut_beside(room, size.width + 3);
+    if (title.text.empty()) return;
     const double along = int(title.align) / 2.;
-    title.middle = below_ ? ScenePoint{strip.x + (strip.width - size.width) * along + size.width / 2.,
-                                       strip.bottom() - size.height / 2.}
-                          : ScenePoint{strip.x + 3 * right_ + size.width / 2.,
-                                       strip.bottom() - (strip.height - size.height) * along - size.height / 2.};
+    if (below_) {
+      if (size.height > room.height / 4) return;
+      const Rect strip = room.cut_bottom(size.height + 3);
+      title.middle =
+          ScenePoint{strip.x + (strip.width - size.width) * along + size.width / 2., strip.bottom() - size.height / 2.};
+    } else {
+      if (size.width > room.width / 4) return;
+      const Rect strip = cut_beside(room, size.width + 3);
+      title.middle = ScenePoint{strip.x + 3 * right_ + size.width / 2.,
+                                strip.bottom() - (strip.height - size.height) * along - size.height / 2.};
+    }
     scene_.add_if_free(std::move(title));
   }
 
@@ -74,13 +90,15 @@ class Axis {
     make_labels(scale, stride, below_ ? int32_t(length) : deepest, look_.text.degrees);
     if (below_ && look_.text.degrees) {
       make_labels(scale, stride, deepest, look_.text.degrees);
-    } else if (below_ && scale.of_categories() && largest().width > 2.5 * line &&
-               step_needed() > pitch * double(stride)) {
-      if (stride == size_t(look_.every) && deepest >= 2 * line && break_labels(pitch * double(stride))) return;
+    } else if (below_ && scale.of_categories()) {
+      const double room = pitch * double(stride);
+      const bool crowded = largest().width > 2.5 * line && step_needed() > room;
+      const bool all_shown = stride == size_t(look_.every);
+      if (crowded && all_shown && deepest >= 2 * line && break_labels(room)) return;
       // Cutting labels short is worth it only if then all are shown.
       const int32_t longest = int32_t((deepest - line * .7) * std::numbers::sqrt2);
-      if (largest().width <= longest || stride_for((line + 1) * std::numbers::sqrt2) == size_t(look_.every))
-        make_labels(scale, stride, longest, 45);
+      const auto all_fit_slanted = [&] { return stride_for((line + 1) * std::numbers::sqrt2) == size_t(look_.every); };
+      if (crowded && (largest().width <= longest || all_fit_slanted())) make_labels(scale, stride, longest, 45);
     }
     // Other labels may be wider than those that were measured.
     while (!labels_.empty()) {
@@ -97,9 +115,12 @@ class Axis {
   }
   // How far the last label may reach beyond the end of the axis.
   int32_t overhang(double length) const {
-    if (labels_.empty() || (below_ && labels_.back().caption.degrees > 0)) return 0;
-    const draw::Size size = labels_.back().caption.extent();
-    return std::max(0, int32_t((below_ ? size.width : size.height) / 2. + 1 - (1 - labels_.back().place) * length));
+    if (labels_.empty()) return 0;
+    const Label& last = labels_.back();
+    if (below_ && last.caption.degrees > 0) return 0;
+    const draw::Size size = last.caption.extent();
+    const int32_t length_along = below_ ? size.width : size.height;
+    return std::max(0, int32_t(length_along / 2. + 1 - (1 - last.place) * length));
   }
 
   void add_grid(const Projection& p, const Scale& scale) const {
@@ -115,11 +136,13 @@ class Axis {
     scene_.add_line(at(p, 0, 1, 1), at(p, 1, 1, 1), {look_.secondary, color});
     if (scale.has_zero() && (scale.origin() > 0 || p.flat())) add_across(p, scale.origin(), {look_.origin, color});
     const auto add_ticks = [&](AxisLook::Ticks ticks, double length, const std::vector<double>& places) {
+      if (!ticks) return;
       const ScenePoint out = outward() * length;
-      for (const double place : places)
-        if (const ScenePoint foot = at(p, place, 0, 0); ticks)
-          scene_.add_line(foot - out * (ticks != AxisLook::outside), foot + out * (ticks != AxisLook::inside),
-                          {draw::Dashes::solid, color});
+      for (const double place : places) {
+        const ScenePoint foot = at(p, place, 0, 0);
+        scene_.add_line(foot - out * (ticks != AxisLook::outside), foot + out * (ticks != AxisLook::inside),
+                        {draw::Dashes::solid, color});
+      }
     };
     add_ticks(look_.major_ticks, 4, major_places(scale));
     if (look_.minor_ticks) add_ticks(look_.minor_ticks, 2, scale.places_between(look_.minor_divisions));
@@ -130,15 +153,17 @@ class Axis {
     for (Label& label : labels_) {
       Caption& c = label.caption;
       const ScenePoint foot = at(p, label.place, 0, 0);
-      if (below_ && c.degrees) hang(c, foot + ScenePoint{0, label_gap});
-      else if (below_)
+      if (below_ && c.degrees) {
+        hang(c, foot + ScenePoint{0, label_gap});
+      } else if (below_) {
         c.middle = foot + ScenePoint{(1 - int(c.align)) * c.size.width / 2., label_gap + 1 + c.size.height / 2.};
-      else
-        c.middle = foot + outward() * (label_gap + (c.align == (right_ ? draw::Align::right : draw::Align::left)
-                                                        ? column - c.extent().width / 2.
-                                                        : c.extent().width / 2.));
-      if (below_ && !c.degrees)  // one at the very end moves in
+        // A label at the very end moves in.
         c.middle.x = std::max(std::min(c.middle.x, scene_.area.right() - c.size.width / 2.), c.size.width / 2.);
+      } else {
+        const double half = c.extent().width / 2.;
+        const bool away_from_axis = c.align == (right_ ? draw::Align::right : draw::Align::left);
+        c.middle = foot + outward() * (label_gap + (away_from_axis ? column - half : half));
+      }
       scene_.add_if_free(c);
     }
   }
@@ -166,9 +191,12 @@ class Axis {
     for (Label& label : broken) {
       if (label.caption.size.width + 6 <= room) continue;
       std::u16string text = label.caption.text;
-      const size_t middle = text.size() / 2, before = text.rfind(u' ', middle), after = text.find(u' ', middle);
-      const size_t blank = before == text.npos || after - middle < middle - before ? after : before;
-      if (blank == text.npos) return false;
+      const size_t middle = text.size() / 2;
+      const size_t before = text.rfind(u' ', middle);
+      const size_t after = text.find(u' ', middle);
+      if (before == text.npos && after == text.npos) return false;
+      const bool is_after = before == text.npos || after - middle < middle - before;
+      const size_t blank = is_after ? after : before;
       text[blank] = u'\n';
       label.caption = scene_.caption(std::move(text), look_.text, widest_, label.caption.hit);
       if (label.caption.size.width + 6 > room) return false;
@@ -188,42 +216,53 @@ class Axis {
   double step_needed() const {
     double needed = 0;
     for (size_t i = 0; i < labels_.size(); ++i) {
-      const Caption &c = labels_[i].caption, &next = labels_[std::min(i + 1, labels_.size() - 1)].caption;
+      const Caption& c = labels_[i].caption;
+      const Caption& next = labels_[std::min(i + 1, labels_.size() - 1)].caption;
       const double angle = (c.degrees + (below_ ? 0 : 90)) * std::numbers::pi / 180;
-      const double width =
-          c.degrees || c.align != draw::Align::center ? c.size.width : (c.size.width + next.size.width) / 2.;
-      needed = std::max(
-          needed, std::min((width + 6) / std::abs(std::cos(angle)), (c.size.height + .5) / std::abs(std::sin(angle))));
+      const bool centred = !c.degrees && c.align == draw::Align::center;
+      const double width = centred ? (c.size.width + next.size.width) / 2. : c.size.width;
+      // Labels are apart once they are so in one of their two directions.
+      const double along_text = (width + 6) / std::abs(std::cos(angle));
+      const double across_text = (c.size.height + .5) / std::abs(std::sin(angle));
+      needed = std::max(needed, std::min(along_text, across_text));
     }
     return needed;
   }
 
   // A slanted label points at its place with its upper end, and is cut short before the picture's edge.
   void hang(Caption& c, ScenePoint foot) const {
-    const double angle = c.degrees * std::numbers::pi / 180, sin = std::abs(std::sin(angle)),
-                 cos = std::abs(std::cos(angle));
+    const double angle = c.degrees * std::numbers::pi / 180;
+    const double sin = std::abs(std::sin(angle));
+    const double cos = std::abs(std::cos(angle));
     const bool leftward = std::sin(angle) * std::cos(angle) > 0;
-    const double room = (leftward ? foot.x : scene_.area.right() - foot.x) - c.size.height * sin / 2 - 1;
+    const double to_edge = leftward ? foot.x : scene_.area.right() - foot.x;
+    const double room = to_edge - c.size.height * sin / 2 - 1;
     c.size.width = int32_t(std::max(1., std::min<double>(c.size.width, room / std::max(cos, .01))));
-    c.middle =
-        foot + ScenePoint{(leftward ? -cos : cos) * c.size.width / 2, (c.size.width * sin + c.size.height * cos) / 2};
+    const double across = (leftward ? -cos : cos) * c.size.width / 2;
+    c.middle = foot + ScenePoint{across, (c.size.width * sin + c.size.height * cos) / 2};
   }
 
   std::vector<double> major_places(const Scale& scale) const {
     std::vector<double> places;
-    if (scale.of_categories())
+    if (scale.of_categories()) {
       for (const Label& label : labels_) places.push_back(label.place);
-    else
-      for (size_t i = 0; i < scale.marks().size(); i += scale.marks().size() / 500 + 1)
-        places.push_back(scale.at(scale.marks()[i]));
+      return places;
+    }
+    const std::vector<double>& marks = scale.marks();
+    const size_t stride = marks.size() / 500 + 1;
+    for (size_t i = 0; i < marks.size(); i += stride) places.push_back(scale.at(marks[i]));
     return places;
   }
 
   ScenePoint at(const Projection& p, double along, double away, double z) const {
     if (p.lying && !below_) along = 1 - along;
-    return below_ ? p.in_box(along, away, z) : p.in_box(right_ ? 1 - away : away, along, z);
+    if (below_) return p.in_box(along, away, z);
+    return p.in_box(right_ ? 1 - away : away, along, z);
   }
-  ScenePoint outward() const { return below_ ? ScenePoint{0, 1} : ScenePoint{right_ ? 1. : -1., 0}; }
+  ScenePoint outward() const {
+    if (below_) return {0, 1};
+    return {right_ ? 1. : -1., 0};
+  }
 
   // Over the back wall, and on to the front over the floor or the side wall.
   void add_across(const Projection& p, double place, Stroke stroke) const {
@@ -234,7 +273,8 @@ class Axis {
   Scene& scene_;
   const GraphLook& graph_;
   const AxisLook& look_;
-  const bool below_, right_;
+  const bool below_;
+  const bool right_;
   const GraphPart part_;
   std::vector<Label> labels_;
   int32_t widest_ = 0;
@@ -285,7 +325,8 @@ class SeriesAxis {
     const double side = p.shift.x < 0;
     for (const auto& [label, z] : labels_) {
       scene_.add_line(p.in_box(0, 0, z), p.in_box(1, 0, z), {look_.major_grid, graph_.faint(.15)});
-      const ScenePoint foot = p.in_box(1 - side, 0, z), out{side ? -4. : 4., 0};
+      const ScenePoint foot = p.in_box(1 - side, 0, z);
+      const ScenePoint out{side ? -4. : 4., 0};
       if (const auto ticks = look_.major_ticks)
         scene_.add_line(foot - out * (ticks != AxisLook::outside), foot + out * (ticks != AxisLook::inside),
                         {draw::Dashes::solid, graph_.faint(.38)});
@@ -370,15 +411,18 @@ Plotted::Plotted(const GraphModel& model, const GraphLook& look) {
 
 void add_plot(Scene& scene, const GraphModel& model, const GraphLook& look, Rect room) {
   const Plotted data(model, look);
-  Axis categories(scene, look, look.category, !data.lying, false), values(scene, look, look.values, data.lying, true);
-  Axis &below = data.lying ? values : categories, &beside = data.lying ? categories : values;
+  Axis categories(scene, look, look.category, !data.lying, false);
+  Axis values(scene, look, look.values, data.lying, true);
+  Axis& below = data.lying ? values : categories;
+  Axis& beside = data.lying ? categories : values;
   below.add_title(room);
   beside.add_title(room);
 
   const int32_t edge = (room.right() + std::min(room.right() + 8, scene.area.right())) / 2;  // for labels
   const ScenePoint shift = depth_shift(look, data, room);
   SeriesAxis series(scene, model, look, data, room.width / 5);
-  const int32_t sideways = int32_t(std::abs(shift.x)), line = draw::metrics(look.values.text.font).height;
+  const int32_t sideways = int32_t(std::abs(shift.x));
+  const int32_t line = draw::metrics(look.values.text.font).height;
   if (shift.x >= 0) room.cut_right(sideways + series.room_needed(shift.x));
   else room.cut_left(sideways + series.room_needed(shift.x));
   room.cut_top(int32_t(-shift.y) + line / 2);
@@ -393,8 +437,8 @@ void add_plot(Scene& scene, const GraphModel& model, const GraphLook& look, Rect
       {},
       data.form == Plotted::scatter ? Scale(data.xs, look.category, false, steps(true)) : Scale(model.categories()),
       Scale(data.values, look.values, from_zero, steps(data.lying))};
-  const Scale &below_scale = data.lying ? plot.values : plot.categories,
-              &beside_scale = data.lying ? plot.categories : plot.values;
+  const Scale& below_scale = data.lying ? plot.values : plot.categories;
+  const Scale& beside_scale = data.lying ? plot.categories : plot.values;
 
   // Each axis is shortened by the other's labels. The one below usually has a single line.
   const int32_t widest = room.width / 3;

@@ -24,7 +24,8 @@ struct Plotted {
   Plotted(const GraphModel&, const GraphLook&);
 
   enum Form { area, bar, line, scatter } form;
-  bool lying, stacked;
+  bool lying;
+  bool stacked;
   bool in_rows;  // each series has a row of its own in the depth
 
   struct Point {
@@ -35,8 +36,10 @@ struct Plotted {
     size_t index;  // in the model
     std::vector<Point> points;
   };
-  std::vector<Series> series, overlays;
-  Extent xs, values;
+  std::vector<Series> series;
+  std::vector<Series> overlays;
+  Extent xs;
+  Extent values;
 };
 
 struct Plot {
@@ -45,7 +48,8 @@ struct Plot {
   const GraphLook& look;
   const Plotted& data;
   Projection project;
-  Scale categories, values;
+  Scale categories;
+  Scale values;
 };
 
 void add_marks(const Plot&);

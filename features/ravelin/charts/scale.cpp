@@ -9,7 +9,8 @@
 namespace kx::ravelin {
 namespace {
 
-constexpr double vast = 1e300, hair = 1e-9;  // differences of vast numbers don't overflow
+constexpr double vast = 1e300;  // differences of vast numbers don't overflow
+constexpr double hair = 1e-9;   // what calculating may have added to a whole number
 constexpr double second = 1 / 86400.;
 
 // The next of 1, 2, 5, 10, 20 ...
@@ -84,7 +85,9 @@ Scale::Scale(const Extent& extent, const AxisLook& look, bool from_zero, int ste
   } else if (type_ == type_double && (from_zero || least_ < most_ / 3)) {
     least_ = std::min(least_, 0.);
     most_ = std::max(most_, 0.);
-  } else if (from_zero && type_ != type_double) least_ -= (most_ - least_) / 20;  // the shortest bar is still one
+  } else if (from_zero && type_ != type_double) {
+    least_ -= (most_ - least_) / 20;  // the shortest bar is still one
+  }
   if (!base_ && most_ - least_ <= std::max(std::abs(most_) * 1e-12, 1 / vast)) {
     double room = std::abs(most_) / 10;
     if (type_ == type_time) room = 1 / 24.;
@@ -94,39 +97,50 @@ Scale::Scale(const Extent& extent, const AxisLook& look, bool from_zero, int ste
   }
   if (type_ == type_time) least_ = std::max(least_, 0.);
 
-  const bool given = take_bounds(look), rounded = !given && look.round_to > 0 && !base_;
+  const bool given = take_bounds(look);
+  const bool rounded = !given && look.round_to > 0 && !base_;
   if (rounded) round_bounds(look);
+  const bool free = !given && !rounded;
+  const int parts = look.major_divisions;
   if (base_) mark_powers(steps, !given);
-  else if (is_moment(type_)) mark_moments(steps, !given && !rounded);
-  else mark_numbers(look.major_divisions ? look.major_divisions : steps, !given && !rounded);
-  if (const int parts = look.major_divisions) {
-    if (!given && !rounded && !base_ && type_ == type_double && int(marks_.size()) <= parts + 1)
+  else if (is_moment(type_)) mark_moments(steps, free);
+  else mark_numbers(parts ? parts : steps, free);
+  if (parts) {
+    const bool round_numbers = free && !base_ && type_ == type_double;
+    if (round_numbers && int(marks_.size()) <= parts + 1)
       most_ = least_ + (marks_[1] - marks_[0]) * parts;  // so that they stay round
     marks_.clear();
-    for (int i = 0; i <= parts; ++i)
-      marks_.push_back(base_ ? std::exp(std::lerp(std::log(least_), std::log(most_), double(i) / parts))
-                             : std::lerp(least_, most_, double(i) / parts));
+    for (int i = 0; i <= parts; ++i) {
+      const double part = double(i) / parts;
+      if (base_) marks_.push_back(std::exp(std::lerp(std::log(least_), std::log(most_), part)));
+      else marks_.push_back(std::lerp(least_, most_, part));
+    }
   }
   if (type_ == type_double) choose_number_format();
 }
 
+// The ends that the script has chosen, if they leave something between them.
 bool Scale::take_bounds(const AxisLook& look) {
-  const auto number = [this](const Datum& moment) {
-    return moment.as(type_ == type_time ? type_time : type_datetime).value_or(Datum()).number;
-  };
-  const double least = is_moment(type_) ? number(look.first_moment) : std::max(look.least, -vast);
-  const double most = is_moment(type_) ? number(look.last_moment) : std::min(look.most, vast);
-  if (look.autoscale || !(most - least > std::max(std::abs(most) * 1e-12, 1 / vast)) || (base_ && least <= 0))
-    return false;
+  if (look.autoscale) return false;
+  double least = std::max(look.least, -vast);
+  double most = std::min(look.most, vast);
+  if (is_moment(type_)) {
+    const uint16_t type = type_ == type_time ? type_time : type_datetime;
+    least = look.first_moment.as(type).value_or(Datum()).number;
+    most = look.last_moment.as(type).value_or(Datum()).number;
+  }
+  if (!(most - least > std::max(std::abs(most) * 1e-12, 1 / vast))) return false;
+  if (base_ && least <= 0) return false;
   least_ = least;
   most_ = most;
   return true;
 }
 
 void Scale::round_bounds(const AxisLook& look) {
-  if (is_moment(type_) && (look.round_unit == AxisLook::years || look.round_unit == AxisLook::months)) {
+  const bool by_years = look.round_unit == AxisLook::years;
+  if (is_moment(type_) && (by_years || look.round_unit == AxisLook::months)) {
     if (type_ == type_time) return;
-    const int months = int(std::clamp(look.round_to * (look.round_unit == AxisLook::years ? 12 : 1), 1., 12000.));
+    const int months = int(std::clamp(look.round_to * (by_years ? 12 : 1), 1., 12000.));
     const auto [first, last] = months_around(least_, most_, months);
     least_ = std::min(least_, start_of_month(first));
     most_ = std::max(most_, start_of_month(last));
@@ -134,17 +148,20 @@ void Scale::round_bounds(const AxisLook& look) {
   }
   constexpr double days[] = {1, 0, 0, 1, 3600 * second, 60 * second, second, second / 1e6};
   const double unit = std::min(look.round_to, vast) * (is_moment(type_) ? days[look.round_unit] : 1);
-  const double least = std::floor(least_ / unit + hair) * unit, most = std::ceil(most_ / unit - hair) * unit;
+  const double least = std::floor(least_ / unit + hair) * unit;
+  const double most = std::ceil(most_ / unit - hair) * unit;
   if (std::isfinite(most - least) && least < most) {
     least_ = least;
     most_ = most;
   }
 }
 
+// `widen`: the first and the last mark become the ends of the axis.
 void Scale::mark_evenly(double step, double offset, bool widen) {
-  const double from = (least_ - offset) / step, to = (most_ - offset) / step;
-  const double first = widen ? std::floor(from + hair) : std::ceil(from - hair),
-               last = widen ? std::ceil(to - hair) : std::floor(to + hair);
+  const double from = (least_ - offset) / step;
+  const double to = (most_ - offset) / step;
+  const double first = widen ? std::floor(from + hair) : std::ceil(from - hair);
+  const double last = widen ? std::ceil(to - hair) : std::floor(to + hair);
   for (int i = 0; i <= last - first && i <= 1000; ++i) marks_.push_back((first + i) * step + offset);
   if (widen && marks_.size() > 1) {
     least_ = marks_.front();
@@ -156,7 +173,9 @@ void Scale::mark_evenly(double step, double offset, bool widen) {
 void Scale::mark_numbers(int steps, bool widen) { mark_evenly(round_step((most_ - least_) / steps), 0, widen); }
 
 void Scale::mark_powers(int steps, bool widen) {
-  const double unit = std::log(base_), from = std::log(std::max(least_, 1 / vast)) / unit, to = std::log(most_) / unit;
+  const double unit = std::log(base_);
+  const double from = std::log(std::max(least_, 1 / vast)) / unit;
+  const double to = std::log(most_) / unit;
   const double first = widen ? std::floor(from + hair) : std::ceil(from - hair);
   const double last = widen ? std::max(std::ceil(to - hair), first + 1) : std::floor(to + hair);
   if (widen) {
@@ -169,7 +188,9 @@ void Scale::mark_powers(int steps, bool widen) {
 }
 
 void Scale::mark_moments(int steps, bool widen) {
-  constexpr double monday = 5, hour = 3600, day = 86400;
+  constexpr double monday = 5;
+  constexpr double hour = 3600;
+  constexpr double day = 86400;
   const double wanted = (most_ - least_) / steps / second;
   for (const double seconds : {1., 5., 15., 30., 60., 300., 900., 1800., hour, 3 * hour, 6 * hour, 12 * hour, day,
                                2 * day, 7 * day, 14 * day}) {
@@ -177,7 +198,8 @@ void Scale::mark_moments(int steps, bool widen) {
     const std::u16string clock = seconds < 60 ? u"hh:mm:ss" : u"hh:mm";
     if (type_ == type_time) format_ = clock;
     else if (seconds >= day) format_ = u"[SHORTDATE]";
-    else format_ = most_ - least_ <= 1 ? clock : u"[SHORTDATE] " + clock;
+    else if (most_ - least_ <= 1) format_ = clock;
+    else format_ = u"[SHORTDATE] " + clock;
     return mark_evenly(seconds * second, seconds >= 7 * day ? monday : 0, widen);
   }
   const double months = std::min(wanted / day / 30.4, 120'000.);
@@ -189,16 +211,22 @@ void Scale::mark_moments(int steps, bool widen) {
     least_ = std::min(least_, start_of_month(first));
     most_ = std::max(most_, start_of_month(last));
   }
-  for (int month = first; month <= last; month += step)
-    if (const double start = start_of_month(month); start >= least_ && start <= most_) marks_.push_back(start);
+  for (int month = first; month <= last; month += step) {
+    const double start = start_of_month(month);
+    if (start >= least_ && start <= most_) marks_.push_back(start);
+  }
   format_ = step < 12 ? u"mmm yyyy" : u"yyyy";
 }
 
 // As many places as the marks need, the same for all.
 void Scale::choose_number_format() {
-  const double step = marks_[1] - marks_[0], largest = std::max(std::abs(least_), std::abs(most_));
-  if (largest >= 1e15 || (base_ ? least_ : step) < 1e-7) return void(format_ = u"0.###E+00");
-  const int most_places = std::max(0, 2 - int(std::floor(std::log10(base_ ? least_ : step))));
+  const double smallest = base_ ? least_ : marks_[1] - marks_[0];
+  const double largest = std::max(std::abs(least_), std::abs(most_));
+  if (largest >= 1e15 || smallest < 1e-7) {
+    format_ = u"0.###E+00";
+    return;
+  }
+  const int most_places = std::max(0, 2 - int(std::floor(std::log10(smallest))));
   const auto is_exact = [this](int places) {
     return std::ranges::all_of(marks_, [factor = std::pow(10, places)](double m) {
       return std::abs(std::remainder(m * factor, 1)) < 1e-4 && (!m || std::abs(m * factor) > .5);
@@ -211,17 +239,21 @@ void Scale::choose_number_format() {
 
 double Scale::at(double number) const {
   if (base_ && !(number > 0)) return NAN;
-  const double part = base_ ? (std::log(number) - std::log(least_)) / (std::log(most_) - std::log(least_))
-                            : (number - least_) / (most_ - least_);
+  double part = (number - least_) / (most_ - least_);
+  if (base_) part = (std::log(number) - std::log(least_)) / (std::log(most_) - std::log(least_));
   return std::clamp(part, -1e6, 1e6);
 }
 
-double Scale::origin() const { return base_ || type_ != type_double ? 0 : std::clamp(at(0), 0., 1.); }
+double Scale::origin() const {
+  if (base_ || type_ != type_double) return 0;
+  return std::clamp(at(0), 0., 1.);
+}
 
 std::vector<double> Scale::places_between(int divisions) const {
   std::vector<double> places;
   if (!divisions) divisions = base_ == 10 ? 9 : 2;
-  for (size_t i = 1; i < marks_.size() && marks_.size() <= 500; ++i)
+  if (marks_.size() > 500) return places;
+  for (size_t i = 1; i < marks_.size(); ++i)
     for (int part = 1; part < divisions; ++part)
       places.push_back(at(std::lerp(marks_[i - 1], marks_[i], double(part) / divisions)));
   return places;
@@ -229,8 +261,9 @@ std::vector<double> Scale::places_between(int divisions) const {
 
 std::u16string Scale::label(double mark, const TextLook& look) const {
   if (type_ == type_string) {
-    const std::u16string text =
-        look.formatted(categories_ ? (*categories_)[size_t(mark)] : Datum(Text((*texts_)[size_t(mark) - 1])));
+    const auto index = size_t(mark);
+    const Datum named = categories_ ? (*categories_)[index] : Datum(Text((*texts_)[index - 1]));
+    const std::u16string text = look.formatted(named);
     return look.shown(text, {.category = text});
   }
   std::u16string text;

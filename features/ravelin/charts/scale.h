@@ -6,7 +6,9 @@ namespace kx::ravelin {
 
 // What an axis has to hold. Texts lie at whole numbers, in the order in which they come.
 struct Extent {
-  double least = INFINITY, most = -INFINITY, least_positive = INFINITY;
+  double least = INFINITY;
+  double most = -INFINITY;
+  double least_positive = INFINITY;
   uint16_t type = type_void;
   std::vector<std::u16string> texts;
   std::unordered_map<std::u16string, size_t> text_places;
@@ -38,7 +40,9 @@ class Scale {
   void mark_moments(int steps, bool widen);
   void choose_number_format();
 
-  double least_ = 0, most_ = 1, base_ = 0;
+  double least_ = 0;
+  double most_ = 1;
+  double base_ = 0;
   uint16_t type_ = type_double;
   bool percent_ = false;
   std::vector<double> marks_;

@@ -16,15 +16,19 @@ double dot(ScenePoint a, ScenePoint b) { return a.x * b.x + a.y * b.y; }
 bool encloses(const Outline& outline, ScenePoint p) {
   bool inside = false;
   for (size_t i = 0; i < outline.size(); ++i) {
-    const ScenePoint a = outline[i], b = outline[(i + 1) % outline.size()];
-    inside ^= (a.y > p.y) != (b.y > p.y) && p.x < a.x + (b.x - a.x) * (p.y - a.y) / (b.y - a.y);
+    const ScenePoint a = outline[i];
+    const ScenePoint b = outline[(i + 1) % outline.size()];
+    if ((a.y > p.y) == (b.y > p.y)) continue;  // the edge doesn't cross the point's height
+    const double crossing = a.x + (b.x - a.x) * (p.y - a.y) / (b.y - a.y);
+    if (p.x < crossing) inside = !inside;
   }
   return inside;
 }
 
 bool passes_near(const Outline& line, ScenePoint p, double reach) {
   for (size_t i = 1; i < line.size(); ++i) {
-    const ScenePoint along = line[i] - line[i - 1], to = p - line[i - 1];
+    const ScenePoint along = line[i] - line[i - 1];
+    const ScenePoint to = p - line[i - 1];
     const ScenePoint off = to - along * std::clamp(dot(to, along) / std::max(dot(along, along), 1e-9), 0., 1.);
     if (dot(off, off) <= reach * reach) return true;
   }
@@ -99,7 +103,10 @@ Outline regular(ScenePoint middle, double radius, int corners, double first_degr
 }  // namespace
 
 Outline outline_of(Rect r) {
-  const double left = r.x, top = r.y, right = r.right(), bottom = r.bottom();
+  const double left = r.x;
+  const double top = r.y;
+  const double right = r.right();
+  const double bottom = r.bottom();
   return {{left, top}, {right, top}, {right, bottom}, {left, bottom}};
 }
 
@@ -110,13 +117,16 @@ double signed_area(const Outline& outline) {
 }
 
 Outline Caption::outline() const {
-  const double cos = std::cos(degrees * degree), sin = std::sin(degrees * degree);
-  const ScenePoint across = ScenePoint{cos, -sin} * (size.width / 2.), down = ScenePoint{sin, cos} * (size.height / 2.);
+  const double cos = std::cos(degrees * degree);
+  const double sin = std::sin(degrees * degree);
+  const ScenePoint across = ScenePoint{cos, -sin} * (size.width / 2.);
+  const ScenePoint down = ScenePoint{sin, cos} * (size.height / 2.);
   return {middle - across - down, middle + across - down, middle + across + down, middle - across + down};
 }
 
 draw::Size Caption::extent() const {
-  const double cos = std::abs(std::cos(degrees * degree)), sin = std::abs(std::sin(degrees * degree));
+  const double cos = std::abs(std::cos(degrees * degree));
+  const double sin = std::abs(std::sin(degrees * degree));
   return {int32_t(size.width * cos + size.height * sin + .99), int32_t(size.width * sin + size.height * cos + .99)};
 }
 
@@ -132,7 +142,8 @@ bool Scene::add_if_free(Caption caption) {
   if (caption.text.empty()) return false;
   const Outline own = caption.outline();
   const auto outside = [this](ScenePoint p) {
-    return p.x < area.x - .5 || p.y < area.y - .5 || p.x > area.right() + .5 || p.y > area.bottom() + .5;
+    const bool beside = p.x < area.x - .5 || p.x > area.right() + .5;
+    return beside || p.y < area.y - .5 || p.y > area.bottom() + .5;
   };
   const auto touches = [&](const Caption& other) {
     return !keeps_off(own, other.outline()) && !keeps_off(other.outline(), own);
@@ -142,11 +153,17 @@ bool Scene::add_if_free(Caption caption) {
   return true;
 }
 
-// One that runs along the pixels covers whole ones.
+// On the screen, a horizontal or vertical line is moved onto whole pixels, or it would be blurred.
 void Scene::add_line(ScenePoint from, ScenePoint to, Stroke stroke, GraphHit hit) {
   if (!stroke.dashes) return;
-  if (from.x == to.x && !for_paper) from.x = to.x = std::round(from.x) - .5;
-  if (from.y == to.y && !for_paper) from.y = to.y = std::round(from.y) + .5;
+  if (from.x == to.x && !for_paper) {
+    from.x = std::round(from.x) - .5;
+    to.x = from.x;
+  }
+  if (from.y == to.y && !for_paper) {
+    from.y = std::round(from.y) + .5;
+    to.y = from.y;
+  }
   shapes.push_back({{from, to}, false, {}, stroke, hit});
 }
 
@@ -182,10 +199,12 @@ void Scene::paint(draw::Canvas& canvas) const {
 GraphHit Scene::at(ScenePoint p) const {
   for (const Caption& each : captions)
     if (encloses(each.outline(), p)) return each.hit;
-  for (auto shape = shapes.rbegin(); shape != shapes.rend(); ++shape)
-    if (shape->hit.part != GraphPart::itself &&
-        (shape->closed ? encloses(shape->points, p) : passes_near(shape->points, p, shape->stroke.width / 2 + 2)))
-      return shape->hit;
+  for (auto shape = shapes.rbegin(); shape != shapes.rend(); ++shape) {
+    if (shape->hit.part == GraphPart::itself) continue;
+    const double reach = shape->stroke.width / 2 + 2;
+    const bool met = shape->closed ? encloses(shape->points, p) : passes_near(shape->points, p, reach);
+    if (met) return shape->hit;
+  }
   return {};
 }
 

@@ -7,7 +7,8 @@
 namespace kx::ravelin {
 
 struct ScenePoint {
-  double x = 0, y = 0;
+  double x = 0;
+  double y = 0;
   ScenePoint operator+(ScenePoint other) const { return {x + other.x, y + other.y}; }
   ScenePoint operator-(ScenePoint other) const { return {x - other.x, y - other.y}; }
   ScenePoint operator*(double factor) const { return {x * factor, y * factor}; }
@@ -75,9 +76,11 @@ void add_pies(Scene&, const GraphModel&, const GraphLook&, Rect room);
 // The style of a series or a point, as paint.
 struct Paint {
   Paint(const GraphModel&, size_t series, GraphModel::Place point);
-  Color color, shade;
+  Color color;
+  Color shade;
   draw::Fill fill;
-  Stroke line, edge;
+  Stroke line;
+  Stroke edge;
   int symbol;
   GraphHit hit;
 };

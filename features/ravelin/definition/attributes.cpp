@@ -252,8 +252,9 @@ std::optional<double> read_number(Text text) {
 std::optional<double> read_color(Text text) {
   if (!text.starts_with(u'#')) {
     const auto number = read_number(text);
-    return number && *number == std::trunc(*number) && *number >= INT32_MIN && *number <= INT32_MAX ? number
-                                                                                                    : std::nullopt;
+    if (!number || *number != std::trunc(*number)) return {};
+    if (*number < INT32_MIN || *number > INT32_MAX) return {};
+    return number;
   }
   uint32_t rgb = 0;
   for (const char16_t c : text.substr(1)) {
@@ -261,16 +262,17 @@ std::optional<double> read_color(Text text) {
     if (digit == Text::npos) return {};
     rgb = rgb << 4 | uint32_t(digit);
   }
-  return text.size() == 7 ? std::optional<double>(__builtin_bswap32(rgb) >> 8) : std::nullopt;
+  if (text.size() != 7) return {};
+  return __builtin_bswap32(rgb) >> 8;  // the lowest byte is red
 }
 
 std::optional<double> read_word(Text words, Text text) {
   if (const auto number = word_number(words, text)) return *number;
   const auto number = read_number(text);
-  const bool counts = number && *number == std::trunc(*number) && *number >= 0 && *number < 100;
-  return counts && !nth_word(words, int64_t(*number)).empty() && nth_word(words, int64_t(*number)) != u"-"
-             ? number
-             : std::nullopt;
+  if (!number || *number != std::trunc(*number) || *number < 0 || *number >= 100) return {};
+  const Text word = nth_word(words, int64_t(*number));
+  if (word.empty() || word == u"-") return {};  // "-" stands for a number that isn't used
+  return number;
 }
 
 std::u16string word_list(Text words) {
@@ -375,7 +377,8 @@ std::optional<std::u16string> Attribute::read(std::u16string& value, double& as_
   if (form == length && (*found < 0 || *found > 1e7)) return wrong(u"a length");
   as_number = *found;
   if (!choices.empty()) value = nth_word(choices, int64_t(as_number));
-  else value = form == color || form == whole ? longlong_text(int64_t(as_number)) : double_text(as_number);
+  else if (form == color || form == whole) value = longlong_text(int64_t(as_number));
+  else value = double_text(as_number);
   return {};
 }
 

@@ -38,7 +38,8 @@ double Block::number(Text path) const {
   if (const Setting* setting = find(path)) return setting->number;
   const Attribute& attribute = attribute_of(kind, path);
   if (attribute.form == Attribute::word) return *word_number(attribute.words, attribute.standard);
-  return attribute.form == Attribute::yes_no ? attribute.standard == u"yes" : parse_double(attribute.standard);
+  if (attribute.form == Attribute::yes_no) return attribute.standard == u"yes";
+  return parse_double(attribute.standard);
 }
 
 const Expression* Block::expression(Text path) const {
@@ -89,8 +90,8 @@ void Block::set(Text path, std::u16string value, size_t value_at) {
     if (old != settings.end()) settings.erase(old);
     return;
   }
-  if (auto reason = computed ? std::nullopt : attribute->read(setting.text, setting.number))
-    throw Mistake{value_at, std::move(*reason)};
+  if (!computed)
+    if (auto reason = attribute->read(setting.text, setting.number)) throw Mistake{value_at, std::move(*reason)};
   if (old != settings.end()) *old = std::move(setting);
   else settings.push_back(std::move(setting));
 }
@@ -109,13 +110,16 @@ Text take_step(Text& path) {
 std::optional<Kind> inner_kind(Kind outer, Text path) {
   const std::optional<Kind> kind = kind_of(take_step(path));
   if (!kind) return {};
-  if (outer == Kind::group) return kind == Kind::header || kind == Kind::footer ? kind : std::nullopt;
-  const bool single = is_band(*kind) || kind == Kind::source || kind == Kind::retrieve || *kind >= Kind::page;
-  return outer == Kind::ravelin && single ? kind : std::nullopt;
+  const bool of_group = kind == Kind::header || kind == Kind::footer;
+  const bool of_head = is_band(*kind) || kind == Kind::source || kind == Kind::retrieve || *kind >= Kind::page;
+  if (outer == Kind::group && of_group) return kind;
+  if (outer == Kind::ravelin && of_head) return kind;
+  return {};
 }
 
 struct Found {
-  Block *parent = nullptr, *block = nullptr;
+  Block* parent = nullptr;
+  Block* block = nullptr;
 };
 template <class Wanted>
 Found search(Block& parent, Wanted&& wanted) {
@@ -131,9 +135,14 @@ Found search_name(Block& root, Text name, size_t at) {
   if (name.starts_with(u'#')) {
     size_t used = 0;
     int64_t left = parse_longlong(name.substr(1), &used);
+    const auto is_wanted = [&left](const Block& block, Kind kind) {
+      if (block.kind != kind) return false;
+      --left;
+      return left == 0;
+    };
+    const bool is_number = used + 1 == name.size() && left > 0;
     for (const Kind kind : {Kind::column, Kind::formula})
-      if (!found.block && used + 1 == name.size() && left > 0)
-        found = search(root, [&](const Block& block) { return block.kind == kind && !--left; });
+      if (is_number && !found.block) found = search(root, [&](const Block& block) { return is_wanted(block, kind); });
   } else if (!name.empty()) {
     found =
         search(root, [&](const Block& block) { return block.kind != Kind::argument && same_name(block.name(), name); });
@@ -205,8 +214,8 @@ void move_element(Block& root, Text name, Text band, bool to_front) {
   Block element = take_out(found);
   Block* target = found.parent;
   if (!band.empty()) {
-    const std::u16string whole =
-        band.find(u'.') == Text::npos ? u"ravelin." + std::u16string(band) : std::u16string(band);
+    std::u16string whole(band);
+    if (band.find(u'.') == Text::npos) whole.insert(0, u"ravelin.");
     Text rest = whole;
     target = &own_block(root, rest, nowhere);
     if (!is_band(target->kind) || !rest.empty()) mistake(nowhere, u"there is no band '%s'", band);

@@ -54,7 +54,8 @@ size_t place_of(const Block& block, Text path) {
 
 // "decimal(10,2)"
 void read_dbtype(Text dbtype, Field& field) {
-  const size_t open = dbtype.find(u'('), comma = dbtype.find(u',');
+  const size_t open = dbtype.find(u'(');
+  const size_t comma = dbtype.find(u',');
   if (open == Text::npos) return;
   const auto number_after = [&](size_t at) {
     return int(std::clamp<int64_t>(parse_longlong(dbtype.substr(at + 1)), 0, INT32_MAX));
@@ -106,7 +107,8 @@ void Completion::run() {
 
 void Completion::add_name(const Block& block, int field) {
   if (block.name().empty()) return;
-  if (same_name(block.name(), u"ravelin") || !d_.names_.emplace(block.name(), Definition::Named{&block, field}).second)
+  const bool is_given = same_name(block.name(), u"ravelin");
+  if (is_given || !d_.names_.emplace(block.name(), Definition::Named{&block, field}).second)
     mistake(place_of(block, u"name"), u"the name '%s' is taken", block.name());
 }
 
@@ -136,9 +138,12 @@ void Completion::add_column(const Block& block) {
 void Completion::add_arguments() {
   constexpr uint16_t types[] = {type_decimal, type_string, type_date, type_time, type_datetime, type_datetime};
   for (const Block& block : d_.part(Kind::retrieve).children) {
-    const Text type = block.text(u"type"), word = type.substr(0, type.find(u' ')), rest = type.substr(word.size());
+    const Text type = block.text(u"type");
+    const Text word = type.substr(0, type.find(u' '));
+    const Text rest = type.substr(word.size());
     const auto number = word_number(u"number string date time datetime datatime", word);
-    if (!number || !(rest.empty() || same_name(rest, u" array")))
+    const bool is_known = number && (rest.empty() || same_name(rest, u" array"));
+    if (!is_known)
       mistake(place_of(block, u"type"),
               u"an argument is a Number, String, Date, Time or Datetime, or an array of them");
     const auto taken = [&](const ArgumentType& other) { return same_name(other.name, block.name()); };
@@ -191,8 +196,10 @@ void Completion::finish_field(Field& field) {
 }
 
 void Completion::compile_settings(Block& block) {
-  for (Setting& setting : block.settings)
-    if ((setting.computed || setting.attribute->is_expression()) && !setting.expression) compile(block, setting);
+  for (Setting& setting : block.settings) {
+    const bool has_formula = setting.computed || setting.attribute->is_expression();
+    if (has_formula && !setting.expression) compile(block, setting);
+  }
   check(block);
   for (Block& child : block.children) compile_settings(child);
 }
@@ -207,8 +214,8 @@ void Completion::compile(const Block& block, Setting& setting) {
   setting.expression = std::make_shared<Expression>(compiler(scope, setting.text, setting.at));
   const uint8_t uses = setting.expression->uses;
   d_.watches_selection_ |= bool(uses & Expression::uses_selection);
-  if ((attribute.form == Attribute::sort || attribute.path == u"filter") &&
-      uses & (Expression::uses_sums | Expression::uses_pages))
+  const bool of_single_rows = attribute.form == Attribute::sort || attribute.path == u"filter";
+  if (of_single_rows && uses & (Expression::uses_sums | Expression::uses_pages))
     mistake(setting.at, u"sums and pages can't stand in a filter or sort");
   if (attribute.path == u"values.from") require(*setting.expression, type_double, setting.at);
   if (setting.computed) check_formula_type(block, setting);
@@ -237,8 +244,8 @@ void Completion::check(const Block& block) {
     const int number = d_.field_number(under->text);
     const Block* const above = d_.named(under->text);
     const bool free_formula = above && above->kind == Kind::formula && above->text(u"under").empty();
-    if ((!number || number > d_.column_count_) && !free_formula)
-      mistake(under->at, u"there is no column '%s'", under->text);
+    const bool is_column = number && number <= d_.column_count_;
+    if (!is_column && !free_formula) mistake(under->at, u"there is no column '%s'", under->text);
   }
   if (block.kind == Kind::group) needs(u"on");
   if (block.kind == Kind::graph || block.kind == Kind::crosstab) needs(u"values.from");

@@ -68,7 +68,8 @@ int Definition::field_number(Text name) const {
   if (name.starts_with(u'#')) {
     size_t used = 0;
     const int64_t number = parse_longlong(name.substr(1), &used);
-    return used + 1 == name.size() && number > 0 && size_t(number) <= fields_.size() ? int(number) : 0;
+    const bool is_number = used + 1 == name.size() && number > 0;
+    return is_number && size_t(number) <= fields_.size() ? int(number) : 0;
   }
   const auto found = names_.find(name);
   return found == names_.end() ? 0 : found->second.field;
@@ -136,7 +137,8 @@ std::u16string Definition::standard_text(const Block& block, const Attribute& at
 
 std::u16string Definition::effective_text(const Block& block, Text path) const {
   const Attribute* attribute = find_attribute(block.kind, path);
-  return !attribute || block.find(path) ? std::u16string(block.text(path)) : standard_text(block, *attribute);
+  if (!attribute || block.find(path)) return std::u16string(block.text(path));
+  return standard_text(block, *attribute);
 }
 
 double Definition::effective_number(const Block& block, Text path) const {

@@ -70,7 +70,10 @@ struct Field : ItemType {
   const Expression* formula = nullptr;
   DisplayFormat format;
   std::shared_ptr<const EditMask> mask;  // of editor=mask; without a `format` it shows the value, and is that, too
-  bool key = false, nullable = true, automatic = false, written = false;
+  bool key = false;
+  bool nullable = true;
+  bool automatic = false;
+  bool written = false;
   bool is_word = false;  // expressions understand something else by its name
   Kept initial;
   const Expression* initial_formula = nullptr;

@@ -86,7 +86,8 @@ bool Reader::value_ends() const {
   const char16_t c = peek(at_);
   if (at_ == text_.size() || c == u',' || c == u')') return true;
   if (c != u'#' && !is_blank(c)) return false;
-  const size_t start = at_ + (c != u'#'), end = end_of_path(start);
+  const size_t start = at_ + (c != u'#');
+  const size_t end = end_of_path(start);
   if (c == u'#') return text_.substr(start, end - start).find(u'.') != Text::npos && peek(end) == u'=';
   return text_.substr(start, 2) == u"//" || (end > start && (peek(end) == u'=' || peek(end) == u'('));
 }
@@ -136,7 +137,8 @@ void Reader::contents(Block& block, const Item& opening) {
 void Reader::arguments(Block& retrieve, const Item& opening) {
   while (!closes(opening)) {
     Block argument{Kind::argument, at_};
-    const size_t end = text_.find(u')', at_), comma = text_.find(u',', at_);
+    const size_t end = text_.find(u')', at_);
+    const size_t comma = text_.find(u',', at_);
     if (text_[at_] != u'(' || end == Text::npos || comma > end) mistake(at_, u"an argument is written (NAME,TYPE)");
     const auto set = [&](Text path, size_t from, size_t to) {
       while (from < to && is_blank(text_[from])) ++from;

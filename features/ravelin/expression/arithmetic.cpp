@@ -11,7 +11,8 @@ namespace {
 using std::get;
 
 Value whole(__int128 number, uint16_t type) {
-  int64_t lowest = INT64_MIN, highest = INT64_MAX;
+  int64_t lowest = INT64_MIN;
+  int64_t highest = INT64_MAX;
   if (type == type_long) {
     lowest = INT32_MIN;
     highest = INT32_MAX;
@@ -19,11 +20,13 @@ Value whole(__int128 number, uint16_t type) {
     lowest = 0;
     highest = UINT32_MAX;
   }
-  return number < lowest || number > highest ? Value() : Value(int64_t(number));
+  if (number < lowest || number > highest) return {};
+  return int64_t(number);
 }
 
 Value floating(double number, uint16_t type) {
-  if (!(std::fabs(number) < (type == type_real ? FLT_MAX : DBL_MAX))) return {};
+  const double limit = type == type_real ? FLT_MAX : DBL_MAX;
+  if (!(std::fabs(number) < limit)) return {};
   return type == type_real ? double(float(number)) : number;
 }
 
@@ -42,7 +45,9 @@ Value whole_math(Op op, uint16_t type, __int128 a, __int128 b) {
     case Op::add: return whole(a + b, type);
     case Op::subtract: return whole(a - b, type);
     case Op::multiply: return whole(a * b, type);
-    case Op::mod: return b ? whole(b == -1 ? 0 : int64_t(a) % int64_t(b), type) : Value();
+    case Op::mod:
+      if (!b) return {};
+      return whole(b == -1 ? 0 : int64_t(a) % int64_t(b), type);  // the lowest number by -1 would overflow
     default: return whole_power(int64_t(a), int64_t(b), type);
   }
 }
@@ -96,11 +101,16 @@ Value calculate(Op op, uint16_t type, const Value& a, const Value& b) {
   if (is_whole(type)) return whole_math(op, type, get<int64_t>(a), get<int64_t>(b));
   if (type != type_decimal) return floating(floating_math(op, get<double>(a), get<double>(b)), type);
   Decimal result;
+  bool done = false;
   if (op == Op::round || op == Op::truncate) {
     const int places = int(std::clamp<int64_t>(get<int64_t>(b), -1, 100));
-    return (op == Op::round ? dec_round : dec_truncate)(result, get<Decimal>(a), places) ? Value(result) : Value();
+    if (op == Op::round) done = dec_round(result, get<Decimal>(a), places);
+    else done = dec_truncate(result, get<Decimal>(a), places);
+  } else {
+    done = decimal_math(op, result, get<Decimal>(a), get<Decimal>(b));
   }
-  return decimal_math(op, result, get<Decimal>(a), get<Decimal>(b)) ? Value(result) : Value();
+  if (!done) return {};
+  return result;
 }
 
 Value calculate(Op op, uint16_t type, const Value& a) {
@@ -121,11 +131,13 @@ Value calculate(Op op, uint16_t type, const Value& a) {
 
 int compare_operands(const Value& a, const Value& b, bool only_equality) {
   if (const auto* moment = std::get_if<DateTime>(&a)) {
-    const int64_t x = pack(*moment) >> fraction_bits, y = pack(get<DateTime>(b)) >> fraction_bits;
+    const int64_t x = pack(*moment) >> fraction_bits;
+    const int64_t y = pack(get<DateTime>(b)) >> fraction_bits;
     return (x > y) - (x < y);
   }
-  const auto* text = only_equality ? std::get_if<Text>(&a) : nullptr;
-  return text ? !equal_text(*text, get<Text>(b)) : compare(a, b);
+  const auto* text = std::get_if<Text>(&a);
+  if (only_equality && text) return !equal_text(*text, get<Text>(b));
+  return compare(a, b);
 }
 
 bool comparison_holds(Op op, int sign) {

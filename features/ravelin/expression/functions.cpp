@@ -16,10 +16,12 @@ namespace {
 // Parameters by letters: number, string, date, time, any value but a blob, and N for a number or a string. Of a number,
 // the native takes the whole part with 16 bits (i) or 32 (l).
 struct BuiltIn {
-  Text name, parameters;
+  Text name;
+  Text parameters;
   uint16_t result;
   Text native;
-  bool reads_date = false;  // in a text
+  bool reads_date = false;      // in a text
+  bool runs_each_time = false;  // even if all its arguments are constants
 };
 constexpr BuiltIn built_ins[] = {{u"ceiling", u"n", type_double, u"fnCeiling"},
                                  {u"date", u"a", type_date, u"fnDate", true},
@@ -32,7 +34,7 @@ constexpr BuiltIn built_ins[] = {{u"ceiling", u"n", type_double, u"fnCeiling"},
                                  {u"dec", u"N", type_decimal, u"fnDec"},
                                  {u"double", u"N", type_double, u"fnDouble"},
                                  {u"exp", u"n", type_double, u"fnExp"},
-                                 {u"fill", u"sl", type_string, u"fnFill"},
+                                 {u"fill", u"sl", type_string, u"fnFill", false, true},
                                  {u"hour", u"t", type_long, u"fnHour"},
                                  {u"isdate", u"s", type_boolean, u"fnIsDate", true},
                                  {u"isnumber", u"s", type_boolean, u"fnIsNumber"},
@@ -55,8 +57,8 @@ constexpr BuiltIn built_ins[] = {{u"ceiling", u"n", type_double, u"fnCeiling"},
                                  {u"second", u"t", type_long, u"fnSecond"},
                                  {u"secondsafter", u"tt", type_long, u"fnSecondsAfter"},
                                  {u"sign", u"n", type_long, u"fnSign"},
-                                 {u"string", u"a", type_string, u"fnString"},
-                                 {u"string", u"as", type_string, u"fnString"},
+                                 {u"string", u"a", type_string, u"fnString", false, true},
+                                 {u"string", u"as", type_string, u"fnString", false, true},
                                  {u"time", u"a", type_time, u"fnTime"},
                                  {u"time", u"iii", type_time, u"fnTime"},
                                  {u"time", u"iiil", type_time, u"fnTime"},
@@ -171,7 +173,10 @@ Value take_result(const OBDATA& node, uint16_t type, std::u16string& text) {
   Value value = value_of(node, buffer);
   if (!fit(value, {type}, buffer)) return {};
   if (const auto* number = std::get_if<double>(&value); number && !std::isfinite(*number)) return {};
-  if (const auto* characters = std::get_if<Text>(&value)) return Text(text = *characters);
+  if (const auto* characters = std::get_if<Text>(&value)) {
+    text = *characters;
+    return Text(text);
+  }
   const auto* bytes = std::get_if<db::Bytes>(&value);
   if (!bytes) return value;
   text.assign(bytes->size() / 2 + 1, u'\0');
@@ -220,7 +225,7 @@ Value call_global(ObThis* s, const Expression& call, std::span<const Value> valu
 // The same for every row and whenever it is asked. What string() gives follows the user's settings, and fill() may give
 // more than anybody will ask for.
 bool is_settled(const BuiltIn& function, std::span<const Expression> arguments) {
-  return !arguments.empty() && are_constant(arguments) && function.name != u"string" && function.name != u"fill";
+  return !arguments.empty() && are_constant(arguments) && !function.runs_each_time;
 }
 
 Expression call_once(ObThis* s, const Expression& call) {

@@ -278,12 +278,14 @@ std::optional<Text> Parser::plain_string() {
   size_t end = at_ + 1;
   while (end < text_.size() && text_[end] != text_[at_] && text_[end] != u'~') ++end;
   if (end >= text_.size() || text_[end] == u'~') return {};
-  const size_t begin = std::exchange(at_, end + 1) + 1;
+  const size_t begin = at_ + 1;
+  at_ = end + 1;
   return text_.substr(begin, end - begin);
 }
 
 Expression Parser::number() {
-  const size_t at = here(), first = at_;
+  const size_t at = here();
+  const size_t first = at_;
   if (const auto whole = plain_number()) return make_constant(*whole, *whole > INT32_MAX ? type_longlong : type_long);
   const auto digits = [&] {
     while (is_digit(peek())) ++at_;
@@ -302,15 +304,16 @@ Expression Parser::number() {
   }
   const Text text = text_.substr(first, at_ - first);
   Decimal exact{};
-  if (exponent ? !std::isfinite(parse_double(text)) : !dec_from_string(exact, text))
-    mistake(at, u"%s is too large", text);
+  const bool fits = exponent ? std::isfinite(parse_double(text)) : dec_from_string(exact, text);
+  if (!fits) mistake(at, u"%s is too large", text);
   if (exponent) return make_constant(parse_double(text), type_double);
   if (point || exact.digits() > INT64_MAX) return make_constant(exact, type_decimal);
   return make_constant(int64_t(exact.digits()), exact.digits() > INT32_MAX ? type_longlong : type_long);
 }
 
 Expression Parser::string() {
-  constexpr Text letters = u"nrtbfv", meanings = u"\n\r\t\b\f\v";
+  constexpr Text letters = u"nrtbfv";
+  constexpr Text meanings = u"\n\r\t\b\f\v";
   const size_t at = here();
   if (const auto plain = plain_string()) return make_constant(*plain, type_string);
   std::u16string text;

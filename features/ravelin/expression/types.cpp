@@ -17,7 +17,8 @@ int rank(uint16_t type) {
 
 // What run() of the calculator gives for each row.
 Value calculate_constant(const Expression& e, std::u16string& text) {
-  const Value a = e.operands[0].constant, b = e.operands.back().constant;
+  const Value a = e.operands[0].constant;
+  const Value b = e.operands.back().constant;
   if (is_null(a) || is_null(b)) return {};
   if (e.op == Op::join) return Text(text.append(std::get<Text>(a)).append(std::get<Text>(b)));
   return e.operands.size() == 1 ? calculate(e.op, e.type, a) : calculate(e.op, e.type, a, b);

@@ -12,18 +12,24 @@ namespace {
 
 struct Layout {
   size_t head, descriptor;  // bytes
-  size_t width_at, places_at;
-  size_t most_fields, longest_record;
+  size_t width_at;
+  size_t places_at;
+  size_t most_fields;
+  size_t longest_record;
   int64_t most_records;
 };
-constexpr Layout layout_2{8, 16, 12, 15, 32, 1000, 65535}, layout_3{32, 32, 16, 17, 255, 65535, INT32_MAX};
-constexpr size_t whole_head_2 = 8 + 32 * 16 + 1, name_length = 10;
-constexpr char fields_end = '\r', file_end = '\x1A';
+constexpr Layout layout_2{8, 16, 12, 15, 32, 1000, 65535};
+constexpr Layout layout_3{32, 32, 16, 17, 255, 65535, INT32_MAX};
+constexpr size_t whole_head_2 = 8 + 32 * 16 + 1;
+constexpr size_t name_length = 10;
+constexpr char fields_end = '\r';
+constexpr char file_end = '\x1A';
 
 struct DbaseField {
   std::string name;
   char kind = 'C';
-  size_t width = 1, places = 0;
+  size_t width = 1;
+  size_t places = 0;
 };
 
 void put_number(std::string& bytes, size_t at, uint64_t number, size_t count) {
@@ -110,10 +116,11 @@ std::string Writer::cell(int32_t row, size_t column, char kind) {
   if (const auto* number = std::get_if<double>(&value)) {
     if (!std::isfinite(*number)) file_problem(u"row %d: %s is no number", row + 1, heading.name);
     char digits[400];
-    char* const end = heading.type.type == type_real
-                          ? std::to_chars(digits, std::end(digits), float(*number), std::chars_format::fixed).ptr
-                          : std::to_chars(digits, std::end(digits), *number, std::chars_format::fixed).ptr;
-    return {digits, end};
+    char* const last = std::end(digits);
+    const bool is_real = heading.type.type == type_real;  // whose digits are those of a float
+    const std::to_chars_result written = is_real ? std::to_chars(digits, last, float(*number), std::chars_format::fixed)
+                                                 : std::to_chars(digits, last, *number, std::chars_format::fixed);
+    return {digits, written.ptr};
   }
   std::optional<std::string> bytes = encode(plain_text(value, heading.type.type), encoding_);
   if (!bytes) file_problem(u"row %d: %s has characters that the code page lacks", row + 1, heading.name);
@@ -125,7 +132,9 @@ std::string Writer::cell(int32_t row, size_t column, char kind) {
 void Writer::measure(size_t column, DbaseField& field) {
   const Table::Heading& heading = table_.headings[column];
   const uint16_t type = heading.type.type;
-  field.kind = is_numeric(type) ? 'N' : type == type_date && !version_2_ ? 'D' : 'C';
+  if (is_numeric(type)) field.kind = 'N';
+  else if (type == type_date && !version_2_) field.kind = 'D';
+  else field.kind = 'C';
   field.width = field.kind == 'D' ? 8 : 1;
   field.places = type == type_decimal ? size_t(std::max(heading.type.places, 0)) : 0;
   for (int32_t row = 0; row < table_.rows; ++row) {
@@ -141,7 +150,9 @@ void Writer::measure(size_t column, DbaseField& field) {
 std::string Writer::head(size_t record_length) const {
   const DateTime today = datetime_now();
   std::string bytes(version_2_ ? whole_head_2 : layout_.head + fields_.size() * layout_.descriptor + 1, '\0');
-  const auto day = uint64_t(today.day), month = uint64_t(today.month + 1), year = uint64_t(today.year);
+  const auto day = uint64_t(today.day);
+  const auto month = uint64_t(today.month + 1);
+  const auto year = uint64_t(today.year);
   bytes[0] = version_2_ ? 2 : 3;
   if (version_2_) {
     put_number(bytes, 1, uint64_t(table_.rows), 2);
@@ -194,7 +205,8 @@ void Writer::write(const ByteSink& sink) {
       bytes.clear();
     }
   }
-  sink(bytes += file_end);
+  bytes += file_end;
+  sink(bytes);
 }
 
 // ---- Reading
@@ -216,7 +228,8 @@ std::u16string field_text(std::string_view bytes, char kind, int page, size_t re
   bytes = bytes.substr(0, bytes.find('\0'));
   bytes = bytes.substr(0, bytes.find_last_not_of(' ') + 1);
   if (kind != 'C') bytes.remove_prefix(std::min(bytes.find_first_not_of(' '), bytes.size()));
-  if (bytes.empty() || (kind == 'L' && bytes == "?") || (kind == 'D' && bytes == "00000000")) return {};
+  if (bytes.empty()) return {};
+  if ((kind == 'L' && bytes == "?") || (kind == 'D' && bytes == "00000000")) return {};
   if (kind == 'L') return std::string_view("TtYy").find(bytes[0]) == bytes.npos ? u"0" : u"1";
   std::u16string text = decoded(bytes, page, record);
   if (kind == 'D' && text.size() == 8) text.insert(6, u"-").insert(4, u"-");
@@ -234,8 +247,8 @@ void read_dbase(std::string_view bytes, const RecordSink& sink) {
   const bool version_2 = bytes[0] == 2;
   const Layout& layout = version_2 ? layout_2 : layout_3;
   const size_t records = version_2 ? get_number(bytes, 1, 2) : get_number(bytes, 4, 4);
-  const size_t head = version_2 ? whole_head_2 : get_number(bytes, 8, 2),
-               length = get_number(bytes, version_2 ? 6 : 10, 2);
+  const size_t head = version_2 ? whole_head_2 : get_number(bytes, 8, 2);
+  const size_t length = get_number(bytes, version_2 ? 6 : 10, 2);
   if (head > bytes.size() || !length || records > (bytes.size() - head) / length) no_dbase();
   std::vector<DbaseField> fields;
   size_t used = 1;

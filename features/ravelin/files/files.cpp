@@ -62,7 +62,8 @@ class ShownValues final : public Table {
     for (int index = 0; const Field& field : definition.fields()) {
       const bool in_detail = std::ranges::any_of(detail, [&](const Block& one) { return &one == field.block; });
       const bool visible = field.block->on(u"visible") || field.block->formula(u"visible");
-      if (visible && field.type != type_blob && (!field.formula || (formulas && in_detail))) {
+      const bool is_wanted = !field.formula || (formulas && in_detail);
+      if (visible && is_wanted && field.type != type_blob) {
         fields_.push_back(index);
         const bool numbers = is_numeric(field.type) && field.choices.empty() && !field.block->find(u"lookup.from");
         headings.push_back({definition.effective_text(*field.block, u"label"), {}, numbers});
@@ -103,8 +104,10 @@ class Import {
     has_values_ = has_values;
     if (range_.first_field >= 0 || range_.last_field >= 0 || range_.first_column >= 0) return;
     std::vector<Text> fields;
-    for (size_t end = 0; !names.empty(); names.remove_prefix(std::min(end + 1, names.size())))
-      fields.push_back(names.substr(0, end = std::min(names.find(u'\t'), names.size())));
+    while (!names.empty()) {
+      fields.push_back(names.substr(0, names.find(u'\t')));
+      names.remove_prefix(std::min(fields.back().size() + 1, names.size()));
+    }
     std::vector<size_t> order;
     for (const int index : columns_) {
       const Field& column = definition_.field(index);
@@ -150,8 +153,8 @@ class Import {
     if (!order_.empty() && cells.size() > 1) cells = ordered;
     const size_t wanted = size_t(std::max(range_.first_field, 1) - 1);
     const size_t first = by_name_ ? passed_over_ : wanted;  // a field with a name goes to no other column
-    const size_t end =
-        std::min({cells.size(), first + columns_.size(), range_.last_field < 0 ? SIZE_MAX : size_t(range_.last_field)});
+    const size_t last = range_.last_field < 0 ? SIZE_MAX : size_t(range_.last_field);
+    const size_t end = std::min({cells.size(), first + columns_.size(), last});
     const bool blank = cells.size() == 1 && !cells[0] && !one_column_ && !by_name_;
     if (line_ >= range_.first_line && !blank) {
       const RowSlot slot = slots_.emplace_back(store_.rows().make(Status::new_changed));
@@ -190,14 +193,16 @@ class Import {
     if (!pasted_) return parse(text, field, value);
     if (has_values_ && parse(text, field, value)) return true;
     if (const auto labelled = store_.value_labelled(index + 1, text)) {
-      value = kept_ = *labelled;
+      kept_ = *labelled;
+      value = kept_;
       return true;
     }
     const auto plain = reader_->read(index, {}, text);
     if (!plain) return false;
     if (field.type != type_string && plain->empty()) return true;
     if (!parse(*plain, field, value)) return false;
-    value = kept_ = Kept(value);  // a text lies in `plain`
+    kept_ = Kept(value);  // a text lies in `plain`
+    value = kept_;
     return true;
   }
 
@@ -210,7 +215,8 @@ class Import {
   size_t passed_over_ = 0;  // columns
   std::vector<RowSlot> slots_;
   int64_t line_ = 0;
-  bool pasted_ = false, has_values_ = false;
+  bool pasted_ = false;
+  bool has_values_ = false;
   std::optional<Calculator> reader_;  // of what people write
   std::vector<size_t> order_;         // the field for each column, if they have names
   Kept kept_;

@@ -11,8 +11,11 @@ bool save_shown(Store&, const std::string& path, const Delimiters&, bool labels,
 
 // Lines and fields count from 1; a negative number leaves the choice open.
 struct ImportRange {
-  int32_t first_line = 1, last_line = -1;
-  int first_field = -1, last_field = -1, first_column = -1;
+  int32_t first_line = 1;
+  int32_t last_line = -1;
+  int first_field = -1;
+  int last_field = -1;
+  int first_column = -1;
 };
 // Both give the number of rows, or -1.
 int32_t import_file(Store&, const std::string& path, FileType, const ImportRange&);
@@ -26,8 +29,10 @@ int32_t import_pasted(Store&, Text, FileType, const ImportRange&, Text column_na
 
 // 0 and less leave a bound open.
 struct FormRange {
-  int32_t first_row = 0, last_row = 0;
-  int first_column = 0, last_column = 0;
+  int32_t first_row = 0;
+  int32_t last_row = 0;
+  int first_column = 0;
+  int last_column = 0;
   Buffer buffer = Buffer::primary;
 };
 bool write_html_form(Store&, Text action, FormRange, std::u16string& form, std::u16string& style);

@@ -68,8 +68,8 @@ std::u16string FormWriter::choice_input(int column, Text name, const std::u16str
   const Editor editor = block(column).choice<Editor>(u"editor");
   if (editor == Editor::check) {
     // A box that is off posts nothing, so a hidden field in front of it says what that means.
-    const std::u16string on = choices.empty() ? u"1" : choices[0].first,
-                         off = choices.size() < 2 ? u"0" : choices[1].first;
+    const std::u16string on = choices.empty() ? u"1" : choices[0].first;
+    const std::u16string off = choices.size() < 2 ? u"0" : choices[1].first;
     return format_text(
         u"<input type=\"hidden\" name=\"%s\" value=\"%s\"><input type=\"checkbox\" name=\"%s\" value=\"%s\"%s>", name,
         escaped(value == on ? off : value), name, escaped(on), value == on ? u" checked" : u"");
@@ -115,9 +115,11 @@ std::u16string FormWriter::input(int32_t row, int column) {
 void FormWriter::add_buttons(const Block& parent, std::u16string& html) {
   for (const Block& block : parent.children) {
     add_buttons(block, html);
-    if (block.kind != Kind::button || !block.on(u"visible") || block.choice<Action>(u"runs") == Action::none) continue;
+    if (block.kind != Kind::button || !block.on(u"visible")) continue;
+    if (block.choice<Action>(u"runs") == Action::none) continue;
     std::u16string text(block.text(u"text"));
-    for (size_t at = 0; (at = text.find(u'&', at)) != Text::npos; ++at) text.erase(at, 1);
+    // Of two that stand together the second is meant as a sign.
+    for (size_t at = text.find(u'&'); at != Text::npos; at = text.find(u'&', at + 1)) text.erase(at, 1);
     html += format_text(u"<button name=\"action\" value=\"%s\">%s</button>\n", block.text(u"runs"), escaped(text));
   }
 }
@@ -143,7 +145,8 @@ std::u16string FormWriter::form(Text action) {
   }
   html += u"</table>\n";
   add_buttons(definition_.root(), html);
-  return html += u"</form>\n";
+  html += u"</form>\n";
+  return html;
 }
 
 // Only numbers and words of our own get into it.
@@ -174,7 +177,9 @@ std::u16string url_decoded(Text text) {
     if (coded) {
       bytes += char(byte);
       at += 2;
-    } else bytes += encoded[at] == '+' ? ' ' : encoded[at];
+    } else {
+      bytes += encoded[at] == '+' ? ' ' : encoded[at];
+    }
   }
   std::erase(bytes, '\0');
   return to_utf16(bytes);
@@ -182,7 +187,8 @@ std::u16string url_decoded(Text text) {
 
 struct Posted {
   int32_t id;
-  std::u16string column, text;
+  std::u16string column;
+  std::u16string text;
 };
 
 // Fields that aren't ID.COLUMN belong to the page. Of two in a row with one name, the second counts.

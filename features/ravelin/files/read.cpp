@@ -80,7 +80,10 @@ bool DelimitedReader::feed(Text text) {
         file_problem(u"line %lld, column %d: text follows the closing quote", records_ + 1, fields_.size() + 1);
       record_ += text.substr(start, at - start);
       state_ = State::plain;
-      if (at < text.size() && !end_field(text[at++])) return false;
+      if (at == text.size()) break;
+      const char16_t ending = text[at];
+      ++at;
+      if (!end_field(ending)) return false;
     }
   }
   return true;
@@ -119,7 +122,8 @@ void read_delimited_file(const std::string& path, DelimitedReader reader) try {
   uint64_t offset = mark_of(encoding).size();
   std::string bytes;
   for (bool more = true; more;) {
-    const size_t kept = bytes.size(), wanted = std::max<size_t>(kept, 1 << 16);
+    const size_t kept = bytes.size();
+    const size_t wanted = std::max<size_t>(kept, 1 << 16);
     bytes.resize(kept + wanted);
     const size_t count = read_at(file.get(), std::as_writable_bytes(std::span(bytes)).subspan(kept), offset);
     bytes.resize(kept + count);
@@ -152,13 +156,15 @@ class XmlRows final : public XmlContent {
 
  private:
   bool begins(std::string_view name) override {
-    if (++depth_ != 3) return true;
+    ++depth_;
+    if (depth_ != 3) return true;
     const auto known = column(name);
-    (known == names_.end() ? has_others_ : has_known_) = true;
     if (known == names_.end()) {
+      has_others_ = true;
       field_ = nullptr;
       return true;
     }
+    has_known_ = true;
     std::optional<std::u16string>& field = fields_[size_t(known - names_.begin())];
     if (field) file_problem(u"row %lld has %s twice", row_, *known);
     field_ = &field.emplace();
@@ -180,7 +186,8 @@ class XmlRows final : public XmlContent {
     return true;
   }
   bool ends() override {
-    if (depth_-- != 2) return true;
+    --depth_;
+    if (depth_ != 1) return true;  // only a row has ended here
     const bool more = sink_(std::vector<Cell>(fields_.begin(), fields_.end()));
     std::ranges::fill(fields_, std::nullopt);
     ++row_;
@@ -197,8 +204,10 @@ class XmlRows final : public XmlContent {
   std::u16string* field_ = nullptr;
   int depth_ = 0;
   int64_t row_ = 1;
-  bool has_known_ = false, has_others_ = false;  // elements for a column; what is for none
-  bool has_text_ = false, has_attributes_ = false;
+  bool has_known_ = false;   // elements for a column
+  bool has_others_ = false;  // something that is for none
+  bool has_text_ = false;
+  bool has_attributes_ = false;
 };
 
 DelimitedReader delimited_reader(FileType type, const RecordSink& sink) {

@@ -38,7 +38,9 @@ class Table {
 };
 
 struct Delimiters {
-  Text separator = u"\t", quote = u"\"", line_end = u"\r\n";
+  Text separator = u"\t";
+  Text quote = u"\"";
+  Text line_end = u"\r\n";
   bool null_apart = true;  // an empty text is quoted
 };
 

@@ -54,7 +54,9 @@ class TextOutput {
 bool needs_quotes(Text field, const Delimiters& with) {
   const auto has = [&](Text part) { return !part.empty() && field.find(part) != Text::npos; };
   const auto first = [](Text part) { return part.empty() ? u'\n' : part[0]; };
-  const char16_t a = first(with.separator), b = first(with.quote), c = first(with.line_end);
+  const char16_t a = first(with.separator);
+  const char16_t b = first(with.quote);
+  const char16_t c = first(with.line_end);
   bool suspect = false;
   for (const char16_t unit : field)
     suspect |= (unit == a) | (unit == b) | (unit == c) | (unit == u'\r') | (unit == u'\n');
@@ -64,14 +66,18 @@ bool needs_quotes(Text field, const Delimiters& with) {
 void append_field(std::u16string& text, const Value& value, uint16_t type, const Delimiters& with) {
   const size_t start = text.size();
   append_plain(text, value, type);
+  // Without quotes an empty text would be read as null.
   const bool empty = text.size() == start && !is_null(value) && with.null_apart;
-  if (with.quote.empty() || !(empty || needs_quotes(Text(text).substr(start), with))) return;
+  if (with.quote.empty()) return;
+  if (!empty && !needs_quotes(Text(text).substr(start), with)) return;
   const std::u16string field = text.substr(start);
   text.resize(start);
   text += with.quote;
   size_t copied = 0;
-  for (size_t at; (at = field.find(with.quote, copied)) != Text::npos; copied = at + with.quote.size())
+  for (size_t at = field.find(with.quote); at != Text::npos; at = field.find(with.quote, copied)) {
     text.append(field, copied, at - copied).append(with.quote).append(with.quote);
+    copied = at + with.quote.size();
+  }
   text.append(field, copied).append(with.quote);
 }
 
@@ -130,8 +136,9 @@ void write_html(TextOutput& out, Table& table, bool headings, Encoding encoding,
       out.text += row < 0 ? u"<th" : u"<td";
       if (heading.shows_numbers) out.text += right;
       out.text += u'>';
-      append_escaped(out.text, row < 0 ? heading.name : plain_text(table.at(row, column++), heading.type.type));
+      append_escaped(out.text, row < 0 ? heading.name : plain_text(table.at(row, column), heading.type.type));
       out.text += row < 0 ? u"</th>" : u"</td>";
+      ++column;
     }
     out.text += u"</tr>\r\n";
     out.row_ends();
@@ -142,7 +149,8 @@ void write_html(TextOutput& out, Table& table, bool headings, Encoding encoding,
 }  // namespace
 
 void append_escaped(std::u16string& markup, Text text) {
-  constexpr Text signs = u"&<>\"'\r", entities[] = {u"&amp;", u"&lt;", u"&gt;", u"&quot;", u"&#39;", u"&#13;"};
+  constexpr Text signs = u"&<>\"'\r";
+  constexpr Text entities[] = {u"&amp;", u"&lt;", u"&gt;", u"&quot;", u"&#39;", u"&#13;"};
   for (const char16_t c : text) {
     if (const size_t sign = signs.find(c); sign != Text::npos) markup += entities[sign];
     else markup += c;

@@ -32,14 +32,16 @@ const Datum* datum_at(GraphCall& call, size_t series, size_t point) {
 int32_t fngrAddSeries(ObThis* s, uint32_t count) {
   GraphCall call(s, count);
   const Datum name(call.text());
-  return call.number_of(call.changed(call.ready() ? call->add_series(name) : GraphModel::Place()));
+  if (!call.ready()) return call.status(false);
+  return call.number_of(call.changed(call->add_series(name)));
 }
 
 int32_t fngrInsertSeries(ObThis* s, uint32_t count) {
   GraphCall call(s, count);
   const Datum name(call.text());
   const size_t place = call.index();
-  return call.number_of(call.changed(call.ready() ? call->add_series(name, place) : GraphModel::Place()));
+  if (!call.ready()) return call.status(false);
+  return call.number_of(call.changed(call->add_series(name, place)));
 }
 
 int32_t fngrDeleteSeries(ObThis* s, uint32_t count) {
@@ -71,20 +73,23 @@ int32_t fngrSeriesName(ObThis* s, uint32_t count) {
 int32_t fngrAddCategory(ObThis* s, uint32_t count) {
   GraphCall call(s, count);
   const Datum category = call.datum();
-  return call.number_of(call.changed(call.ready() ? call->add_category(category) : GraphModel::Place()));
+  if (!call.ready()) return call.status(false);
+  return call.number_of(call.changed(call->add_category(category)));
 }
 
 int32_t fngrInsertCategory(ObThis* s, uint32_t count) {
   GraphCall call(s, count);
   const Datum category = call.datum();
   const size_t place = call.index();
-  return call.number_of(call.changed(call.ready() ? call->add_category(category, place) : GraphModel::Place()));
+  if (!call.ready()) return call.status(false);
+  return call.number_of(call.changed(call->add_category(category, place)));
 }
 
 int32_t fngrDeleteCategory(ObThis* s, uint32_t count) {
   GraphCall call(s, count);
   const Datum category = call.datum();
-  const GraphModel::Place place = call.ready() ? call->find_category(category) : GraphModel::Place();
+  if (!call.ready()) return call.status(false);
+  const GraphModel::Place place = call->find_category(category);
   if (!place) return call.status(false);
   call->remove_category(*place);
   return call.status(call.changed(true));
@@ -93,7 +98,8 @@ int32_t fngrDeleteCategory(ObThis* s, uint32_t count) {
 int32_t fngrFindCategory(ObThis* s, uint32_t count) {
   GraphCall call(s, count);
   const Datum category = call.datum();
-  return call.number_of(call.ready() ? call->find_category(category) : GraphModel::Place());
+  if (!call.ready()) return call.status(false);
+  return call.number_of(call->find_category(category));
 }
 
 int32_t fngrCategoryCount(ObThis* s, uint32_t count) {
@@ -113,28 +119,31 @@ int32_t fngrAddData(ObThis* s, uint32_t count) {
   GraphCall call(s, count);
   const size_t series = call.index();
   const Entry entry(call);
-  return call.long_number_of(
-      call.changed(call.ready() ? call->add_value(series, entry.value, entry.key) : GraphModel::Place()));
+  if (!call.ready()) return call.long_number_of({});
+  return call.long_number_of(call.changed(call->add_value(series, entry.value, entry.key)));
 }
 
 int32_t fngrInsertData(ObThis* s, uint32_t count) {
   GraphCall call(s, count);
-  const size_t series = call.index(), point = call.index();
+  const size_t series = call.index();
+  const size_t point = call.index();
   const Entry entry(call);
-  return call.long_number_of(
-      call.changed(call.ready() ? call->insert_value(series, point, entry.value, entry.key) : GraphModel::Place()));
+  if (!call.ready()) return call.long_number_of({});
+  return call.long_number_of(call.changed(call->insert_value(series, point, entry.value, entry.key)));
 }
 
 int32_t fngrModifyData(ObThis* s, uint32_t count) {
   GraphCall call(s, count);
-  const size_t series = call.index(), point = call.index();
+  const size_t series = call.index();
+  const size_t point = call.index();
   const Entry entry(call);
   return call.status(call.changed(call.ready() && call->change_value(series, point, entry.value, entry.key)));
 }
 
 int32_t fngrDeleteData(ObThis* s, uint32_t count) {
   GraphCall call(s, count);
-  const size_t series = call.index(), point = call.index();
+  const size_t series = call.index();
+  const size_t point = call.index();
   if (!call.ready() || !call->has_point(series, point)) return call.status(false);
   call->remove_value(series, point);
   return call.status(call.changed(true));
@@ -157,7 +166,8 @@ int32_t fngrDataCount(ObThis* s, uint32_t count) {
 
 int32_t fngrGetData(ObThis* s, uint32_t count) {
   GraphCall call(s, count);
-  const size_t series = call.index(), point = call.index();
+  const size_t series = call.index();
+  const size_t point = call.index();
   const Datum* const datum = datum_at(call, series, point);
   call.null |= !datum || datum->type != type_double;
   return call.answer(node_double(call.null ? 0 : datum->number));
@@ -165,12 +175,13 @@ int32_t fngrGetData(ObThis* s, uint32_t count) {
 
 int32_t fngrGetDataValue(ObThis* s, uint32_t count) {
   GraphCall call(s, count);
-  const size_t series = call.index(), point = call.index();
+  const size_t series = call.index();
+  const size_t point = call.index();
   RefPackage* const variable = call.place();
   const Datum* const datum = datum_at(call, series, point);
   const OBDATA* const old = variable ? ot_ref_place(s, *variable) : nullptr;
-  const std::optional<Datum> value =
-      datum && old ? datum->as(old->type == type_any ? uint16_t(type_void) : old->type) : std::nullopt;
+  if (!datum || !old) return call.status(false);
+  const std::optional<Datum> value = datum->as(old->type == type_any ? uint16_t(type_void) : old->type);
   if (!value) return call.status(false);
   if (value->null()) ot_assign_ref_null(s, variable);
   else ot_assign_ref_any(s, variable, node_of(s, value->value(), value->type));
@@ -181,7 +192,8 @@ int32_t fngrGetDataValue(ObThis* s, uint32_t count) {
 
 int32_t fngrObjectAtPointer(ObThis* s, uint32_t count) {
   GraphCall call(s, count);
-  RefPackage *const series = call.place(), *const point = call.place();
+  RefPackage* const series = call.place();
+  RefPackage* const point = call.place();
   const std::shared_ptr<GraphPicture> picture = call.picture();
   const GraphHit hit = picture ? picture->at_pointer() : GraphHit();
   ot_assign_ref_int(s, series, int16_t(hit.series));

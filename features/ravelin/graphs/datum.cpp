@@ -16,7 +16,8 @@ Datum::Datum(const Value& value, uint16_t given) {
   } else if (const auto* when = std::get_if<DateTime>(&value)) {
     type = is_moment(given) ? given : uint16_t(type_datetime);
     moment = unpack(pack(datetime_normal(*when)), type);
-    double day = 0, fraction = 0;
+    double day = 0;
+    double fraction = 0;
     datetime_to_daynum(datetime_normal(moment), day, fraction);
     number = type == type_time ? 0 : day;
     if (type != type_date) number += fraction;
@@ -28,7 +29,8 @@ Datum::Datum(const Value& value, uint16_t given) {
 Datum Datum::on_scale(double number, uint16_t type) {
   if (!is_moment(type)) return number;
   // A tick that should be at a full second lies a hair beside it.
-  const double seconds = std::round(number * 86400 * 1000) / 1000, day = std::floor(seconds / 86400);
+  const double seconds = std::round(number * 86400 * 1000) / 1000;
+  const double day = std::floor(seconds / 86400);
   const int64_t milli = std::llround((seconds - day * 86400) * 1000);
   DateTime moment;
   if (!datetime_from_daynum(moment, type == type_time ? 20000 : day)) return {};
@@ -49,10 +51,14 @@ Value Datum::value() const {
 std::optional<Datum> Datum::as(uint16_t wanted) const {
   if (null() || wanted == type_void || wanted == type) return *this;
   if (wanted == type_string) return Datum(Text(name()));
-  if (Value read; type == type_string)
-    return parse(text, {wanted}, read) ? std::optional(Datum(read, wanted)) : std::nullopt;
+  if (type == type_string) {
+    Value read;
+    if (!parse(text, {wanted}, read)) return {};
+    return Datum(read, wanted);
+  }
   const bool converts = is_moment(wanted) && (type == type_datetime || (type == type_date && wanted == type_datetime));
-  return converts ? std::optional(Datum(moment, wanted)) : std::nullopt;
+  if (!converts) return {};
+  return Datum(moment, wanted);
 }
 
 bool Datum::shares_scale_with(const Datum& other) const {

@@ -17,7 +17,9 @@ class Lines final : public Table {
   explicit Lines(const GraphModel& model) : model_(model) {
     uint16_t types[] = {type_string, type_void, type_void};
     const auto note = [](uint16_t& type, const Datum& d) {
-      if (!d.null()) type = !type || type == d.type ? d.type : uint16_t(type_string);
+      if (d.null()) return;
+      const bool fits = !type || type == d.type;
+      type = fits ? d.type : uint16_t(type_string);
     };
     for (size_t series = 0; series < model.series().size(); ++series)
       for (size_t point = 0; point < model.point_count(series); ++point) {
@@ -33,7 +35,8 @@ class Lines final : public Table {
     const auto [series, point] = places_[size_t(row)];
     if (column == 0) return Text(model_.series()[series].name);
     const Datum& datum = column == 1 ? model_.x(series, point) : model_.value(series, point);
-    return (last_ = datum.as(headings[column].type.type).value_or(Datum())).value();
+    last_ = datum.as(headings[column].type.type).value_or(Datum());
+    return last_.value();  // a text in it is only lent
   }
 
  private:
@@ -86,13 +89,15 @@ struct ImportCall : GraphCall {
 
   // All lines or none; gives their number.
   int32_t run(const std::function<void(const RecordSink&)>& read) {
-    if (!ready() || first_line < 1 || first_field < 1 || (last_line >= 0 && last_line < first_line))
-      return answer(node_long(-1));
+    if (!ready() || first_line < 1 || first_field < 1) return answer(node_long(-1));
+    if (last_line >= 0 && last_line < first_line) return answer(node_long(-1));
     GraphModel draft = *model;
-    int32_t line = 0, added = 0;
+    int32_t line = 0;
+    int32_t added = 0;
     try {
       read([&](std::span<const Cell> cells) {
-        if (++line >= first_line) added = add(draft, cells) ? added + 1 : -1;
+        ++line;
+        if (line >= first_line) added = add(draft, cells) ? added + 1 : -1;
         return added >= 0 && line != last_line;
       });
     } catch (const FileProblem&) {
@@ -112,7 +117,9 @@ struct ImportCall : GraphCall {
 
   std::optional<FileType> type;
   Text source;
-  int32_t first_line = 1, last_line = -1, first_field = 1;
+  int32_t first_line = 1;
+  int32_t last_line = -1;
+  int32_t first_field = 1;
 };
 
 bool save(GraphCall& call, const std::string& path, FileType type, bool headings, Encoding encoding) {
@@ -155,8 +162,8 @@ int32_t fngrClipboard(ObThis* s, uint32_t count) {
 
 int32_t fngrImportFile(ObThis* s, uint32_t count) {
   ImportCall call(s, count, true);
-  const std::u16string name =
-      call.ready() && call.source.empty() ? ask_for_file(s, FileQuestion::open) : std::u16string(call.source);
+  std::u16string name(call.source);
+  if (call.ready() && name.empty()) name = ask_for_file(s, FileQuestion::open);
   return call.run([&](const RecordSink& sink) {
     read_table_file(native_path(name), call.type.value_or(type_by_extension(name)), field_names, sink);
   });

@@ -49,7 +49,8 @@ void GraphModel::configure(const Settings& settings) {
 
 void GraphModel::settle_shape() {
   if (!std::ranges::all_of(series_, [](const Series& s) { return s.points.empty(); })) return;
-  some_value_ = some_x_ = {};
+  some_value_ = {};
+  some_x_ = {};
   lists_ = settings_.type == GraphType::scatter && categories_.empty();
 }
 
@@ -112,14 +113,16 @@ std::optional<Datum> GraphModel::admit_value(const Datum& given) const {
   uint16_t wanted = item_type(settings_.value_type);
   if (!wanted && given.type == type_string) wanted = type_for_text(some_value_, given.text);
   const std::optional<Datum> value = given.as(wanted);
-  return value && value->shares_scale_with(some_value_) ? value : std::nullopt;
+  if (!value || !value->shares_scale_with(some_value_)) return {};
+  return value;
 }
 
 std::optional<Datum> GraphModel::admit_key(const Datum& given) const {
   uint16_t wanted = item_type(settings_.category_type);
   if (lists_ && !wanted && given.type == type_string) wanted = type_for_text(some_x_, given.text);
   const std::optional<Datum> key = given.as(wanted);
-  return key && (!lists_ || key->shares_scale_with(some_x_)) ? key : std::nullopt;
+  if (!key || (lists_ && !key->shares_scale_with(some_x_))) return {};
+  return key;
 }
 
 GraphModel::Place GraphModel::add_series(const Datum& given, Place place) {
@@ -201,7 +204,9 @@ GraphModel::Place GraphModel::insert_value(size_t series, size_t point, const Da
     if (const Order order = settings_.category_order; order != Order::unsorted)
       place = size_t(std::ranges::partition_point(points, [&](auto& p) { return !before(order, *x, p.x); }) -
                      points.begin());
-    points.insert(at(points, *place), {{}, some_x_ = *x, ++last_id_});
+    some_x_ = *x;
+    ++last_id_;
+    points.insert(at(points, *place), {{}, *x, last_id_});
   } else if (key) {
     place = add_category(*key, point);
   } else {  // the series' later values move on by one category
@@ -214,7 +219,8 @@ GraphModel::Place GraphModel::insert_value(size_t series, size_t point, const Da
 }
 
 bool GraphModel::change_value(size_t series, size_t point, const Datum& given, const std::optional<Datum>& key) {
-  const std::optional<Datum> value = admit_value(given), new_key = key ? admit_key(*key) : std::nullopt;
+  const std::optional<Datum> value = admit_value(given);
+  const std::optional<Datum> new_key = key ? admit_key(*key) : std::nullopt;
   if (!value || !has_point(series, point) || (key && !new_key)) return false;
   if (key && !lists_ && find_category(*new_key).value_or(point) != point) return false;
   put(series, point, *value);
@@ -284,8 +290,8 @@ Style& GraphModel::own_style(size_t series, Place point) {
 
 bool GraphModel::has_own_style(size_t series, size_t point) const {
   const auto styles = styles_->find(series_[series].name);
-  return styles != styles_->end() && !styles->second.points.empty() &&
-         styles->second.points.contains(point_key(series, point));
+  if (styles == styles_->end() || styles->second.points.empty()) return false;
+  return styles->second.points.contains(point_key(series, point));
 }
 
 int32_t GraphModel::style(size_t series, Place point, Style::Key key) const {
@@ -309,7 +315,8 @@ int32_t GraphModel::style(size_t series, Place point, Style::Key key) const {
       return circle_box_diamond_arrows[series % 5];
     }
     case Style::line: {
-      constexpr int32_t continuous = 0, none = 5;
+      constexpr int32_t continuous = 0;
+      constexpr int32_t none = 5;
       const bool is_line = settings_.type == GraphType::line || settings_.type == GraphType::line_3d;
       return is_line || style(series, {}, Style::overlay) ? continuous : none;
     }

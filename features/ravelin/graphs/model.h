@@ -56,8 +56,11 @@ class GraphModel {
   };
   struct Settings {
     GraphType type = GraphType::column;
-    Order series_order = Order::unsorted, category_order = Order::unsorted;
-    AxisType series_type = AxisType::any, category_type = AxisType::any, value_type = AxisType::any;
+    Order series_order = Order::unsorted;
+    Order category_order = Order::unsorted;
+    AxisType series_type = AxisType::any;
+    AxisType category_type = AxisType::any;
+    AxisType value_type = AxisType::any;
   };
 
   explicit GraphModel(std::shared_ptr<Styles> styles = std::make_shared<Styles>()) : styles_(std::move(styles)) {}

@@ -25,7 +25,8 @@ struct StyleCall : GraphCall {
     ot_assign_ref_any(session, variable, node_enumerated(uint16_t(get(key)), type, session->typedef_group_id));
   }
 
-  Place series, point;
+  Place series;
+  Place point;
 };
 
 int32_t get_choice(ObThis* s, uint32_t count, Of of, Style::Key key, uint16_t type) {

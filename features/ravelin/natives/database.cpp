@@ -23,12 +23,15 @@ std::optional<Argument> FN_RetrieveArgFromValue(const OBDATA& node) {
   Argument argument{{}, node.is_array()};
   uint16_t kind = type_void;
   std::u16string buffer;
-  const uint32_t count = !node.is_array() ? 1 : node.array && !node.is_null() ? node.array->count : 0;
+  uint32_t count = 1;
+  if (node.is_array()) count = node.array && !node.is_null() ? node.array->count : 0;
   for (uint32_t i = 0; i < count; ++i) {
     const OBDATA& item = node.is_array() ? *node.array->at(i) : node;
     if (item.is_array() || item.is_object()) return {};
-    if (item.type != type_any && kind != type_void && kind != FN_RetrieveArgKind(item.type)) return {};
-    if (item.type != type_any) kind = FN_RetrieveArgKind(item.type);
+    if (item.type != type_any) {
+      if (kind != type_void && kind != FN_RetrieveArgKind(item.type)) return {};
+      kind = FN_RetrieveArgKind(item.type);
+    }
     argument.values.emplace_back(value_of(item, buffer));
   }
   return argument;
@@ -53,8 +56,10 @@ int32_t fnSetTransObject(ObThis* s, uint32_t count) {
   Call call(s, count);
   OB_OBJECT_BASE* const transaction = transaction_argument(call);
   const std::shared_ptr<Link> link = transaction ? Link::borrow(s, transaction) : nullptr;
-  if (call.ready() && link) call->use_link(link);
-  return call.status(call.ready() && (link || call->fail(u"the transaction object isn't connected")));
+  if (!call.ready()) return call.status(false);
+  if (!link) return call.status(call->fail(u"the transaction object isn't connected"));
+  call->use_link(link);
+  return call.status(true);
 }
 
 int32_t fnSetTrans(ObThis* s, uint32_t count) {
@@ -88,7 +93,8 @@ int32_t fnGetTrans(ObThis* s, uint32_t count) {
 // Of a transaction object: (statement, head, ref error)
 int32_t fnzqSyntaxFromSQL(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
-  const Text statement = arguments.text(), head = arguments.text();
+  const Text statement = arguments.text();
+  const Text head = arguments.text();
   RefPackage* const reason = arguments.place();
   if (arguments.null) return arguments.answer_text({});
   db::Connection* const connection = rtdb_connection(s, ot_get_curr_obinst_expr(s));
@@ -108,10 +114,11 @@ int32_t fnRetrieve(ObThis* s, uint32_t count) {
   for (uint32_t i = 0; i < count; ++i) {
     const OBDATA node = call.any();
     call.null = false;
-    if (i == 0 && is_presentation(s, node)) store = FN_ZQGetEngineObject(s, node.object);
-    else if (std::optional<Argument> argument = FN_RetrieveArgFromValue(node))
+    if (i == 0 && is_presentation(s, node)) {
+      store = FN_ZQGetEngineObject(s, node.object);
+    } else if (std::optional<Argument> argument = FN_RetrieveArgFromValue(node)) {
       arguments.push_back(std::move(*argument));
-    else if (store) {
+    } else if (store) {
       store->fail(u"argument %d is an object, or an array of several kinds", i + 1);
       return call.long_result(-1);
     }
@@ -127,7 +134,8 @@ int32_t fnDBCancel(ObThis* s, uint32_t count) {
 
 int32_t fnUpdate(ObThis* s, uint32_t count) {
   Call call(s, count);
-  const bool accept = !call.more() || call.boolean(), reset = !call.more() || call.boolean();
+  const bool accept = !call.more() || call.boolean();
+  const bool reset = !call.more() || call.boolean();
   return call.status(!call.ready() || call->update(accept, reset));
 }
 
@@ -145,8 +153,8 @@ int32_t fnzqGetSQLPreview(ObThis* s, uint32_t count) {
 int32_t fnzqSetSQLPreview(ObThis* s, uint32_t count) {
   Call call(s, count);
   const Text statement = call.text();
-  if (!call.ready() || !(call->sql.previewing || call->fail(u"no statement is being previewed")))
-    return call.status(false);
+  if (!call.ready()) return call.status(false);
+  if (!call->sql.previewing) return call.status(call->fail(u"no statement is being previewed"));
   call->sql.preview = statement;
   return call.status(true);
 }
@@ -165,7 +173,8 @@ int32_t fnDBErrorMessage(ObThis* s, uint32_t count) {
 
 int32_t fnzqGetUpdateStatus(ObThis* s, uint32_t count) {
   Call call(s, count);
-  RefPackage *const row = call.place(), *const buffer = call.place();
+  RefPackage* const row = call.place();
+  RefPackage* const buffer = call.place();
   if (!call.ready() || !call->sql.row) return call.status(false);
   ot_assign_ref_long(s, row, call->sql.row);
   ot_assign_ref_any(s, buffer, node_enumerated(uint16_t(call->sql.buffer), ids::type::zqbuffer, s->typedef_group_id));

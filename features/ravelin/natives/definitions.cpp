@@ -38,8 +38,8 @@ int32_t set_text(ObThis* s, uint32_t count, Text attribute) {
 }
 
 bool change_choices(Call& call, int column, const std::function<void(std::vector<Block>&)>& change) {
-  return block_with(call, column, u"editor") &&
-         call->change_definition([&](Block& root) { change(column_block(root, column - 1).children); });
+  if (!block_with(call, column, u"editor")) return false;
+  return call->change_definition([&](Block& root) { change(column_block(root, column - 1).children); });
 }
 
 }  // namespace
@@ -71,8 +71,8 @@ int32_t fnzqGetChild(ObThis* s, uint32_t count) {
   RefPackage* const place = call.place();
   if (!call.ready() || !place) return call.status(false);
   const int column = call->column_number(name);
-  if (!call->has_column(column) ||
-      call->definition().field(column - 1).block->choice<Editor>(u"editor") != Editor::lookup)
+  const auto is_lookup = [](const Field& field) { return field.block->choice<Editor>(u"editor") == Editor::lookup; };
+  if (!call->has_column(column) || !is_lookup(call->definition().field(column - 1)))
     return call.status(call->fail(u"'%s' is no lookup", name));
   const StorePtr child = call->child(column);
   if (!child) return call.status(call->fail(u"the definition for the lookup '%s' is missing or wrong", name));
@@ -86,7 +86,8 @@ int32_t fnzqGetChild(ObThis* s, uint32_t count) {
 int32_t fnLibraryImport(ObThis* s, uint32_t count) {
   constexpr int invalid_name = 319;
   Arguments arguments(s, count);
-  const Text library = arguments.text(), name = arguments.text();
+  const Text library = arguments.text();
+  const Text name = arguments.text();
   const uint16_t kind = arguments.choice();
   const Text text = arguments.text();
   RefPackage* const errors = arguments.variable();
@@ -149,7 +150,8 @@ int32_t fnSetBorderStyle(ObThis* s, uint32_t count) {
 
 int32_t fnSetTabOrder(ObThis* s, uint32_t count) {
   Call call(s, count);
-  const int column = call.column(), order = call.integer();
+  const int column = call.column();
+  const int order = call.integer();
   const Block* block = block_with(call, column, u"taborder");
   const int32_t old = block ? int32_t(call->definition().effective_number(*block, u"taborder")) : -1;
   return call.integer_result(set_attribute(call, column, u"taborder", longlong_text(order)) ? old : -1);
@@ -168,15 +170,18 @@ int32_t fnSetSQLSelect(ObThis* s, uint32_t count) {
 
 int32_t fnzqSetPosition(ObThis* s, uint32_t count) {
   Call call(s, count);
-  const Text name = call.text(), band = call.text();
+  const Text name = call.text();
+  const Text band = call.text();
   const bool to_front = call.boolean();
-  return call.status(call.ready() &&
-                     call->change_definition([&](Block& root) { move_element(root, name, band, to_front); }));
+  if (!call.ready()) return call.status(false);
+  return call.status(call->change_definition([&](Block& root) { move_element(root, name, band, to_front); }));
 }
 
 int32_t fnzqSetDetailHeight(ObThis* s, uint32_t count) {
   Call call(s, count);
-  const int32_t first = call.whole(), last = call.whole(), height = call.whole();
+  const int32_t first = call.whole();
+  const int32_t last = call.whole();
+  const int32_t height = call.whole();
   return call.status(call.ready() && call->set_heights(first, last, height));
 }
 
@@ -184,7 +189,8 @@ int32_t fnzqSetDetailHeight(ObThis* s, uint32_t count) {
 
 int32_t fnGetValue(ObThis* s, uint32_t count) {
   Call call(s, count);
-  const int column = call.column(), index = call.integer();
+  const int column = call.column();
+  const int index = call.integer();
   const Block* block = block_with(call, column, u"editor");
   if (!block || index < 1 || size_t(index) > block->children.size()) return call.answer_text({});
   const Text value = block->children[size_t(index - 1)].text(u"value");
@@ -194,7 +200,8 @@ int32_t fnGetValue(ObThis* s, uint32_t count) {
 
 int32_t fnSetValue(ObThis* s, uint32_t count) {
   Call call(s, count);
-  const int column = call.column(), index = call.integer();
+  const int column = call.column();
+  const int index = call.integer();
   const Text entry = call.text();
   return call.status(change_choices(call, column, [&](std::vector<Block>& choices) {
     if (index < 1 || size_t(index) > choices.size() + 1) mistake(nowhere, u"there is no choice %d", index);

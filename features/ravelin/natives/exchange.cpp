@@ -28,8 +28,8 @@ std::optional<Bytes> bytes_in(const OBDATA& node) {
 
 int32_t send_result_set(Call& call, Buffer buffer) {
   const auto rows = call.ready() ? result_set_from(*call.store, buffer) : nullptr;
-  return call.status(rows &&
-                     (return_result_set(call.session, rows) || call->fail(u"no caller waits for a result set")));
+  if (!rows) return call.status(false);
+  return call.status(return_result_set(call.session, rows) || call->fail(u"no caller waits for a result set"));
 }
 
 }  // namespace
@@ -113,12 +113,14 @@ int32_t fnCreateZQFromRS(ObThis* s, uint32_t count) {
 // (ref form, ref style, action [, first row, last row, first column, last column] [, buffer])
 int32_t ZQ_GenerateHTMLForm(ObThis* s, uint32_t count) {
   Call call(s, count);
-  RefPackage *const form_place = call.place(), *const style_place = call.place();
+  RefPackage* const form_place = call.place();
+  RefPackage* const style_place = call.place();
   const Text action = call.text();
   FormRange range;
   if (call.more()) range = {call.whole(), call.whole(), call.integer(), call.integer()};
   if (call.more()) range.buffer = call.buffer();
-  std::u16string form, style;
+  std::u16string form;
+  std::u16string style;
   if (!call.ready() || !write_html_form(*call.store, action, range, form, style)) return call.status(false);
   ot_assign_ref_string(s, form_place, form);
   ot_assign_ref_string(s, style_place, style);
@@ -127,14 +129,14 @@ int32_t ZQ_GenerateHTMLForm(ObThis* s, uint32_t count) {
 
 int32_t fnzqSetHTMLAction(ObThis* s, uint32_t count) {
   Call call(s, count);
-  const Text word = call.text(), posted = call.text();
+  const Text word = call.text();
+  const Text posted = call.text();
   if (!call.ready()) return call.status(false);
   const std::optional<int> number = word.empty() ? 0 : word_number(find_attribute(Kind::button, u"runs")->words, word);
   if (!number) return call.status(call->fail(u"there is no action '%s'", word));
   const auto action = Action(*number);
-  if ((action == Action::retrieve || action == Action::update || action == Action::print) &&
-      refused_when_secured(s, u"SetHTMLAction", no_databases))
-    return 0;
+  const bool needs_rights = action == Action::retrieve || action == Action::update || action == Action::print;
+  if (needs_rights && refused_when_secured(s, u"SetHTMLAction", no_databases)) return 0;
   if (!apply_posted(*call.store, posted) || call->raise(kxm_zqnhtmlcontextapplied, {node_string(s, word)}))
     return call.status(false);
   return call.integer_result(call->run_action(action));

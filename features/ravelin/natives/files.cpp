@@ -34,14 +34,16 @@ std::u16string ask_for_file(Call& call, FileQuestion::Kind kind) {
 int32_t save_as_shown(ObThis* s, uint32_t count, bool with_encoding) {
   Call call(s, count);
   const Text name = call.text();
-  const bool named = !std::exchange(call.null, false);
-  const Encoding encoding = !with_encoding ? Encoding::ansi
-                            : call.more()  ? encoding_of(call.choice())
-                                           : Encoding::utf16le;
+  const bool named = !call.null;
+  call.null = false;
+  Encoding encoding = Encoding::ansi;
+  if (with_encoding) encoding = call.more() ? encoding_of(call.choice()) : Encoding::utf16le;
   Delimiters with{.null_apart = false};
   for (Text* part : {&with.separator, &with.quote, &with.line_end}) {
-    call.null = !call.more();
-    if (const Text given = call.null ? Text() : call.text(); !call.null) *part = given;
+    call.null = false;
+    if (!call.more()) continue;
+    const Text given = call.text();
+    if (!call.null) *part = given;
   }
   const bool labels = call.more() && call.boolean();
   call.null = false;
@@ -71,7 +73,8 @@ struct ImportCall : Call {
 
   std::optional<FileType> type;
   Text source;
-  bool null_type = false, null_source = false;
+  bool null_type = false;
+  bool null_source = false;
   ImportRange range;
 };
 
@@ -97,8 +100,8 @@ int32_t fnSaveAsFormattedText(ObThis* s, uint32_t count) { return save_as_shown(
 int32_t fnImportFile(ObThis* s, uint32_t count) {
   ImportCall call(s, count, true);
   if (call.null_type) return call.no_type();
-  const std::u16string name =
-      call.ready() && call.source.empty() ? ask_for_file(call, FileQuestion::open) : std::u16string(call.source);
+  std::u16string name(call.source);
+  if (call.ready() && name.empty()) name = ask_for_file(call, FileQuestion::open);
   if (!call.ready() || name.empty()) return call.long_result(-1);
   return call.long_result(
       import_file(*call.store, native_path(name), call.type.value_or(type_by_extension(name)), call.range));

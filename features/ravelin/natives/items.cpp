@@ -55,17 +55,18 @@ int32_t fnGetItemDateTime(ObThis* s, uint32_t count) { return FN_ZQGetItem(s, co
 int32_t fnGetItemNumber(ObThis* s, uint32_t count) {
   ItemCall call(s, count, type_double);
   const Value value = call.read();
-  return call.answer(call.wrong       ? node_double(-1)
-                     : is_null(value) ? node_null(type_double)
-                                      : node_double(to_double(value)));
+  if (call.wrong) return call.answer(node_double(-1));
+  return call.answer(is_null(value) ? node_null(type_double) : node_double(to_double(value)));
 }
 
 int32_t fnGetItemDecimal(ObThis* s, uint32_t count) {
   ItemCall call(s, count, type_decimal);
   Value value = call.read();
   std::u16string digits;
-  if (!is_null(value) && call->definition().field(call.number - 1).type == type_real)
-    value = Text(digits = plain_text(value, type_real));
+  if (!is_null(value) && call->definition().field(call.number - 1).type == type_real) {
+    digits = plain_text(value, type_real);
+    value = Text(digits);
+  }
   if (!fit(value, {type_decimal}, digits)) {
     value = {};
     rt_error(s, err_overflow);
@@ -196,7 +197,8 @@ bool fnGetItemDecimal(QuickCall call) { return read_item<read_decimal>(call); }
 template <class Put>
 static bool put_quickly(QuickCall call, const QuickItem& item, const Put& put) {
   const OBDATA& given = call[2];
-  const bool is_long = call.has(2, type_long), is_whole = is_long || call.has(2, type_integer);
+  const bool is_long = call.has(2, type_long);
+  const bool is_whole = is_long || call.has(2, type_integer);
   const int32_t whole = is_long ? int32_t(given.u) : int16_t(given.u);
   switch (item.cells->type()) {
     case type_long:
@@ -242,15 +244,16 @@ int32_t fnzqGetItemStatus(ObThis* s, uint32_t count) {
 bool fnzqGetItemStatus(QuickCall call) {
   const Store* const store = find_store(call.self()->session, call.self());
   if (!store || !call.has(0, type_long) || !call.has(2, ids::type::zqbuffer)) return false;
-  const int column = call.has(1, type_string)    ? store->column_number(text_of(call[1]))
-                     : call.has(1, type_integer) ? int16_t(call[1].u)
-                                                 : -1;
+  int column = -1;
+  if (call.has(1, type_string)) column = store->column_number(text_of(call[1]));
+  else if (call.has(1, type_integer)) column = int16_t(call[1].u);
   const auto buffer = Buffer(std::min<uint64_t>(call[2].u, 255));
   const bool is_row = call.has(1, type_integer) && !column;
-  const std::optional<Status> status =
-      column > 0 || is_row ? store->status(int32_t(call[0].u), column, buffer) : std::nullopt;
-  return status && call.answer(node_enumerated(uint16_t(*status), ids::type::zqitemstatus,
-                                               call.self()->session->typedef_group_id));
+  if (column <= 0 && !is_row) return false;
+  const std::optional<Status> status = store->status(int32_t(call[0].u), column, buffer);
+  if (!status) return false;
+  return call.answer(
+      node_enumerated(uint16_t(*status), ids::type::zqitemstatus, call.self()->session->typedef_group_id));
 }
 
 int32_t fnzqSetItemStatus(ObThis* s, uint32_t count) {
@@ -282,8 +285,9 @@ int32_t fnzqGetNextModified(ObThis* s, uint32_t count) {
 int32_t fnzqFindRequired(ObThis* s, uint32_t count) {
   Call call(s, count);
   const Buffer buffer = call.buffer();
-  RefPackage *const row_place = call.variable(), *const column_place = call.variable(),
-                    *const name_place = call.place();
+  RefPackage* const row_place = call.variable();
+  RefPackage* const column_place = call.variable();
+  RefPackage* const name_place = call.place();
   const bool updates_only = call.boolean();
   if (!call.ready() || s->engine.pending_exception) return call.status(false);
   int32_t row = ot_get_long_value(*ot_ref_place(s, *row_place));

@@ -66,9 +66,11 @@ class Access {
 bool Access::leads_on() const {
   if (!target_.block) return false;
   const Kind kind = target_.block->kind;
-  const Text rest = target_.rest, computed = rest.substr(std::min<size_t>(rest.size(), 8));
+  const Text rest = target_.rest;
   if (same_name(rest, u"formula")) return find_attribute(kind, u"ink");
-  return rest.empty() || begins_attribute(kind, same_name(rest.substr(0, 8), u"formula.") ? computed : rest);
+  if (rest.empty()) return true;
+  const bool computed = same_name(rest.substr(0, 8), u"formula.");
+  return begins_attribute(kind, computed ? rest.substr(8) : rest);
 }
 
 OBDATA Access::attribute() {
@@ -77,8 +79,8 @@ OBDATA Access::attribute() {
   if (form == Attribute::yes_no) return node_boolean(text == u"yes");
   if (target_.computed || !target_.attribute->is_numeric() || !is_number(text)) return node_string(s_, text);
   const double number = parse_double(text);
-  return number == std::trunc(number) && std::fabs(number) <= INT32_MAX ? node_long(int32_t(number))
-                                                                        : node_double(number);
+  const bool is_whole = number == std::trunc(number) && std::fabs(number) <= INT32_MAX;
+  return is_whole ? node_long(int32_t(number)) : node_double(number);
 }
 
 OBDATA Access::all_items() {
@@ -100,26 +102,31 @@ OBDATA Access::get() {
 
 void Access::set(const OBDATA& node) {
   if (names(u"items")) return set_all_items(node);
-  if (!target_.attribute) throw Failure{names(u"") ? wrong_count : leads_on() ? other_fault : unknown_name};
+  if (!target_.attribute) {
+    if (names(u"")) throw Failure{wrong_count};
+    throw Failure{leads_on() ? other_fault : unknown_name};
+  }
   const Attribute& attribute = *target_.attribute;
-  std::u16string buffer, text = plain_text(value_of(node, buffer), node.type);
+  std::u16string buffer;
+  std::u16string text = plain_text(value_of(node, buffer), node.type);
   const bool textual = node.type == type_string || node.type == type_character;
   const bool any_value = !target_.computed && attribute.path == u"initial_value";
   if (node.is_array() || node.is_object() || node.type == type_blob) throw Failure{wrong_type};
-  if (!textual && !any_value && !node.is_null() && (target_.computed || !attribute.is_numeric()))
-    throw Failure{wrong_type};
+  const bool takes_numbers = !target_.computed && attribute.is_numeric();
+  if (!textual && !any_value && !node.is_null() && !takes_numbers) throw Failure{wrong_type};
   if (node.type == type_boolean && !any_value && attribute.form != Attribute::yes_no) throw Failure{wrong_type};
-  double unused;
-  if (auto reason = target_.computed || text.empty() ? std::nullopt : attribute.read(text, unused))
-    throw Failure{wrong_type, *reason};
+  if (!target_.computed && !text.empty()) {
+    double unused;
+    if (const auto reason = attribute.read(text, unused)) throw Failure{wrong_type, *reason};
+  }
   if (!store_.set_property(path_, text)) throw Failure{other_fault, store_.error()};
 }
 
 // ---- Items
 
 int32_t Access::row_of(const ScriptArray* subscripts) const {
-  if (!names(u"") && !names(u"was") && !names(u"items"))
-    throw Failure{target_.attribute || leads_on() ? wrong_count : unknown_name};
+  const bool has_items = names(u"") || names(u"was") || names(u"items");
+  if (!has_items) throw Failure{target_.attribute || leads_on() ? wrong_count : unknown_name};
   if (!subscripts || subscripts->count != 1) throw Failure{wrong_count};
   return subscripts->at(0)->is_null() ? -1 : ot_get_long_value(*subscripts->at(0));
 }
@@ -192,7 +199,8 @@ int32_t attempt(ObThis* s, Text name, uint32_t messages, Work&& work) {
       failure = std::move(thrown);
     }
     const uint32_t id = failure.fault + messages;
-    const std::u16string text = format_message(int(id), name) + (failure.reason.empty() ? u"" : u": " + failure.reason);
+    std::u16string text = format_message(int(id), name);
+    if (!failure.reason.empty()) text += u": " + failure.reason;
     const ErrorStruct error = rt_fill_error_struct(s, id, text);
     NativeVariable substitute(s, ot_init_node_for_type(s, class_handle(no_group, type_any)));
     substitute.value.flags |= flag_any;
@@ -313,7 +321,9 @@ int32_t zqInvokeMethod(ObThis* s, uint32_t count) {
     if (list->at(0)->type != type_string || list->at(0)->is_array()) throw Failure{wrong_type};
     Access access(store, path, text_of(*list->at(0)));
     try {
-      return sets ? (access.set(*list->at(1)), node_integer(1)) : access.get();
+      if (!sets) return access.get();
+      access.set(*list->at(1));
+      return node_integer(1);
     } catch (Failure& failure) {
       if (failure.reason.empty()) failure.reason = text_of(*list->at(0));
       if (failure.fault != wrong_type) failure.fault = other_fault;

@@ -15,7 +15,8 @@ int32_t count_rows(ObThis* s, Buffer buffer) {
 
 int32_t FN_ZQRowsCopyMove(ObThis* s, uint32_t count, bool move) {
   Call call(s, count);
-  const int32_t first = call.whole(), last = call.whole();
+  const int32_t first = call.whole();
+  const int32_t last = call.whole();
   const Buffer from = call.buffer();
   const StorePtr target = call.other_store();
   const int32_t before = call.whole();
@@ -74,12 +75,14 @@ int32_t fnDeleteRow(ObThis* s, uint32_t count) {
 
 bool fnDeleteRow(QuickCall call) {
   Store* const store = find_store(call.self()->session, call.self());
-  return store && call.has(0, type_long) && store->delete_plainly(int32_t(call[0].u)) && call.answer(node_integer(1));
+  if (!store || !call.has(0, type_long)) return false;
+  return store->delete_plainly(int32_t(call[0].u)) && call.answer(node_integer(1));
 }
 
 int32_t fnzqRowsDiscard(ObThis* s, uint32_t count) {
   Call call(s, count);
-  const int32_t first = call.whole(), last = call.whole();
+  const int32_t first = call.whole();
+  const int32_t last = call.whole();
   const Buffer buffer = call.buffer();
   return call.status(call.ready() && call->discard_rows(first, last, buffer));
 }
@@ -104,8 +107,8 @@ int32_t fnSelectRow(ObThis* s, uint32_t count) {
 int32_t fnIsSelected(ObThis* s, uint32_t count) {
   Call call(s, count);
   const int32_t row = call.whole();
-  return call.answer(node_boolean(call.ready() && call->row_id(row) &&
-                                  call->rows().selected(call->rows().slot(Buffer::primary, row))));
+  if (!call.ready() || !call->row_id(row)) return call.answer(node_boolean(false));
+  return call.answer(node_boolean(call->rows().selected(call->rows().slot(Buffer::primary, row))));
 }
 
 int32_t fnGetSelectedRow(ObThis* s, uint32_t count) {
@@ -143,7 +146,8 @@ int32_t fnFilter(ObThis* s, uint32_t count) {
 int32_t fnzqFind(ObThis* s, uint32_t count) {
   Call call(s, count);
   const Text condition = call.text();
-  const int32_t from = call.whole(), to = call.whole();
+  const int32_t from = call.whole();
+  const int32_t to = call.whole();
   return call.long_result(call.ready() ? call->find(condition, from, to) : -1);
 }
 

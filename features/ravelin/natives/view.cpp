@@ -42,12 +42,16 @@ int32_t fnScrollToRow(ObThis* s, uint32_t count) {
 // Without a window nothing has been clicked.
 int32_t fnGetClickedRow(ObThis* s, uint32_t count) {
   Call call(s, count);
-  return call.long_result(!call.ready() ? -1 : call->view() ? call->view()->clicked_row() : 0);
+  if (!call.ready()) return call.long_result(-1);
+  const std::shared_ptr<View> view = call->view();
+  return call.long_result(view ? view->clicked_row() : 0);
 }
 
 int32_t fnGetClickedColumn(ObThis* s, uint32_t count) {
   Call call(s, count);
-  return call.integer_result(!call.ready() ? -1 : call->view() ? call->view()->clicked_column() : 0);
+  if (!call.ready()) return call.integer_result(-1);
+  const std::shared_ptr<View> view = call->view();
+  return call.integer_result(view ? view->clicked_column() : 0);
 }
 
 int32_t fnzqGetBandAtPointer(ObThis* s, uint32_t) { return text_from_view(s, &View::band_at_pointer); }
@@ -71,12 +75,15 @@ int32_t fnzqCrosstabDialog(ObThis* s, uint32_t count) {
 int32_t fnzqOleActivate(ObThis* s, uint32_t count) {
   Call call(s, count);
   const int32_t row = call.whole();
-  const int column = call.column(), verb = call.integer();
+  const int column = call.column();
+  const int verb = call.integer();
   const auto view = view_of(call);
-  if (view && !(call->row_id(row) && call->has_column(column) &&
-                call->definition().field(column - 1).block->choice<Editor>(u"editor") == Editor::ole))
+  if (!view) return call.status(false);
+  const auto holds_ole = [](const Field& field) { return field.block->choice<Editor>(u"editor") == Editor::ole; };
+  const bool is_item = call->row_id(row) && call->has_column(column);
+  if (!is_item || !holds_ole(call->definition().field(column - 1)))
     return call.status(call->fail(u"this item holds no OLE object"));
-  return call.status(view && view->activate_ole(row, column, verb));
+  return call.status(view->activate_ole(row, column, verb));
 }
 
 // ---- Pages
@@ -84,10 +91,12 @@ int32_t fnzqOleActivate(ObThis* s, uint32_t count) {
 // A server component has nobody to answer a dialog.
 int32_t fnzqPrint(ObThis* s, uint32_t count) {
   Call call(s, count);
-  const bool cancel_dialog = !call.more() || call.boolean(), print_dialog = call.more() && call.boolean();
+  const bool cancel_dialog = !call.more() || call.boolean();
+  const bool print_dialog = call.more() && call.boolean();
   Pages* const pages = call.ready() ? call->pages_or_error() : nullptr;
-  return call.status(pages &&
-                     pages->print(cancel_dialog && !s->server_component, print_dialog && !s->server_component));
+  if (!pages) return call.status(false);
+  const bool has_user = !s->server_component;
+  return call.status(pages->print(cancel_dialog && has_user, print_dialog && has_user));
 }
 
 int32_t fnzqPrintCancel(ObThis* s, uint32_t count) {

@@ -71,7 +71,8 @@ class Column {
 
  private:
   struct Piece {
-    uint32_t place, bytes;
+    uint32_t place;
+    uint32_t bytes;
   };
   static constexpr RowSlot chunk_cells = 1024;
 
@@ -93,9 +94,11 @@ class Column {
   uint16_t type_;
   uint32_t width_;
   std::vector<std::unique_ptr<std::byte[]>> chunks_;
-  std::vector<uint64_t> filled_, marked_;
+  std::vector<uint64_t> filled_;
+  std::vector<uint64_t> marked_;
   Arena arena_;
-  size_t dead_bytes_ = 0, most_dead_ = 1;
+  size_t dead_bytes_ = 0;
+  size_t most_dead_ = 1;
 };
 
 inline double Column::number(RowSlot slot) const {

@@ -41,14 +41,19 @@ double to_double(const Value& number) {
 // ---- Dates and times
 
 int64_t pack(const DateTime& moment) {
-  int64_t day = 0, second = 0;
+  int64_t day = 0;
+  int64_t second = 0;
   if (moment.has_date()) day = ((moment.year + 1900) * 16 + moment.month) * 32 + std::max<int>(moment.day, 1);
   if (moment.has_time()) second = (moment.hour * 64 + moment.minute) * 64 + moment.second;
   return (day << 17 | second) << fraction_bits | (moment.has_time() ? moment.microseconds : 0);
 }
 
 DateTime unpack(int64_t packed, uint16_t type) {
-  const auto take = [&](int bits) { return std::exchange(packed, packed >> bits) & ((1 << bits) - 1); };
+  const auto take = [&](int bits) {
+    const int64_t lowest = packed & ((1 << bits) - 1);
+    packed >>= bits;
+    return lowest;
+  };
   DateTime moment;
   moment.microseconds = uint32_t(take(fraction_bits));
   moment.second = uint8_t(take(6));
@@ -82,7 +87,8 @@ bool fit(Value& value, const ItemType& to, std::u16string& buffer) {
     if (std::fabs(get<double>(value)) > FLT_MAX) return false;
     value = double(float(get<double>(value)));
   }
-  return to.type != type_decimal || to.places < 0 || dec_round(get<Decimal>(value), get<Decimal>(value), to.places);
+  if (to.type != type_decimal || to.places < 0) return true;
+  return dec_round(get<Decimal>(value), get<Decimal>(value), to.places);
 }
 
 namespace {
@@ -94,7 +100,7 @@ bool parse_digits(Text text, int64_t& number) {
   if (text.empty() || text.size() > 18) return false;
   number = 0;
   for (const char16_t c : text) {
-    if (c < u'0' || c > u'9') return false;
+    if (!is_digit(c)) return false;
     number = number * 10 + (c - u'0');
   }
   if (negative) number = -number;
@@ -106,9 +112,11 @@ bool parse_whole(Text text, Value& value) {
     value = number;
     return true;
   }
-  Decimal number, whole;
+  Decimal number;
+  Decimal whole;
   value = Decimal{};
-  if (!dec_from_string(number, text) || !dec_truncate(whole, number, 0) || dec_compare(whole, number)) return false;
+  if (!dec_from_string(number, text) || !dec_truncate(whole, number, 0)) return false;
+  if (dec_compare(whole, number) != 0) return false;  // it has a fraction
   value = whole;
   return true;
 }
@@ -125,9 +133,11 @@ bool parse(Text text, const ItemType& to, Value& value) {
   const size_t size = size_t(to.size);
   if (to.type == type_string) return !size || text.size() <= size || characters(text) <= size;
   if (to.type == type_blob) return false;
-  value = text = trimmed(text, u" ");
+  text = trimmed(text, u" ");
+  value = text;
   std::u16string unused;
-  if ((is_whole(to.type) && !parse_whole(text, value)) || !fit(value, to, unused)) return false;
+  if (is_whole(to.type) && !parse_whole(text, value)) return false;
+  if (!fit(value, to, unused)) return false;
   if (const auto* number = get_if<double>(&value)) return std::isfinite(*number);
   if (to.type != type_decimal || !size || size > 28 || to.places < 0) return true;
   uint128 limit = 1;
@@ -151,8 +161,8 @@ std::u16string type_words(const ItemType& item) {
 // ---- Comparing
 
 bool same_payload(const Value& a, const Value& b) {
-  const auto* const text = get_if<Text>(&a);
-  return text ? is_same(*text, get<Text>(b)) : compare(a, b) == 0;
+  if (const auto* const text = get_if<Text>(&a)) return is_same(*text, get<Text>(b));
+  return compare(a, b) == 0;
 }
 
 int compare(const Value& a, const Value& b) {
@@ -222,7 +232,10 @@ std::u16string equality_text(const Value& value, uint16_t type) {
 
 Value value_of(const OBDATA& node, std::u16string& buffer) {
   if (node.is_null() || node.is_array()) return {};
-  if (node.type == type_character) return Text(buffer = ot_get_string_value(node));
+  if (node.type == type_character) {
+    buffer = ot_get_string_value(node);
+    return Text(buffer);
+  }
   std::forward_list<std::u16string> unused;
   return database_value(node, unused);
 }

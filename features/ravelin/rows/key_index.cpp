@@ -107,7 +107,8 @@ void KeyIndex::drop_entry(size_t place) {
 
 // Of the first row from that mark on. Mostly it is the first or behind the last.
 size_t KeyIndex::place_in(const SlotList& rows, uint64_t mark) const {
-  size_t first = 0, end = rows.size();
+  size_t first = 0;
+  size_t end = rows.size();
   if (!end || rows_->mark_of(rows[0]) >= mark) return 0;
   if (rows_->mark_of(rows[end - 1]) < mark) return end;
   while (first < end) {

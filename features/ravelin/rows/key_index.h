@@ -11,7 +11,8 @@ namespace kx::ravelin {
 // Made of values, and the same for equal ones. Of what only a comparison can judge, such as a text with accents of
 // their own, it is `any_key`. Null equals nothing.
 using SearchKey = uint32_t;
-constexpr SearchKey null_key = 0, any_key = 1;
+constexpr SearchKey null_key = 0;
+constexpr SearchKey any_key = 1;
 SearchKey key_of(const Value&);
 // Of values that are searched for together.
 inline SearchKey joined_key(SearchKey a, SearchKey b) {

@@ -31,7 +31,8 @@ struct Change {
     text,       // the pending text was set, accepted or dropped
     heights
   } kind;
-  int32_t row = 0, count = 0;
+  int32_t row = 0;
+  int32_t count = 0;
   int column = 0;
 };
 
@@ -182,7 +183,8 @@ class Rows {
   struct Record {
     uint64_t last_edit : 48 = 0;
     Status status : 8 = Status::unchanged;
-    bool selected : 1 = false, has_originals : 1 = false;
+    bool selected : 1 = false;
+    bool has_originals : 1 = false;
     int32_t id = 0;
   } __attribute__((packed));
   struct Original {

@@ -70,7 +70,8 @@ class SlotList {
       return index_by_mark(slot);
     }
     const size_t marked = marked_index(slot);
-    const size_t first = marked - std::min(marked, moved_), last = std::min(marked + moved_ + 1, size());
+    const size_t first = marked - std::min(marked, moved_);
+    const size_t last = std::min(marked + moved_ + 1, size());
     for (size_t index = first; index < last; ++index)
       if ((*this)[index] == slot) return index;
     return size();
@@ -113,7 +114,8 @@ class SlotList {
   // Those that are about to lie there.
   void mark_between(size_t index, std::span<const RowSlot> slots) {
     if (marks_.empty()) return;  // nobody has asked
-    uint64_t before = index ? marks_[(*this)[index - 1]] : 0, step = spacing;
+    uint64_t before = index ? marks_[(*this)[index - 1]] : 0;
+    uint64_t step = spacing;
     if (index < size()) {
       shifted_ += ptrdiff_t(slots.size());
       moved_ += slots.size();
@@ -125,7 +127,8 @@ class SlotList {
 
   static constexpr uint64_t spacing = uint64_t(1) << 32;
   std::vector<RowSlot> slots_;
-  size_t gap_ = 0, gap_size_ = 0;
+  size_t gap_ = 0;
+  size_t gap_size_ = 0;
   std::vector<uint64_t> marks_;  // by slot; empty until somebody asks
   ptrdiff_t shifted_ = 0;        // how far the last row has moved since all were marked
   size_t moved_ = 0;             // and any row at most

@@ -116,7 +116,9 @@ void sort_words(Entry* entries, Entry* other, size_t count, bool move = false) {
 
 void SortKeys::sort(std::vector<RowSlot>& slots) const {
   struct Run {
-    size_t begin, end, depth;
+    size_t begin;
+    size_t end;
+    size_t depth;
   };
   std::vector<Entry> entries(slots.size());
   const std::unique_ptr<Entry[]> spare(new Entry[slots.size()]);

@@ -18,7 +18,8 @@ class SortKeys {
 
  private:
   struct Key {
-    uint64_t start : 40, size : 24;
+    uint64_t start : 40;
+    uint64_t size : 24;
   };
   struct Entry;
   void add_number(uint64_t number, int bytes);

@@ -23,7 +23,8 @@ bool describe(db::Connection& connection, Text statement, std::vector<db::Column
     copied = at + 1 + name.size();
     nulls.emplace_back();
   }
-  if (!connection.describe(text += statement.substr(copied), columns).ok()) return false;
+  text += statement.substr(copied);
+  if (!connection.describe(text, columns).ok()) return false;
   db::Token first;
   db::Tokens(text).next(first);
   const auto untyped = [](const db::Column& column) { return column.type_name.empty(); };
@@ -43,7 +44,8 @@ bool mixes_rows(db::Connection& connection, Text statement, Text table) {
   bool among_tables = tokens.find(u"from", token);
   while (!token.text.empty()) {
     if (!token.depth && token.is(u"union")) return true;
-    if (!token.depth && (token.is(u"where") || token.is(u"group") || token.is(u"order"))) among_tables = false;
+    const bool ends_tables = token.is(u"where") || token.is(u"group") || token.is(u"order");
+    if (!token.depth && ends_tables) among_tables = false;
     const bool table_follows = token.is(u"from") || token.is(u"join") || (!token.depth && token.is(u","));
     if (!tokens.next(token) || !among_tables || !table_follows || token.is(u"(")) continue;
     Text name = token.text;
@@ -64,10 +66,10 @@ std::vector<std::u16string> writable_key(db::Connection& connection, Text statem
   if (first == columns.end() || std::ranges::any_of(columns, elsewhere)) return key;
   if (mixes_rows(connection, statement, first->table)) return key;
   connection.key_columns({first->table, first->owner}, key);
-  for (const std::u16string& part : key)
-    if (std::ranges::none_of(columns,
-                             [&](const db::Column& one) { return !one.table.empty() && same_name(one.origin, part); }))
-      return {};
+  for (const std::u16string& part : key) {
+    const auto is_part = [&](const db::Column& one) { return !one.table.empty() && same_name(one.origin, part); };
+    if (std::ranges::none_of(columns, is_part)) return {};
+  }
   const std::optional<db::TableName> plain = connection.find_table({first->table});
   const bool qualified = !first->owner.empty() && !(plain && (plain->owner.empty() || plain->owner == first->owner));
   table = qualified ? first->owner + u"." + first->table : first->table;

@@ -54,7 +54,8 @@ const SqlNames& Link::names(db::Connection& connection, const Definition& defini
   if (all == names_of_) return names_;
 
   const size_t dot = table.rfind(u'.');
-  std::u16string name(table.substr(dot + 1)), owner(table.substr(0, dot == Text::npos ? 0 : dot));
+  std::u16string name(table.substr(dot + 1));
+  std::u16string owner(table.substr(0, dot == Text::npos ? 0 : dot));
   std::optional<db::TableName> found = connection.find_table({name, owner});
   if (found && !owner.empty() && !same_name(found->owner, owner)) found.reset();  // a namesake elsewhere
   if (!found && !owner.empty() && (found = connection.find_table({std::u16string(table)})))

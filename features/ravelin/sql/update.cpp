@@ -15,14 +15,16 @@ struct Condition {
 
 // What is written for a real is the number that people see: 0.1, not 0.100000001.
 Value to_be_written(const Value& value, uint16_t type) {
-  return type == type_real && !is_null(value) ? Value(parse_double(plain_text(value, type))) : value;
+  if (type != type_real || is_null(value)) return value;
+  return parse_double(plain_text(value, type));
 }
 
 // Whether an item gets back from this column what it has written there. Else the column rounds the value or cuts it.
 bool keeps(const db::Column& column, const Field& field, const Value& value) {
   if (is_null(value) || field.type == type_blob) return true;
   const bool whole = db::group_of(column.type) == db::Group::whole;  // of whatever size: the server has taken it
-  std::u16string there, back;
+  std::u16string there;
+  std::u16string back;
   Value stored = value;
   if (!db::convert(stored, whole ? db::Type::int64 : column.type, there)) return false;
   if (auto* number = std::get_if<double>(&stored); number && column.type == db::Type::real32) *number = float(*number);
@@ -41,8 +43,10 @@ struct FilledItem {
   RowSlot slot;
   int column;
   int32_t row_id;
-  bool row_is_new, is_changed;
-  Kept before, now;
+  bool row_is_new;
+  bool is_changed;
+  Kept before;
+  Kept now;
   std::optional<uint64_t> author;  // before, in an exchange
 };
 
@@ -147,7 +151,8 @@ std::optional<std::vector<Kept>> RowOperation::fetch_one(std::span<const int> co
   }
   result = nullptr;
   if (outcome.status > 0) return row;
-  outcome.ok() ? ambiguous() : report(outcome);
+  if (outcome.ok()) ambiguous();
+  else report(outcome);
   return std::nullopt;
 }
 
@@ -161,7 +166,9 @@ class Update final : RowOperation {
     rows_->journal = nullptr;
   }
   bool run(bool reset);
-  int32_t inserted = 0, updated = 0, deleted = 0;
+  int32_t inserted = 0;
+  int32_t updated = 0;
+  int32_t deleted = 0;
 
  private:
   struct Step {
@@ -221,7 +228,9 @@ bool Update::run(bool reset) {
     finish(reset);
     return true;
   }
-  if ((steps_[0].kind != StatementKind::insert && !needs_key()) || !prepare()) return false;
+  const bool only_inserts = steps_[0].kind == StatementKind::insert;  // which come last
+  if (!only_inserts && !needs_key()) return false;
+  if (!prepare()) return false;
   db::Connection* connection = connect();
   own_transaction_ = !connection->in_transaction();
   if (own_transaction_ && !connection->begin().ok()) return report(connection->outcome());
@@ -230,7 +239,8 @@ bool Update::run(bool reset) {
   text_.clear();
   buffer_ = Buffer::primary;
   row_ = 0;
-  if (!(connection = connect())) return false;
+  connection = connect();
+  if (!connection) return false;
   if (own_transaction_ && !connection->commit().ok()) return report(connection->outcome());
   const bool is_committed = std::exchange(own_transaction_, false);
   finish(reset);
@@ -242,7 +252,8 @@ bool Update::run(bool reset) {
 }
 
 void Update::undo() {
-  if (!std::exchange(own_transaction_, false)) return;
+  if (!own_transaction_) return;
+  own_transaction_ = false;
   db::Outcome unused;
   if (db::Connection* connection = link_->connection(unused)) connection->rollback();
 }
@@ -301,7 +312,10 @@ void Update::write_insert(RowSlot slot, std::span<const int> given) {
 }
 
 bool Update::insert(RowSlot slot) {
-  std::vector<int> given, read, left_out, rounded;
+  std::vector<int> given;
+  std::vector<int> read;
+  std::vector<int> left_out;
+  std::vector<int> rounded;
   for (int index = 0; index < count_; ++index) {
     const bool null = is_null(rows_->get(slot, index));
     const bool expected = column(index).automatic || (column(index).key && names_.returning);
@@ -309,7 +323,8 @@ bool Update::insert(RowSlot slot) {
     else if (column(index).written && (!null || rows_->changed(slot, index))) given.push_back(index);
     else if (column(index).written) left_out.push_back(index);
     if (!column(index).written || !rounds(slot, index)) continue;
-    (column(index).key && names_.returning ? read : rounded).push_back(index);  // nothing else finds a rounded key
+    if (column(index).key && names_.returning) read.push_back(index);  // nothing else finds a rounded key
+    else rounded.push_back(index);
   }
   // Servers disagree on how to say "nothing".
   const auto plain = std::ranges::find_if(columns_, [](const Field& one) { return one.written && !one.automatic; });
@@ -325,12 +340,18 @@ bool Update::insert(RowSlot slot) {
     text_.append(&index == read.data() ? u" returning " : u", ").append(names_.columns[size_t(index)]);
   if (!preview(StatementKind::insert)) return false;
   std::optional<std::vector<Kept>> row;
-  if (returns ? !(row = fetch_one(read)) : !execute()) return false;
+  if (returns) {
+    row = fetch_one(read);
+    if (!row) return false;
+  } else if (!execute()) {
+    return false;
+  }
   for (size_t i = 0; row && i < row->size(); ++i) read_back_.push_back({slot, read[i], std::move((*row)[i])});
   std::erase_if(left_out, [&](int index) { return names_.stored[size_t(index)].default_text.empty(); });
   left_out.insert(left_out.end(), rounded.begin(), rounded.end());
   if (names_.rewrites_rows || !returns) expect_changes(slot, std::move(left_out));
-  return ++inserted;
+  ++inserted;
+  return true;
 }
 
 // The table may have put something else into these columns, or into any if it has triggers.
@@ -371,7 +392,8 @@ std::vector<Condition> Update::guards_of(RowSlot slot, bool for_delete) const {
   std::vector<Condition> conditions = key_of(slot);
   for (int index = 0; guard_ != Guard::key && index < count_; ++index) {
     const bool comparable = column(index).written && !column(index).key && column(index).type != type_blob;
-    if (comparable && (guard_ == Guard::all || for_delete || rows_->changed(slot, index)))
+    if (!comparable) continue;
+    if (guard_ == Guard::all || for_delete || rows_->changed(slot, index))
       conditions.push_back({index, rows_->original(slot, index)});
   }
   return conditions;
@@ -406,9 +428,14 @@ bool Update::change(RowSlot slot, StatementKind kind) {
     if (!rows_affected_ && !change_again(slot, set, std::move(conditions))) return false;
     if (rows_affected_ > 1) return ambiguous();
   }
+  if (removes) {
+    ++deleted;
+    return true;
+  }
   std::erase_if(set, [&](int index) { return !rounds(slot, index); });
-  if (!removes) expect_changes(slot, std::move(set));
-  return ++(removes ? deleted : updated);
+  expect_changes(slot, std::move(set));
+  ++updated;
+  return true;
 }
 
 // The server may spell a value otherwise than we do, or have more digits of it. Then its own values find the row.
@@ -423,13 +450,15 @@ bool Update::change_again(RowSlot slot, std::span<const int> set, std::vector<Co
   if (now->empty()) return conflict();
   std::u16string unused;
   for (size_t i = 0; i < conditions.size(); ++i) {
-    Value theirs = (*now)[i], ours = conditions[i].value;
+    Value theirs = (*now)[i];
+    Value ours = conditions[i].value;
     const Field& field = column(wanted[i]);
     if (!fit(theirs, field, unused) || !fit(ours, field, unused) || !same(theirs, ours)) return conflict();
     conditions[i].value = (*now)[i];
   }
   write_change(slot, set, conditions);
-  return execute() && (rows_affected_ || conflict());
+  if (!execute()) return false;
+  return rows_affected_ || conflict();
 }
 
 // ---- Reselecting
@@ -463,14 +492,16 @@ class Reselection final : RowOperation {
 
 bool may_write(Store& store) {
   if (store.definition().part(Kind::source).text(u"name").empty()) return store.fail(u"the definition names no table");
-  return store.may_move_rows() &&
-         (store.link || store.fail(u"there is no connection: connect first, then call settransobject"));
+  if (!store.may_move_rows()) return false;
+  return store.link || store.fail(u"there is no connection: connect first, then call settransobject");
 }
 
 }  // namespace
 
 bool Store::update(bool accept, bool reset) {
-  if (!may_write(*this) || (accept && !(accept_text() && may_write(*this)))) return false;
+  if (!may_write(*this)) return false;
+  // The scripts that check the text may have ended the connection or the definition.
+  if (accept && (!accept_text() || !may_write(*this))) return false;
   std::vector<OBDATA> counts;
   {
     Update update(*this);

@@ -11,8 +11,10 @@ namespace kx::ravelin {
 namespace {
 
 static_assert(std::endian::native == std::endian::little);
-constexpr uint64_t mark = 'K' | 'X' << 8 | 'Z' << 16, version = 1;
-constexpr Text text_mark = u"KXBLOB", digits = u"0123456789ABCDEF";
+constexpr uint64_t mark = 'K' | 'X' << 8 | 'Z' << 16;
+constexpr uint64_t version = 1;
+constexpr Text text_mark = u"KXBLOB";
+constexpr Text digits = u"0123456789ABCDEF";
 enum Tag : uint8_t { null, whole, floating, decimal, date, time, datetime, text, blob };
 
 }  // namespace
@@ -126,7 +128,8 @@ Value BlobReader::value() {
       const int64_t packed = int64_t(number(8));
       const DateTime moment = unpack(packed, uint16_t(type_date + tag - Tag::date));
       DateTime possible;
-      const bool dated = moment.has_date(), timed = tag != Tag::date;
+      const bool dated = moment.has_date();
+      const bool timed = tag != Tag::date;
       expect(pack(moment) == packed && moment.has_time() == timed && dated == (tag != Tag::time));
       expect(datetime_set(possible, dated ? moment.year + 1900 : 1900, dated ? moment.month + 1 : 1,
                           dated ? moment.day : 1, timed ? moment.hour : 0, moment.minute, moment.second,
@@ -161,7 +164,8 @@ std::optional<Bytes> FN_ZQDecodeTextBlob(Text text) {
   if (text.size() <= text_mark.size() || text.size() % 2 || !text.starts_with(text_mark)) return {};
   Bytes bytes;
   for (size_t at = text_mark.size(); at < text.size(); at += 2) {
-    const size_t high = digits.find(to_upper(text[at])), low = digits.find(to_upper(text[at + 1]));
+    const size_t high = digits.find(to_upper(text[at]));
+    const size_t low = digits.find(to_upper(text[at + 1]));
     if (high == Text::npos || low == Text::npos) return {};
     bytes.push_back(uint8_t(high << 4 | low));
   }

@@ -9,7 +9,8 @@ namespace {
 
 // What is told of a row. `settled`: an update has been since, so it only matters to those who have the row otherwise.
 struct Told {
-  static constexpr uint8_t deleted = 1, settled = 2;
+  static constexpr uint8_t deleted = 1;
+  static constexpr uint8_t settled = 2;
 };
 
 // An automatic key comes from the database, so a row that has one is stored there.
@@ -80,7 +81,8 @@ uint64_t arrived_from(db::Bytes cookie, uint64_t sender) {
   BlobReader in(cookie, BlobKind::cookie);
   uint64_t arrived = 0;
   for (size_t left = in.count(16); left; --left) {
-    const uint64_t who = in.number(8), edits = in.number(8);
+    const uint64_t who = in.number(8);
+    const uint64_t edits = in.number(8);
     if (who == sender) arrived = edits;
   }
   in.finish();
@@ -90,7 +92,8 @@ uint64_t arrived_from(db::Bytes cookie, uint64_t sender) {
 // ---- Receiving
 
 struct Sent {
-  bool deleted, settled;
+  bool deleted;
+  bool settled;
   uint64_t edit;
   std::vector<Exchange::Name> names;  // the sender's own comes first
   RowImage row;
@@ -126,7 +129,8 @@ class Merge {
   Rows& rows_;
   Exchange& exchange_;
   const std::span<const Field> columns_ = store_.definition().columns();
-  uint64_t sender_ = 0, edits_ = 0;
+  uint64_t sender_ = 0;
+  uint64_t edits_ = 0;
   std::vector<Sent> sent_;
   std::unordered_map<int32_t, RowSlot> by_id_;
   std::multimap<std::u16string, RowSlot> by_key_;  // those that no row has claimed
@@ -144,7 +148,8 @@ bool Merge::read(db::Bytes bytes) {
   const auto known = exchange_.arrived.find(sender_);
   std::unordered_set<int32_t> ids;
   for (size_t left = in.count(14); left; --left) {
-    const uint64_t told = in.number(1), edit = in.number(8);
+    const uint64_t told = in.number(1);
+    const uint64_t edit = in.number(8);
     std::vector<Exchange::Name> names(has_names ? in.count(12) : 0);
     for (auto& [store, id] : names) {
       store = in.number(8);
@@ -166,7 +171,8 @@ std::u16string Merge::key_of(Original&& original) const {
   const bool has_key = std::ranges::any_of(columns_, &Field::key);
   std::u16string key;
   for (size_t index = 0; index < columns_.size(); ++index) {
-    if (has_key ? !columns_[index].key : columns_[index].type == type_blob) continue;
+    const bool counts = has_key ? columns_[index].key : columns_[index].type != type_blob;
+    if (!counts) continue;
     const Value value = original(index);
     if (has_key && is_null(value)) return {};
     const std::u16string text = equality_text(value, columns_[index].type);
@@ -199,7 +205,9 @@ void Merge::find_target(Sent& sent) {
   if (!id) {
     if (is_new(sent.row.status)) return;
     const std::u16string key = key_of([&](size_t i) { return sent.row.original(i); });
-    if (const auto there = by_key_.lower_bound(key); there != by_key_.end() && !key.empty() && there->first == key) {
+    if (key.empty()) return;
+    const auto there = by_key_.lower_bound(key);
+    if (there != by_key_.end() && there->first == key) {
       sent.target = there->second;
       by_key_.erase(there);
     }
@@ -217,8 +225,8 @@ void Merge::find_target(Sent& sent) {
 bool Merge::brings_key(const Sent& sent) const {
   if (sent.target == no_slot || is_new(sent.row.status)) return false;
   const bool has_key = has_given_key(columns_, [&](size_t column) { return rows_.get(sent.target, int(column)); });
-  return (is_new(rows_.status(sent.target)) || !has_key) &&
-         has_given_key(columns_, [&](size_t column) { return sent.row.original(column); });
+  if (has_key && !is_new(rows_.status(sent.target))) return false;
+  return has_given_key(columns_, [&](size_t column) { return sent.row.original(column); });
 }
 
 bool Merge::matters(const Sent& sent) const {
@@ -257,7 +265,8 @@ bool Merge::knows_ours(const Sent& sent, size_t column) const {
 bool Merge::conflicts(const Sent& sent) const {
   if (sent.target == no_slot) return !sent.deleted && (!is_new(sent.row.status) || sent.was_here);
   for (size_t column = 0; column < columns_.size(); ++column) {
-    if ((!sent.deleted && !wants(sent, column)) || is_untouched(sent.target, column)) continue;
+    if (!sent.deleted && !wants(sent, column)) continue;
+    if (is_untouched(sent.target, column)) continue;
     if (!knows_ours(sent, column) && !by_sender(sent.target, column)) return true;
   }
   return false;

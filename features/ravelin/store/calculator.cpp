@@ -15,24 +15,31 @@ Value truth(bool holds) { return int64_t(holds); }
 std::u16string formatted(const Value& value, uint16_t type, const DisplayFormat& format) {
   const bool null = is_null(value) || type == type_blob;
   std::u16string text;
-  if (type == type_string || type == type_blob) format_string(text, format, null ? u"" : get<Text>(value), null);
-  else if (is_moment(type))
+  if (type == type_string || type == type_blob) {
+    format_string(text, format, null ? u"" : get<Text>(value), null);
+  } else if (is_moment(type)) {
     format_datetime(text, format, null ? DateTime() : datetime_normal(get<DateTime>(value)), null);
-  else if (is_whole(type)) format_int64(text, format, null ? 0 : get<int64_t>(value), null);
-  else if (type == type_decimal) format_decimal(text, format, null ? Decimal{} : get<Decimal>(value), null);
-  else if (type == type_real) format_real(text, format, float(to_double(value)), null);
-  else format_double(text, format, to_double(value), null);
-  const size_t point = format.picture || is_whole(type) || type == type_string ? Text::npos : text.find(u'.');
-  if (point != Text::npos)
-    text.replace(point, 1, display_settings().decimal_separator);  // people read it, not programs
+  } else if (is_whole(type)) {
+    format_int64(text, format, null ? 0 : get<int64_t>(value), null);
+  } else if (type == type_decimal) {
+    format_decimal(text, format, null ? Decimal{} : get<Decimal>(value), null);
+  } else if (type == type_real) {
+    format_real(text, format, float(to_double(value)), null);
+  } else {
+    format_double(text, format, to_double(value), null);
+  }
+  if (format.picture || is_whole(type) || type == type_string) return text;
+  // People read the text, not programs.
+  const size_t point = text.find(u'.');
+  if (point != Text::npos) text.replace(point, 1, display_settings().decimal_separator);
   return text;
 }
 
 Typed kind_of(uint16_t type) {
-  return type == type_date       ? Typed::date
-         : type == type_time     ? Typed::time
-         : type == type_datetime ? Typed::datetime
-                                 : Typed::number;
+  if (type == type_date) return Typed::date;
+  if (type == type_time) return Typed::time;
+  if (type == type_datetime) return Typed::datetime;
+  return Typed::number;
 }
 
 }  // namespace
@@ -40,7 +47,8 @@ Typed kind_of(uint16_t type) {
 Calculator::Calculator(Store& store) : store_(store), definition_(store.hold_definition()), rows_(store.hold_rows()) {}
 
 Place Calculator::place(int32_t row, Buffer buffer) const {
-  return rows_->has(buffer, row) ? Place{rows_->slot(buffer, row), buffer == Buffer::primary ? row : 0} : Place();
+  if (!rows_->has(buffer, row)) return {};
+  return {rows_->slot(buffer, row), buffer == Buffer::primary ? row : 0};
 }
 
 void Calculator::begin(Place place) {
@@ -70,20 +78,23 @@ void Calculator::prefetch(const Expression& e, RowSlot slot) const {
 }
 
 double Calculator::number(const Block& block, Text path, Place place) {
-  const Expression* formula = block.formula(path);
-  const Value value = formula ? (*this)(*formula, place) : Value();
-  if (const auto* word = std::get_if<Text>(&value)) {
-    if (const auto number = word_number(find_attribute(block.kind, path)->words, *word)) return *number;
-  } else if (!is_null(value)) {
-    return to_double(value);
+  if (const Expression* formula = block.formula(path)) {
+    const Value value = (*this)(*formula, place);
+    if (const auto* word = std::get_if<Text>(&value)) {
+      if (const auto number = word_number(find_attribute(block.kind, path)->words, *word)) return *number;
+    } else if (!is_null(value)) {
+      return to_double(value);
+    }
   }
   return definition_->effective_number(block, path);
 }
 
 std::u16string Calculator::text(const Block& block, Text path, Place place) {
-  const Expression* formula = block.formula(path);
-  const Value value = formula ? (*this)(*formula, place) : Value();
-  return is_null(value) ? definition_->effective_text(block, path) : plain_text(value, formula->type);
+  if (const Expression* formula = block.formula(path)) {
+    const Value value = (*this)(*formula, place);
+    if (!is_null(value)) return plain_text(value, formula->type);
+  }
+  return definition_->effective_text(block, path);
 }
 
 // ---- Nodes
@@ -122,9 +133,11 @@ Value Calculator::column(int index) {
   return keep_value(rows_->original(at_.slot, index));  // a global function may reset the row
 }
 
+// While formulas use each other, `page()` asks for the page of the outermost one's element.
 Value Calculator::formula(int index) {
   const Field& field = definition_->field(index);
-  const Block* const outer = std::exchange(element_, element_ ? element_ : field.block);
+  const Block* const outer = element_;
+  if (!element_) element_ = field.block;
   const Value value = run(*field.formula);
   element_ = outer;
   return value;
@@ -147,16 +160,19 @@ Value Calculator::of_row(Op op) {
     Pages* const pages = store_.pages();
     if (!pages) return {};
     if (op == Op::pages) return int64_t(pages->count());
-    return int64_t(element_ ? pages->page_of(*element_, at_.row) : pages->page_of(at_.row));
+    if (element_) return int64_t(pages->page_of(*element_, at_.row));
+    return int64_t(pages->page_of(at_.row));
   }
   if (at_.slot == no_slot) return truth(false);
   if (op == Op::is_current) return truth(at_.row && at_.row == store_.current_row());
   if (op == Op::is_selected) return truth(rows_->selected(at_.slot));
-  return truth(op == Op::is_new ? is_new(rows_->status(at_.slot)) : is_changed(rows_->status(at_.slot)));
+  if (op == Op::is_new) return truth(is_new(rows_->status(at_.slot)));
+  return truth(is_changed(rows_->status(at_.slot)));
 }
 
 Value Calculator::comparison(const Expression& e) {
-  const Value a = run(e.operands[0]), b = run(e.operands[1]);
+  const Value a = run(e.operands[0]);
+  const Value b = run(e.operands[1]);
   if (is_null(a) || is_null(b)) return {};
   return truth(comparison_holds(e.op, compare_operands(a, b, e.op <= Op::unequal)));
 }
@@ -186,10 +202,10 @@ Value Calculator::logic(const Expression& e) {
       return first;
     default: break;
   }
+  // An unknown value decides nothing: `either` holds with the other one, `both` stays unknown.
   const Value second = run(e.operands[1]);
-  if (e.op == Op::either && !(is_null(first) && is_null(second))) return truth(is_true(first) || is_true(second));
-  if (is_null(first) || is_null(second)) return {};
-  return truth(is_true(first) && is_true(second));
+  const bool one_known = !is_null(first) || !is_null(second);
+  if (e.op == Op::either && one_known) return truth(is_true(first) || is_true(second));
 }
 
 Value Calculator::call(const Expression& e) {
@@ -211,7 +227,8 @@ std::u16string Calculator::format(int index) {
   if (nesting.depth > 3) return {};
   const Field& field = definition_->field(index);
   const Value value = field.formula ? formula(index) : column(index);
-  if (auto label = field.formula ? std::nullopt : store_.label_of(index + 1, value)) return std::move(*label);
+  if (!field.formula)
+    if (auto label = store_.label_of(index + 1, value)) return std::move(*label);
   if (field.mask && !field.block->find(u"format") && !field.block->formula(u"format")) {
     if (is_null(value)) return {};
     std::u16string text = field.mask->show(plain_text(value, field.type));
@@ -236,7 +253,8 @@ std::optional<std::u16string> Calculator::read(int index, Place place, Text type
   const Field& field = definition_->field(index);
   if (field.type == type_string) return read_typed_text(typed, look(index));
   auto plain = read_typed(typed, look(index), kind_of(field.type), plain_text(column(index), field.type));
-  Decimal value, kept;
+  Decimal value;
+  Decimal kept;
   if (plain && field.type == type_decimal && field.places >= 0 && dec_from_string(value, *plain)) {
     dec_round(kept, value, field.places);
     if (dec_compare(kept, value) != 0) return {};
@@ -254,10 +272,11 @@ std::u16string Calculator::text_to_edit(int index, Place place, const Value& val
 std::u16string Calculator::example(int index, Place place) {
   const Field& field = definition_->field(index);
   if (field.type == type_string) return {};
-  constexpr Text numbers[] = {u"1234.5", u"12.5", u"1234", u"12", u"1"},
-                 moments[] = {u"2027-12-31 13:45:00", u"2027-12-31", u"13:45:00"};
+  constexpr Text numbers[] = {u"1234.5", u"12.5", u"1234", u"12", u"1"};
+  constexpr Text moments[] = {u"2027-12-31 13:45:00", u"2027-12-31", u"13:45:00"};
   for (const Text one : is_moment(field.type) ? std::span<const Text>(moments) : std::span<const Text>(numbers)) {
-    Value value, back;
+    Value value;
+    Value back;
     if (!parse(one, field, value)) continue;
     begin(place);
     for (const std::u16string& text : {formatted(value, field.type, look(index)), text_to_edit(index, place, value)})

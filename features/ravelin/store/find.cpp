@@ -67,7 +67,8 @@ class TermReader {
         if (terms.count && at_ == end_) return true;
         head.text.clear();
         head.is_alternative = is_open;
-        if ((terms.count && !take_joint(is_open ? u"or" : u"and")) || !read_head(head)) return false;
+        if (terms.count && !take_joint(is_open ? u"or" : u"and")) return false;
+        if (!read_head(head)) return false;
         head.text.assign(begin, at_);
       }
       Term& term = terms.all[terms.count];
@@ -171,7 +172,8 @@ class TermReader {
   }
 
   bool read_text(Value& value) {
-    const char16_t quote = peek(), *const begin = at_ + 1;
+    const char16_t quote = peek();
+    const char16_t* const begin = at_ + 1;
     if (quote != u'\'' && quote != u'"') return false;
     for (at_ = begin; at_ < end_ && *at_ != quote; ++at_)
       if (*at_ == u'~') return false;
@@ -183,7 +185,8 @@ class TermReader {
     const bool negative = take(u'-');
     uint64_t number = 0;
     const auto digits = [&] {
-      const char16_t *const begin = at_, *at = begin;
+      const char16_t* const begin = at_;
+      const char16_t* at = begin;
       for (; at < end_ && is_digit(*at); ++at) number = number * 10 + (*at - u'0');
       at_ = at;
       return at - begin;
@@ -203,7 +206,8 @@ class TermReader {
   }
 
   const Store& store_;
-  const char16_t *at_, *const end_;
+  const char16_t* at_;
+  const char16_t* const end_;
   const char16_t* part_ = at_;  // that is being read, behind an `and`
   size_t terms_before_ = 0;
 };
@@ -234,7 +238,9 @@ int32_t search(Rows& rows, std::span<const Term> terms, int32_t from, int32_t to
   const KeyIndex* index = wanted.columns.empty() ? nullptr : rows.keys(wanted.columns);
   const bool has_index = index;
   const auto within = [&](int32_t row) { return (to - row) * step >= 0; };
-  int32_t found = 0, near = 0, looked_at = 0;
+  int32_t found = 0;
+  int32_t near = 0;
+  int32_t looked_at = 0;
   for (int32_t row = from; !found && within(row); row += step) {
     // Rows with the same key are often neighbours, and then it is quicker to look at them.
     if (index && --near < 0) {
@@ -281,11 +287,13 @@ struct Search {
 
   void add(const Expression& e) {
     const bool compares = e.op >= Op::equal && e.op <= Op::at_least;
-    if (e.op == Op::both)
+    if (e.op == Op::both) {
       for (const Expression& side : e.operands) add(side);
-    else if (compares && e.operands[0].op == Op::column && e.operands[1].op == Op::constant)
+    } else if (compares && e.operands[0].op == Op::column && e.operands[1].op == Op::constant) {
       terms.push_back({e.operands[0].index, e.op, e.operands[1].constant});
-    else others.push_back(&e);
+    } else {
+      others.push_back(&e);
+    }
   }
 };
 

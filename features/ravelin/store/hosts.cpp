@@ -24,7 +24,8 @@ void FN_DataStoreFieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint32_t field) 
 }
 
 struct HostFields {
-  uint16_t data_object, object;
+  uint16_t data_object;
+  uint16_t object;
 };
 HostFields fields_of(ObThis* s, const OB_OBJECT_BASE* object) {
   if (ob_get_obinst_system_class(s, object) == ids::type::ravelin)
@@ -45,20 +46,26 @@ void replace_store(ObThis* s, Host& host, const StorePtr& store, bool keep_part)
   if (host.view) host.view->replaced(store);
   OB_OBJECT_BASE* const old = ob_get_inst_field(object, field);
   Part* const part = find_part(s, old);
-  if (part && keep_part) return void(*part = {store});
+  if (part && keep_part) {
+    *part = {store};
+    return;
+  }
   if (part) old->destroy(true);
   if (store) ob_set_obinst_field(object, field, make_part(*store, {}));
 }
 
 std::optional<std::u16string> read_definition_file(ObThis* s, Text name) {
   std::optional<std::string> bytes;
-  if (const auto carried = ob_read_entry_along_list(s, name))
+  if (const auto carried = ob_read_entry_along_list(s, name)) {
     bytes.emplace(carried->begin(), carried->end());  // by a built program
-  else if (!s->restrictions) bytes = read_whole_file(native_path(name));
+  } else if (!s->restrictions) {
+    bytes = read_whole_file(native_path(name));
+  }
   if (!bytes) return {};
-  return decode(*bytes, bytes->starts_with("\xFF\xFE")   ? Encoding::utf16le
-                        : bytes->starts_with("\xFE\xFF") ? Encoding::utf16be
-                                                         : Encoding::utf8);
+  Encoding encoding = Encoding::utf8;
+  if (bytes->starts_with("\xFF\xFE")) encoding = Encoding::utf16le;
+  else if (bytes->starts_with("\xFE\xFF")) encoding = Encoding::utf16be;
+  return decode(*bytes, encoding);
 }
 
 // A running application keeps its libraries as they were, but it must see the definitions that it has imported itself.
@@ -76,9 +83,11 @@ std::optional<std::u16string> read_imported_entry(ObThis* s, Text entry) {
 
 std::optional<std::u16string> read_definition_entry(ObThis* s, Text name) {
   const std::u16string qualified = ob_get_qualified_name(name, kind_data_object);
-  if (auto text = state_of<Stores>(s).has_imported ? read_imported_entry(s, qualified) : std::nullopt) return text;
+  if (state_of<Stores>(s).has_imported)
+    if (auto text = read_imported_entry(s, qualified)) return text;
   const auto entry = ob_read_entry_along_list(s, qualified);
-  return entry ? stored_text(std::as_bytes(std::span(*entry))) : std::nullopt;
+  if (!entry) return {};
+  return stored_text(std::as_bytes(std::span(*entry)));
 }
 
 }  // namespace
@@ -124,8 +133,12 @@ Host* search_host(ObThis* s, const OB_OBJECT_BASE* object) {
   Stores& all = state_of<Stores>(s);
   const auto found = all.hosts.find(object);
   if (found == all.hosts.end()) return nullptr;
-  if (found->second.object.object) return all.recent[Stores::place_of(object)] = &found->second;
-  all.end(found->second);  // its object went without a word, and another has its address
+  Host& host = found->second;
+  if (host.object.object) {
+    all.recent[Stores::place_of(object)] = &host;
+    return &host;
+  }
+  all.end(host);  // its object went without a word, and another has its address
   all.forget(object);
   return nullptr;
 }
@@ -191,7 +204,9 @@ void attach_child(ObThis* s, OB_OBJECT_BASE* object, const StorePtr& child) {
 OB_OBJECT_BASE* make_part(Store& store, Text path) {
   OB_OBJECT_BASE* const object = ob_instantiate_system_object(store.session, ids::type::zqobject);
   Stores& all = state_of<Stores>(store.session);
-  if (object) all.parts[object->underlying = ++all.last_number] = {store.weak_from_this(), std::u16string(path)};
+  if (!object) return nullptr;
+  object->underlying = ++all.last_number;
+  all.parts[object->underlying] = {store.weak_from_this(), std::u16string(path)};
   return object;
 }
 

@@ -107,7 +107,8 @@ void strike(Calculator& calculator, const Expression& e, std::span<const RowSlot
 // Moves the rows with this mark to the end of `to`. Each is written into both lists and kept in one, since which one
 // is a guess that the processor would lose half of the time.
 void move_marked(std::vector<RowSlot>& from, std::vector<RowSlot>& to, std::span<const uint8_t> marks, bool mark) {
-  size_t kept = 0, moved = to.size();
+  size_t kept = 0;
+  size_t moved = to.size();
   to.resize(moved + from.size());
   for (const RowSlot slot : from) {
     const bool moves = marks[slot] == mark;
@@ -123,7 +124,8 @@ void move_marked(std::vector<RowSlot>& from, std::vector<RowSlot>& to, std::span
 std::vector<RowSlot> sift(Calculator& calculator, std::vector<RowSlot>& primary, std::vector<RowSlot>& filtered) {
   const Expression* const filter = calculator.definition().root().expression(u"filter");
   if (!filter) return std::exchange(filtered, {});
-  std::vector<RowSlot> all = primary, returning;
+  std::vector<RowSlot> all = primary;
+  std::vector<RowSlot> returning;
   all.insert(all.end(), filtered.begin(), filtered.end());
   std::vector<uint8_t> passes(calculator.rows().slots(), true);
   strike(calculator, *filter, all, primary.size(), passes);
@@ -138,7 +140,8 @@ void Store::arrange(bool apply_filter, bool always_sort) {
   Calculator calculator(*this);
   Rows& rows = calculator.rows();
   const std::vector<const Expression*> keys = sort_keys(calculator.definition());
-  std::vector<RowSlot> primary = rows.list(Buffer::primary).all(), filtered = rows.list(Buffer::filtered).all();
+  std::vector<RowSlot> primary = rows.list(Buffer::primary).all();
+  std::vector<RowSlot> filtered = rows.list(Buffer::filtered).all();
   std::vector<RowSlot> returning;
   if (apply_filter) returning = sift(calculator, primary, filtered);
   const bool sorts = !keys.empty() && (always_sort || !returning.empty());

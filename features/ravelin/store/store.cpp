@@ -56,7 +56,8 @@ void Store::tell(const Change& change) {
 void Store::forget_results(const Change& change) {
   ++version_;
   const bool of_selection = change.kind == Change::selection || change.kind == Change::current;
-  if (of_selection ? definition_->watches_selection() : change.kind != Change::text) {
+  const bool data_changes = of_selection ? definition_->watches_selection() : change.kind != Change::text;
+  if (data_changes) {
     ++data_version_;
     const int column = change.kind == Change::item ? change.column : 0;
     if (!sums_.empty() && columns_of_sums_.has(column)) {
@@ -88,10 +89,15 @@ void Store::labels_changed() {
 // The current row stays the same row. When that goes, the one in its place takes over, and the pending text is dropped.
 void Store::follow_current_row(const Change& change) {
   int32_t row = current_row_;
-  if (change.kind == Change::inserted) row += row >= change.row ? change.count : 0;
-  else if (change.kind == Change::removed) row = row < change.row ? row : std::max(row - change.count, change.row);
-  else if (change.kind == Change::rows) row = row_id(row) == current_id_ ? row : row_of_id(current_id_);
-  else return;
+  if (change.kind == Change::inserted) {
+    if (row >= change.row) row += change.count;
+  } else if (change.kind == Change::removed) {
+    if (row >= change.row) row = std::max(row - change.count, change.row);
+  } else if (change.kind == Change::rows) {
+    if (row_id(row) != current_id_) row = row_of_id(current_id_);
+  } else {
+    return;
+  }
   current_row_ = std::min(std::max(row, 1), row_count());
   const int32_t before = std::exchange(current_id_, row_id(current_row_));
   if (before != current_id_) pending_.reset();
@@ -130,7 +136,8 @@ bool Store::may_move_rows() {
 }
 
 int32_t Store::row_id(int32_t row) const {
-  return rows_->has(Buffer::primary, row) ? rows_->id(rows_->slot(Buffer::primary, row)) : 0;
+  if (!rows_->has(Buffer::primary, row)) return 0;
+  return rows_->id(rows_->slot(Buffer::primary, row));
 }
 
 bool Store::has_initial_formulas() const {
@@ -159,12 +166,14 @@ void Store::calculate_initial_values(RowSlot slot) {
   }
 }
 
+// In front of that row, or behind the last one if there is none with that number.
 int32_t Store::put_row(int32_t before, RowSlot slot) {
   const int32_t row = rows_->has(Buffer::primary, before) ? before : row_count() + 1;
   rows_->put(Buffer::primary, row, {&slot, 1});
   return row;
 }
 
+// The quick way, where no script, server or formula takes part.
 std::optional<int32_t> Store::insert_plainly(int32_t before) {
   const bool announces = !current_id_ || current_id_ != announced_id_;
   if (before < 0 || announces || link || !attached_ || rows_->held() || has_initial_formulas()) return {};
@@ -220,7 +229,8 @@ bool Store::discard_rows(int32_t first, int32_t last, Buffer buffer) {
 // `before` counts the rows as they were. The current row moves along.
 void Store::move_within(int32_t first, int32_t last, Buffer from, int32_t before, Buffer to) {
   if (from == to && before > first) before = std::max(first, before - (last - first + 1));
-  const int32_t current = current_id_, announced = announced_id_;
+  const int32_t current = current_id_;
+  const int32_t announced = announced_id_;
   std::optional<std::u16string> pending = pending_;
   const std::vector<RowSlot> slots = rows_->take(from, first, last);
   for (const RowSlot slot : slots)
@@ -275,8 +285,9 @@ bool Store::reset() {
 
 bool Store::select_row(int32_t row, bool on) {
   if (row && !rows_->has(Buffer::primary, row)) return fail(u"there is no row %d", row);
-  for (int32_t one = row ? row : 1; one <= (row ? row : row_count()); ++one)
-    rows_->select(rows_->slot(Buffer::primary, one), on);
+  const int32_t first = row ? row : 1;
+  const int32_t last = row ? row : row_count();
+  for (int32_t one = first; one <= last; ++one) rows_->select(rows_->slot(Buffer::primary, one), on);
   rows_->tell({Change::selection, row, 1});
   return true;
 }
@@ -299,8 +310,10 @@ bool Store::set_heights(int32_t first, int32_t last, int32_t height) {
 }
 
 std::optional<int32_t> Store::height_of(int32_t row) const {
-  const auto found = heights_of_ == rows_->exchange.sender ? heights_.find(row_id(row)) : heights_.end();
-  return found == heights_.end() ? std::nullopt : std::optional(found->second);
+  if (heights_of_ != rows_->exchange.sender) return {};  // heights of rows that have gone
+  const auto found = heights_.find(row_id(row));
+  if (found == heights_.end()) return {};
+  return found->second;
 }
 
 // ---- Sharing
@@ -309,7 +322,9 @@ void Store::use_rows(std::shared_ptr<Rows> rows) {
   rows_ = std::move(rows);
   forget_names();
   rows_->users.push_back(this);
-  current_row_ = current_id_ = announced_id_ = 0;
+  current_row_ = 0;
+  current_id_ = 0;
+  announced_id_ = 0;
   pending_.reset();
   rows_changed({Change::rows});
 }

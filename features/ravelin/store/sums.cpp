@@ -12,9 +12,15 @@ void Total::take(const Value& value, int64_t count) {
   count_ += count;
   if (op_ == Op::count) return;
   if (chooses()) {
-    if (first || compare(value, best_) * (op_ == Op::lowest ? -1 : 1) > 0) best_ = value;
+    if (!first) {
+      const int order = compare(value, best_);
+      const bool is_better = op_ == Op::lowest ? order < 0 : order > 0;
+      if (!is_better) return;
+    }
+    best_ = value;
   } else if (first || !is_null(sum_)) {
-    sum_ = first || is_null(value) ? value : calculate(Op::add, type_, sum_, value);
+    if (first || is_null(value)) sum_ = value;
+    else sum_ = calculate(Op::add, type_, sum_, value);
   }
 }
 
@@ -41,7 +47,8 @@ Value share_of(Calculator& calculator, const Expression& e, int32_t row) {
   if (e.operands.empty()) return int64_t(1);
   const Expression& share = e.operands[0];
   const Place place = calculator.place(row);
-  return share.op == Op::column ? calculator.rows().get(place.slot, share.index) : calculator(share, place);
+  if (share.op == Op::column) return calculator.rows().get(place.slot, share.index);
+  return calculator(share, place);
 }
 
 }  // namespace
@@ -64,8 +71,9 @@ static bool adds_exactly(const Expression& e) {
 // Whether the items of its own row decide what it gives, and nothing else.
 static bool is_of_row(const Definition& definition, const Expression& e) {
   if (e.op == Op::formula) return is_of_row(definition, *definition.field(e.index).formula);
-  const bool calculates = (e.op >= Op::convert && e.op <= Op::among) || (e.op >= Op::both && e.op <= Op::is_null) ||
-                          (e.op >= Op::abs && e.op <= Op::cut_off);
+  const auto lies_in = [&e](Op first, Op last) { return e.op >= first && e.op <= last; };
+  const bool calculates =
+      lies_in(Op::convert, Op::among) || lies_in(Op::both, Op::is_null) || lies_in(Op::abs, Op::cut_off);
   if (e.op != Op::constant && e.op != Op::column && !calculates) return false;
   return std::ranges::all_of(e.operands, [&](const Expression& operand) { return is_of_row(definition, operand); });
 }
@@ -120,7 +128,8 @@ std::shared_ptr<const Sums> Calculator::all_sums(const Expression& e) {
   const int32_t rows = rows_->count(Buffer::primary);
   const bool is_running = e.op == Op::running;
   sums->values.reserve(RowSlot(is_running ? size_t(rows) : starts.size()));
-  if (e.index == 0 && adds_exactly(e) && (e.operands.empty() || is_of_row(*definition_, e.operands[0]))) {
+  const bool is_plain = e.operands.empty() || is_of_row(*definition_, e.operands[0]);
+  if (e.index == 0 && adds_exactly(e) && is_plain) {
     sums->stretches.assign(size_t((rows - 1) / Sums::stretch + 1), Total(e));
     for (size_t index = 0; index < sums->stretches.size(); ++index) sums->outdated.push_back(index);
     renew_stretches(e, *sums);

@@ -59,7 +59,8 @@ class View : public Listener {
   // Where the element lies under the pointer, in pixels, with the rows that it shows there.
   struct GraphSpot {
     int32_t x, y, width, height;  // the pointer within it, and its size
-    int32_t first_row, last_row;
+    int32_t first_row;
+    int32_t last_row;
   };
   virtual std::optional<GraphSpot> graph_at_pointer(const Block&) { return {}; }
   virtual bool activate_ole(int32_t row, int column, int verb) = 0;

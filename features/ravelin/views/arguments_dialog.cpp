@@ -44,7 +44,8 @@ extern "C" bool kx_ravelin_ask_for_arguments(ObThis* s, std::vector<AskedArgumen
   viewer->set_vscrollbar(true);
 
   const Layout layout(s, store->hold_definition());
-  const int32_t rows = store->row_count(), shown = std::clamp(rows, 3, 12);
+  const int32_t rows = store->row_count();
+  const int32_t shown = std::clamp(rows, 3, 12);
   const auto dialog = std::make_shared<ui::Dialog>(u"Specify Retrieval Arguments");
   dialog->add_row({}, viewer,
                   {layout.width + 4 + (rows > shown ? ui::Scroller::thickness : 0),

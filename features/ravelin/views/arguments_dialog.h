@@ -9,7 +9,8 @@ namespace kx {
 struct ObThis;
 
 struct AskedArgument {
-  std::u16string name, type;
+  std::u16string name;
+  std::u16string type;
   std::u16string text;  // the answer
   std::function<bool(const std::u16string&)> valid;
 };

@@ -10,8 +10,10 @@ namespace {
 
 using ui::Mouse;
 
-constexpr int32_t reach = 3, least_size = 8;
-constexpr uint32_t scroll_timer = 1, scroll_interval = 50;
+constexpr int32_t reach = 3;
+constexpr int32_t least_size = 8;
+constexpr uint32_t scroll_timer = 1;
+constexpr uint32_t scroll_interval = 50;
 
 std::u16string in_units(const Definition& definition, int32_t pixels) {
   return double_text(std::round(pixels / definition.pixels_per_unit() * 100) / 100);
@@ -27,11 +29,11 @@ Viewer::Drag Viewer::grip_at(Point at) const {
   const Block& root = scene_.layout->definition->root();
   const Found before = target_at({at.x + (right_to_left() ? reach : -reach), at.y});
   const int32_t edge = right_to_left() ? before.box.x : before.box.right();
-  if (before.caption && before.cell && std::abs(at.x - edge) <= reach && root.on(u"grid.columnmove"))
-    return {Drag::width, before, at, at};
+  const bool on_edge = before.caption && before.cell && std::abs(at.x - edge) <= reach;
+  if (on_edge && root.on(u"grid.columnmove")) return {Drag::width, before, at, at};
   const Found above = target_at({at.x, at.y - 2});
-  if (above.row && !scene_.layout->form && at.y >= above.band_area.bottom() - 2 && root.on(u"row.resize"))
-    return {Drag::height, above, at, at};
+  const bool at_foot = above.row && !scene_.layout->form && at.y >= above.band_area.bottom() - 2;
+  if (at_foot && root.on(u"row.resize")) return {Drag::height, above, at, at};
   return {};
 }
 
@@ -41,9 +43,10 @@ ui::Cursor Viewer::cursor_at(Point at) const {
   if (kind == Drag::width || kind == Drag::divider) return {"col-resize"};
   if (kind == Drag::height) return {"row-resize"};
   const Found found = target_at(at);
-  const bool is_field =
-      found.row && found.column() && !found.caption && !found.cell && found.editor < Editor::check && !scene_.locked;
-  return is_field || (editor_ && editor_->bounds().contains(at)) ? ui::Cursor{"text"} : Window::cursor_at(at);
+  const bool has_text = found.row && found.column() && found.editor < Editor::check;
+  const bool is_field = has_text && !found.caption && !found.cell && !scene_.locked;
+  if (is_field || (editor_ && editor_->bounds().contains(at))) return {"text"};
+  return Window::cursor_at(at);
 }
 
 // ---- Presses
@@ -83,18 +86,21 @@ void Viewer::on_mouse(const Mouse& mouse) {
 void Viewer::press(const Mouse& mouse) {
   const StorePtr store = store_;
   const auto begin_drag = [&](Drag drag) {
-    if (!ui::desktop().capture() && !ended()) {
-      drag_ = std::move(drag);
-      capture_mouse();
-      invalidate(client());
-    }
+    if (ui::desktop().capture() || ended()) return;
+    drag_ = std::move(drag);
+    capture_mouse();
+    invalidate(client());
   };
   close_list();
   if (const Drag grip = grip_at(mouse.at); grip.kind != Drag::none) return begin_drag(grip);
   Found found = at(mouse.at);
   const int32_t id = store ? store->row_id(found.row) : 0;
   if (raise_for_mouse(mouse.action == Mouse::down ? kxm_zqnlbuttonclk : kxm_zqnlbuttondblclk, mouse.at)) return;
-  if (!shows(store) || !found.band || (id && !(found.row = store->row_of_id(id)))) return;
+  if (!shows(store) || !found.band) return;
+  if (id) {
+    found.row = store->row_of_id(id);
+    if (!found.row) return;
+  }
   // A script that sorts changes the definition, and the heading that is dragged afterwards must be of the new one.
   if (found.caption && found.layout->definition != store->hold_definition()) found = at(mouse.at);
   if (!shows(store) || !found.band) return;
@@ -112,9 +118,9 @@ void Viewer::press(const Mouse& mouse) {
   if (found.caption && found.cell && root.on(u"grid.columnmove"))
     return begin_drag({Drag::column, found, mouse.at, mouse.at});
   const bool selecting = root.on(u"selected.mouse") && (mouse.with.shift || mouse.with.control);
-  if (found.row && found.row == store->current_row() && found.column() && found.column() == store->current_column() &&
-      !selecting && !scene_.locked)
-    work_item(found, mouse, was_current);
+  const bool on_row = found.row && found.row == store->current_row();
+  const bool on_item = on_row && found.column() && found.column() == store->current_column();
+  if (on_item && !selecting && !scene_.locked) work_item(found, mouse, was_current);
   if (found.row && root.on(u"selected.mouse") && !list_ && !mouse.with.control)
     begin_drag({Drag::rows, found, mouse.at, mouse.at});
 }
@@ -133,13 +139,17 @@ void Viewer::work_item(const Found& found, const Mouse& mouse, bool was_current)
   const bool on_arrow = mouse.at.x >= found.box.right() - ui::look::arrow_width - 2;
   if ((editor == Editor::list || editor == Editor::lookup) && (was_current || on_arrow || !found.cell))
     return open_list();
-  if (editor == Editor::ole && mouse.action == Mouse::double_click)
-    return void(activate_ole(found.row, found.column(), 0));
+  if (editor == Editor::ole && mouse.action == Mouse::double_click) {
+    activate_ole(found.row, found.column(), 0);
+    return;
+  }
   const Ref<ui::Edit> edit = editor_;
-  if (!edit || !edit->bounds().contains(mouse.at) || (found.cell && !was_current) || ui::desktop().capture()) return;
+  if (!edit || !edit->bounds().contains(mouse.at)) return;
+  if ((found.cell && !was_current) || ui::desktop().capture()) return;
   if (!found.cell && !was_current && edit->text().empty())
     return edit->select_all();  // an empty mask is filled from its start
-  constexpr uint32_t left_held = 1, shift_held = 4;
+  constexpr uint32_t left_held = 1;
+  constexpr uint32_t shift_held = 4;
   const Point within = mouse.at - edit->bounds().origin();
   edit->behave({.message = mouse.action == Mouse::down ? WM_LBUTTONDOWN : WM_LBUTTONDBLCLK,
                 .wparam = left_held | (mouse.with.shift && was_current ? shift_held : 0),
@@ -167,15 +177,22 @@ void Viewer::follow_drag(Point to) {
   if (drag_.kind != Drag::rows) return invalidate(client());
   const StorePtr store = store_;
   const int32_t under = at({drag_.from.x, to.y}).row;
-  const int beyond = to.y < scene_.body.y ? -1 : to.y >= scene_.body.bottom();
+  int beyond = 0;  // the window's rows: -1 above, 1 below
+  if (to.y < scene_.body.y) beyond = -1;
+  else if (to.y >= scene_.body.bottom()) beyond = 1;
   if (!shows(store)) return;
-  beyond ? start_timer(scroll_timer, scroll_interval) : stop_timer(scroll_timer);
+  if (beyond) start_timer(scroll_timer, scroll_interval);
+  else stop_timer(scroll_timer);
   const int32_t row = beyond ? store->current_row() + beyond : under;
-  if (row != store->current_row() && store->row_id(row) && move_to(row, store->current_column(), Reveal::item))
-    select_rows(row, {.shift = true});
+  if (row == store->current_row() || !store->row_id(row)) return;
+  if (move_to(row, store->current_column(), Reveal::item)) select_rows(row, {.shift = true});
 }
 
-void Viewer::on_timer(uint32_t) { drag_.kind == Drag::rows ? follow_drag(drag_.to) : stop_timer(scroll_timer); }
+// Rows scroll on while the pointer rests beyond them.
+void Viewer::on_timer(uint32_t) {
+  if (drag_.kind == Drag::rows) follow_drag(drag_.to);
+  else stop_timer(scroll_timer);
+}
 
 void Viewer::end_drag() {
   const StorePtr store = store_;
@@ -227,8 +244,11 @@ void Viewer::arrange_columns(const Drag& drag) {
     const auto lies_behind = [&](const Item* cell) { return cell->bounds.x + cell->bounds.width / 2 > pointer; };
     moved.insert(std::ranges::find_if(moved, lies_behind), dragged);
     if (moved == cells) return;
-    for (int32_t x = cells[0]->bounds.x; const Item* cell : moved)
-      set(cell, u"x", std::exchange(x, x + cell->bounds.width));
+    int32_t x = cells[0]->bounds.x;
+    for (const Item* cell : moved) {
+      set(cell, u"x", x);
+      x += cell->bounds.width;
+    }
   }
   store->modify(changes);
 }

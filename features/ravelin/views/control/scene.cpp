@@ -53,17 +53,20 @@ void widen_for_tables(Scene& scene, const Stripe& stripe) {
 // Why there is nothing to show.
 std::u16string missing_definition(const Viewer& viewer) {
   const Ref<CtlData> record = FN_GetWindowRecord(&viewer);
-  const Host* const host =
-      record && record->live && record->obj() ? find_host(record->runtime, record->obj()) : nullptr;
-  return host && !host->store && !record->text(ids::ravelin::dataobject).empty() ? host->error : std::u16string();
+  if (!record || !record->live || !record->obj()) return {};
+  const Host* const host = find_host(record->runtime, record->obj());
+  if (!host || host->store || record->text(ids::ravelin::dataobject).empty()) return {};
+  return host->error;
 }
 
 }  // namespace
 
 void Viewer::compose() {
   const StorePtr store = store_;
-  if (!store || store->definition().root().choice<Processing>(u"processing") == Processing::document)
-    return void(scene_ = {});
+  if (!store || store->definition().root().choice<Processing>(u"processing") == Processing::document) {
+    scene_ = {};
+    return;
+  }
   Composer composer(*store, layout_, Medium::screen, client().width);
   Scene scene{layout_};
   const Layout& layout = *scene.layout;
@@ -102,7 +105,8 @@ void Viewer::compose() {
     }
     y += stripe.height;
   }
-  const int32_t width = client().width, bottom = pane_area(0).bottom();
+  const int32_t width = client().width;
+  const int32_t bottom = pane_area(0).bottom();
   add_strips(scene, header, 0, {0, 0, width, scene.body.y});
   add_strips(scene, footer, scene.body.bottom(), {0, scene.body.bottom(), width, bottom - scene.body.bottom()});
   scene_ = store == store_ ? std::move(scene) : Scene();
@@ -141,10 +145,12 @@ std::pair<const Strip*, const Piece*> Viewer::current_piece() const {
     return strip.current && !piece.caption && scene_.column && piece.column() == scene_.column;
   };
   std::pair<const Strip*, const Piece*> found;
-  for (const Strip& strip : scene_.strips)
-    for (const Piece& piece : strip.stripe.pieces)
-      if (has_keys(strip, piece) && piece.box.intersects(strip.clip) && (!found.first || strip.pane == active_pane_))
-        found = {&strip, &piece};
+  for (const Strip& strip : scene_.strips) {
+    for (const Piece& piece : strip.stripe.pieces) {
+      if (!has_keys(strip, piece) || !piece.box.intersects(strip.clip)) continue;
+      if (!found.first || strip.pane == active_pane_) found = {&strip, &piece};
+    }
+  }
   return found;
 }
 
@@ -226,7 +232,8 @@ void Viewer::paint_indicator(Canvas& canvas, const Strip& strip) const {
                 area.y + indicator_offset_.y + std::max(line - size.height, 0) / 2, size.width, size.height});
   if (indicator_ == Indicator::picture) canvas.image(*indicator_image_, place);
   if (indicator_ != Indicator::hand) return;
-  const int32_t back = right_to_left() ? place.right() : place.x, tip = right_to_left() ? place.x : place.right();
+  const int32_t back = right_to_left() ? place.right() : place.x;
+  const int32_t tip = right_to_left() ? place.x : place.right();
   const Point corners[] = {{back, place.y}, {tip, place.y + size.height / 2}, {back, place.bottom()}};
   canvas.polygon(corners, {look::accent}, look::accent);
 }
@@ -245,11 +252,14 @@ void Viewer::paint_over(Canvas& canvas) {
 // ---- For those who can't see all of it
 
 std::u16string Viewer::tip_at(Point point) const {
-  for (const Strip& strip : scene_.strips)
-    for (const Piece& piece : strip.stripe.pieces)
-      if (strip.clip.contains(point) && piece.box.contains(point) && !piece.lines && piece.cell &&
-          draw::measure(piece.text, piece.look.font).width > piece.inner().width)
-        return piece.text.substr(0, 500);
+  for (const Strip& strip : scene_.strips) {
+    for (const Piece& piece : strip.stripe.pieces) {
+      if (!strip.clip.contains(point) || !piece.box.contains(point)) continue;
+      if (!piece.cell || piece.lines) continue;
+      const bool is_cut = draw::measure(piece.text, piece.look.font).width > piece.inner().width;
+      if (is_cut) return piece.text.substr(0, 500);
+    }
+  }
   return Window::tip_at(point);
 }
 

@@ -9,7 +9,8 @@ namespace {
 
 using ui::Axis, ui::ScrollCode;
 
-constexpr int32_t divider_width = 4, step_across = 24;
+constexpr int32_t divider_width = 4;
+constexpr int32_t step_across = 24;
 
 // Nothing but its scroll bar.
 class PaneBar final : public ui::Widget {
@@ -31,7 +32,8 @@ class PaneBar final : public ui::Widget {
 void Viewer::set_split(bool on) {
   if (on != split_) {
     const int32_t left = panes_[split_].left - split_at_;
-    panes_[split_].left = split_at_ = 0;
+    panes_[split_].left = 0;
+    split_at_ = 0;
     panes_[on].left = left;
   }
   split_ = on;
@@ -51,10 +53,10 @@ Rect Viewer::pane_area(int pane) const {
   Rect rest = client();
   if (!split_) return rest;
   rest.cut_bottom(ui::Scroller::thickness);
-  const double wanted =
-      store_ ? store_->definition().root().number(u"split") * store_->definition().pixels_per_unit() : 0;
-  const Rect first =
-      rest.cut_left(int32_t(std::lround(std::min<double>(wanted, std::max(rest.width - 10 * divider_width, 0)))));
+  double wanted = 0;
+  if (store_) wanted = store_->definition().root().number(u"split") * store_->definition().pixels_per_unit();
+  const double most = std::max(rest.width - 10 * divider_width, 0);
+  const Rect first = rest.cut_left(int32_t(std::lround(std::min(wanted, most))));
   rest.cut_left(divider_width);
   return pane ? rest : first;
 }
@@ -74,7 +76,8 @@ Rect Viewer::divider() const { return mirrored({pane_area(0).right(), 0, divider
 Rect Viewer::body_of(Composer& composer) const {
   const Layout& layout = composer.layout();
   const int32_t rows = composer.flow().rows();
-  const int32_t row = std::min(layout.form && store_ ? store_->current_row() : std::max(top_.spot.row, 1), rows);
+  const int32_t shown = layout.form && store_ ? store_->current_row() : std::max(top_.spot.row, 1);
+  const int32_t row = std::min(shown, rows);
   Rect body{0, 0, client().width, pane_area(0).height};
   body.cut_top(composer.height(layout.header, row));
   body.cut_bottom(composer.height(layout.footer, row));
@@ -90,18 +93,20 @@ void Viewer::reveal_current(Composer& composer, Viewport& port) {
   const int column = store_ ? store_->current_column() : 0;
   Rect box{0, 0, 0, 1};
   if (how != Reveal::no && row) {
-    for (const Piece& piece : composer.compose(layout.detail, row).pieces)
-      if (column && piece.column() == column) box = box.width ? box.united(piece.box) : piece.box;  // with its label
+    for (const Piece& piece : composer.compose(layout.detail, row).pieces) {
+      if (!column || piece.column() != column) continue;
+      box = box.width ? box.united(piece.box) : piece.box;  // with its label
+    }
     top_ = port.revealing(top_, row, box.y - 6, box.bottom() + 6, how == Reveal::row);
   }
-  if (std::exchange(reveal_across_, false) && box.width) {
-    const auto has_it = [&](int pane) {
-      return box.x >= panes_[pane].left && box.right() <= panes_[pane].left + pane_area(pane).width;
-    };
-    if (split_ && !has_it(active_pane_)) active_pane_ = !has_it(0);
-    int32_t& left = panes_[active_pane_].left;
-    left = std::min(std::max(left, box.right() - pane_area(active_pane_).width), box.x < 16 ? 0 : box.x);
-  }
+  const bool across = std::exchange(reveal_across_, false);
+  if (!across || !box.width) return;
+  const auto has_it = [&](int pane) {
+    return box.x >= panes_[pane].left && box.right() <= panes_[pane].left + pane_area(pane).width;
+  };
+  if (split_ && !has_it(active_pane_)) active_pane_ = !has_it(0);
+  int32_t& left = panes_[active_pane_].left;
+  left = std::min(std::max(left, box.right() - pane_area(active_pane_).width), box.x < 16 ? 0 : box.x);
 }
 
 void Viewer::limit_scrolling(int32_t width) {
@@ -125,10 +130,14 @@ void Viewer::set_bars() {
   set_scroll(Axis::horizontal, split_ ? ui::ScrollRange() : across(0));
   for (int pane = 0; pane < 2 && !ended(); ++pane) {
     Ref<Widget>& bar = panes_[pane].bar;
-    if (!split_ && bar) std::exchange(bar, nullptr)->end();
-    if (!split_) continue;
-    if (!bar)
-      (bar = std::make_shared<PaneBar>([this, pane](int32_t position) { scroll_across(pane, position); }))->begin(this);
+    if (!split_) {
+      if (const Ref<Widget> old = std::exchange(bar, nullptr)) old->end();
+      continue;
+    }
+    if (!bar) {
+      bar = std::make_shared<PaneBar>([this, pane](int32_t position) { scroll_across(pane, position); });
+      bar->begin(this);
+    }
     const Rect room = pane_area(pane);
     bar->set_bounds(mirrored({room.x, room.bottom(), room.width, ui::Scroller::thickness}));
     bar->set_scroll(Axis::horizontal, across(pane));
@@ -139,9 +148,12 @@ void Viewer::set_bars() {
 void Viewer::tell_of_scrolling() {
   const Mark before = std::exchange(told_top_, top_);
   if (top_ != before && before != Mark() && scene_.first_row) raise(kxm_zqnvscroll, {node_long(scene_.first_row)});
-  for (int pane = 0; pane < panes(); ++pane)
-    if (Pane& one = panes_[pane]; std::exchange(one.told, one.left) != one.left)
-      raise(kxm_zqnhscroll, {node_long(units_x(one.left)), node_integer(int16_t(pane + 1))});
+  for (int pane = 0; pane < panes(); ++pane) {
+    Pane& one = panes_[pane];
+    if (one.told == one.left) continue;
+    one.told = one.left;
+    raise(kxm_zqnhscroll, {node_long(units_x(one.left)), node_integer(int16_t(pane + 1))});
+  }
 }
 
 void Viewer::scroll_across(int pane, int32_t position) {
@@ -159,8 +171,9 @@ bool Viewer::on_wheel(Axis axis, const ui::Mouse& mouse) {
   refresh();
   const Message turn{.message = axis == Axis::vertical ? WM_MOUSEWHEEL : WM_MOUSEHWHEEL,
                      .wparam = uint32_t(pack_words(0, mouse.notches * 120))};
-  if (const Ref<Widget> edit = editor_;
-      edit && axis == Axis::vertical && edit->bounds().contains(mouse.at) && edit->scroll(axis).last()) {
+  const Ref<Widget> edit = editor_;
+  const bool over_edit = edit && axis == Axis::vertical && edit->bounds().contains(mouse.at);
+  if (over_edit && edit->scroll(axis).last()) {
     edit->behave(turn);
     return true;
   }
@@ -204,7 +217,8 @@ int32_t Viewer::turn_page(int direction) {
   refresh();
   if (shows(store) && store->is_document()) return scroll(Scroll::to_row, store->current_row() + direction);
   if (!shows(store) || !scene_.layout) return -1;
-  const int32_t current = store->current_row(), rows = store->row_count();
+  const int32_t current = store->current_row();
+  const int32_t rows = store->row_count();
   if (scene_.layout->form) return scroll(Scroll::to_row, current + direction);
   Mark top;
   {
@@ -212,7 +226,8 @@ int32_t Viewer::turn_page(int direction) {
     Viewport port(composer, scene_.body.height);
     top = port.page(port.settled(top_), direction);
   }
-  const int32_t within = current >= scene_.first_row && current <= scene_.last_row ? current - scene_.first_row : 0;
+  const bool in_sight = current >= scene_.first_row && current <= scene_.last_row;
+  const int32_t within = in_sight ? current - scene_.first_row : 0;
   int32_t row = std::clamp(top.spot.row + within, 1, std::max(rows, 1));
   if (top == top_) row = direction > 0 ? rows : 1;  // there is no further page
   if (!store->move_to(row, store->current_column()) || !shows(store)) return -1;
@@ -227,11 +242,13 @@ int32_t Viewer::turn_page(int direction) {
 int32_t Viewer::scroll(Scroll how, int32_t row) {
   const StorePtr store = store_;
   const Ref<Widget> keep = ref();
-  if (!store || !store->row_count()) {
-    store && store->fail(u"there are no rows");
+  if (!store) return -1;
+  if (!store->row_count()) {
+    store->fail(u"there are no rows");
     return -1;
   }
-  if (how == Scroll::next_page || how == Scroll::prior_page) return turn_page(how == Scroll::next_page ? 1 : -1);
+  if (how == Scroll::next_page) return turn_page(1);
+  if (how == Scroll::prior_page) return turn_page(-1);
   if (how != Scroll::to_row) row = store->current_row() + (how == Scroll::next_row ? 1 : -1);
   if (!store->move_to(std::clamp(row, 1, store->row_count()), store->current_column())) return -1;
   reveal_ = Reveal::row;

@@ -4,7 +4,8 @@
 namespace kx::ravelin {
 namespace {
 
-constexpr int32_t step = 20, tall = 64;
+constexpr int32_t step = 20;
+constexpr int32_t tall = 64;
 
 }  // namespace
 
@@ -18,7 +19,10 @@ bool Viewport::is_tall(Spot spot) { return spot < end_ && composer_.height(spot)
 
 Mark Viewport::moved(Mark at, int32_t pixels) {
   at.offset += pixels;
-  while (at.offset < 0 && at.spot > first_) at.offset += composer_.height(at.spot = flow_.prior(at.spot));
+  while (at.offset < 0 && at.spot > first_) {
+    at.spot = flow_.prior(at.spot);
+    at.offset += composer_.height(at.spot);
+  }
   if (at.offset <= 0) return {at.spot};
   for (; at.spot < end_; at.spot = flow_.next(at.spot)) {
     const int32_t height = composer_.height(at.spot);
@@ -30,13 +34,16 @@ Mark Viewport::moved(Mark at, int32_t pixels) {
 
 Mark Viewport::snapped(Mark at, int direction) {
   if (!at.offset || is_tall(at.spot)) return at;
-  return {direction > 0 && flow_.next(at.spot) < end_ ? flow_.next(at.spot) : at.spot};
+  if (direction <= 0) return {at.spot};
+  const Spot next = flow_.next(at.spot);
+  return {next < end_ ? next : at.spot};
 }
 
 Mark Viewport::settled(Mark at) {
   const Spot spot = flow_.settled(at.spot);
   if (spot < first_ || (one_row_ && spot >= end_)) return first();
-  return std::min(spot == at.spot && is_tall(spot) ? moved({spot}, at.offset) : Mark{spot}, last_);
+  const bool keeps_offset = spot == at.spot && is_tall(spot);
+  return std::min(keeps_offset ? moved({spot}, at.offset) : Mark{spot}, last_);
 }
 
 Mark Viewport::line(Mark from, int direction) {

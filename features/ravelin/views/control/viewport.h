@@ -34,7 +34,8 @@ class Viewport {
   const Flow& flow_;
   const int32_t height_;
   const bool one_row_;
-  const Spot first_, end_;
+  const Spot first_;
+  const Spot end_;
   const int64_t unit_;  // pixels to a step of the bar
   Mark last_;
 };

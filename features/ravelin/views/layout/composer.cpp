@@ -49,8 +49,8 @@ void widen_total(Piece& total, std::span<const Piece> pieces) {
   for (const Piece& other : pieces) {
     const bool beside = other.box.y < total.box.bottom() && other.box.bottom() > total.box.y;
     if (!beside || other.box.x >= total.box.x) continue;
-    const bool bare = !other.drawing && !other.image && other.options.empty() && other.look.rim == Rim::none &&
-                      !other.look.back.alpha && other.block->kind != Kind::line;
+    const bool only_text = !other.drawing && !other.image && other.options.empty() && other.block->kind != Kind::line;
+    const bool bare = only_text && other.look.rim == Rim::none && !other.look.back.alpha;
     int32_t end = other.box.right();
     if (bare && other.text.empty()) end = 0;
     else if (bare && !other.lines && other.look.align == draw::Align::left)
@@ -79,8 +79,8 @@ void wrap(Piece& piece, bool grows) {
 
 // A formula that takes its place from a column.
 bool is_total(const Piece& piece) {
-  return piece.block->kind == Kind::formula && !piece.cell && !piece.block->text(u"under").empty() &&
-         !piece.block->find(u"width");
+  if (piece.block->kind != Kind::formula || piece.cell) return false;
+  return !piece.block->text(u"under").empty() && !piece.block->find(u"width");
 }
 
 // What lies below pieces that have grown keeps its distance from the lowest of them; the cells beside them grow along.
@@ -88,7 +88,8 @@ bool is_total(const Piece& piece) {
 int32_t push_down(std::vector<Piece>& pieces) {
   std::map<int32_t, int32_t> bottoms;  // as they were, and the lowest that each has become
   const auto shift_at = [&](int32_t y) {
-    int32_t shift = 0, lowest = INT32_MIN;
+    int32_t shift = 0;
+    int32_t lowest = INT32_MIN;
     for (auto one = bottoms.begin(); one != bottoms.end() && one->first <= y; ++one) {
       lowest = std::max(lowest, one->second);
       shift = lowest - one->first;
@@ -114,13 +115,15 @@ int32_t push_down(std::vector<Piece>& pieces) {
 
 Rect Piece::inner() const {
   Rect all = box.inset(text_margin + (look.rim != Rim::none && look.rim != Rim::underlined), 0);
-  if (arrow) right_to_left ? all.cut_left(ui::look::arrow_width - 2) : all.cut_right(ui::look::arrow_width - 2);
+  if (arrow && right_to_left) all.cut_left(ui::look::arrow_width - 2);
+  else if (arrow) all.cut_right(ui::look::arrow_width - 2);
   return all;
 }
 
 // A box for many lines is filled from the top, and so is a very tall one.
 int32_t Piece::lines_top() const {
-  const int32_t line = draw::metrics(look.font).height, spare = first_height - line;
+  const int32_t line = draw::metrics(look.font).height;
+  const int32_t spare = first_height - line;
   if (lines && !cell && box.height == first_height && editor != Editor::lines)
     return box.y + std::max((first_height - lines->size().height + 1) / 2, 0);
   const bool tall = spare > (editor == Editor::lines || lines ? 1 : 4) * line;
@@ -128,7 +131,10 @@ int32_t Piece::lines_top() const {
 }
 
 Value check_value(const Field& field, bool on) {
-  if (!field.choices.empty()) return on || field.choices.size() > 1 ? Value(field.choices[!on].first) : Value();
+  if (!field.choices.empty()) {
+    if (!on && field.choices.size() < 2) return {};  // only what stands for "on" is known
+    return Value(field.choices[!on].first);
+  }
   Value value;
   parse(on ? u"1" : u"0", field, value);
   return value;
@@ -179,8 +185,8 @@ Stripe Composer::make(const Band& band, int32_t row, bool measuring) {
   const bool whole = !right_to_left_ && (medium_ == Medium::screen || room_ >= layout_->width);  // not in parts
   for (const Item& item : placed.items) {
     const bool heading = item.caption && item.cell;
-    const bool hidden =
-        item.computed && !heading && item.block->formula(u"visible") && get.number(*item.block, u"visible") == 0;
+    const bool may_hide = item.computed && !heading && item.block->formula(u"visible");
+    const bool hidden = may_hide && get.number(*item.block, u"visible") == 0;
     if (hidden && !item.cell) continue;
     Piece& piece = stripe.pieces.emplace_back(Piece{item, item.bounds, item.look});
     if (item.stretches) stretch(piece);
@@ -232,16 +238,15 @@ void Composer::fill(Piece& piece, const Item& item, const Band& band, Place plac
 }
 
 void Composer::fill_field(Piece& piece, const Item& item, Place place) {
+  const bool is_mark = item.editor == Editor::check || item.editor == Editor::radio;
   if (medium_ == Medium::screen && item.column()) {
     const bool current = place.row == store_.current_row() && item.column() == store_.current_column();
     const bool listed = item.editor == Editor::list || item.editor == Editor::lookup;
-    const bool asked =
-        layout_->form || (current && listed) || item.editor == Editor::check || item.editor == Editor::radio;
+    const bool asked = layout_->form || is_mark || (current && listed);
     piece.inactive = asked && !store_.can_be_typed_in(place.row, item.column());
     piece.arrow = listed && asked && !piece.inactive;
   }
-  if (item.editor == Editor::check || item.editor == Editor::radio)
-    return add_options(piece, calculator_.field(item.field, place));
+  if (is_mark) return add_options(piece, calculator_.field(item.field, place));
   if (item.editor == Editor::ole)
     if (const Value value = calculator_.field(item.field, place); const auto* bytes = std::get_if<db::Bytes>(&value))
       piece.drawing = [bytes = *bytes](Canvas& canvas, Rect box) {
@@ -254,7 +259,8 @@ void Composer::fill_field(Piece& piece, const Item& item, Place place) {
 void Composer::add_options(Piece& piece, const Value& value) const {
   const Field& field = layout_->definition->field(piece.field);
   if (piece.editor == Editor::check) {
-    const int32_t spare = piece.box.width - ui::look::mark_size, margin = piece.cell ? text_margin : 2;
+    const int32_t spare = piece.box.width - ui::look::mark_size;
+    const int32_t margin = piece.cell ? text_margin : 2;
     int32_t x = margin;
     if (piece.look.align == draw::Align::center) x = spare / 2;
     if (piece.look.align == draw::Align::right) x = spare - margin;
@@ -266,7 +272,8 @@ void Composer::add_options(Piece& piece, const Value& value) const {
   for (const auto& [choice, label] : field.choices) {
     const Size size{mark_room + width_of(label, piece.look.font), stacked ? line : piece.box.height};
     piece.options.push_back({{at.x, at.y, size.width, size.height}, std::u16string(label), same(choice, value)});
-    at = at + (stacked ? Point{0, line} : Point{size.width + 12, 0});
+    if (stacked) at.y += line;
+    else at.x += size.width + 12;
   }
   if (right_to_left_)
     for (Option& option : piece.options) option.bounds = mirrored(option.bounds, piece.box.width);
@@ -284,7 +291,10 @@ void Composer::add_drawing(Piece& piece, const Band& band, int32_t row) {
     if (store.hold_definition() == layout->definition)
       paint_graph_element(canvas, box, {store, *block, rows.first, rows.second, font, ink, paper});
   };
-  if (medium_ == Medium::paper) return void(piece.drawing = draw);
+  if (medium_ == Medium::paper) {
+    piece.drawing = draw;
+    return;
+  }
   const cairo_rectangle_t extent{0, 0, double(piece.box.width), double(piece.box.height)};
   const std::shared_ptr<cairo_surface_t> recording(cairo_recording_surface_create(CAIRO_CONTENT_COLOR_ALPHA, &extent),
                                                    cairo_surface_destroy);
@@ -297,7 +307,8 @@ void Composer::add_drawing(Piece& piece, const Band& band, int32_t row) {
   };
 }
 
-// On the screen it is as wide as its figures need, and the window scrolls. A page ends, and so may its own `width`.
+// On the screen a cross table is as wide as its figures need, and the window scrolls. A page or the table's own `width`
+// breaks it into blocks.
 void Composer::add_table(Piece& piece, const Band& band, int32_t row) {
   if (store_.hold_definition() != layout_->definition) return;  // a global function has changed it
   const Block& block = *piece.block;

@@ -39,7 +39,8 @@ struct Piece : Role {
 // A band as it is for one row. It points into the layout.
 struct Stripe {
   const Band* band = nullptr;
-  int32_t row = 0, height = 0;
+  int32_t row = 0;
+  int32_t height = 0;
   std::vector<Piece> pieces;
 };
 

@@ -74,7 +74,8 @@ int64_t Flow::distance(Spot spot) const {
 }
 
 Mark Flow::at_distance(int64_t wanted) const {
-  int32_t low = std::min(rows_, 1), high = rows_;
+  int32_t low = std::min(rows_, 1);
+  int32_t high = rows_;
   while (low < high) {
     const int32_t middle = high - (high - low) / 2;
     if (distance({middle}) <= wanted) low = middle;

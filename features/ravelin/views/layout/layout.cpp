@@ -114,9 +114,10 @@ std::vector<const Band*> Layout::bands() const {
 
 const Band* Layout::band_of(const Block& block) const {
   if (block.kind == Kind::column) return &detail;
-  for (const Band* one : bands())
-    if (one->block == &block || std::ranges::any_of(one->block->children, [&](const Block& b) { return &b == &block; }))
-      return one;
+  for (const Band* one : bands()) {
+    const auto is_wanted = [&](const Block& child) { return &child == &block; };
+    if (one->block == &block || std::ranges::any_of(one->block->children, is_wanted)) return one;
+  }
   return nullptr;
 }
 

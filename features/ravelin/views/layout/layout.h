@@ -18,7 +18,8 @@ enum class Rim : uint8_t { none, shadow, box, resize, underlined, lowered, raise
 
 struct Look {
   Font font;
-  Color ink, back = draw::transparent;
+  Color ink;
+  Color back = draw::transparent;
   draw::Align align = draw::Align::left;
   Rim rim = Rim::none;
 };
@@ -90,7 +91,10 @@ class Layout {
   const bool form;
   Font font;
   Color ground;
-  Band header, detail, footer, totals;
+  Band header;
+  Band detail;
+  Band footer;
+  Band totals;
   std::vector<Band> group_headers, group_footers;  // the outermost first
   int32_t width = 0;
   int32_t headings = 0;  // the height of a grid's labels, at the foot of the header

@@ -87,16 +87,17 @@ void Painter::paint_back(const Piece& piece) {
   Rect rest = piece.box;
   const Color color = piece.caption ? look::light : draw::mix(layout_.ground, look::shadow, .22);
   canvas_.fill(rest.cut_bottom(1), color);
-  canvas_.fill((piece.right_to_left ? rest.cut_left(1) : rest.cut_right(1)).inset(0, piece.caption ? 4 : 0), color);
+  const Rect side = piece.right_to_left ? rest.cut_left(1) : rest.cut_right(1);
+  canvas_.fill(side.inset(0, piece.caption ? 4 : 0), color);
 }
 
 void Painter::paint_rim(const Piece& piece) {
   const Rim rim = piece.look.rim;
-  if (rim == Rim::underlined) canvas_.fill(Rect(piece.box).cut_bottom(1), ink_of(piece));
-  else if (paper_ && rim == Rim::lowered) canvas_.ring(piece.box, look::light, 2);
-  else if (rim != Rim::none)
-    look::border(canvas_, piece.box, look::Border(rim), piece.look.back,
-                 look::when(piece.inactive && layout_.form, look::disabled));
+  if (rim == Rim::none) return;
+  if (rim == Rim::underlined) return canvas_.fill(Rect(piece.box).cut_bottom(1), ink_of(piece));
+  if (paper_ && rim == Rim::lowered) return canvas_.ring(piece.box, look::light, 2);
+  look::border(canvas_, piece.box, look::Border(rim), piece.look.back,
+               look::when(piece.inactive && layout_.form, look::disabled));
 }
 
 Color Painter::ground_of(const Piece& piece) const {
@@ -128,7 +129,8 @@ void Painter::paint_content(const Piece& piece) {
       return;
     default: break;
   }
-  if (piece.drawing && piece.box.bottom() > manner_.from && piece.box.y < manner_.to) piece.drawing(canvas_, piece.box);
+  const bool on_page = piece.box.bottom() > manner_.from && piece.box.y < manner_.to;
+  if (piece.drawing && on_page) piece.drawing(canvas_, piece.box);
   if (piece.arrow) {
     const int32_t x = piece.right_to_left ? piece.box.x + 2 : piece.box.right() - look::arrow_width - 2;
     const Rect place{x, piece.box.y, look::arrow_width, piece.first_height};
@@ -150,7 +152,8 @@ void Painter::paint_text(const Piece& piece) {
     const Rect seen = canvas_.clip();
     for (size_t index = 0; const draw::TextLine& line : piece.lines->lines()) {
       const Rect place = line.bounds.moved(inner.x, top);
-      if (on_this_page(place.y + place.height / 2) && place.y < seen.bottom() && place.bottom() > seen.y)
+      const bool is_seen = place.y < seen.bottom() && place.bottom() > seen.y;
+      if (is_seen && on_this_page(place.y + place.height / 2))
         canvas_.text_line(*piece.lines, index, {inner.x, top}, ink_of(piece));
       ++index;
     }
@@ -177,10 +180,12 @@ void Painter::paint_options(const Piece& piece) {
     const bool check = piece.editor == Editor::check;
     if (paper_) {
       canvas_.ring(mark, look::frame, check ? 2 : look::mark_size / 2.);
-      if (option.on) check ? look::tick(canvas_, mark) : look::bullet(canvas_, mark);
+      if (option.on && check) look::tick(canvas_, mark);
+      else if (option.on) look::bullet(canvas_, mark);
     } else {
       const unsigned state = look::when(option.on, look::on) | look::when(piece.inactive, look::disabled);
-      (check ? look::check_mark : look::radio_mark)(canvas_, mark, state);
+      if (check) look::check_mark(canvas_, mark, state);
+      else look::radio_mark(canvas_, mark, state);
     }
     cut(look::mark_gap);
     canvas_.label(option.label, rest, piece.look.font, ink_of(piece),

@@ -6,8 +6,11 @@
 namespace kx::ravelin {
 namespace {
 
-constexpr int32_t form_margin = 12, button_margin = 6, graph_margin = 16;
-constexpr Size button_size{75, 23}, graph_size{400, 250};
+constexpr int32_t form_margin = 12;
+constexpr int32_t button_margin = 6;
+constexpr int32_t graph_margin = 16;
+constexpr Size button_size{75, 23};
+constexpr Size graph_size{400, 250};
 
 bool has_formula(const Block& block, std::initializer_list<Text> paths) {
   return std::ranges::any_of(paths, [&](Text path) { return block.formula(path); });
@@ -43,6 +46,10 @@ class Placer {
   void add_caption(const Item&, bool first);
   void level(std::span<Item> line);
   void end_line();
+  // Neither the height nor the place was asked for.
+  bool follows_line(const Item& item) const {
+    return !get_.given(*item.block, u"height") && !get_.given(*item.block, u"y");
+  }
   bool flows_on(const Item&) const;
   void finish();
 
@@ -52,8 +59,11 @@ class Placer {
   const Attributes plain_;
   Band band_;
   const bool detail_;
-  int32_t margin_ = 0, captions_ = 0;  // the width of a form's labels
-  int32_t x_ = 0, y_ = 0, bottom_ = 0;
+  int32_t margin_ = 0;
+  int32_t captions_ = 0;  // the width of a form's labels
+  int32_t x_ = 0;
+  int32_t y_ = 0;
+  int32_t bottom_ = 0;
   size_t line_start_ = 0;
   int line_ = 0;
 };
@@ -100,8 +110,8 @@ Item Placer::make(const Block& block) const {
   const bool below_rows = band_.block->kind == Kind::footer || band_.block->kind == Kind::totals;
   item.sum = !layout_.form && below_rows && block.kind == Kind::formula && !block.text(u"under").empty();
   item.computed = std::ranges::any_of(block.settings, &Setting::computed);
-  item.grows =
-      block.kind == Kind::crosstab ? !get_.given(block, u"height") : is_text(item) && get_.number(block, u"grow") != 0;
+  if (block.kind == Kind::crosstab) item.grows = !get_.given(block, u"height");
+  else item.grows = is_text(item) && get_.number(block, u"grow") != 0;
   set_look(item);
   const Size natural = natural_size(item);
   item.bounds.width = get_.given(block, u"width") ? std::max(get_.pixels(block, u"width"), 0) : natural.width;
@@ -113,9 +123,11 @@ void Placer::set_look(Item& item) const {
   const Block& block = *item.block;
   item.look.font = layout_.font;
   item.look.align = draw::Align(int(plain_.number(block, u"alignment")));
-  if (item.sum || (!layout_.form && band_.block->kind == Kind::totals && is_text(item))) item.look.font.weight = 700;
+  const bool below_all = !layout_.form && band_.block->kind == Kind::totals;
+  if (item.sum || (below_all && is_text(item))) item.look.font.weight = 700;
   if (item.cell && item.editor == Editor::check) item.look.align = draw::Align::center;
-  if (layout_.form && block.kind == Kind::column && item.editor != Editor::check && item.editor != Editor::radio) {
+  const bool is_mark = item.editor == Editor::check || item.editor == Editor::radio;
+  if (layout_.form && block.kind == Kind::column && !is_mark) {
     item.look.rim = Rim::lowered;
     if (plain_.number(block, u"border") != 0 || !block.find(u"border")) item.look.back = ui::look::window;
   }
@@ -125,15 +137,19 @@ void Placer::set_look(Item& item) const {
 Size Placer::natural_size(const Item& item) const {
   const Font& font = item.look.font;
   const int32_t line = draw::metrics(font).height;
-  const int32_t lines =
-      item.editor == Editor::lines && layout_.form ? 3 : 1 + int32_t(std::ranges::count(item.text, u'\n'));
-  const int32_t height = lines * line + line_room + (item.look.rim == Rim::lowered || layout_.form ? 3 : 0);
+  int32_t lines = 1 + int32_t(std::ranges::count(item.text, u'\n'));
+  if (item.editor == Editor::lines && layout_.form) lines = 3;
+  const bool framed = item.look.rim == Rim::lowered || layout_.form;
+  const int32_t height = lines * line + line_room + (framed ? 3 : 0);
   switch (item.block->kind) {
     case Kind::label: return {width_of(item.text, font) + 2 * text_margin + 2 * (item.look.rim != Rim::none), height};
     case Kind::button:
       return {std::max(button_size.width, width_of(item.text, font) + 24), std::max(button_size.height, height)};
     case Kind::picture: return item.image ? item.image->size() : Size{32, 32};
-    case Kind::line: return {get_.given(*item.block, u"height") && get_.pixels(*item.block, u"height") > 8 ? 1 : 0, 1};
+    case Kind::line: {
+      const bool upright = get_.given(*item.block, u"height") && get_.pixels(*item.block, u"height") > 8;
+      return {upright ? 1 : 0, 1};
+    }
     case Kind::graph: return graph_size;
     case Kind::crosstab: return {std::max(graph_size.width, layout_.width), height};
     default: break;
@@ -148,7 +164,7 @@ Size Placer::natural_size(const Item& item) const {
 
 // ---- Lines
 
-// The one that `under` names, in this band or, for those around the rows, in that of the rows.
+// The column that `under` names, in this band or, for bands around the rows, in that of the rows.
 const Item* Placer::column_above(const Block& block) const {
   const std::u16string under = block.kind == Kind::column ? u"" : get_.text(block, u"under");
   const Block* const above = under.empty() ? nullptr : definition_.named(under);
@@ -160,10 +176,12 @@ const Item* Placer::column_above(const Block& block) const {
 
 void Placer::place(Item item) {
   const Block& block = *item.block;
-  const bool spaced = stands_apart(block) && !layout_.form, drawing = block.kind >= Kind::graph;
+  const bool spaced = stands_apart(block) && !layout_.form;
+  const bool drawing = block.kind >= Kind::graph;
   if (begins_line(block)) end_line();
   const Item* const column = column_above(block);
-  const bool first = line_start_ == band_.items.size(), captioned = has_caption(block);
+  const bool first = line_start_ == band_.items.size();
+  const bool captioned = has_caption(block);
   if (get_.given(block, u"x")) {
     item.bounds.x = get_.pixels(block, u"x");
   } else if (column) {
@@ -190,9 +208,8 @@ void Placer::place_under(Item& item, const Item& column) {
   const Rect room{item.bounds.x, 0, item.bounds.width, 1};
   for (Item& other : std::span(band_.items).subspan(line_start_)) {
     if (!room.intersects({other.bounds.x, 0, other.bounds.width, 1})) continue;
-    if (other.block->kind != Kind::formula || other.cell || other.bounds.x >= room.x ||
-        get_.given(*other.block, u"width"))
-      return end_line();
+    const bool can_give_way = other.block->kind == Kind::formula && !other.cell && other.bounds.x < room.x;
+    if (!can_give_way || get_.given(*other.block, u"width")) return end_line();
     other.bounds.width = room.x - other.bounds.x;
   }
 }
@@ -218,9 +235,7 @@ int32_t base_line_of(const Item& item) {
 
 // Texts of different sizes stand on one line, too. Cells are as high as their band and stay as they are.
 void Placer::level(std::span<Item> line) {
-  const auto moves = [&](const Item& item) {
-    return is_text(item) && !item.cell && !get_.given(*item.block, u"height") && !get_.given(*item.block, u"y");
-  };
+  const auto moves = [&](const Item& item) { return is_text(item) && !item.cell && follows_line(item); };
   int32_t lowest = 0;
   for (const Item& item : line)
     if (moves(item)) lowest = std::max(lowest, base_line_of(item));
@@ -236,12 +251,13 @@ void Placer::end_line() {
   const std::span<Item> line = std::span(band_.items).subspan(line_start_);
   if (line.empty()) return;
   int32_t height = 0;
-  for (const Item& item : line)
-    if (item.cell || (!layout_.form && stands_apart(*item.block) && item.bounds.y == y_ + 3))
-      height = std::max(height, item.bounds.height + (item.cell ? 0 : 6));
+  for (const Item& item : line) {
+    const bool is_button = !layout_.form && stands_apart(*item.block) && item.bounds.y == y_ + 3;
+    if (item.cell) height = std::max(height, item.bounds.height);
+    else if (is_button) height = std::max(height, item.bounds.height + 6);
+  }
   for (Item& item : line)
-    if (is_text(item) && !get_.given(*item.block, u"height") && !get_.given(*item.block, u"y"))
-      item.bounds.height = std::max(item.bounds.height, height);
+    if (is_text(item) && follows_line(item)) item.bounds.height = std::max(item.bounds.height, height);
   level(line);
   line_start_ = band_.items.size();
   ++line_;
@@ -254,15 +270,21 @@ void Placer::end_line() {
 Band Placer::run() {
   const std::vector<const Block*> all = blocks();
   const Kind kind = band_.block->kind;
-  for (bool first = true; const Block* block : all) {
-    if ((std::exchange(first, false) || begins_line(*block)) && has_caption(*block))
+  bool first = true;
+  for (const Block* block : all) {
+    const bool in_front = first || begins_line(*block);
+    first = false;
+    if (in_front && has_caption(*block))
       captions_ = std::max(captions_, width_of(caption_of(*block), layout_.font) + 2 * text_margin + 8);
     band_.reflows |= has_formula(*block, {u"x", u"y", u"width", u"height", u"under", u"newline", u"sameline", u"grow"});
   }
-  x_ = margin_ = layout_.form ? form_margin - text_margin : 0;
-  if (layout_.form) y_ = detail_ ? form_margin : 8;
-  else y_ = kind == Kind::totals || (band_.level && kind == Kind::header) ? 8 : 0;
-  if (layout_.form && !detail_) x_ = margin_ = form_margin;
+  if (layout_.form) {
+    margin_ = detail_ ? form_margin - text_margin : form_margin;
+    y_ = detail_ ? form_margin : 8;
+  } else if (kind == Kind::totals || (band_.level && kind == Kind::header)) {
+    y_ = 8;
+  }
+  x_ = margin_;
   for (const Block* block : all) place(make(*block));
   end_line();
   finish();
@@ -272,11 +294,13 @@ Band Placer::run() {
 // A line or a bare text without a width of its own goes on to the next item, or to the end of the line.
 bool Placer::flows_on(const Item& item) const {
   const Block& block = *item.block;
-  if (item.cell || item.caption || get_.given(block, u"width") || !block.text(u"under").empty()) return false;
+  if (item.cell || item.caption) return false;
+  if (get_.given(block, u"width") || !block.text(u"under").empty()) return false;
   if (block.kind == Kind::line) return !item.bounds.width;
+  if (block.kind == Kind::column || !is_text(item)) return false;
   const bool bare = item.look.rim == Rim::none && !item.look.back.alpha;
   const bool to_the_right = item.look.align == draw::Align::left || block.find(u"alignment");
-  return block.kind != Kind::column && is_text(item) && bare && to_the_right;
+  return bare && to_the_right;
 }
 
 void Placer::finish() {
@@ -288,10 +312,8 @@ void Placer::finish() {
   band_.grows = band_.reflows;
   for (size_t i = 0; i < band_.items.size(); ++i) {
     Item& item = band_.items[i];
-    const Block& block = *item.block;
     band_.grows |= item.grows;
-    if (item.cell && line_ == 1 && !get_.given(block, u"height") && !get_.given(block, u"y"))
-      item.bounds.height = std::max(band_.height, 1);
+    if (item.cell && line_ == 1 && follows_line(item)) item.bounds.height = std::max(band_.height, 1);
     if (!flows_on(item)) continue;
     item.stretches = i + 1 == band_.items.size() || band_.items[i + 1].line != item.line;
     if (!item.stretches) item.bounds.width = std::max(item.bounds.width, band_.items[i + 1].bounds.x - item.bounds.x);

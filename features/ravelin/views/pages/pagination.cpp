@@ -51,7 +51,8 @@ Mark cut(Composer& composer, const Unit& unit, size_t index, int32_t left, int32
   const auto [before, its_height] = unit.bands[index - 1];
   const int32_t its_from = unit.offset_of(index - 1);
   const int32_t its_end = cut_between_lines(composer.compose(before), its_from, its_from + its_height - 1, page);
-  return its_end > its_from && before.step == composer.flow().detail_of(0).step ? Mark{before, its_end} : Mark{spot};
+  const bool has_lines = its_end > its_from && before.step == composer.flow().detail_of(0).step;
+  return has_lines ? Mark{before, its_end} : Mark{spot};
 }
 
 // Sets bands on a page with that much room, and answers where the next one begins.
@@ -61,7 +62,10 @@ Mark fill_page(Composer& composer, Mark at, int32_t room, int32_t page) {
     const bool empty = left == room;
     if (!empty && flow.begins_page(at.spot)) break;
     const Unit unit(composer, at);
-    if (unit.height > left && !empty && (unit.height <= page || least_height(composer, unit, page) > left)) break;
+    if (!empty && unit.height > left) {
+      const bool fits_on_next = unit.height <= page;
+      if (fits_on_next || least_height(composer, unit, page) > left) break;
+    }
     for (size_t i = 0; i < unit.bands.size(); ++i) {
       if (unit.bands[i].second > left) return cut(composer, unit, i, left, page, empty);
       left -= unit.bands[i].second;
@@ -131,8 +135,11 @@ std::shared_ptr<const Pagination> Report::pagination() {
   Composer composer(store_, layout_, Medium::paper, pages->room.width);
   const Flow& flow = composer.flow();
   pages->detail_step = flow.detail_of(0).step;
-  for (Mark at = pages->starts[0] = {flow.first()}; !store_.stopped(); pages->starts.push_back(at)) {
-    composer.calculator().page = composer.calculator().page_of_sums = int32_t(pages->starts.size());
+  pages->starts[0] = {flow.first()};
+  for (Mark at = pages->starts[0]; !store_.stopped(); pages->starts.push_back(at)) {
+    const auto number = int32_t(pages->starts.size());
+    composer.calculator().page = number;
+    composer.calculator().page_of_sums = number;
     const int32_t row = std::min(at.spot.row, flow.rows());
     const int32_t footer = composer.height(composer.layout().footer, row);
     const int32_t header = composer.height(composer.layout().header, HeaderRow(composer, at).row);

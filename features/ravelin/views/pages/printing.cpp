@@ -23,8 +23,9 @@ std::u16string title_of(const Store& store) {
   const Ref<CtlData> record = control ? FN_GetObjectWindowRecord(object) : nullptr;
   if (const Ref<WindowRecord> window = record ? record->window() : nullptr)
     if (const std::u16string title(window->text(ids::window::title)); !title.empty()) return title;
-  Text name =
-      object ? ob_get_string_field(object, control ? +ids::ravelin::dataobject : +ids::datastore::dataobject) : Text();
+  Text name;
+  if (control) name = ob_get_string_field(object, ids::ravelin::dataobject);
+  else if (object) name = ob_get_string_field(object, ids::datastore::dataobject);
   if (name.empty()) name = store.definition().part(Kind::source).text(u"name");
   return std::u16string(name.empty() ? u"Report" : name);
 }
@@ -59,8 +60,8 @@ void Report::paint_page(print::Job& job, int32_t number) {
   const Layout& layout = composer.layout();
   const Flow& flow = composer.flow();
   const Mark from = pages->starts[index];
-  const Mark to =
-      std::min(index + 1 < pages->starts.size() ? pages->starts[index + 1] : Mark{flow.end()}, Mark{flow.end()});
+  const Mark end{flow.end()};  // may be nearer than it was when the pages were made
+  const Mark to = index + 1 < pages->starts.size() ? std::min(pages->starts[index + 1], end) : end;
 
   Canvas& canvas = job.begin_page(pages->paper);
   const Canvas::Clipped around(canvas, canvas.clip());
@@ -105,7 +106,8 @@ class Report::Printing {
   bool may_begin() {
     if (nested_) return store_.fail(u"it is being printed already");
     const Text paper = store_.definition().part(Kind::page).text(u"paper");
-    return paper.empty() || print::paper_named(paper) || store_.fail(u"there is no paper '%s'", paper);
+    if (paper.empty() || print::paper_named(paper)) return true;
+    return store_.fail(u"there is no paper '%s'", paper);
   }
 
   bool choose_pages(const print::Settings& settings) {
@@ -114,11 +116,14 @@ class Report::Printing {
     report_.use_paper(settings);
     for (int32_t page = 1, count = report_.count(); page <= count; ++page)
       if (wanted->has(page)) pages.push_back(page);
-    return (!pages.empty() || store_.fail(u"there is no page in the range '%s'", range)) && !store_.stopped();
+    if (pages.empty()) return store_.fail(u"there is no page in the range '%s'", range);
+    return !store_.stopped();
   }
 
   bool goes_on(const print::Job& job) {
-    return !store_.stopped() && ((job.is_open() && !report_.cancelled_) || store_.fail(u"printing was cancelled"));
+    if (store_.stopped()) return false;
+    if (!job.is_open() || report_.cancelled_) return store_.fail(u"printing was cancelled");
+    return true;
   }
 
   bool add_all(print::Job& job) {
@@ -131,7 +136,8 @@ class Report::Printing {
   }
 
   bool close(print::Job& job) {
-    return goes_on(job) && (printing::close(store_.session, job) || store_.fail(u"%s", job.error()));
+    if (!goes_on(job)) return false;
+    return printing::close(store_.session, job) || store_.fail(u"%s", job.error());
   }
 
  private:
@@ -152,7 +158,8 @@ bool Report::print(bool cancel_dialog, bool print_dialog) {
   if (print_dialog && !printing::ask_before_printing(s, settings, &work.range))
     return store_.fail(u"printing was cancelled");
   if (!work.choose_pages(settings)) return false;
-  const int32_t count = int32_t(work.pages.size()), copies = std::max(std::exchange(settings.copies, 1), 1);
+  const int32_t count = int32_t(work.pages.size());
+  const int32_t copies = std::max(std::exchange(settings.copies, 1), 1);
   if (store_.raise(kxm_zqnprintstart, {node_long(count)})) return store_.fail(u"a script has refused the printing");
 
   const std::u16string title = title_of(store_);

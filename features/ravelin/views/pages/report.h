@@ -22,11 +22,13 @@ Sheets sheets_for(const Layout&, int32_t paper);
 struct Pagination {
   // Pages follow each other down through the rows, then across.
   struct Page {
-    size_t start = 0, sheet = 0;
+    size_t start = 0;
+    size_t sheet = 0;
   };
 
   print::Paper paper;
-  double left = 0, top = 0;
+  double left = 0;
+  double top = 0;
   Sheets sheets;
   Size room;
   int detail_step = 0;
@@ -84,7 +86,8 @@ class Report final : public Pages {
   std::shared_ptr<const Pagination> in_the_making_;
   std::optional<print::Settings> settings_;  // that `paper_` goes by
   print::Paper paper_;
-  bool printing_ = false, cancelled_ = false;
+  bool printing_ = false;
+  bool cancelled_ = false;
 };
 
 }  // namespace kx::ravelin

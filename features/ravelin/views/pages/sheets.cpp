@@ -104,8 +104,10 @@ Stripe Sheets::part(Stripe stripe, size_t sheet, int32_t room) const {
   const auto repeats = [&](const Piece& piece) {
     return piece.box.x < std::max(repeated, 1) && piece.block->kind < Kind::graph;
   };
-  const int32_t from = start(sheet), shift = sheet ? repeated - from : 0;
-  std::vector<Piece> own, all;
+  const int32_t from = start(sheet);
+  const int32_t shift = sheet ? repeated - from : 0;
+  std::vector<Piece> own;
+  std::vector<Piece> all;
   for (Piece& piece : stripe.pieces) {
     if (sheet && repeats(piece)) {
       all.push_back(std::move(piece));
