@@ -177,7 +177,8 @@ void place_sheet(WindowRecord& sheet, MdiClient& client, Opening how) {
       place.height -= ui::look::menu_bar_height;
   }
   if (sheet.flag(f::center)) {
-    const ui::Rect room = client.client(), middle = room.middle(std::min(place.width, room.width), place.height);
+    const ui::Rect room = client.client();
+    const ui::Rect middle = room.middle(std::min(place.width, room.width), place.height);
     place = {middle.x, std::max(middle.y, 0), middle.width, middle.height};
   }
   sheet.set_bounds(place);

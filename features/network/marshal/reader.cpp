@@ -196,12 +196,15 @@ bool ValueReader::enumerated(OBDATA& out) {
 // ---- Arrays
 
 bool ValueReader::array(OBDATA& out) {
-  const uint8_t tag = in_.readByte(), items_tag = tag & ~bounded_items;
-  const bool bounded = tag & bounded_items, structures = items_tag == tag_structure;
+  const uint8_t tag = in_.readByte();
+  const uint8_t items_tag = tag & ~bounded_items;
+  const bool bounded = tag & bounded_items;
+  const bool structures = items_tag == tag_structure;
   const std::u16string_view shape = bounded ? u"Bounded" : u"Unbounded";
   OB_CLASS_HNDL items_type = class_handle(no_group, items_tag);
   if (structures || items_tag == tag_enumerated || items_tag == tag_object) {
-    const std::u16string name = in_.readText(), declared = in_.readText();
+    const std::u16string name = in_.readText();
+    const std::u16string declared = in_.readText();
     if (failed()) return false;
     trace(u"Read Array: type(%s), asType(%s)%s\r\n", name, declared, shape);
     ClassPlace type = ob_find_class(s_, name);
@@ -223,7 +226,8 @@ bool ValueReader::array(OBDATA& out) {
     const int dimensions = in_.readShort();
     if (dimensions < 1 || dimensions > most_dimensions) return refuse();
     for (int i = 0; i < dimensions; ++i) {
-      const int32_t lower = in_.readLong(), upper = in_.readLong();
+      const int32_t lower = in_.readLong();
+      const int32_t upper = in_.readLong();
       trace(u"Dimension[%d]: low(%d), high(%d)\r\n", i, lower, upper);
       bounds.push_back({lower, upper});
     }
@@ -280,8 +284,10 @@ bool ValueReader::structure(const ClassPlace& type, OBDATA& out, OB_OBJECT_BASE*
 
 bool ValueReader::object(OBDATA& out) {
   in_.readBoolean();
-  const uint32_t session = in_.readULong(), id = in_.readULong();
-  const std::u16string name = in_.readText(), declared = in_.readText();
+  const uint32_t session = in_.readULong();
+  const uint32_t id = in_.readULong();
+  const std::u16string name = in_.readText();
+  const std::u16string declared = in_.readText();
   if (failed()) return false;
   trace(u"Read Object Reference: class(%s), asClass(%s), id(%u), session(%u)\r\n", name, declared, id, session);
   OB_OBJECT_BASE* o = own(session, id);

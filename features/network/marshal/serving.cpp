@@ -118,7 +118,8 @@ bool CallReader::read(DKX_Request kind) {
 }
 
 bool CallReader::routine() {
-  const std::u16string name = in_.readText(), signature = in_.readText();
+  const std::u16string name = in_.readText();
+  const std::u16string signature = in_.readText();
   const uint16_t count = in_.readUShort();
   if (failed()) return false;
   if (count > in_.remaining()) in_.fail(smi_end_of_data);
@@ -200,7 +201,8 @@ bool CallReader::mayRun(const PrototypePlace& found) const {
 }
 
 bool CallReader::field(bool to_write) {
-  const std::u16string name = in_.readText(), type = in_.readText();
+  const std::u16string name = in_.readText();
+  const std::u16string type = in_.readText();
   if (failed()) return false;
   SmiTraceBlock traced(trace(),
                        to_write ? u"Read SetProp Request: %u.%s(%s)\r\n" : u"Read GetProp Request: %u.%s(%s)\r\n",

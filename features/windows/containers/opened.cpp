@@ -123,7 +123,8 @@ int32_t open_user_object(ObThis* s, uint32_t count, bool with_parameter) {
   namespace f = ids::dragobject;
   const Ref<CtlData> container = FN_GetObjectWindowRecord(ot_get_curr_obinst_expr(s));
   OpenControlRequest request(s, count, with_parameter);
-  const int16_t x = request.number(), y = request.number();
+  const int16_t x = request.number();
+  const int16_t y = request.number();
   OB_OBJECT_BASE* const object = container && container->live ? request.object(*container, false) : nullptr;
   if (!object) return request.answer(false);
   ob_set_int_field(object, f::x, x);

@@ -87,7 +87,8 @@ int32_t set_number(CtlData& c, const Message& m) {
 int32_t FN_MonthCalSetColor(CtlData& c, const Message& m) {
   Calendar& calendar = c.as<Calendar>();
   Calendar::Colors colors = calendar.colors();
-  ui::Color back = calendar.back_color(), text = calendar.text_color();
+  ui::Color back = calendar.back_color();
+  ui::Color text = calendar.text_color();
   ui::Color* const parts[] = {&back, &text, &colors.title_back, &colors.title, &colors.month_back, &colors.trailing};
   if (m.wparam >= std::size(parts)) return -1;
   const ui::Color before = std::exchange(*parts[m.wparam], ui::Color::from_number(uint32_t(m.lparam)));
@@ -128,7 +129,8 @@ class Call : public Arguments {
 
   Calendar::Day day() { return day_of(date()); }
   Calendar::Days ordered_days() {
-    const Calendar::Day one = day(), other = day();
+    const Calendar::Day one = day();
+    const Calendar::Day other = day();
     return {std::min(one, other), std::max(one, other)};
   }
   void give(const DateTime& value) {
@@ -164,7 +166,8 @@ int32_t fnMCClearBoldDates(ObThis* s, uint32_t count) {
 int32_t fnMCSetBoldDate(ObThis* s, uint32_t count) {
   Call call(s, count);
   const Calendar::Day day = call.day();
-  const bool known = !call.null, on = call.boolean();
+  const bool known = !call.null;
+  const bool on = call.boolean();
   const uint16_t repeat = call.more() ? call.choice() : 0;
   if (!call.calendar || !known) return call.result(-1);
   call.calendar->set_bold(day, on, Calendar::Repeat(repeat <= ids::monthcalrepeat::yearly ? repeat : 0));

@@ -130,7 +130,8 @@ std::optional<Conversations::Answer> Conversations::ask(uint32_t window, uint32_
   if (!post(window, partner, kind, packet)) return {};
   Wait wait{window, partner, packet.serial, kind, packet, bool(packet.flags & Packet::as_server), {}};
   MessageQueue& queue = *MessageQueue::of_thread();
-  const uint32_t patience = s_->app_info ? s_->app_info->ddeTimeout : 20000, start = queue.ticks();
+  const uint32_t patience = s_->app_info ? s_->app_info->ddeTimeout : 20000;
+  const uint32_t start = queue.ticks();
   const uint32_t alarm = queue.set_timer(0, 0, patience, [](uint32_t, uint32_t, uint32_t) {});
   waits_.push_back(&wait);
   const auto end = afterwards([&] {

@@ -9,7 +9,11 @@ namespace {
 
 using namespace dde;
 
-constexpr int16_t no_partner = -1, not_taken = -2, not_ended = -3, null_argument = -9, no_window = -10;
+constexpr int16_t no_partner = -1;
+constexpr int16_t not_taken = -2;
+constexpr int16_t not_ended = -3;
+constexpr int16_t null_argument = -9;
+constexpr int16_t no_window = -10;
 
 class Call : public Arguments {
  public:

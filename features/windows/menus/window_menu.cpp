@@ -13,7 +13,8 @@ namespace kx {
 namespace {
 
 namespace f = ids::window;
-constexpr uint16_t first_sheet_command = 200, most_listed = 200;
+constexpr uint16_t first_sheet_command = 200;
+constexpr uint16_t most_listed = 200;
 
 bool names_a_menu(const WindowRecord& w) { return w.text(f::menuname).find_first_not_of(u' ') != std::u16string::npos; }
 
