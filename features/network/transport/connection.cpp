@@ -513,8 +513,10 @@ void SMI_CONNECTION::end(bool wait) {
   }
   local_ = false;
   backlog->end();
-  if (link) link->disconnect();
-  if (link) replyWaiter()->abortWaits();
+  if (link) {
+    link->disconnect();
+    replyWaiter()->abortWaits();
+  }
   if (reader.joinable()) smi_end_thread(std::move(reader));
 }
 
@@ -533,7 +535,8 @@ void SMI_CONNECTION::waitForDisconnect() {
 void SMI_CONNECTION::close() {
   {
     const std::lock_guard lock(mutex_);
-    if (std::exchange(closed_, true)) return;
+    if (closed_) return;
+    closed_ = true;
   }
   end(true);
   std::vector<std::shared_ptr<SMI_SERVICE>> services;

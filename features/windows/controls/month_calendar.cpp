@@ -36,8 +36,8 @@ void set_colors(CtlData& c, const Field&) {
 void take_first_weekday(CtlData& c, const Field&) {
   const std::vector<FieldInfo> all = ob_get_type_field_info(c.runtime, ob_get_obinst_class_hndl(c.obj()), true);
   const auto field = std::ranges::find(all, f::firstdayofweek, &FieldInfo::slot);
-  if (field != all.end() && field->value == field->entry && c.number(f::firstdayofweek) == 0)
-    c.store_number(f::firstdayofweek, country_first_weekday());
+  if (field == all.end() || field->value != field->entry) return;
+  if (c.number(f::firstdayofweek) == 0) c.store_number(f::firstdayofweek, country_first_weekday());
 }
 
 void set_style(CtlData& c, const Field&) {
@@ -118,6 +118,8 @@ DateTime date_of(Calendar::Day day) {
   return value;
 }
 
+enum Failure { refused = -1, null_argument = -2, not_shown = -3 };
+
 // The frame of a function.
 class Call : public Arguments {
  public:
@@ -142,11 +144,12 @@ class Call : public Arguments {
     return 1;
   }
 
+  // For the functions that tell the two reasons apart why they can do nothing.
+  int32_t fail() { return result(calendar ? null_argument : not_shown); }
+
  private:
   ObThis* const s_;
 };
-
-enum Failure { refused = -1, null_argument = -2, not_shown = -3 };
 
 }  // namespace
 
@@ -228,7 +231,7 @@ int32_t fnMCSetToday(ObThis* s, uint32_t count) {
 int32_t fnMCSetDateLimits(ObThis* s, uint32_t count) {
   Call call(s, count);
   const Calendar::Days days = call.ordered_days();
-  if (!call.calendar || call.null) return call.result(call.calendar ? null_argument : not_shown);
+  if (!call.calendar || call.null) return call.fail();
   call.calendar->set_limits(days);
   return call.result(0);
 }
@@ -236,14 +239,14 @@ int32_t fnMCSetDateLimits(ObThis* s, uint32_t count) {
 int32_t fnMCSetSelectedDate(ObThis* s, uint32_t count) {
   Call call(s, count);
   const Calendar::Day day = call.day();
-  if (!call.calendar || call.null) return call.result(call.calendar ? null_argument : not_shown);
+  if (!call.calendar || call.null) return call.fail();
   return call.result(call.calendar->select({day, day}) ? 0 : refused);
 }
 
 int32_t fnMCSetSelectedRange(ObThis* s, uint32_t count) {
   Call call(s, count);
   const Calendar::Days days = call.ordered_days();
-  if (!call.calendar || call.null) return call.result(call.calendar ? null_argument : not_shown);
+  if (!call.calendar || call.null) return call.fail();
   return call.result(call.calendar->select(days) ? 0 : refused);
 }
 
