@@ -105,7 +105,8 @@ class Nothing final : public ObRequest {
 void set_address(SmiProperties& properties, std::u16string_view address) {
   const size_t first = address.find(u':');
   const std::u16string_view way = first == address.npos ? u"" : address.substr(0, first);
-  const bool is_pipe = way == u"pipe", own_driver = way.find(u'@') != way.npos;
+  const bool is_pipe = way == u"pipe";
+  const bool own_driver = way.find(u'@') != way.npos;
   if (is_pipe || own_driver) address.remove_prefix(first + 1);
   const size_t colon = is_pipe ? address.npos : address.rfind(u':');
   std::u16string_view host = colon == address.npos ? u"" : address.substr(0, colon);
@@ -190,8 +191,8 @@ class ClientListener final : public HostedServer {
 
  private:
   const std::shared_ptr<ClientSessions> sessions_ = std::make_shared<ClientSessions>();
-  const std::shared_ptr<SMI_LISTENER> listener_ = std::make_shared<SMI_LISTENER>(),
-                                      inner_ = std::make_shared<SMI_LISTENER>();
+  const std::shared_ptr<SMI_LISTENER> listener_ = std::make_shared<SMI_LISTENER>();
+  const std::shared_ptr<SMI_LISTENER> inner_ = std::make_shared<SMI_LISTENER>();
 };
 
 class EmbeddedListener final : public HostedServer {

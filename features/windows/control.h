@@ -61,10 +61,14 @@ struct ControlClass {
   MessageFamily family = MessageFamily::none;  // which events the messages from WM_USER on run
   // Codes that the record tells the parent in WM_COMMAND; the widget doesn't.
   struct {
-    int32_t gained = 0, lost = 0;
+    int32_t gained = 0;
+    int32_t lost = 0;
   } focus = {};
   struct {
-    int32_t drop = 0, enter = 0, leave = 0, within = 0;
+    int32_t drop = 0;
+    int32_t enter = 0;
+    int32_t leave = 0;
+    int32_t within = 0;
   } drag = {};
   Mnemonic mnemonic = Mnemonic::none;
   uint16_t position = 0;  // the first of the four fields x, y, width, height

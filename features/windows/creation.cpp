@@ -66,7 +66,8 @@ void each_row(const ControlClass& type, const Visit& visit) {
 
 // Scripts and the window itself tell controls apart by these numbers in WM_COMMAND.
 uint16_t next_id(const CtlData& container, uint16_t system_class) {
-  constexpr uint16_t first = 1000, mdi_client = 2000;
+  constexpr uint16_t first = 1000;
+  constexpr uint16_t mdi_client = 2000;
   if (system_class == ids::type::mdiclient) return mdi_client;
   for (auto sibling = container.children.rbegin(); sibling != container.children.rend(); ++sibling)
     if (const uint16_t id = (*sibling)->widget->id; id >= first && id != mdi_client) return id + 1;

@@ -72,7 +72,8 @@ MessageBoxButton show_box(const FileQuestion& question, const std::string& about
 bool may_be_chosen(const FileQuestion& question, const std::string& path) {
   const bool asks = question.flags & ask_create;
   if (exists(path) || !(question.flags & (ask_create | file_must_exist | path_must_exist))) return true;
-  const fs::path folder = fs::path(path).parent_path(), name = fs::path(path).filename();
+  const fs::path folder = fs::path(path).parent_path();
+  const fs::path name = fs::path(path).filename();
   if (!exists(folder)) {
     show_box(question, folder, u"This folder doesn't exist. Please check the name.", box_exclamation);
     return false;

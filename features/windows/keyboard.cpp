@@ -49,7 +49,8 @@ void FN_TabFrom(CtlData& c, bool backward) {
   const Ref<WindowRecord> window = c.window();
   const std::vector<Ref<CtlData>> stops = window ? FN_BuildTabOrder(*window) : std::vector<Ref<CtlData>>();
   if (stops.empty()) return;
-  const size_t at = size_t(std::ranges::find(stops, c.self()) - stops.begin()), count = stops.size();
+  const size_t at = size_t(std::ranges::find(stops, c.self()) - stops.begin());
+  const size_t count = stops.size();
   const size_t step = backward ? count - 1 : 1;
   CtlData& target = *stops[at == count ? 0 : (at + step) % count];
   if (&target != &c) target.entered_by_tab();

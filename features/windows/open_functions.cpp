@@ -69,7 +69,8 @@ int16_t OpenRequest::run(void (*raise)(WindowRecord&), const std::function<int32
                                        : ot_create_obinst_at_lval(s_, variable_));
   if (!made.value.object) return -1;
   const bool is_window = ob_get_obinst_system_class(s_, made.value.object) == ids::type::window;
-  const int32_t result = is_window && !s_->engine.pending_exception ? open(made.value.object) : -1;
+  int32_t result = -1;
+  if (is_window && !s_->engine.pending_exception) result = open(made.value.object);
   if (result < 0 && made.value.object) made.value.object->destroy(true);
   return int16_t(result);
 }

@@ -134,7 +134,8 @@ Ref<WindowRecord> FN_WindowCreate(ObThis* s, OB_OBJECT_BASE* object, WindowKind 
 
 void FN_CenterWindow(WindowRecord& w) {
   const Ref<ui::Widget> parent = w.widget->parent();
-  const ui::Rect room = parent ? parent->client() : ui::desktop().work_area(), old = w.frame().normal_bounds();
+  const ui::Rect room = parent ? parent->client() : ui::desktop().work_area();
+  const ui::Rect old = w.frame().normal_bounds();
   const ui::Rect r = room.middle(old.width, old.height);
   w.frame().set_normal_bounds({std::max(r.x, room.x), std::max(r.y, room.y), r.width, r.height});
 }
@@ -177,7 +178,8 @@ int32_t FN_OpenWindow(ObThis* s, OB_OBJECT_BASE* object, ui::Widget* given_paren
 
 void FN_CloseWindow(WindowRecord& w) {
   if (w.closing) return;
-  const Ref<WindowRecord> keep = w.self(), owner = w.owner.lock();
+  const Ref<WindowRecord> keep = w.self();
+  const Ref<WindowRecord> owner = w.owner.lock();
   const Ref<ui::Widget> heir = w.top_level() && owner ? owner->widget->top_level() : nullptr;
   const bool raises_heir = heir && can_come_forward(*heir);
   run_close_events(w);

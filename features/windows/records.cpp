@@ -105,7 +105,8 @@ ui::Color CtlData::color(uint16_t field) const {
 
 ui::Font CtlData::font(uint16_t first) const {
   enum { textsize, weight, charset, pitch, family, facename, italic, underline };
-  constexpr int32_t pitch_fixed = 1, family_modern = 3;
+  constexpr int32_t pitch_fixed = 1;
+  constexpr int32_t family_modern = 3;
   const auto at = [&](int field) { return number(uint16_t(first + field)); };
   ui::Font font;
   font.face = text(uint16_t(first + facename));

@@ -28,7 +28,9 @@ struct PictureCache : FeatureState {
   struct Key {
     std::string file;
     std::u16string entry;
-    int64_t seconds, nanoseconds, length;
+    int64_t seconds;
+    int64_t nanoseconds;
+    int64_t length;
     auto operator<=>(const Key&) const = default;
   };
   std::map<Key, std::weak_ptr<const Image>> pictures;

@@ -14,13 +14,16 @@ void shift_controls(ui::Widget& widget, Axis axis, int32_t way) {
 }
 
 ui::ScrollRange range_of(const CtlData& c, Axis axis, ScrollFields fields, int32_t designed) {
-  constexpr int32_t lines_in_all = 100, usual_page = 10;
+  constexpr int32_t lines_in_all = 100;
+  constexpr int32_t usual_page = 10;
   const bool across = axis == Axis::horizontal;
-  const int32_t units = c.number(fields.units_per_line), lines = c.number(fields.lines_per_page);
+  const int32_t units = c.number(fields.units_per_line);
+  const int32_t lines = c.number(fields.lines_per_page);
   const int32_t seen = across ? c.widget->client().width : c.widget->client().height;
   int32_t given = seen / lines_in_all;
   if (units) given = across ? pixels_x(units) : pixels_y(units);
-  const int32_t reach = std::max(units ? given * lines_in_all : designed, 0), line = std::max(given, 1);
+  const int32_t reach = std::max(units ? given * lines_in_all : designed, 0);
+  const int32_t line = std::max(given, 1);
   return {.total = reach + seen,
           .page = seen,
           .position = c.widget->scroll(axis).position,

@@ -6,7 +6,9 @@ namespace kx {
 
 // The fields that set one bar.
 struct ScrollFields {
-  uint16_t bar, units_per_line, lines_per_page;
+  uint16_t bar;
+  uint16_t units_per_line;
+  uint16_t lines_per_page;
 };
 
 // After a change of size or of the fields. Without a length of line, the range is the size that it was designed with.

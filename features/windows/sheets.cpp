@@ -130,7 +130,8 @@ void FN_FrameLayout(WindowRecord& w) {
 }
 
 void FN_FrameSetBorder(WindowRecord& w, ui::Insets border) {
-  if (std::exchange(w.guest_border, border) == border) return;
+  if (w.guest_border == border) return;
+  w.guest_border = border;
   FN_FrameLayout(w);
   // Then a script has placed the client before, and does so again.
   if (w.tools && !w.tools->moves_client && border == ui::Insets()) w.trigger(kxm_size, Message{});
@@ -146,7 +147,8 @@ int16_t FN_SetMicroHelp(WindowRecord& w, std::u16string_view wanted) {
   if (!line) return -1;
   OB_OBJECT_BASE* const application = w.runtime->app_info->applicationObject.object;
   if (wanted.empty() && application) wanted = text_of(*application->getFieldRef(ids::application::microhelpdefault));
-  line->set_text((wanted.empty() ? message_text(ready) : wanted).substr(0, longest));
+  if (wanted.empty()) wanted = message_text(ready);
+  line->set_text(wanted.substr(0, longest));
   line->update();
   return 1;
 }
@@ -177,7 +179,8 @@ void place_sheet(WindowRecord& sheet, MdiClient& client, Opening how) {
       place.height -= ui::look::menu_bar_height;
   }
   if (sheet.flag(f::center)) {
-    const ui::Rect room = client.client(), middle = room.middle(std::min(place.width, room.width), place.height);
+    const ui::Rect room = client.client();
+    const ui::Rect middle = room.middle(std::min(place.width, room.width), place.height);
     place = {middle.x, std::max(middle.y, 0), middle.width, middle.height};
   }
   sheet.set_bounds(place);
@@ -227,8 +230,10 @@ int32_t fnGetActiveSheet(ObThis* s, uint32_t) {
 
 int32_t fnGetFirstSheet(ObThis* s, uint32_t) {
   Arguments arguments(s);
-  return answer_sheet(s, arguments,
-                      [](MdiClient& client) { return client.sheets().empty() ? nullptr : client.sheets()[0]; });
+  return answer_sheet(s, arguments, [](MdiClient& client) {
+    const std::vector<Ref<ui::Window>> all = client.sheets();
+    return all.empty() ? nullptr : all[0];
+  });
 }
 
 int32_t fnGetNextSheet(ObThis* s, uint32_t) {

@@ -119,7 +119,8 @@ DKX_ClientConnection::~DKX_ClientConnection() {
 }
 
 SmiError DKX_ClientConnection::connect(ObThis* s) {
-  const std::u16string driver = properties_->getString(u"__DriverName"), user = properties_->getString(u"__UserId");
+  const std::u16string driver = properties_->getString(u"__DriverName");
+  const std::u16string user = properties_->getString(u"__UserId");
   const auto report = [&](uint32_t flag, std::u16string_view result, uint32_t code) {
     trace_->traceMessage(flag, line_open_connection, transport_->id, properties_->getString(u"__ApplicationName"),
                          properties_->getString(u"__Location"), driver, result, code);

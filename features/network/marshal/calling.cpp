@@ -134,7 +134,10 @@ int32_t DKX_MARSHALING::finishRequest(ObThis* s, std::span<const OBDATA> argumen
 // for another try, the object is gone: its number may mean any other in the new session.
 int32_t DKX_MARSHALING::send() {
   message_.replaceULong(sequence_place, sequence);
-  if (call.reply_wanted && !std::exchange(waiting_, true)) ++peer_->calls;
+  if (call.reply_wanted && !waiting_) {
+    waiting_ = true;
+    ++peer_->calls;
+  }
   not_sent_ = peer_->isClosed() ? smi_error(smi_no_instance) : peer_->connection->send(message_);
   if (!not_sent_.failed()) return call_done;
   if (!call.reply_wanted) dkx_raise(session_, not_sent_);
@@ -161,7 +164,8 @@ int32_t DKX_MARSHALING::receiveReply(ObThis* s, int32_t status, const RequestPtr
     if (!error.failed() && value) error = readResult(s, reader, arguments, result);
   }
   ended(s, result);
-  return error.failed() ? failed(s, error, result) : int32_t(call_done);
+  if (error.failed()) return failed(s, error, result);
+  return call_done;
 }
 
 // Before the event `error` runs, so that a script can disconnect there, and connect again.

@@ -53,7 +53,8 @@ class DKX_Exports {
  private:
   struct Given {
     std::shared_ptr<ObExport> object;
-    uint32_t times = 0, returned = 0;
+    uint32_t times = 0;
+    uint32_t returned = 0;
   };
   std::unordered_map<uint32_t, Given> all_;
   std::vector<uint32_t> returned_;

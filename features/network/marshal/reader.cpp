@@ -195,27 +195,38 @@ bool ValueReader::enumerated(OBDATA& out) {
 
 // ---- Arrays
 
-bool ValueReader::array(OBDATA& out) {
-  const uint8_t tag = in_.readByte(), items_tag = tag & ~bounded_items;
-  const bool bounded = tag & bounded_items, structures = items_tag == tag_structure;
-  const std::u16string_view shape = bounded ? u"Bounded" : u"Unbounded";
-  OB_CLASS_HNDL items_type = class_handle(no_group, items_tag);
-  if (structures || items_tag == tag_enumerated || items_tag == tag_object) {
-    const std::u16string name = in_.readText(), declared = in_.readText();
-    if (failed()) return false;
-    trace(u"Read Array: type(%s), asType(%s)%s\r\n", name, declared, shape);
-    ClassPlace type = ob_find_class(s_, name);
-    if (!type) type = ob_find_class(s_, declared);
-    if (!type) return fail(smi_error(smi_no_class, declared.empty() ? name : declared));
-    const bool by_value = type.is_object() && type.entry->descriptor.autoinstantiate();
-    if (type.is_enum() != (items_tag == tag_enumerated) || by_value != structures)
-      return fail(smi_error(smi_no_object, name));
-    items_type = type.handle();
-  } else {
-    trace(u"Read Array: type(%d), %s\r\n", items_tag, shape);
-    if (!can_travel(items_tag) || items_tag == type_void) return fail(smi_error(smi_internal));
-    if (items_tag == type_objhandle) items_type = class_handle(no_group, type_ulong);
+// The class of an array's items. Built-in types have only their number, others a name, too.
+bool ValueReader::itemClass(uint8_t tag, std::u16string_view shape, OB_CLASS_HNDL& out) {
+  const bool named = tag == tag_structure || tag == tag_enumerated || tag == tag_object;
+  if (!named) {
+    trace(u"Read Array: type(%d), %s\r\n", tag, shape);
+    if (!can_travel(tag) || tag == type_void) return fail(smi_error(smi_internal));
+    const uint16_t type = tag == type_objhandle ? uint16_t(type_ulong) : uint16_t(tag);
+    out = class_handle(no_group, type);
+    return true;
   }
+  const std::u16string name = in_.readText();
+  const std::u16string declared = in_.readText();
+  if (failed()) return false;
+  trace(u"Read Array: type(%s), asType(%s)%s\r\n", name, declared, shape);
+  ClassPlace type = ob_find_class(s_, name);
+  if (!type) type = ob_find_class(s_, declared);
+  if (!type) return fail(smi_error(smi_no_class, declared.empty() ? name : declared));
+  const bool by_value = type.is_object() && type.entry->descriptor.autoinstantiate();
+  if (type.is_enum() != (tag == tag_enumerated) || by_value != (tag == tag_structure))
+    return fail(smi_error(smi_no_object, name));
+  out = type.handle();
+  return true;
+}
+
+bool ValueReader::array(OBDATA& out) {
+  const uint8_t tag = in_.readByte();
+  const uint8_t items_tag = tag & ~bounded_items;
+  const bool bounded = tag & bounded_items;
+  const bool structures = items_tag == tag_structure;
+  const std::u16string_view shape = bounded ? u"Bounded" : u"Unbounded";
+  OB_CLASS_HNDL items_type{};
+  if (!itemClass(items_tag, shape, items_type)) return false;
   const SmiTraceScope indented(*peer_.connection->trace, SMI_TRACE::dump_args);
   in_.readUShort();  // flags that only the writer's memory knows
   std::vector<ArrayBound> bounds;
@@ -223,7 +234,8 @@ bool ValueReader::array(OBDATA& out) {
     const int dimensions = in_.readShort();
     if (dimensions < 1 || dimensions > most_dimensions) return refuse();
     for (int i = 0; i < dimensions; ++i) {
-      const int32_t lower = in_.readLong(), upper = in_.readLong();
+      const int32_t lower = in_.readLong();
+      const int32_t upper = in_.readLong();
       trace(u"Dimension[%d]: low(%d), high(%d)\r\n", i, lower, upper);
       bounds.push_back({lower, upper});
     }
@@ -280,8 +292,10 @@ bool ValueReader::structure(const ClassPlace& type, OBDATA& out, OB_OBJECT_BASE*
 
 bool ValueReader::object(OBDATA& out) {
   in_.readBoolean();
-  const uint32_t session = in_.readULong(), id = in_.readULong();
-  const std::u16string name = in_.readText(), declared = in_.readText();
+  const uint32_t session = in_.readULong();
+  const uint32_t id = in_.readULong();
+  const std::u16string name = in_.readText();
+  const std::u16string declared = in_.readText();
   if (failed()) return false;
   trace(u"Read Object Reference: class(%s), asClass(%s), id(%u), session(%u)\r\n", name, declared, id, session);
   OB_OBJECT_BASE* o = own(session, id);
@@ -324,15 +338,17 @@ bool ValueReader::readInto(OBDATA& place) {
 }
 
 bool ValueReader::put(OBDATA& place, OBDATA& value) {
-  const bool shaped = place.is_array() && place.array && value.is_array() && value.array && !takes_any(place);
-  if (!fits_place(s_, takes_any(place) ? DeclaredType(type_any) : DeclaredType(place), value) ||
-      (shaped && !same_shape(*place.array, *value.array))) {
+  const bool any = takes_any(place);
+  const bool both_arrays = place.is_array() && place.array && value.is_array() && value.array;
+  bool fits = fits_place(s_, any ? DeclaredType(type_any) : DeclaredType(place), value);
+  if (fits && both_arrays && !any) fits = same_shape(*place.array, *value.array);
+  if (!fits) {
     drop_value(s_, value);
     return false;
   }
   const bool fixed_length = place.type == type_blob && place.places();
   if (fixed_length || place.type == type_objhandle) return ot_set_lvalue(s_, place, value);
-  if (!value.is_null() || takes_any(place)) return Arrivals::store(s_, place, value);
+  if (!value.is_null() || any) return Arrivals::store(s_, place, value);
   drop_value(s_, value);
   const DeclaredType type(place);
   return ot_set_lvalue(s_, place, type.array ? null_value(s_, type) : node_null(type_any));
@@ -359,6 +375,7 @@ bool ValueReader::readArgument(OBDATA& argument, const VariableType* wanted) {
   }
   OBDATA value;
   if (!read(value)) return false;
+  // A null object doesn't know its class, but the caller's variable has one.
   const ClassPlace type = value.is_object() && !value.object ? ob_find_class(s_, declared) : ClassPlace();
   const OB_CLASS_HNDL handle = type.is_object() ? type.handle() : class_handle(value.group, value.type);
   const OBDATA first =

@@ -28,7 +28,8 @@ bool dkx_may_call(const PrototypePlace& p) {
                                   function::getclassdefinition};
   const OB_PROTOTYPE::Kind kind = p.prototype->kind();
   const bool served = kind <= OB_PROTOTYPE::script1 || kind == OB_PROTOTYPE::extension || p.owner.is_system();
-  return served && p.prototype->access() == access_public && std::ranges::find(refused, p.slot) == std::end(refused);
+  if (!served || p.prototype->access() != access_public) return false;
+  return std::ranges::find(refused, p.slot) == std::end(refused);
 }
 
 namespace {
@@ -114,17 +115,19 @@ bool CallReader::read(DKX_Request kind) {
     default: call.kind = RemoteCall::call;
   }
   if (!type_) return true;  // the call fails for want of an object
-  return call.kind == RemoteCall::call ? routine() : field(call.kind == RemoteCall::set_field);
+  if (call.kind == RemoteCall::call) return routine();
+  return field(call.kind == RemoteCall::set_field);
 }
 
 bool CallReader::routine() {
-  const std::u16string name = in_.readText(), signature = in_.readText();
+  const std::u16string name = in_.readText();
+  const std::u16string signature = in_.readText();
   const uint16_t count = in_.readUShort();
   if (failed()) return false;
   if (count > in_.remaining()) in_.fail(smi_end_of_data);
   SmiTraceBlock traced(trace(), u"Read Invoke Request: %u.%s(%s)\r\n", call.target, name, signature);
-  const bool found =
-      !failed() && (signature.empty() ? namedRoutine(name, count) : signedRoutine(name, signature, count));
+  bool found = false;
+  if (!failed()) found = signature.empty() ? namedRoutine(name, count) : signedRoutine(name, signature, count);
   traced.end();
   trace().traceMessage(SMI_TRACE::object_calls, line_invoke, service_.connection()->id, call.target, name, signature,
                        count, call.reply_wanted ? u"SYNCHRONOUS" : u"ASYNCHRONOUS");
@@ -135,8 +138,8 @@ bool CallReader::signedRoutine(std::u16string_view name, std::u16string_view sig
   const ClassPlace type{type_->group, type_->entry};
   PrototypePlace found = ob_find_method_by_signature(s_, type, name, signature, true);
   if (!found || !dkx_may_call(found)) found = ob_find_method_by_signature(s_, type, name, signature, false);
-  if (!found || !(dkx_may_call(found) || is_behind_field(s_, type, found)))
-    return fail(smi_error(smi_bad_format, uint32_t(call_no_routine)));
+  const bool served = found && (dkx_may_call(found) || is_behind_field(s_, type, found));
+  if (!served) return fail(smi_error(smi_bad_format, uint32_t(call_no_routine)));
   const OB_GROUP_DATA& group = *found.owner.group;
   const auto class_name = [&](uint16_t type) {
     return type < first_class_type ? std::u16string_view() : ob_class_name(s_, class_handle(group.id, type));
@@ -200,7 +203,8 @@ bool CallReader::mayRun(const PrototypePlace& found) const {
 }
 
 bool CallReader::field(bool to_write) {
-  const std::u16string name = in_.readText(), type = in_.readText();
+  const std::u16string name = in_.readText();
+  const std::u16string type = in_.readText();
   if (failed()) return false;
   SmiTraceBlock traced(trace(),
                        to_write ? u"Read SetProp Request: %u.%s(%s)\r\n" : u"Read GetProp Request: %u.%s(%s)\r\n",

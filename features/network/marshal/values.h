@@ -75,6 +75,7 @@ class ValueReader {
   bool simple(uint8_t type, OBDATA&);
   bool enumerated(OBDATA&);
   bool array(OBDATA&);
+  bool itemClass(uint8_t tag, std::u16string_view shape, OB_CLASS_HNDL&);
   bool items(ScriptArray&, bool structures);
   bool object(OBDATA&);
   OB_OBJECT_BASE* own(uint32_t session, uint32_t id);

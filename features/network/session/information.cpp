@@ -9,7 +9,8 @@ std::u16string_view truth(bool value) { return value ? u"TRUE" : u"FALSE"; }
 // The calendar takes too long to be asked at every call.
 DateTime time_ago(uint32_t milliseconds) {
   constexpr double milliseconds_of_day = 86'400'000;
-  double day = 0, fraction = 0;
+  double day = 0;
+  double fraction = 0;
   datetime_to_daynum(datetime_now(), day, fraction);
   DateTime result;
   datetime_from_daynum(result, day, fraction - milliseconds / milliseconds_of_day);
@@ -66,7 +67,8 @@ SmiError DKX_SESSION_SERVICE::sendSessions(uint32_t answer, SMIMSG_READER& in) {
 
 // "Connection:12", as the information says.
 SmiError DKX_SESSION_SERVICE::stopConnection(uint32_t answer, SMIMSG_READER& in) {
-  const std::u16string requester = in.readText(), client = in.readText();
+  const std::u16string requester = in.readText();
+  const std::u16string client = in.readText();
   connection_.trace->traceMessage(SMI_TRACE::smi_calls, line_stop_client, connection_.id, client, smi_begins, 0);
   SmiError error;
   if (privilege_ != connectwithadminprivilege) {

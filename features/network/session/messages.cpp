@@ -37,7 +37,8 @@ std::u16string computer_name() {
 }
 
 std::u16string user_name() {
-  passwd entry, *found = nullptr;
+  passwd entry;
+  passwd* found = nullptr;
   char texts[4096];
   if (::getpwuid_r(::getuid(), &entry, texts, sizeof texts, &found) || !found) return u"<unknown>";
   return to_utf16(entry.pw_name).substr(0, 31);

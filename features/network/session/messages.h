@@ -36,9 +36,14 @@ constexpr uint32_t smi_reported = 0x80042135;  // the failure is the other side'
 // One client of a server, as `getserverinfo` tells.
 struct DKX_ConnectionInfo {
   bool busy = false;
-  std::u16string client_id, location, user, connect_user, connect_string;
+  std::u16string client_id;
+  std::u16string location;
+  std::u16string user;
+  std::u16string connect_user;
+  std::u16string connect_string;
   int32_t calls = 0;
-  DateTime connected, last_call;
+  DateTime connected;
+  DateTime last_call;
 };
 
 // ---- Headers
@@ -47,7 +52,8 @@ void dkx_write_request_header(SMIMSG&, DKX_Request, uint32_t sequence = 0);  // 
 void dkx_write_reply_header(SMIMSG&, DKX_Reply, uint32_t sequence);
 void dkx_write_queue_id(ObThis*, SMIMSG&);  // by which the server's calls back are told from others
 struct DKX_BodyHeader {
-  uint8_t kind = 0xFF, version = 0xFF;
+  uint8_t kind = 0xFF;
+  uint8_t version = 0xFF;
 };
 DKX_BodyHeader dkx_read_body_header(SMIMSG_READER&);
 

@@ -21,7 +21,11 @@ class DKX_ReplyRequest final : public ObDataRequest {
 
 // What a client tells of itself.
 struct DKX_Client {
-  std::u16string location, user, connect_user, password, connect_string;
+  std::u16string location;
+  std::u16string user;
+  std::u16string connect_user;
+  std::u16string password;
+  std::u16string connect_string;
 };
 
 class DKX_SESSION_SERVICE final : public SMI_SERVICE,
@@ -97,7 +101,8 @@ class DKX_SESSION_SERVICE final : public SMI_SERVICE,
   std::atomic<uint8_t> privilege_{noconnectprivilege};
   // What still runs for the client is halted in the end: he has gone without a word, or an administrator has sent him
   // away.
-  std::atomic<bool> forced_{false}, abandoned_{false};
+  std::atomic<bool> forced_{false};
+  std::atomic<bool> abandoned_{false};
   std::atomic<bool> leaves_{false};  // he has taken leave, and what he has posted is still done
 };
 

@@ -38,7 +38,8 @@ class Parameters {
     too_many = count > most;
     if (too_many) return in.fail();
     for (uint32_t i = 0; i < count && !in.failed(); ++i) {
-      const std::u16string name = in.readText(), value = in.readText();
+      const std::u16string name = in.readText();
+      const std::u16string value = in.readText();
       trace.traceMessage(SMI_TRACE::web_kx, line_parameter, name.empty() ? u"<noName>" : name, value);
       const auto [known, is_new] = places_.try_emplace(name, all_.size());
       if (is_new || name.empty()) all_.push_back({value});
@@ -136,8 +137,10 @@ class WebRequest final : public ObRequest {
   const std::shared_ptr<SMI_CONNECTION> connection_;
   const std::shared_ptr<DKX_SESSION_SERVICE> service_;
   const uint32_t answered_;
-  std::u16string class_, method_;
-  Parameters user_, gateway_;
+  std::u16string class_;
+  std::u16string method_;
+  Parameters user_;
+  Parameters gateway_;
 };
 
 SmiError WebRequest::read(SMIMSG_READER& in) {

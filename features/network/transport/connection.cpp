@@ -130,7 +130,8 @@ class SmiBacklog : public std::enable_shared_from_this<SmiBacklog> {
   static constexpr size_t patience = 10;
   std::mutex mutex_;
   std::condition_variable changed_;
-  size_t requests_ = 0, bytes_ = 0;
+  size_t requests_ = 0;
+  size_t bytes_ = 0;
   int awaited_ = 0;
   bool ended_ = false;
 };
@@ -199,8 +200,8 @@ SMI_CONNECTION::Driver SMI_CONNECTION::driver() const {
 
 // Asking for the thread's number takes longer than all else that a message needs here.
 void SMI_CONNECTION::traceBlock(bool sent, std::span<const uint8_t> bytes, bool secret) {
-  const uint32_t size = sent ? SMI_TRACE::send_count : SMI_TRACE::recv_count,
-                 data = sent ? SMI_TRACE::send_data : SMI_TRACE::recv_data;
+  const uint32_t size = sent ? SMI_TRACE::send_count : SMI_TRACE::recv_count;
+  const uint32_t data = sent ? SMI_TRACE::send_data : SMI_TRACE::recv_data;
   if (!trace->isOn(size | data)) return;
   trace->traceMessage(size, sent ? line_sent : line_read, uint32_t(bytes.size()), uint32_t(::gettid()));
   if (secret) return;
@@ -214,8 +215,9 @@ SmiError SMI_CONNECTION::failed(SmiError error) const {
 }
 
 SmiError SMI_CONNECTION::connect() {
-  const std::u16string name = properties->getString(u"__DriverName"), location = properties->getString(u"__Location"),
-                       application = properties->getString(u"__ApplicationName");
+  const std::u16string name = properties->getString(u"__DriverName");
+  const std::u16string location = properties->getString(u"__Location");
+  const std::u16string application = properties->getString(u"__ApplicationName");
   const auto report = [&](std::u16string_view result, uint32_t code) {
     trace->traceMessage(SMI_TRACE::smi_calls, line_connect, id, location, application, name, result, code);
   };
@@ -338,7 +340,8 @@ std::shared_ptr<SmiBacklog> SMI_CONNECTION::backlog() const {
 // ---- Receiving
 
 void SMI_CONNECTION::readMessages(const Driver& link, SmiBacklog& backlog) {
-  bool room = true, more = true;
+  bool room = true;
+  bool more = true;
   try {
     while (more) {
       room = backlog.waitForRoom(longest_message_);
@@ -510,8 +513,10 @@ void SMI_CONNECTION::end(bool wait) {
   }
   local_ = false;
   backlog->end();
-  if (link) link->disconnect();
-  if (link) replyWaiter()->abortWaits();
+  if (link) {
+    link->disconnect();
+    replyWaiter()->abortWaits();
+  }
   if (reader.joinable()) smi_end_thread(std::move(reader));
 }
 
@@ -530,7 +535,8 @@ void SMI_CONNECTION::waitForDisconnect() {
 void SMI_CONNECTION::close() {
   {
     const std::lock_guard lock(mutex_);
-    if (std::exchange(closed_, true)) return;
+    if (closed_) return;
+    closed_ = true;
   }
   end(true);
   std::vector<std::shared_ptr<SMI_SERVICE>> services;

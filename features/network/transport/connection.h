@@ -70,13 +70,17 @@ struct SmiLimits {
   static constexpr uint32_t default_connections = 1000;    // the property MaxConnections
   static constexpr size_t strangers = 100;                 // connected, and not yet logged in
   static constexpr uint32_t stranger_milliseconds = 1000;  // are theirs before another one may take their place
-  static constexpr uint32_t login_seconds = 30, send_seconds = 60;
+  static constexpr uint32_t login_seconds = 30;
+  static constexpr uint32_t send_seconds = 60;
   static constexpr uint32_t answer_seconds = 120;  // to the login
 };
 
 struct SmiStatistics {
-  std::atomic<uint32_t> connections_opened{0}, messages_sent{0}, messages_received{0};
-  std::atomic<uint64_t> bytes_sent{0}, bytes_received{0};
+  std::atomic<uint32_t> connections_opened{0};
+  std::atomic<uint32_t> messages_sent{0};
+  std::atomic<uint32_t> messages_received{0};
+  std::atomic<uint64_t> bytes_sent{0};
+  std::atomic<uint64_t> bytes_received{0};
 };
 
 class SMI_CONNECTION : public std::enable_shared_from_this<SMI_CONNECTION> {
@@ -176,7 +180,11 @@ class SMI_CONNECTION : public std::enable_shared_from_this<SMI_CONNECTION> {
   bool closed_ = false;
   std::shared_ptr<class SharedConnection> turn_;  // of the session's thread, as long as that reads
   std::mutex sending_;
-  std::atomic<bool> accepting_{true}, admitted_{false}, local_{false}, ending_{false}, peer_has_left_{false};
+  std::atomic<bool> accepting_{true};
+  std::atomic<bool> admitted_{false};
+  std::atomic<bool> local_{false};
+  std::atomic<bool> ending_{false};
+  std::atomic<bool> peer_has_left_{false};
   std::atomic<uint32_t> last_activity_;
   const uint32_t begun_;
   std::u16string peer_;
@@ -227,7 +235,8 @@ class SMI_LISTENER : public std::enable_shared_from_this<SMI_LISTENER> {
   std::condition_variable_any changed_;
   size_t most_connections_ = 0;
   uint32_t idle_time_ = 0;  // milliseconds; 0: any
-  std::jthread accepting_, watching_;
+  std::jthread accepting_;
+  std::jthread watching_;
 };
 
 // One in a process.
@@ -247,7 +256,8 @@ class SMI_SERVICE_MANAGER {
 
  private:
   struct Transport {
-    std::u16string name, library;
+    std::u16string name;
+    std::u16string library;
     SMI_CONNECTION_ENTRY connection = nullptr;
     SMI_LISTENER_ENTRY listener = nullptr;
   };

@@ -41,7 +41,9 @@ struct [[nodiscard]] SmiError {
   std::u16string text = {};
   // Where a script of the other side has failed.
   uint16_t line = 0;
-  std::u16string group = {}, object = {}, routine = {};
+  std::u16string group = {};
+  std::u16string object = {};
+  std::u16string routine = {};
 
   bool failed() const { return int32_t(code) < 0; }
 };
@@ -49,7 +51,8 @@ struct [[nodiscard]] SmiError {
 // Where a failure was noticed. Its text ends with that line's number.
 struct SmiPlace {
   SmiPlace(uint32_t code, uint32_t line = __builtin_LINE()) : code(code), line(line) {}
-  uint32_t code, line;
+  uint32_t code;
+  uint32_t line;
 };
 
 SmiError smi_error_with(uint32_t code, std::span<const FormatValue> values);

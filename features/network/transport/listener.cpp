@@ -19,8 +19,9 @@ constexpr std::chrono::seconds time_to_end = time_to_finish + std::chrono::secon
 SMI_LISTENER::~SMI_LISTENER() { stopListening(); }
 
 SmiError SMI_LISTENER::startListening() {
-  const std::u16string name = properties->getString(u"__DriverName"), location = properties->getString(u"__Location"),
-                       application = properties->getString(u"__ApplicationName");
+  const std::u16string name = properties->getString(u"__DriverName");
+  const std::u16string location = properties->getString(u"__Location");
+  const std::u16string application = properties->getString(u"__ApplicationName");
   const auto report = [&](std::u16string_view result, uint32_t code) {
     trace->traceMessage(SMI_TRACE::smi_calls, line_start, 0, location, application, name, result, code);
   };

@@ -8,7 +8,9 @@ namespace kx {
 namespace {
 
 constexpr uint8_t magic[] = {'S', 'M', 'I', 'M', 'S', 'G'};
-constexpr uint8_t flag_reply = 1, flag_success = 2, flag_more = 4;
+constexpr uint8_t flag_reply = 1;
+constexpr uint8_t flag_success = 2;
+constexpr uint8_t flag_more = 4;
 constexpr size_t decimal_words = 7;  // the eighth is always 0
 
 // Empty, or a day of the calendar and a time; parts that are marked as missing stay so.

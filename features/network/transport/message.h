@@ -32,7 +32,9 @@ class SMIMSG {
   static constexpr uint32_t null_text = 0xFFFFFFFF;  // in place of a text's length
 
   struct Header {
-    bool reply = false, success = false, more = false;
+    bool reply = false;
+    bool success = false;
+    bool more = false;
     uint8_t service = 0;
     uint32_t sequence = 0;
     uint32_t time = 0;

@@ -26,7 +26,11 @@ namespace kx {
 namespace {
 
 struct Block {
-  uint32_t size = 0, type = 0, control = 0, token = 0, unused[2] = {};
+  uint32_t size = 0;
+  uint32_t type = 0;
+  uint32_t control = 0;
+  uint32_t token = 0;
+  uint32_t unused[2] = {};
   enum : uint32_t { is_data = 1, ask = 1, answer = 2 };
 };
 static_assert(sizeof(Block) == 24 && std::endian::native == std::endian::little);
@@ -60,7 +64,8 @@ bool is_own(const std::string& folder) {
 // False for a name that is none, or is too long.
 bool find_socket(const std::u16string& folder, const SMI_ADDRESS& address, sockaddr_un& found) {
   const std::string name = to_utf8(address.service);
-  const std::string place = folder.empty() ? own_folder() : to_utf8(folder), path = place + "/" + name;
+  const std::string place = folder.empty() ? own_folder() : to_utf8(folder);
+  const std::string path = place + "/" + name;
   if (folder.empty() && !(is_own(place) && is_own(place.substr(0, place.rfind('/'))))) return false;
   found = {.sun_family = AF_UNIX};
   if (name.find('/') != name.npos || name == "." || name == ".." || path.size() >= sizeof found.sun_path) return false;

@@ -21,7 +21,9 @@ namespace {
 
 constexpr size_t read_ahead = 4096;   // most messages come whole with one call
 constexpr size_t first_room = 65536;  // of a long message; doubled as it really arrives
-constexpr int alive_after = 60, alive_every = 10, alive_tries = 6;
+constexpr int alive_after = 60;
+constexpr int alive_every = 10;
+constexpr int alive_tries = 6;
 
 uint32_t big_endian(uint32_t v) { return __builtin_bswap32(v); }
 
@@ -62,7 +64,8 @@ std::u16string server_name(const SMI_ADDRESS& address) {
 }
 
 std::u16string address_text(const sockaddr_storage& address, socklen_t size) {
-  char host[NI_MAXHOST] = "", port[NI_MAXSERV] = "";
+  char host[NI_MAXHOST] = "";
+  char port[NI_MAXSERV] = "";
   ::getnameinfo(reinterpret_cast<const sockaddr*>(&address), size, host, sizeof host, port, sizeof port,
                 NI_NUMERICHOST | NI_NUMERICSERV);
   return format_text(address.ss_family == AF_INET6 ? u"[%s]:%s" : u"%s:%s", host, port);

@@ -37,7 +37,8 @@ class SocketConnection : public SMI_DRIVER_CONNECTION {
  private:
   size_t take(void* to, size_t most);
   std::vector<uint8_t> ahead_;  // of which the part from taken_ to held_ is received, but not yet taken
-  size_t taken_ = 0, held_ = 0;
+  size_t taken_ = 0;
+  size_t held_ = 0;
 };
 
 // A client's connection over TCP. While the session's own thread waits for an answer, it reads in place of the reading

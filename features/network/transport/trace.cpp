@@ -45,7 +45,8 @@ void write_whole(int fd, std::string_view bytes) {
 
 std::u16string SMI_TRACE::setOptions(std::u16string_view text) {
   uint32_t flags = 0;
-  std::u16string file, activity_file;
+  std::u16string file;
+  std::u16string activity_file;
   const bool good = parse_settings(text, [&](std::u16string_view name, const TextToken& value) {
     for (const auto& known : flag_names) {
       if (!same_name(known.name, name)) continue;
@@ -82,7 +83,8 @@ void SMI_TRACE::hexDump(uint32_t mask, std::span<const uint8_t> bytes) {
   if (!isOn(mask)) return;
   std::u16string text = format_text(u"\r\nHexdump for %u bytes\r\n", uint32_t(bytes.size()));
   for (; !bytes.empty(); bytes = bytes.subspan(std::min(row, bytes.size()))) {
-    std::u16string letters, digits;
+    std::u16string letters;
+    std::u16string digits;
     for (const uint8_t byte : bytes.first(std::min(row, bytes.size()))) {
       letters += byte < 0x80 && std::isalnum(byte) ? char16_t(byte) : u'.';
       digits += format_text(u" %02x", byte);

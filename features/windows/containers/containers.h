@@ -84,7 +84,8 @@ class OpenControlRequest {
   ObThis* const s_;
   Arguments arguments_;
   RefPackage* variable_;
-  std::optional<OBDATA> parameter_, next_;
+  std::optional<OBDATA> parameter_;
+  std::optional<OBDATA> next_;
   std::optional<std::u16string> class_name_;
 };
 

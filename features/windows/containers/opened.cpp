@@ -19,12 +19,17 @@ OpenControlRequest::OpenControlRequest(ObThis* s, uint32_t count, bool with_para
     arguments_.null = null;  // it opens all the same
   }
   if (arguments_.more()) next_ = arguments_.any();
-  if (next_ && next_->type == type_string) class_name_ = text_of(*std::exchange(next_, {}));
+  if (next_ && next_->type == type_string) {
+    class_name_ = text_of(*next_);
+    next_.reset();
+  }
 }
 
 int16_t OpenControlRequest::number() {
-  if (next_) return ot_get_int_value(*std::exchange(next_, {}));
-  return arguments_.more() ? arguments_.integer() : 0;
+  if (!next_) return arguments_.more() ? arguments_.integer() : 0;
+  const int16_t first = ot_get_int_value(*next_);
+  next_.reset();
+  return first;
 }
 
 OB_OBJECT_BASE* OpenControlRequest::object(CtlData& container, bool always_new) {
@@ -32,9 +37,8 @@ OB_OBJECT_BASE* OpenControlRequest::object(CtlData& container, bool always_new) 
   if (!place) return nullptr;
   OB_OBJECT_BASE* object = always_new ? nullptr : place->object;
   if (FN_GetObjectWindowRecord(object)) return nullptr;
-  if (!object)
-    object =
-        class_name_ ? ot_create_obinst_with_name(s_, variable_, *class_name_) : ot_create_obinst_at_lval(s_, variable_);
+  if (!object && class_name_) object = ot_create_obinst_with_name(s_, variable_, *class_name_);
+  else if (!object) object = ot_create_obinst_at_lval(s_, variable_);
   if (!object || s_->engine.pending_exception || !container.obj()) return nullptr;
   if (!object_is_a(s_, object, class_handle(s_->typedef_group_id, ids::type::dragobject))) return nullptr;
   ob_set_parent_obinst(object, container.obj());
@@ -109,8 +113,10 @@ bool FN_CloseOpenedControl(CtlData& c) {
   c.widget->end();
   FN_RebuildControlArray(*container);
   if (tab) tab->select_near(index);
-  if (window && window->live && tab) tab->focus_page();
-  else if (window && window->live) focus_first_tab_stop(*window);
+  if (window && window->live) {
+    if (tab) tab->focus_page();
+    else focus_first_tab_stop(*window);
+  }
   container->widget->update();
   return true;
 }
@@ -123,7 +129,8 @@ int32_t open_user_object(ObThis* s, uint32_t count, bool with_parameter) {
   namespace f = ids::dragobject;
   const Ref<CtlData> container = FN_GetObjectWindowRecord(ot_get_curr_obinst_expr(s));
   OpenControlRequest request(s, count, with_parameter);
-  const int16_t x = request.number(), y = request.number();
+  const int16_t x = request.number();
+  const int16_t y = request.number();
   OB_OBJECT_BASE* const object = container && container->live ? request.object(*container, false) : nullptr;
   if (!object) return request.answer(false);
   ob_set_int_field(object, f::x, x);

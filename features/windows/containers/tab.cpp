@@ -259,7 +259,8 @@ void TabRecord::first_selection() {
 }
 
 bool TabRecord::move(int32_t from, int32_t to) {
-  const int32_t count = int32_t(children.size()), selected = tabs().selected();
+  const int32_t count = int32_t(children.size());
+  const int32_t selected = tabs().selected();
   if (from < 0 || from >= count) return false;
   if (to < 0 || to >= count) to = count;
   const Ref<CtlData> page = children[from];

@@ -52,7 +52,8 @@ int32_t take_state(CtlData& c, const Message& m) {
 
 int32_t tell_state(CtlData& c, const Message&) { return int32_t(c.as<CheckBox>().state()); }
 
-constexpr uint32_t get_check = 0xF0, set_check = 0xF1;
+constexpr uint32_t get_check = 0xF0;
+constexpr uint32_t set_check = 0xF1;
 constexpr Command commands[] = {{get_check, tell_state}, {set_check, take_state}};
 
 }  // namespace

@@ -36,8 +36,8 @@ void set_colors(CtlData& c, const Field&) {
 void take_first_weekday(CtlData& c, const Field&) {
   const std::vector<FieldInfo> all = ob_get_type_field_info(c.runtime, ob_get_obinst_class_hndl(c.obj()), true);
   const auto field = std::ranges::find(all, f::firstdayofweek, &FieldInfo::slot);
-  if (field != all.end() && field->value == field->entry && c.number(f::firstdayofweek) == 0)
-    c.store_number(f::firstdayofweek, country_first_weekday());
+  if (field == all.end() || field->value != field->entry) return;
+  if (c.number(f::firstdayofweek) == 0) c.store_number(f::firstdayofweek, country_first_weekday());
 }
 
 void set_style(CtlData& c, const Field&) {
@@ -87,7 +87,8 @@ int32_t set_number(CtlData& c, const Message& m) {
 int32_t FN_MonthCalSetColor(CtlData& c, const Message& m) {
   Calendar& calendar = c.as<Calendar>();
   Calendar::Colors colors = calendar.colors();
-  ui::Color back = calendar.back_color(), text = calendar.text_color();
+  ui::Color back = calendar.back_color();
+  ui::Color text = calendar.text_color();
   ui::Color* const parts[] = {&back, &text, &colors.title_back, &colors.title, &colors.month_back, &colors.trailing};
   if (m.wparam >= std::size(parts)) return -1;
   const ui::Color before = std::exchange(*parts[m.wparam], ui::Color::from_number(uint32_t(m.lparam)));
@@ -117,6 +118,8 @@ DateTime date_of(Calendar::Day day) {
   return value;
 }
 
+enum Failure { refused = -1, null_argument = -2, not_shown = -3 };
+
 // The frame of a function.
 class Call : public Arguments {
  public:
@@ -128,7 +131,8 @@ class Call : public Arguments {
 
   Calendar::Day day() { return day_of(date()); }
   Calendar::Days ordered_days() {
-    const Calendar::Day one = day(), other = day();
+    const Calendar::Day one = day();
+    const Calendar::Day other = day();
     return {std::min(one, other), std::max(one, other)};
   }
   void give(const DateTime& value) {
@@ -140,11 +144,12 @@ class Call : public Arguments {
     return 1;
   }
 
+  // For the functions that tell the two reasons apart why they can do nothing.
+  int32_t fail() { return result(calendar ? null_argument : not_shown); }
+
  private:
   ObThis* const s_;
 };
-
-enum Failure { refused = -1, null_argument = -2, not_shown = -3 };
 
 }  // namespace
 
@@ -164,7 +169,8 @@ int32_t fnMCClearBoldDates(ObThis* s, uint32_t count) {
 int32_t fnMCSetBoldDate(ObThis* s, uint32_t count) {
   Call call(s, count);
   const Calendar::Day day = call.day();
-  const bool known = !call.null, on = call.boolean();
+  const bool known = !call.null;
+  const bool on = call.boolean();
   const uint16_t repeat = call.more() ? call.choice() : 0;
   if (!call.calendar || !known) return call.result(-1);
   call.calendar->set_bold(day, on, Calendar::Repeat(repeat <= ids::monthcalrepeat::yearly ? repeat : 0));
@@ -225,7 +231,7 @@ int32_t fnMCSetToday(ObThis* s, uint32_t count) {
 int32_t fnMCSetDateLimits(ObThis* s, uint32_t count) {
   Call call(s, count);
   const Calendar::Days days = call.ordered_days();
-  if (!call.calendar || call.null) return call.result(call.calendar ? null_argument : not_shown);
+  if (!call.calendar || call.null) return call.fail();
   call.calendar->set_limits(days);
   return call.result(0);
 }
@@ -233,14 +239,14 @@ int32_t fnMCSetDateLimits(ObThis* s, uint32_t count) {
 int32_t fnMCSetSelectedDate(ObThis* s, uint32_t count) {
   Call call(s, count);
   const Calendar::Day day = call.day();
-  if (!call.calendar || call.null) return call.result(call.calendar ? null_argument : not_shown);
+  if (!call.calendar || call.null) return call.fail();
   return call.result(call.calendar->select({day, day}) ? 0 : refused);
 }
 
 int32_t fnMCSetSelectedRange(ObThis* s, uint32_t count) {
   Call call(s, count);
   const Calendar::Days days = call.ordered_days();
-  if (!call.calendar || call.null) return call.result(call.calendar ? null_argument : not_shown);
+  if (!call.calendar || call.null) return call.fail();
   return call.result(call.calendar->select(days) ? 0 : refused);
 }
 

@@ -20,7 +20,8 @@ struct ScriptPicture : Picture {
 
 void show_picture(CtlData& c, bool may_resize) {
   ScriptPicture& picture = c.as<ScriptPicture>();
-  const bool mapped = c.flag(f::map3dcolors), original_size = c.flag(f::originalsize);
+  const bool mapped = c.flag(f::map3dcolors);
+  const bool original_size = c.flag(f::originalsize);
   draw::ImageRef image;
   if (picture.given) image = mapped ? map_3d_colors(picture.given) : picture.given;
   else image = (mapped ? FN_ResCreateBitmap3D : FN_ResCreateBitmap)(c.runtime, picture.name);

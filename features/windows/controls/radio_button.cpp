@@ -131,7 +131,8 @@ constexpr Field fields[] = {
 constexpr Notification notifications[] = {{button_code::clicked, kxm_bnclicked, nullptr, FN_RadioGroupCheck}};
 
 // These leave the rest of the group alone.
-constexpr uint32_t get_check = 0xF0, set_check = 0xF1;
+constexpr uint32_t get_check = 0xF0;
+constexpr uint32_t set_check = 0xF1;
 constexpr Command commands[] = {
     {get_check, [](CtlData& c, const Message&) { return int32_t(is_checked(c)); }},
     {set_check,

@@ -169,8 +169,8 @@ enum ProgressMessage : uint32_t { new_range = WM_USER + 1, new_position, offset_
 // Each answers what it has replaced.
 int32_t work_progress_bar(CtlData& c, const Message& m) {
   ProgressBar& bar = c.as<ProgressBar>();
-  const int32_t number = int32_t(m.wparam),
-                before = m.message == new_range ? pack_words(bar.least(), bar.most()) : bar.position();
+  const int32_t number = int32_t(m.wparam);
+  const int32_t before = m.message == new_range ? pack_words(bar.least(), bar.most()) : bar.position();
   if (m.message == new_step) return std::exchange(bar.step, number);
   if (m.message == new_range) bar.set_range(uint16_t(m.lparam), uint16_t(m.lparam >> 16));
   else if (m.message == take_step) bar.take_step();

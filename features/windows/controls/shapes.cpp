@@ -15,7 +15,8 @@ using ui::Point, ui::Rect, ui::Shape;
 class ShapeRecord final : public CtlData {
  public:
   Rect bounds() const override {
-    const Point from = as<Shape>().from(), second = as<Shape>().to() - (is_line() ? Point() : from);
+    const Point from = as<Shape>().from();
+    const Point second = as<Shape>().to() - (is_line() ? Point() : from);
     return {from.x, from.y, second.x, second.y};
   }
   void set_bounds(Rect r) override {

@@ -40,8 +40,11 @@ Conversation* in_role(std::list<Conversation>& all, uint32_t window, uint32_t pa
   return found == all.end() ? nullptr : &*found;
 }
 
-bool is_between(const Conversation& c, uint32_t window, uint32_t partner) {
-  return c.window == window && c.partner == partner;
+// False when there was no such conversation.
+bool forget(std::list<Conversation>& all, uint32_t window, uint32_t partner, bool as_server) {
+  const size_t removed = all.remove_if(
+      [&](const Conversation& c) { return c.window == window && c.partner == partner && c.as_server == as_server; });
+  return removed > 0;
 }
 
 // An end holds for one direction, and tells which by what its sender was.
@@ -102,8 +105,11 @@ Conversation* Conversations::find(uint32_t window, uint32_t partner, bool as_ser
 
 // An application without a display may wait as long as another process can give it work.
 void Conversations::count_listeners() {
-  const bool now = (!services.empty() || (!all.empty() && !stand_ins_.empty())) && bus::available();
-  if (s_->app_info) s_->app_info->listeners += now - std::exchange(listening_, now);
+  const bool has_partners = !all.empty() && !stand_ins_.empty();
+  const bool now = (has_partners || !services.empty()) && bus::available();
+  if (!s_->app_info) return;
+  s_->app_info->listeners += now - listening_;
+  listening_ = now;
 }
 
 // ---- Asking
@@ -122,7 +128,8 @@ bool Conversations::post(uint32_t window, uint32_t partner, Kind kind, Packet pa
       .window = partner, .message = kind, .wparam = window, .attachment = std::make_shared<Packet>(packet)};
   const bool elsewhere =
       std::ranges::any_of(stand_ins_, [&](const auto& one) { return one.second->handle() == partner; });
-  return elsewhere ? Endpoint::send(message).has_value() : partner != Endpoint::everybody && Endpoint::post(message);
+  if (elsewhere) return Endpoint::send(message).has_value();
+  return partner != Endpoint::everybody && Endpoint::post(message);
 }
 
 std::optional<Conversations::Answer> Conversations::ask(uint32_t window, uint32_t partner, Kind kind, Packet& packet) {
@@ -130,7 +137,8 @@ std::optional<Conversations::Answer> Conversations::ask(uint32_t window, uint32_
   if (!post(window, partner, kind, packet)) return {};
   Wait wait{window, partner, packet.serial, kind, packet, bool(packet.flags & Packet::as_server), {}};
   MessageQueue& queue = *MessageQueue::of_thread();
-  const uint32_t patience = s_->app_info ? s_->app_info->ddeTimeout : 20000, start = queue.ticks();
+  const uint32_t patience = s_->app_info ? s_->app_info->ddeTimeout : 20000;
+  const uint32_t start = queue.ticks();
   const uint32_t alarm = queue.set_timer(0, 0, patience, [](uint32_t, uint32_t, uint32_t) {});
   waits_.push_back(&wait);
   const auto end = afterwards([&] {
@@ -145,8 +153,7 @@ std::optional<Conversations::Answer> Conversations::ask(uint32_t window, uint32_
 }
 
 bool Conversations::terminate(uint32_t window, uint32_t partner, bool as_server) {
-  if (!all.remove_if([&](const Conversation& c) { return is_between(c, window, partner) && c.as_server == as_server; }))
-    return false;
+  if (!forget(all, window, partner, as_server)) return false;
   Packet packet = end_of(as_server);
   const bool done = ask(window, partner, WM_DDE_TERMINATE, packet) == ended;
   count_listeners();
@@ -159,10 +166,17 @@ bool Conversations::answers_wait(uint32_t window, uint32_t partner, Kind kind, c
     if (wait->window != window || wait->partner != partner || wait->answer) continue;
     if (kind == WM_DDE_TERMINATE) {
       if (ends_role(packet, wait->as_server)) wait->answer = packet.flags & Packet::lost ? none : ended;
-    } else if (packet.serial != wait->serial) continue;
-    else if (kind == WM_DDE_ACK)
-      wait->answer = packet.flags & Packet::positive && wait->asked != WM_DDE_REQUEST ? accepted : refused;
-    else if (kind == WM_DDE_DATA && packet.flags & Packet::response && same_name(packet.item, wait->packet.item)) {
+      continue;
+    }
+    if (packet.serial != wait->serial) continue;
+    if (kind == WM_DDE_ACK) {
+      // Whoever has asked for data gets them, and an acknowledgement only in their place.
+      const bool positive = packet.flags & Packet::positive && wait->asked != WM_DDE_REQUEST;
+      wait->answer = positive ? accepted : refused;
+      continue;
+    }
+    const bool has_data = kind == WM_DDE_DATA && packet.flags & Packet::response;
+    if (has_data && same_name(packet.item, wait->packet.item)) {
       wait->answer = accepted;
       wait->packet = packet;
       taken = true;
@@ -180,15 +194,17 @@ bool Conversations::is_served(uint32_t window, uint32_t partner, Kind kind, cons
   const auto service = services.find(window);
   if (!conversation || service == services.end() || service->second.names != conversation->names) return false;
   const std::vector<std::u16string>& items = service->second.items;
-  return (items.empty() || names_item(items, packet.item)) &&
-         (kind == WM_DDE_UNADVISE || packet.format == CF_TEXT || packet.format == CF_UNICODETEXT);
+  if (!items.empty() && !names_item(items, packet.item)) return false;
+  return kind == WM_DDE_UNADVISE || packet.format == CF_TEXT || packet.format == CF_UNICODETEXT;
 }
 
 void Conversations::serve(uint32_t window, uint32_t partner, Kind kind, const Packet& packet) {
   const Ref<CtlData> record = FN_GetWindowRecord(window);
   Current now{kind, window, partner, packet, record && is_served(window, partner, kind, packet)};
   if (now.accepted) {
-    const auto restore = afterwards([this, outer = std::exchange(current, &now)] { current = outer; });
+    Current* const outer = current;
+    current = &now;
+    const auto restore = afterwards([this, outer] { current = outer; });
     record->trigger(event_of(kind));
     if (!record->live || kind == WM_DDE_REQUEST) return;  // its script answers by setdatadde
   }
@@ -216,11 +232,10 @@ std::optional<int32_t> Conversations::take(uint32_t window, const Message& m) {
     begin(all, {window, partner, {packet->item, packet->value}, true, {}});
   } else if (kind == WM_DDE_TERMINATE) {
     // Whoever has begun to end it has forgotten it already, so the answer isn't answered.
-    for (const bool as_server : {false, true})
-      if (ends_role(*packet, as_server) && all.remove_if([&](const Conversation& c) {
-            return is_between(c, window, partner) && c.as_server == as_server;
-          }))
-        post(window, partner, WM_DDE_TERMINATE, end_of(as_server));
+    for (const bool as_server : {false, true}) {
+      if (!ends_role(*packet, as_server)) continue;
+      if (forget(all, window, partner, as_server)) post(window, partner, WM_DDE_TERMINATE, end_of(as_server));
+    }
     if (std::ranges::count(all, partner, &Conversation::partner) == 0) stand_ins_.erase(from);
   } else if (kind != WM_DDE_ACK) {
     serve(window, partner, kind, *packet);

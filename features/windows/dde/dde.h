@@ -27,13 +27,15 @@ struct Packet : Attachment {
     as_server = 0x40000  // of an end: what the sender was. Neither: all between the two ends
   };
   std::u16string item, value;  // of an initiate: application and topic
-  uint32_t format = 0, flags = 0;
+  uint32_t format = 0;
+  uint32_t flags = 0;
   uint32_t serial = 0;  // an answer has that of its question
   std::string peer;     // the bus's name of the sender, while wparam is still its own number for its window
 };
 
 struct Names {
-  std::u16string application, topic;
+  std::u16string application;
+  std::u16string topic;
   bool operator==(const Names& other) const {
     return same_name(application, other.application) && same_name(topic, other.topic);
   }
@@ -57,7 +59,8 @@ void forget_on_bus(uint32_t window);
 // ---- One application's
 
 struct Conversation {
-  uint32_t window, partner;
+  uint32_t window;
+  uint32_t partner;
   Names names;
   bool as_server;
   std::vector<std::u16string> links;  // the items of its hot links
@@ -78,7 +81,8 @@ class Conversations final : public FeatureState, public WindowTalk {
   // The message whose event runs.
   struct Current {
     Kind kind;
-    uint32_t window, partner;
+    uint32_t window;
+    uint32_t partner;
     const Packet& packet;
     bool accepted = true;
   };
@@ -103,7 +107,9 @@ class Conversations final : public FeatureState, public WindowTalk {
 
  private:
   struct Wait {
-    uint32_t window, partner, serial;
+    uint32_t window;
+    uint32_t partner;
+    uint32_t serial;
     Kind asked;
     Packet& packet;
     bool as_server;

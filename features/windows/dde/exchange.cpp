@@ -9,7 +9,8 @@
 namespace kx::dde {
 namespace {
 
-constexpr char path[] = "/kx/dde", interface[] = "kx.DDE1";
+constexpr char path[] = "/kx/dde";
+constexpr char interface[] = "kx.DDE1";
 
 struct Exchange {
   std::mutex mutex;
@@ -56,7 +57,9 @@ uint32_t initiate_here(const Names& names, const Address& client) {
 
 int take_call(sd_bus_message* call, void*, sd_bus_error*) {
   const char *const sender = sd_bus_message_get_sender(call), *item, *value;
-  uint32_t to, from, kind;
+  uint32_t to;
+  uint32_t from;
+  uint32_t kind;
   if (sender && sd_bus_message_is_method_call(call, interface, "Initiate") > 0 &&
       sd_bus_message_read(call, "ssu", &item, &value, &from) > 0)
     return sd_bus_reply_method_return(call, "u", initiate_here({to_utf16(item), to_utf16(value)}, {sender, from}));

@@ -9,7 +9,11 @@ namespace {
 
 using namespace dde;
 
-constexpr int16_t no_partner = -1, not_taken = -2, not_ended = -3, null_argument = -9, no_window = -10;
+constexpr int16_t no_partner = -1;
+constexpr int16_t not_taken = -2;
+constexpr int16_t not_ended = -3;
+constexpr int16_t null_argument = -9;
+constexpr int16_t no_window = -10;
 
 class Call : public Arguments {
  public:
@@ -42,7 +46,8 @@ class Call : public Arguments {
 Format first_format() {
   const char* const wish = std::getenv("KX_DDE_ANSI");
   const std::u16string word = to_lower(to_utf16(wish ? wish : ""));
-  return word == u"t" || word == u"true" || word == u"y" || word == u"yes" ? CF_TEXT : CF_UNICODETEXT;
+  const bool ansi = word == u"t" || word == u"true" || word == u"y" || word == u"yes";
+  return ansi ? CF_TEXT : CF_UNICODETEXT;
 }
 
 Packet packet_of(std::u16string_view item, std::u16string_view value = {}) {
@@ -59,8 +64,8 @@ Packet packet_of(std::u16string_view item, std::u16string_view value = {}) {
 int exchange_with(Call& call, uint32_t partner, Kind kind, Packet& packet) {
   std::optional<Conversations::Answer> answer = call.talk.ask(call.window, partner, kind, packet);
   if (kind == WM_DDE_EXECUTE) return answer >= Conversations::accepted ? 1 : not_taken;  // the command may be to end
-  if (answer == Conversations::refused ||
-      (answer == Conversations::none && kind != WM_DDE_REQUEST && call.talk.find(call.window, partner))) {
+  const bool silent = answer == Conversations::none && kind != WM_DDE_REQUEST;
+  if (answer == Conversations::refused || (silent && call.talk.find(call.window, partner))) {
     packet.format = packet.format == CF_TEXT ? CF_UNICODETEXT : CF_TEXT;
     answer = call.talk.ask(call.window, partner, kind, packet);
   }
@@ -80,7 +85,9 @@ int converse(Call& call, Kind kind, Packet& packet) {
       by_names ? call.talk.initiate(call.window, names, existed) : uint32_t(ot_get_long_value(first));
   if (by_names && !partner) return no_partner;
   const int code = exchange_with(call, partner, kind, packet);
-  const bool hangs = !existed && call.talk.find(call.window, partner) && !call.talk.terminate(call.window, partner);
+  // What this call has begun ends with it.
+  const bool is_own = !existed && call.talk.find(call.window, partner);
+  const bool hangs = is_own && !call.talk.terminate(call.window, partner);
   return hangs && code == 1 ? not_ended : code;
 }
 
@@ -158,6 +165,11 @@ int32_t stop_hot_link(Call call) {
 
 // ---- Servers
 
+// Whether a window has this conversation as the server of these names.
+bool is_of_server(const Conversation& c, uint32_t window, const Names& names) {
+  return c.window == window && c.as_server && c.names == names;
+}
+
 // ([window,] application, topic)
 Names served_names(Call& call) {
   OBDATA first = call.any();
@@ -172,9 +184,12 @@ Names served_names(Call& call) {
 int32_t start_server(Call call) {
   Conversations::Service service{served_names(call), {}};
   if (call.null || !call.has_window()) return call.result(no_window);
-  for (OBDATA item; call.more() && !(item = call.any()).is_null();)
+  while (call.more()) {
+    const OBDATA item = call.any();
+    if (item.is_null()) break;
     if (item.type == type_string) service.items.emplace_back(text_of(item));
-  call.null = false;
+  }
+  call.null = false;  // a null only ends the list of items
   const auto clashes = [&](const auto& other) {
     return other.first == call.window || other.second.names == service.names;
   };
@@ -191,9 +206,11 @@ int32_t stop_server(Call call) {
   if (!call.talk.services.erase(call.window)) return call.result(-1);
   withdraw(call.window);
   bool all_ended = true;
-  for (const Conversation& c : std::list(call.talk.all))
-    if (c.window == call.window && c.as_server && c.names == names && call.talk.find(c.window, c.partner, true))
-      all_ended &= call.talk.terminate(c.window, c.partner, true);
+  for (const Conversation& c : std::list(call.talk.all)) {
+    if (!is_of_server(c, call.window, names)) continue;
+    // While one partner was waited for, the next may have left.
+    if (call.talk.find(c.window, c.partner, true)) all_ended &= call.talk.terminate(c.window, c.partner, true);
+  }
   call.talk.count_listeners();
   return call.result(all_ended ? 1 : not_ended);
 }
@@ -217,7 +234,7 @@ int32_t set_data(Call call) {
   if (call.null || !call.has_window()) return call.result(no_window);
   bool told = false;
   for (const Conversation& c : call.talk.all)
-    if (c.window == call.window && c.as_server && c.names == names && c.has_link(packet.item))
+    if (is_of_server(c, call.window, names) && c.has_link(packet.item))
       told |= call.talk.post(c.window, c.partner, WM_DDE_DATA, packet);
   return call.result(told ? 1 : -1);
 }
@@ -235,18 +252,19 @@ int32_t tell(Call& call, const std::vector<std::u16string>& texts) {
 
 int32_t get_value(Call call, bool command) {
   const Conversations::Current* now = call.talk.current;
-  const bool fits =
-      now && (command ? now->kind == WM_DDE_EXECUTE : now->kind == WM_DDE_DATA || now->kind == WM_DDE_POKE);
+  if (!now) return tell(call, {});
+  const bool is_data = now->kind == WM_DDE_DATA || now->kind == WM_DDE_POKE;
+  const bool fits = command ? now->kind == WM_DDE_EXECUTE : is_data;
   return fits ? tell(call, {now->packet.value}) : tell(call, {});
 }
 
 int32_t get_origin(Call call, bool command) {
   const Conversations::Current* now = call.talk.current;
   if (!now || (now->kind == WM_DDE_EXECUTE) != command) return tell(call, {});
-  for (const Conversation& c : call.talk.all)
-    if (c.window == now->window && c.partner == now->partner && c.as_server == (now->kind != WM_DDE_DATA))
-      return tell(call, {c.names.application, c.names.topic, now->packet.item});
-  return tell(call, {});
+  const bool as_server = now->kind != WM_DDE_DATA;
+  const Conversation* const conversation = call.talk.find(now->window, now->partner, as_server);
+  if (!conversation) return tell(call, {});
+  return tell(call, {conversation->names.application, conversation->names.topic, now->packet.item});
 }
 
 int32_t get_data(Call call) { return get_value(call, false); }

@@ -72,7 +72,8 @@ void DropDownRecord::tell_if_modified() {
 
 // Keys that work the list are none of the window's. What is typed into the edit runs no events of keys.
 int32_t DropDownRecord::key(const Message& m) {
-  const bool system = m.message == WM_SYSKEYDOWN, edits = field().editable();
+  const bool system = m.message == WM_SYSKEYDOWN;
+  const bool edits = field().editable();
   const bool vertical = m.wparam == ui::key_up || m.wparam == ui::key_down;
   const bool closes = field().is_open() && (m.wparam == ui::key_enter || m.wparam == ui::key_escape);
   if (edits && !system && m.wparam == ui::key_enter) tell_if_modified();

@@ -46,7 +46,8 @@ std::optional<std::vector<std::u16string>> list_folder(Text spec, uint16_t kinds
   if (!path || failed || chdir(path->c_str()) != 0) return {};
 
   const std::string pattern = wild ? to_utf8(spec.substr(cut)) : "*";
-  std::vector<std::u16string> files, inner;
+  std::vector<std::u16string> files;
+  std::vector<std::u16string> inner;
   if (kinds & folders && fs::current_path(failed).has_relative_path()) inner.push_back(u"..");
   for (; entry != fs::directory_iterator(); entry.increment(failed)) {
     const std::string name = entry->path().filename();

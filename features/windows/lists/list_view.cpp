@@ -171,7 +171,8 @@ EventArguments item_and_label(CtlData& c, const ui::Notice& notice) {
 }
 
 EventArguments item_and_change(CtlData&, const ui::Notice& notice) {
-  const uint32_t now = notice.new_state, changed = notice.old_state ^ now;
+  const uint32_t now = notice.new_state;
+  const uint32_t changed = notice.old_state ^ now;
   return {node_index(notice.item),
           node_boolean(changed & ListView::has_focus),
           node_boolean(now & ListView::has_focus),

@@ -15,7 +15,9 @@ void NamedPictures::load(CtlData& c) {
 
 int32_t NamedPictures::add(CtlData& c, std::u16string_view name) {
   constexpr int32_t largest = 1024;
-  const uint16_t width = names_ + 1, height = names_ + 2, mask = names_ + 3;
+  const uint16_t width = names_ + 1;
+  const uint16_t height = names_ + 2;
+  const uint16_t mask = names_ + 3;
   if (list_.pictures.empty()) list_.size = {std::min(c.number(width), largest), std::min(c.number(height), largest)};
   list_.mask = c.number(mask);
   const int32_t number = FN_ResAddListPicture(c.runtime, list_, name, small_);

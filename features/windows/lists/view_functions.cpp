@@ -74,7 +74,8 @@ int32_t set_item(ObThis* s, ListView& view, int32_t index, int32_t column, OB_OB
   if (!object) return -1;
   ListView::Item item = FN_ListViewItemFromObject(s, object);
   if (!view.has(index) || column < 0) return -1;
-  const ui::Point place = item.place, before = view.place_of(index);
+  const ui::Point place = item.place;
+  const ui::Point before = view.place_of(index);
   const bool moves = ob_get_int_field(object, f::itemx) != int16_t(units_x(before.x)) ||
                      ob_get_int_field(object, f::itemy) != int16_t(units_y(before.y));
   const std::u16string text = std::exchange(item.label, view.item(index).label);

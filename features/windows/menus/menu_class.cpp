@@ -90,7 +90,8 @@ int32_t fnDisable(ObThis* s, uint32_t) { return set_enabled(s, false); }
 int32_t fnPopMenu(ObThis* s, uint32_t) {
   Arguments arguments(s);
   OB_OBJECT_BASE* const object = ot_get_curr_obinst_expr(s);
-  const int16_t x = arguments.integer(), y = arguments.integer();
+  const int16_t x = arguments.integer();
+  const int16_t y = arguments.integer();
   if (arguments.null) return arguments.answer(node_integer(-1));
   if (const ScriptArray* items = ob_get_array_field(object, f::item); !items || !items->count) {
     rt_error(s, err_null_object);

@@ -15,7 +15,8 @@ namespace f = ids::menu;
 Ref<MenuItemData> item_meant(const MenuRegistry& registry, const Message& m) {
   if (const auto* notice = m.attached<ui::MenuNotice>()) return std::dynamic_pointer_cast<MenuItemData>(notice->item);
   if (m.message == WM_INITMENUPOPUP) return registry.by_popup(m.wparam);
-  const auto id = uint16_t(m.wparam), flags = uint16_t(m.message == WM_MENUSELECT ? m.wparam >> 16 : 0);
+  const auto id = uint16_t(m.wparam);
+  const auto flags = uint16_t(m.message == WM_MENUSELECT ? m.wparam >> 16 : 0);
   if (flags & ui::MF_SYSMENU) return nullptr;
   if (!(flags & ui::MF_POPUP)) return registry.by_command(id);
   if (const Ref<MenuItemData> menu = registry.by_popup(uint32_t(m.lparam)))

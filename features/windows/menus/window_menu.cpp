@@ -13,7 +13,8 @@ namespace kx {
 namespace {
 
 namespace f = ids::window;
-constexpr uint16_t first_sheet_command = 200, most_listed = 200;
+constexpr uint16_t first_sheet_command = 200;
+constexpr uint16_t most_listed = 200;
 
 bool names_a_menu(const WindowRecord& w) { return w.text(f::menuname).find_first_not_of(u' ') != std::u16string::npos; }
 
@@ -28,8 +29,10 @@ Ref<MenuItemData> title_for_sheets(const MenuItemData& root, int32_t position) {
   for (const Ref<ui::MenuItem>& item : root.items)
     if (item->visible) titles.push_back(std::static_pointer_cast<MenuItemData>(item));
   if (position < -1) position = 0;
-  if (size_t(position) < titles.size() && titles[size_t(position)]->has_popup()) return titles[size_t(position)];
-  return titles.empty() ? nullptr : titles[titles.size() < 2 ? 0 : titles.size() - 2];
+  const size_t wanted = size_t(position);
+  if (wanted < titles.size() && titles[wanted]->has_popup()) return titles[wanted];
+  if (titles.empty()) return nullptr;
+  return titles.size() == 1 ? titles[0] : titles[titles.size() - 2];
 }
 
 void build_menu(WindowRecord& w, OB_OBJECT_BASE* menu) {
@@ -53,13 +56,15 @@ Ref<WindowRecord> front_sheet(WindowRecord& frame) {
 // The window whose menu the frame shows.
 Ref<WindowRecord> menu_source(WindowRecord& frame) {
   const Ref<WindowRecord> sheet = front_sheet(frame);
-  return sheet && sheet->menu ? sheet : frame.self();
+  if (sheet && sheet->menu) return sheet;
+  return frame.self();
 }
 
-// The one whose toolbars it shows. A sheet without a menu can have buttons of a host.
+// The window whose toolbars the frame shows. A sheet without a menu can have buttons of a host.
 Ref<WindowRecord> tool_source(WindowRecord& frame) {
   const Ref<WindowRecord> sheet = front_sheet(frame);
-  return sheet && (sheet->menu || FN_ToolBarHasButtons(*sheet)) ? sheet : frame.self();
+  if (sheet && (sheet->menu || FN_ToolBarHasButtons(*sheet))) return sheet;
+  return frame.self();
 }
 
 // The items stay those of their own menus. Of the file and the window menus there is one each.
@@ -68,13 +73,17 @@ Ref<ui::MenuItem> merged_menu(const MenuItemData* own, const Guest& guest) {
   auto bar = std::make_shared<ui::MenuItem>();
   for (int32_t group = mergefile; group < mergeexclude; ++group) {
     const bool of_window = group == mergefile || group == mergecontainer || group == mergewindow;
-    for (const Ref<ui::MenuItem>& title : own&& of_window ? own->items : std::vector<Ref<ui::MenuItem>>()) {
+    if (!of_window) {
+      for (const auto& [wanted, title] : guest.titles)
+        if (wanted == group) bar->items.push_back(title);
+      continue;
+    }
+    if (!own) continue;
+    for (const Ref<ui::MenuItem>& title : own->items) {
       if (static_cast<MenuItemData&>(*title).number(ids::menu::mergeoption) != group || !title->has_popup()) continue;
       bar->items.push_back(title);
       if (group != mergecontainer && title->visible) break;
     }
-    for (const auto& [wanted, title] : guest.titles)
-      if (wanted == group && !of_window) bar->items.push_back(title);
   }
   return bar;
 }
@@ -135,9 +144,12 @@ void FN_WindowChangeMenu(WindowRecord& w, OB_OBJECT_BASE* menu, std::optional<in
   ob_set_obinst_field(w.obj(), f::menuid, menu);
   build_menu(w, menu);
   w.window_list = title_for_sheets(*w.menu, window_list.value_or(-1));
-  for (const Ref<ui::MenuItem>& item : w.menu->items)
-    if (const auto title = std::static_pointer_cast<MenuItemData>(item); !window_list && title->obj() == list_object)
-      w.window_list = title;
+  if (!window_list) {
+    for (const Ref<ui::MenuItem>& item : w.menu->items) {
+      const auto title = std::static_pointer_cast<MenuItemData>(item);
+      if (title->obj() == list_object) w.window_list = title;
+    }
+  }
   FN_ToolBarBuildFromMenu(w);
   FN_MenuShowCurrent(w);
 }
@@ -170,9 +182,9 @@ void list_sheets(WindowRecord& frame, const MenuItemData& opening) {
   const Ref<MenuItemData> title = frame.kind == WindowKind::frame ? menu_source(frame)->window_list.lock() : nullptr;
   const Ref<MenuItemData> root = opening.parent.lock();
   if (!client || !root || !root->parent.expired()) return;
+  const auto lists_sheet = [](const Ref<ui::MenuItem>& item) { return !dynamic_cast<MenuItemData*>(item.get()); };
   for (const Ref<ui::MenuItem>& any : root->items)
-    if (any.get() == &opening)
-      std::erase_if(any->items, [](const Ref<ui::MenuItem>& item) { return !dynamic_cast<MenuItemData*>(item.get()); });
+    if (any.get() == &opening) std::erase_if(any->items, lists_sheet);
   if (title.get() != &opening) return;
 
   frame.listed_sheets.clear();

@@ -97,7 +97,8 @@ std::optional<ui::Rect> FN_ToolBarWorkSpace(WindowRecord& w) {
   if (!w.tools || w.tools->moves_client) return {};
   const ui::Insets docked = w.tools->docked();
   const ui::Rect client = w.widget->client();
-  const int32_t left = docked.left + (docked.left > 0), top = docked.top + (docked.top > 0);
+  const int32_t left = docked.left + (docked.left > 0);
+  const int32_t top = docked.top + (docked.top > 0);
   return ui::Rect{left, top, client.width - left - docked.right, client.height - top - docked.bottom};
 }
 

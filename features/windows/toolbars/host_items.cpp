@@ -17,6 +17,11 @@ using ui::ToolGroup, ui::ToolItem, ui::ToolSet;
 constexpr uint16_t end_of_commands = 10000;  // those of menu items follow
 constexpr ToolItem::Kind kinds[] = {ToolItem::button, ToolItem::drop_down, ToolItem::color};
 
+std::u16string host_text(const char* text) { return to_utf16(text ? text : ""); }
+
+// The other items of a toolbar are those of menus.
+bool is_of_host(const ToolItem& item, uint16_t command) { return item.path.empty() && item.command == command; }
+
 bool is_choice_of(const ToolItem& item, const Ref<ToolItem>& drop_down) { return item.offered_by.lock() == drop_down; }
 
 // The bars of a window, if it has any, and is the caller's to work with.
@@ -44,10 +49,12 @@ class Bars {
   // Buttons of one command are one to the host, in whichever bars they stand.
   std::vector<Found> all(uint16_t command) const {
     std::vector<Found> found;
-    for (const Ref<ToolGroup>& group : set_ ? set_->groups() : std::vector<Ref<ToolGroup>>())
+    if (!set_) return found;
+    for (const Ref<ToolGroup>& group : set_->groups()) {
+      if (group->owner != window_->widget->handle()) continue;
       for (const Ref<ToolItem>& item : group->items)
-        if (group->owner == window_->widget->handle() && item->path.empty() && item->command == command)
-          found.push_back({group, item});
+        if (is_of_host(*item, command)) found.push_back({group, item});
+    }
     return found;
   }
   Found find(uint16_t command) const {
@@ -56,25 +63,25 @@ class Bars {
   }
   static Ref<ToolItem> drop_down_in(const ToolGroup& group, uint16_t command) {
     const auto at = std::ranges::find_if(group.items, [&](const Ref<ToolItem>& item) {
-      return item->path.empty() && item->command == command && item->kind == ToolItem::drop_down;
+      return is_of_host(*item, command) && item->kind == ToolItem::drop_down;
     });
     return at == group.items.end() ? nullptr : *at;
   }
 
   // Null when the group has no such drop-down for it.
   Ref<ToolItem> make(const ToolGroup& group, const FNToolItem& wanted) const {
-    if (wanted.kind < FN_TOOL_BUTTON || wanted.kind > FN_TOOL_COLOR || wanted.command >= end_of_commands)
-      return nullptr;
+    if (wanted.kind < FN_TOOL_BUTTON || wanted.kind > FN_TOOL_COLOR) return nullptr;
+    if (wanted.command >= end_of_commands) return nullptr;
     const Ref<ToolItem> offering = wanted.choice_of ? drop_down_in(group, wanted.choice_of) : nullptr;
     if (wanted.choice_of && !offering) return nullptr;
     const auto item = std::make_shared<ToolItem>();
     item->kind = kinds[wanted.kind];
     item->command = wanted.command;
-    item->text = to_utf16(wanted.text ? wanted.text : "");
+    item->text = host_text(wanted.text);
     item->space = wanted.space;
     item->offered_by = offering;
     const ThreadBinding binding(window_->runtime);
-    item->picture = FN_ResCreateBitmap3D(window_->runtime, to_utf16(wanted.picture ? wanted.picture : ""));
+    item->picture = FN_ResCreateBitmap3D(window_->runtime, host_text(wanted.picture));
     if (!item->picture && item->kind != ToolItem::color) item->picture = missing_tool_picture(window_->runtime);
     item->chosen = [window = window_->widget->handle(), call = wanted.chosen,
                     context = wanted.context](const ToolItem& of) {
@@ -85,11 +92,12 @@ class Bars {
 
   // Null for a kind that there isn't.
   Ref<ToolItem> make(const FNToolControl& wanted) const {
-    if (wanted.kind < FN_TOOL_TEXT || wanted.kind > FN_TOOL_COMBO || wanted.command >= end_of_commands) return nullptr;
+    if (wanted.kind < FN_TOOL_TEXT || wanted.kind > FN_TOOL_COMBO) return nullptr;
+    if (wanted.command >= end_of_commands) return nullptr;
     const auto item = std::make_shared<ToolItem>();
     item->kind = ToolItem::control;
     item->command = wanted.command;
-    item->text = to_utf16(wanted.text ? wanted.text : "");
+    item->text = host_text(wanted.text);
     item->space = wanted.space;
     item->picture = missing_tool_picture(window_->runtime);
     item->widget = wanted.kind == FN_TOOL_TEXT ? make_edit(wanted) : make_list(wanted);
@@ -130,7 +138,7 @@ class Bars {
     list->set_editable(wanted.kind == FN_TOOL_COMBO);
     put_into_frame(*list, wanted, set_->metrics().button.height - 2);
     for (size_t i = 0; wanted.choices && i < wanted.choice_count; ++i)
-      list->list().insert(int32_t(i), to_utf16(wanted.choices[i] ? wanted.choices[i] : ""));
+      list->list().insert(int32_t(i), host_text(wanted.choices[i]));
     list->list_changed();
     list->on_code = [tell = teller(wanted, list)](ui::DropDown::Code code) {
       if (code == ui::DropDown::selection_changed || code == ui::DropDown::edit_changed) tell();
@@ -153,21 +161,25 @@ using namespace kx;
 
 int FN_ToolItemAddBitmap(uint32_t window, int bar, const FNToolItem* wanted) {
   const Bars bars(window);
-  const Ref<ToolGroup> group = bars && wanted ? bars.group(bar, true) : nullptr;
+  if (!bars) return 0;
+  const Ref<ToolGroup> group = wanted ? bars.group(bar, true) : nullptr;
   const Ref<ToolItem> item = group ? bars.make(*group, *wanted) : nullptr;
-  if (item) group->items.push_back(item);
-  if (const Ref<ToolItem> offering = item ? item->offered_by.lock() : nullptr; offering && !offering->current)
-    offering->current = item;
-  if (bars) bars.arrange();
+  if (item) {
+    group->items.push_back(item);
+    const Ref<ToolItem> offering = item->offered_by.lock();
+    if (offering && !offering->current) offering->current = item;
+  }
+  bars.arrange();  // in any case, since the bar may be new
   return item != nullptr;
 }
 
 int FN_ToolItemAddControl(uint32_t window, int bar, const FNToolControl* wanted) {
   const Bars bars(window);
-  const Ref<ToolGroup> group = bars && wanted ? bars.group(bar, true) : nullptr;
+  if (!bars) return 0;
+  const Ref<ToolGroup> group = wanted ? bars.group(bar, true) : nullptr;
   const Ref<ToolItem> item = group ? bars.make(*wanted) : nullptr;
   if (item) group->items.push_back(item);
-  if (bars) bars.arrange();
+  bars.arrange();
   return item != nullptr;
 }
 
@@ -175,7 +187,7 @@ int FN_ToolItemSetText(uint32_t window, uint16_t command, const char* text) {
   const Bars bars(window);
   bool found = false;
   for (const auto& [group, item] : bars.all(command)) {
-    if (item->widget) item->widget->set_text(to_utf16(text ? text : ""));
+    if (item->widget) item->widget->set_text(host_text(text));
     found |= item->widget != nullptr;
   }
   return found;
@@ -223,7 +235,11 @@ int FN_ToolItemGetState(uint32_t window, uint16_t command) {
   const Bars::Found found = Bars(window).find(command);
   if (!found) return -1;
   const ToolItem& item = *found.item;
-  return (item.down ? FN_TOOL_DOWN : 0) | (item.enabled ? 0 : FN_TOOL_DISABLED) | (item.checked ? FN_TOOL_CHECKED : 0);
+  int state = 0;
+  if (item.down) state |= FN_TOOL_DOWN;
+  if (!item.enabled) state |= FN_TOOL_DISABLED;
+  if (item.checked) state |= FN_TOOL_CHECKED;
+  return state;
 }
 
 int FN_ToolItemSetState(uint32_t window, uint16_t command, int state) {

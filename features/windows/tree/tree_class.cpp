@@ -191,7 +191,8 @@ bool TreeRecord::remove(Item item) {
 }
 
 int32_t TreeRecord::add_picture(PictureList& list, std::u16string_view name) {
-  const uint16_t width = &list == &pictures ? f::picturewidth : f::statepicturewidth, height = width + 1;
+  const uint16_t width = &list == &pictures ? f::picturewidth : f::statepicturewidth;
+  const uint16_t height = width + 1;
   const bool first = list.pictures.empty();
   constexpr int32_t largest = 1024;
   if (first) list.size = {std::min(number(width), largest), std::min(number(height), largest)};

@@ -12,10 +12,14 @@ class TreeRecord final : public CtlData {
   using Item = ui::TreeView::Item;
   enum class Sort : uint16_t { unsorted, ascending, descending, by_script };
   struct LevelPictures {
-    int16_t picture = 0, selected_picture = 0, state_picture = 0, overlay = 0;
+    int16_t picture = 0;
+    int16_t selected_picture = 0;
+    int16_t state_picture = 0;
+    int16_t overlay = 0;
   };
 
-  PictureList pictures, state_pictures;
+  PictureList pictures;
+  PictureList state_pictures;
   std::vector<LevelPictures> levels;  // for new items that have none of their own
 
   ui::TreeView& tree() const { return as<ui::TreeView>(); }
