@@ -8,7 +8,6 @@
 #include <bit>
 #include <filesystem>
 #include <map>
-#include <ranges>
 
 #include "platform/com/compound/compound.h"
 #include "platform/com/processes.h"
@@ -50,7 +49,8 @@ Processes* processes() {
 
 // What was offered last is found first.
 IUnknown* find_offered(Offer kind, const CLSID& id) {
-  for (const auto& [cookie, object] : std::views::reverse(offered)) {
+  for (auto one = offered.rbegin(); one != offered.rend(); ++one) {
+    const auto& object = one->second;
     if (object.kind == kind && object.id == id) return object.object;
   }
   return nullptr;

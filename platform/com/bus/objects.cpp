@@ -1,7 +1,6 @@
 // Objects across processes: the numbers under which ours are lent, proxies for those of others, and offers by class.
 // Each loan is to one peer and has a number of its own; it ends with `Release`, or with the peer's connection.
 #include <map>
-#include <ranges>
 
 #include "platform/com/bus/exchange.h"
 #include "platform/com/processes.h"
@@ -147,9 +146,9 @@ class Proxy final : public Object<UntypedDispatch> {
     Answer answer = ask(peer, method, [&] {
       Wires values{wire_of(number)};
       values.insert(values.end(), first.begin(), first.end());
-      for (const VARIANT& argument : std::views::reverse(reversed)) {
-        Wire& sent = values.emplace_back(pack(argument, peer));
-        sent.type |= argument.vt & VT_BYREF;
+      for (auto argument = reversed.rbegin(); argument != reversed.rend(); ++argument) {
+        Wire& sent = values.emplace_back(pack(*argument, peer));
+        sent.type |= argument->vt & VT_BYREF;
       }
       return values;
     });
