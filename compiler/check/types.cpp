@@ -1,6 +1,8 @@
 // Promotion of numbers.
 #include "compiler/check/types.h"
 
+#include <algorithm>
+
 namespace kx::compiler {
 
 namespace {

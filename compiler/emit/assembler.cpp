@@ -1,5 +1,7 @@
 #include "compiler/emit/assembler.h"
 
+#include <algorithm>
+
 #include "runtime/classes/declare.h"
 
 namespace kx::compiler {

@@ -1,5 +1,6 @@
 #include "compiler/generate/writer.h"
 
+#include <algorithm>
 #include <cstdio>
 
 #include "runtime/classes/classes.h"

@@ -1,4 +1,6 @@
 // Cuts a source text into its pieces: types, variables, prototypes and scripts.
+#include <algorithm>
+
 #include "compiler/compiler.h"
 #include "compiler/parse/scanner.h"
 

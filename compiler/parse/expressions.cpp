@@ -1,4 +1,6 @@
 // Reading expressions. From loose to tight: or, and, not, comparisons, + -, * /, unary minus, ^.
+#include <algorithm>
+
 #include "compiler/parse/parser.h"
 
 namespace kx::compiler {

@@ -1,6 +1,7 @@
 // Reading words one after another, with messages about what was expected.
 #include "compiler/parse/parser.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace kx::compiler {

@@ -1,6 +1,8 @@
 // Reads words, numbers, texts and signs.
 #include "compiler/parse/scanner.h"
 
+#include <algorithm>
+
 #include "platform/text/characters.h"
 #include "platform/text/text.h"
 

@@ -1,5 +1,7 @@
 // Reading embedded SQL. The compiler looks for host variables, `into`, `using` and `where current of`; the rest goes to
 // the database as it stands.
+#include <algorithm>
+
 #include "compiler/parse/parser.h"
 
 #include "platform/text/characters.h"

@@ -1,5 +1,6 @@
 #include "features/inspect/binding.h"
 
+#include <algorithm>
 #include <unordered_map>
 
 #include "runtime/h/feature.h"

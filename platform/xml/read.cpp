@@ -1,4 +1,5 @@
 // Reads a document from its beginning to its end, without a tree.
+#include <algorithm>
 #include <exception>
 #include <memory>
 #include <mutex>

@@ -1,5 +1,7 @@
 // Calls between the sessions of one process. The caller fills the channel, the serving session reads the very same
 // object and writes the answer into it; the queues between them see to it that only one works on it at a time.
+#include <algorithm>
+
 #include "platform/text/errors.h"
 #include "runtime/distrib/parcel.h"
 #include "runtime/objmgr/objects/objects.h"

@@ -1,5 +1,7 @@
 // What the session of an object does with the request of a proxy. Errors never reach its own error handling: they go to
 // the caller, and those of posts to standard error or the host's log.
+#include <algorithm>
+
 #include "runtime/distrib/parcel.h"
 #include "runtime/engine/engine.h"
 #include "runtime/objmgr/sessions/errors.h"

@@ -1,5 +1,6 @@
 #include "runtime/engine/calculate.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "platform/number/wide.h"

@@ -1,6 +1,8 @@
 // Statements that run once: SELECT ... INTO, INSERT, UPDATE, DELETE, and those for blobs.
 #include "runtime/sql/statements.h"
 
+#include <algorithm>
+
 #include "platform/db/driver.h"
 #include "platform/text/errors.h"
 #include "runtime/values/values.h"

@@ -1,4 +1,5 @@
 // Built-in functions that turn texts into bytes and back, and edit blobs; and those that put numbers together.
+#include <algorithm>
 #include <cstring>
 
 #include "runtime/sysfuncs/arguments.h"

@@ -1,4 +1,5 @@
 // Built-in functions that read and change settings: INI files and the registry.
+#include <algorithm>
 #include <cstring>
 
 #include "platform/settings/settings.h"

@@ -1,4 +1,6 @@
 // Arrays for variables of another shape or item type, and arrays that become structures.
+#include <algorithm>
+
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/values/internal.h"
 

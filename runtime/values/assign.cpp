@@ -1,4 +1,5 @@
 // Assignment: storing a value in a variable, field or array item.
+#include <algorithm>
 #include <cstring>
 
 #include "runtime/objmgr/objects/objects.h"

@@ -1,4 +1,6 @@
 // Comparison of values of one type, and of whole arrays and structures.
+#include <algorithm>
+
 #include "runtime/values/internal.h"
 
 namespace kx {

@@ -1,5 +1,6 @@
 // The contract between scripts and built-in functions: reading arguments and setting the result. And the functions of
 // this folder that scripts call.
+#include <algorithm>
 #include <random>
 
 #include "runtime/values/internal.h"

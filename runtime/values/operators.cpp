@@ -1,4 +1,5 @@
 // The operators on type any: the operands' own types decide what is computed.
+#include <algorithm>
 #include <cfloat>
 #include <cmath>
 

@@ -1,4 +1,5 @@
 // Payloads of values: making, copying and releasing them.
+#include <algorithm>
 #include <cstring>
 
 #include "runtime/objmgr/groups/loader.h"

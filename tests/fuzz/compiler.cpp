@@ -1,5 +1,6 @@
 // Any text as a bundle of sources, compiled into a library. Either somebody is told what is wrong, or the interpreter
 // takes every script of the result.
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
 #include <random>

@@ -1,6 +1,7 @@
 // Sessions that run machine code: modules, their tables, the frame of their routines, and the built-in classes.
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <fstream>
 
 #include "hosts/application/application.h"

@@ -3,6 +3,7 @@
 
 #include "platform/memory/memory.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cstring>
 #include <random>

@@ -1,4 +1,6 @@
 // Objects in places: who holds them, when they end, and what the collector finds.
+#include <algorithm>
+
 #include <gtest/gtest.h>
 
 #include "runtime/classes/classes.h"

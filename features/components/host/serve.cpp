@@ -2,6 +2,7 @@
 #include <arpa/inet.h>
 #include <signal.h>
 
+#include <algorithm>
 #include <stdexcept>
 
 #include "features/components/host/server.h"

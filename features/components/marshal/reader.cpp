@@ -1,4 +1,6 @@
 // Values that have arrived. Whatever the other side claims, memory is only taken for bytes that are there.
+#include <algorithm>
+
 #include "features/components/marshal/items.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/typedef/ids/resultsets.h"

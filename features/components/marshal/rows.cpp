@@ -16,6 +16,7 @@
 //   };
 //   struct Column { octet flags; long size, places; string name, label; Values values; Octets nulls; };
 //   struct ResultSet { unsigned long rows; sequence<Column> columns; };
+#include <algorithm>
 #include <array>
 #include <limits>
 

@@ -1,4 +1,6 @@
 // Values on their way out.
+#include <algorithm>
+
 #include "features/components/marshal/items.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/typedef/ids/resultsets.h"

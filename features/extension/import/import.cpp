@@ -2,6 +2,7 @@
 // routines have no code, but name the module.
 #include <glob.h>
 
+#include <algorithm>
 #include <filesystem>
 
 #include "features/extension/import/description.h"

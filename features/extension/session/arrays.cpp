@@ -1,4 +1,6 @@
 // Making arrays, and finding their items.
+#include <algorithm>
+
 #include "features/extension/session/operations.h"
 #include "runtime/objmgr/groups/loader.h"
 

@@ -2,6 +2,7 @@
 #include "features/extension/session/context.h"
 
 #include <cxxabi.h>
+#include <algorithm>
 #include <cstring>
 
 #include "features/extension/modules/module.h"

@@ -1,4 +1,5 @@
 // Dates and times by their parts, and as text.
+#include <algorithm>
 #include <cmath>
 
 #include "features/extension/session/operations.h"

@@ -1,4 +1,6 @@
 // The table behind handles, and the way from a handle to what it stands for.
+#include <algorithm>
+
 #include "features/extension/session/context.h"
 #include "runtime/h/extensions.h"
 #include "runtime/objmgr/groups/loader.h"

@@ -1,4 +1,6 @@
 // From names to groups, classes, methods and enumerated values.
+#include <algorithm>
+
 #include "features/extension/session/operations.h"
 #include "runtime/events/events.h"
 #include "runtime/objmgr/groups/entries.h"

@@ -1,4 +1,6 @@
 // Reading and writing places, and the value objects that do it for extensions.
+#include <algorithm>
+
 #include "features/extension/session/operations.h"
 #include "runtime/engine/engine.h"
 #include "runtime/objmgr/objects/objects.h"

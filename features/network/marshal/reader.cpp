@@ -1,4 +1,6 @@
 // Values out of messages.
+#include <algorithm>
+
 #include "features/network/marshal/tags.h"
 #include "features/network/marshal/values.h"
 #include "features/network/session/messages.h"

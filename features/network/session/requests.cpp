@@ -1,6 +1,8 @@
 // What happens on the session's thread.
 #include "features/network/session/requests.h"
 
+#include <algorithm>
+
 #include <malloc.h>
 
 #include "features/network/marshal/serving.h"

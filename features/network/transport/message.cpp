@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cstring>
 
 #include "features/network/transport/message.h"

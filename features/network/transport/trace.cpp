@@ -1,5 +1,7 @@
 #include "features/network/transport/trace.h"
 
+#include <algorithm>
+
 #include <fcntl.h>
 #include <unistd.h>
 

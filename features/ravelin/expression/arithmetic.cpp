@@ -1,5 +1,6 @@
 // Calculating with numbers of one type, and comparing. Where a script would raise an error or drop high bits, the
 // result is null.
+#include <algorithm>
 #include <cfloat>
 #include <cmath>
 

@@ -1,4 +1,6 @@
 // Values and results of server databases.
+#include <algorithm>
+
 #include "platform/db/odbc/odbc.h"
 #include "platform/text/text.h"
 

@@ -1,5 +1,6 @@
 #include "platform/db/sqlite/rules.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "platform/text/text.h"

@@ -1,4 +1,5 @@
 // Results of the embedded database: rows, scrolling, and rows kept from changes.
+#include <algorithm>
 #include <cstring>
 
 #include "platform/db/sqlite/sqlite.h"

@@ -1,4 +1,5 @@
 // Code, constants and values in dumps.
+#include <algorithm>
 #include <cstring>
 #include <map>
 

@@ -1,4 +1,6 @@
 // Errors, stops and try statements: where a script goes on, and what ends on the way there.
+#include <algorithm>
+
 #include "runtime/classes/classes.h"
 #include "runtime/engine/calls/from_scripts.h"
 #include "runtime/engine/engine.h"

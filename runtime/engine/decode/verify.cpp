@@ -1,6 +1,8 @@
 // The verifier follows every path through the code once, with the kinds of the slots instead of their values.
 #include "runtime/engine/decode/verify.h"
 
+#include <algorithm>
+
 namespace kx {
 namespace {
 

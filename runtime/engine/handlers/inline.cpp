@@ -1,4 +1,5 @@
 // Built-in functions that are instructions of their own.
+#include <algorithm>
 #include <cmath>
 #include <cstdlib>
 

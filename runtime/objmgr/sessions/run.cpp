@@ -1,6 +1,7 @@
 // Runtimes for hosts, from creating one over finding its application object to the exit value.
 #include "runtime/objmgr/sessions/run.h"
 
+#include <algorithm>
 #include <mutex>
 
 #include "platform/file/program.h"

@@ -1,4 +1,6 @@
 // Built-in functions that let a person choose files and folders; and conversions between pixels and units.
+#include <algorithm>
+
 #include "runtime/events/file_dialogs.h"
 
 #include "platform/file/shared_file.h"
