@@ -65,9 +65,8 @@ class Library {
 
   // Changes; they are seen by this object at once and by everybody else after commit().
   void write(std::u16string_view name, std::span<const std::byte> data, std::u16string_view comment = {},
-             int64_t time = 0);           // time 0: now
-  bool remove(std::u16string_view name);  // false when there is no such entry
-  void set_comment(std::u16string_view comment);
+             int64_t time = 0);                                           // time 0: now
+  bool remove(std::u16string_view name);                                  // false when there is no such entry
   void copy(const Library& from, std::span<const std::u16string> names);  // with comments and times
   void commit();  // all changes or none; then the library is closed and others may write
 

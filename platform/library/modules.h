@@ -37,9 +37,6 @@ void keep_loaded(const std::shared_ptr<Module>&);
 // it can't be loaded; dlerror tells why.
 void* load_own_library(const std::string& file);
 
-// Another folder to look for libraries in, after the program's own and before the system's.
-void add_module_folder(const std::string& folder);
-
 // Functions of the host come before those of a library with the same name. A null address hides a function.
 void provide_function(std::u16string_view library, const std::string& function, void* address);
 // A hidden library can't be loaded, whether it is there or not.

@@ -53,7 +53,6 @@ class Registry {
   std::optional<std::vector<std::u16string>> keys(std::u16string_view key);
   std::optional<std::vector<std::u16string>> values(std::u16string_view key);
 
-  bool create_key(std::u16string_view key);                                                 // with every key above it
   bool set(std::u16string_view key, std::u16string_view name, const RegistryValue& value);  // creates the key
   bool remove_value(std::u16string_view key, std::u16string_view name);
   bool remove_key(std::u16string_view key);  // not a root, nor a key with keys below it
