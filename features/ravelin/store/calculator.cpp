@@ -206,6 +206,8 @@ Value Calculator::logic(const Expression& e) {
   const Value second = run(e.operands[1]);
   const bool one_known = !is_null(first) || !is_null(second);
   if (e.op == Op::either && one_known) return truth(is_true(first) || is_true(second));
+  if (is_null(first) || is_null(second)) return {};
+  return truth(is_true(first) && is_true(second));
 }
 
 Value Calculator::call(const Expression& e) {
