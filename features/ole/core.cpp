@@ -15,7 +15,8 @@ ThreadCounts& thread_counts() {
 bool guarded(ObThis* s, const std::function<void()>& work) {
   const ThreadBinding back(s);  // a fault may jump out of another session
   void (*const run)(const std::function<void()>*) = [](const std::function<void()>* given) { (*given)(); };
-  ForeignValue argument{&ffi_type_pointer}, result;
+  ForeignValue argument{&ffi_type_pointer};
+  ForeignValue result;
   argument.pointer = const_cast<std::function<void()>*>(&work);
   try {
     return run_foreign(s, reinterpret_cast<void*>(run), {&argument, 1}, result);

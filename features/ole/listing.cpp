@@ -7,8 +7,14 @@ namespace kx::ole {
 namespace {
 
 using Each = std::function<void(const std::u16string&)>;
-constexpr int text_of_variant_type = 9000, long_text = 9003, string_text = 9008, unknown_text = 9013, int_text = 9022,
-              uint_text = 9023, object_text = 9032, any_text = 9033;
+constexpr int text_of_variant_type = 9000;
+constexpr int long_text = 9003;
+constexpr int string_text = 9008;
+constexpr int unknown_text = 9013;
+constexpr int int_text = 9022;
+constexpr int uint_text = 9023;
+constexpr int object_text = 9032;
+constexpr int any_text = 9033;
 
 // An alias stands only for a type before it, so this ends.
 const TYPEATTR* named_type(const TLIBATTR& library, TYPEDESC& type) {
@@ -35,7 +41,8 @@ int text_of_type(int type, const TYPEATTR* named) {
 
 std::u16string KXOLE_TypeDescAsString(const TLIBATTR& library, TYPEDESC type) {
   const TYPEATTR* named = named_type(library, type);
-  bool reference = type.vt & VT_BYREF, array = type.vt == VT_SAFEARRAY || type.vt == VT_CARRAY;
+  bool reference = type.vt & VT_BYREF;
+  bool array = type.vt == VT_SAFEARRAY || type.vt == VT_CARRAY;
   if (type.vt == VT_PTR && (type.inner == VT_UI1 || type.inner == VT_I1))
     return std::u16string(message_text(string_text));
   if (type.vt == VT_PTR && type.inner == VT_VOID) return std::u16string(message_text(long_text));
@@ -96,7 +103,9 @@ std::u16string KXROI_ConvertIfKeyWord(const std::u16string& name) {
                                                   u"datachange"};
   const CompilerEntries* const compiler = ob_load_compiler();
   const bool clashes = std::ranges::any_of(taken, [&](std::u16string_view one) { return same_name(one, name); });
-  return (clashes || (compiler && compiler->is_word_reserved(name)) ? std::u16string(message_text(8042)) : u"") + name;
+  const bool reserved = compiler && compiler->is_word_reserved(name);
+  if (!clashes && !reserved) return name;
+  return std::u16string(message_text(8042)) + name;
 }
 
 std::u16string_view script_type(const TLIBATTR& library, TYPEDESC type) {
@@ -143,16 +152,16 @@ void KXOLE_EnumTypeInfoText(const TLIBATTR& library, const TYPEATTR& type, int32
     }
     const bool function = f.invkind == INVOKE_FUNC;
     const bool subscripts = f.cParams > (f.invkind != INVOKE_PROPERTYGET);
-    const bool wanted = kind == KXOLE_PROPERTIES ? f.invkind == INVOKE_PROPERTYGET && !subscripts
-                                                 : function || (kind == KXOLE_FUNCTIONS && subscripts);
+    bool wanted = function || (kind == KXOLE_FUNCTIONS && subscripts);
+    if (kind == KXOLE_PROPERTIES) wanted = f.invkind == INVOKE_PROPERTYGET && !subscripts;
     if (wanted && !(f.wFuncFlags & FUNCFLAG_FHIDDEN)) each(function_line(library, f, kind != KXOLE_PROPERTIES));
   }
   for (VARDESC v : std::span(type.rgVars, kind == KXOLE_PROPERTIES ? type.cVars : 0)) {
     if (v.wVarFlags & VARFLAG_FHIDDEN || *v.name == u'_') continue;
     each(KXOLE_TypeDescAsString(library, v.tdesc) + u" " + v.name);
     const TYPEATTR* const values = named_type(library, v.tdesc);
-    for (uint32_t i = 0; values && values->typekind == TKIND_ENUM && i < values->cVars; ++i)
-      each(format_text(u"enum %i -- %s", i, values->rgVars[i].name));
+    if (!values || values->typekind != TKIND_ENUM) continue;
+    for (uint32_t i = 0; i < values->cVars; ++i) each(format_text(u"enum %i -- %s", i, values->rgVars[i].name));
   }
 }
 
@@ -160,9 +169,10 @@ void KXOLE_EnumTypeInfoText(const TLIBATTR& library, const TYPEATTR& type, int32
 bool ask_for_description(const CLSID& id, Ref<ITypeLib>& library, Ref<ITypeInfo>& type) {
   com::run_component([&] {
     Ref<IProvideClassInfo> control;
-    if (SUCCEEDED(CoCreateInstance(&id, CLSCTX_INPROC_SERVER, &IProvideClassInfo::iid, control.out_any())) && control &&
-        SUCCEEDED(control->GetClassInfo(type.out())) && type)
-      type->GetContainingTypeLib(library.out());
+    const HRESULT made = CoCreateInstance(&id, CLSCTX_INPROC_SERVER, &IProvideClassInfo::iid, control.out_any());
+    if (FAILED(made) || !control) return;
+    if (FAILED(control->GetClassInfo(type.out())) || !type) return;
+    type->GetContainingTypeLib(library.out());
   });
   return library && library->GetLibAttr();
 }
@@ -172,7 +182,9 @@ bool ask_for_description(const CLSID& id, Ref<ITypeLib>& library, Ref<ITypeInfo>
 
 int32_t KXOLE_EnumTypeInfoOfCLSID(const CLSID* id, int32_t kind, void (*each)(const OLECHAR*, void*), void* context) {
   using namespace kx;
-  constexpr int32_t none_registered = -4150, not_loaded = -4151, class_not_described = -4152;
+  constexpr int32_t none_registered = -4150;
+  constexpr int32_t not_loaded = -4151;
+  constexpr int32_t class_not_described = -4152;
   com::Ref<ITypeLib> library;
   com::Ref<ITypeInfo> type;
   if (!id || !each || kind < KXOLE_FUNCTIONS || kind > KXOLE_EVENT_DECLARATIONS) return -1;

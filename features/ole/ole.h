@@ -14,12 +14,16 @@ using com::Ref;
 using com::Variant;
 
 // The classes by which other programs reach an application's windows.
-inline constexpr CLSID CLSID_RuntimeWindows = KX_GUID(0x130), CLSID_RuntimeGrid = KX_GUID(0x131),
-                       CLSID_RuntimeRichText = KX_GUID(0x132);
+inline constexpr CLSID CLSID_RuntimeWindows = KX_GUID(0x130);
+inline constexpr CLSID CLSID_RuntimeGrid = KX_GUID(0x131);
+inline constexpr CLSID CLSID_RuntimeRichText = KX_GUID(0x132);
 
 // What keeps a thread's use of the library alive.
 struct ThreadCounts {
-  int32_t uses = 0, locks = 0, sessions = 0, connections = 0;
+  int32_t uses = 0;
+  int32_t locks = 0;
+  int32_t sessions = 0;
+  int32_t connections = 0;
 };
 ThreadCounts& thread_counts();
 

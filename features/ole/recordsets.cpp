@@ -25,13 +25,16 @@ uint16_t script_type(int32_t field) {
   return 0;
 }
 int32_t field_type(uint16_t script) {
+  const bool becomes_double = script == type_real || script == type_decimal;
+  const uint16_t wanted = becomes_double ? uint16_t(type_double) : script;
   for (const auto& [number, type] : field_types)
-    if (type == (script == type_real || script == type_decimal ? uint16_t(type_double) : script)) return number;
+    if (type == wanted) return number;
   return 0;
 }
 DateKind date_kind(uint16_t type) {
   if (type == type_date) return DateKind::date;
-  return type == type_time ? DateKind::time : DateKind::datetime;
+  if (type == type_time) return DateKind::time;
+  return DateKind::datetime;
 }
 
 // A recordset may be anybody's code.
@@ -45,7 +48,8 @@ HRESULT call_member(IDispatch* object, const OLECHAR* name, uint16_t way, std::s
 // Nothing after a failure, also of an earlier step: so steps can be chained.
 template <class... Values>
 std::optional<Variant> ask(const std::optional<Variant>& object, const OLECHAR* name, Values&&... values) {
-  Variant arguments[] = {Variant(std::forward<Values>(values))..., Variant()}, result;
+  Variant arguments[] = {Variant(std::forward<Values>(values))..., Variant()};
+  Variant result;
   if (!object || object->vt != VT_DISPATCH) return {};
   const uint16_t way = DISPATCH_METHOD | DISPATCH_PROPERTYGET;
   if (FAILED(call_member(object->pdispVal, name, way, {arguments, sizeof...(values)}, result))) return {};
@@ -73,8 +77,11 @@ std::optional<ResultCell> cell_of(const VARIANT& v, uint16_t type) {
   if (!value) return {};
   if (wanted == VT_R8) return value->dblVal;
   if (type == type_string) return std::u16string(com::text_of(value->bstrVal));
-  if (Decimal number; type == type_decimal)
-    return dec_from_string(number, com::text_of(value->bstrVal)) ? std::optional<ResultCell>(number) : std::nullopt;
+  if (type == type_decimal) {
+    Decimal number;
+    if (!dec_from_string(number, com::text_of(value->bstrVal))) return {};
+    return number;
+  }
   if (wanted == VT_DATE) return com::from_ole_date(value->date);
   const auto* const bytes = static_cast<const uint8_t*>(value->parray ? value->parray->pvData : nullptr);
   return std::vector(bytes, bytes + (bytes ? value->parray->cElements : 0));
@@ -100,7 +107,8 @@ class KXADORESULTSET final : public IKX_NativeResultSet {
   uint32_t GetColumnCount() override { return uint32_t(std::max(0, whole(ask(ask(recordset, u"Fields"), u"Count")))); }
 
   std::optional<ResultColumn> GetColumnMetaData(uint32_t column) override {
-    const std::optional<Variant> one = field(column), name = ask(one, u"Name");
+    const std::optional<Variant> one = field(column);
+    const std::optional<Variant> name = ask(one, u"Name");
     if (!name || name->vt != VT_BSTR) return {};
     const uint16_t type = script_type(whole(ask(one, u"Type")));
     // The size of a decimal field is that of its storage, and tells nothing of its places.
@@ -110,9 +118,12 @@ class KXADORESULTSET final : public IKX_NativeResultSet {
 
   std::optional<ResultCell> GetItem(uint32_t row, uint32_t column) override {
     constexpr int32_t from_first = 1;
-    if (row < 1 || row > GetRowCount() || !ask(recordset, u"Move", int32_t(row - 1), from_first)) return {};
-    const std::optional<Variant> one = field(column), value = ask(one, u"Value");
-    return value ? cell_of(*value, script_type(whole(ask(one, u"Type")))) : std::nullopt;
+    if (row < 1 || row > GetRowCount()) return {};
+    if (!ask(recordset, u"Move", int32_t(row - 1), from_first)) return {};
+    const std::optional<Variant> one = field(column);
+    const std::optional<Variant> value = ask(one, u"Value");
+    if (!value) return {};
+    return cell_of(*value, script_type(whole(ask(one, u"Type"))));
   }
 
   std::optional<Variant> field(uint32_t column) const {
@@ -132,32 +143,36 @@ std::optional<Variant> new_recordset(std::span<const ResultColumn> columns) {
     described.push_back(com::list_of(parts));
   }
   CLSID id;
+  if (FAILED(CLSIDFromProgID(u"RDS.DataSpace", &id))) return {};
   Ref<IDispatch> space;
-  if (FAILED(CLSIDFromProgID(u"RDS.DataSpace", &id)) ||
-      FAILED(CoCreateInstance(&id, CLSCTX_INPROC_SERVER, &IID_IDispatch, space.out_any())))
-    return {};
+  if (FAILED(CoCreateInstance(&id, CLSCTX_INPROC_SERVER, &IID_IDispatch, space.out_any()))) return {};
   const auto factory = ask(Variant(space), u"CreateObject", Variant(u"RDSServer.DataFactory"), Variant(u""));
   return ask(factory, u"CreateRecordSet", com::list_of(described));
 }
 
 // Null when the rows can't be read or written.
 std::shared_ptr<KXADORESULTSET> FromResultSet(const std::shared_ptr<IKX_NativeResultSet>& source) {
+  if (!source) return nullptr;
   std::vector<ResultColumn> columns;
-  for (uint32_t c = 1, count = source ? source->GetColumnCount() : 0; c <= count; ++c) {
+  const uint32_t column_count = source->GetColumnCount();
+  for (uint32_t c = 1; c <= column_count; ++c) {
     const std::optional<ResultColumn> column = source->GetColumnMetaData(c);
     if (!column || !field_type(column->type)) return nullptr;
     columns.push_back(*column);
   }
-  const std::optional<Variant> made = columns.empty() ? std::nullopt : new_recordset(columns);
+  if (columns.empty()) return nullptr;
+  const std::optional<Variant> made = new_recordset(columns);
   if (!made || made->vt != VT_DISPATCH) return nullptr;
   const auto target = std::make_shared<KXADORESULTSET>(made->pdispVal);
-  for (uint32_t row = 1, count = source->GetRowCount(); row <= count; ++row) {
+  const uint32_t row_count = source->GetRowCount();
+  for (uint32_t row = 1; row <= row_count; ++row) {
     if (!ask(made, u"AddNew")) return nullptr;
     for (uint32_t c = 1; c <= columns.size(); ++c) {
       const std::optional<ResultCell> cell = source->GetItem(row, c);
       const std::optional<Variant> field = target->field(c);
       if (!cell || !field || field->vt != VT_DISPATCH) return nullptr;
-      Variant value = variant_of(*cell, columns[c - 1].type), unused;
+      Variant value = variant_of(*cell, columns[c - 1].type);
+      Variant unused;
       if (FAILED(call_member(field->pdispVal, u"Value", DISPATCH_PROPERTYPUT, {&value, 1}, unused))) return nullptr;
     }
   }
@@ -201,5 +216,6 @@ KXOleObject* KXADO_CreateResultSetFromDISPATCH(KXOleSession* s, IDispatch* recor
 HRESULT KXADO_ResultSetToDispatch(KXOleSession* s, KXOleObject* object, IDispatch** out) {
   if (!kx::ole::is_usable(s, object) || !out) return E_POINTER;
   const auto rows = kx::FromResultSet(kx::result_set_of(s, object));
-  return (*out = rows ? kx::com::Ref(rows->recordset->pdispVal).take() : nullptr) ? S_OK : E_FAIL;
+  *out = rows ? kx::com::Ref(rows->recordset->pdispVal).take() : nullptr;
+  return *out ? S_OK : E_FAIL;
 }

@@ -25,21 +25,25 @@ std::optional<Variant> variant_of(ObThis*, const OBDATA&, bool wrap, int depth);
 std::optional<Variant> object_variant(ObThis* s, OB_OBJECT_BASE* object, bool wrap) {
   if (!object) return Variant::of_type(VT_DISPATCH);
   if (const std::shared_ptr<Dispatcher> dispatcher = dispatcher_of(s, object)) return Variant(dispatcher->object());
-  if (Ref<IDispatch> rows; is_a(s, object, ids::type::resultset)) {
+  if (is_a(s, object, ids::type::resultset)) {
+    Ref<IDispatch> rows;
     if (FAILED(KXADO_ResultSetToDispatch(s, object, rows.out()))) return {};
     return Variant(rows);
   }
-  Session* const session = wrap && !object->isNonLocal() ? session_of(s) : nullptr;
-  return session ? Variant(session->WrapobInst(object)) : Variant::of_type(VT_NULL);
+  if (wrap && !object->isNonLocal())
+    if (Session* const session = session_of(s)) return Variant(session->WrapobInst(object));
+  return Variant::of_type(VT_NULL);
 }
 
+// An array of any becomes one of objects if there is nothing else in it.
 VARTYPE element_type(ObThis* s, const ScriptArray& array) {
   if (array.empty.is_class()) return array.empty.is_enumerated() ? VT_I2 : VT_DISPATCH;
   if (array.item_type() == type_blob) return VT_VARIANT;  // each is an array itself
   if (array.item_type() != type_any) return KXOLE_TypeToVarType(array.item_type());
+  if (!array.count) return VT_VARIANT;
   for (uint32_t i = 0; i < array.count; ++i)
     if (!array.at(i)->is_object() || !is_a(s, array.at(i)->object, ids::type::oleobject)) return VT_VARIANT;
-  return array.count ? VT_DISPATCH : VT_VARIANT;
+  return VT_DISPATCH;
 }
 
 std::optional<Variant> array_variant(ObThis* s, const ScriptArray& array, bool wrap, int depth) {
@@ -128,6 +132,17 @@ std::optional<OBDATA> array_value(ObThis* s, const SAFEARRAY& from) {
   return made;
 }
 
+// A place of fixed bounds keeps them, and takes only as many items as it has.
+std::optional<OBDATA> array_for_place(ObThis* s, const VARIANT& v, const DeclaredType& place,
+                                      const ScriptArray* shape) {
+  if (!(v.vt & VT_ARRAY) || !v.parray) return {};
+  const uint32_t count = v.parray->cElements;
+  const std::span<const ArrayBound> bounds = shape ? shape->bounds() : std::span<const ArrayBound>();
+  if (!bounds.empty() && count && count != shape->count) return {};
+  const auto convert = [&](const VARIANT& item) { return value_for_place(s, item, {place.type, place.group}); };
+  return filled(s, new_array(s, class_handle(place.group, place.type), bounds, count), *v.parray, convert);
+}
+
 }  // namespace
 
 uint16_t KXOLE_VarTypeToType(VARTYPE type) {
@@ -196,26 +211,24 @@ std::optional<OBDATA> KXOLE_VariantToObData(ObThis* s, const VARIANT& given, boo
   }
   // clang-format on
   if (v.vt == VT_BSTR) return node_string(s, v.bstrVal ? v.bstrVal : u"");
-  if (const auto object = v.vt == VT_UNKNOWN ? com::changed(v, VT_DISPATCH) : std::nullopt)
+  if (v.vt == VT_UNKNOWN) {
+    const std::optional<Variant> object = com::changed(v, VT_DISPATCH);
+    if (!object) return {};
     return object_value(s, object->pdispVal);
-  const std::optional<DateTime> moment = v.vt == VT_DATE ? com::from_ole_date(v.date) : std::nullopt;
-  return moment ? std::optional(node_date(s, *moment, type_datetime)) : std::nullopt;
+  }
+  if (v.vt != VT_DATE) return {};
+  const std::optional<DateTime> moment = com::from_ole_date(v.date);
+  if (!moment) return {};
+  return node_date(s, *moment, type_datetime);
 }
 
 std::optional<OBDATA> value_for_place(ObThis* s, const VARIANT& given, const DeclaredType& place,
                                       const ScriptArray* shape) {
   const VARIANT v = com::plain(given);
-  if (place.array) {
-    if (!(v.vt & VT_ARRAY) || !v.parray) return {};
-    const std::span<const ArrayBound> bounds = shape ? shape->bounds() : std::span<const ArrayBound>();
-    if (!bounds.empty() && v.parray->cElements && v.parray->cElements != shape->count) return {};
-    return filled(s, new_array(s, class_handle(place.group, place.type), bounds, v.parray->cElements), *v.parray,
-                  [&](const VARIANT& item) {
-                    return value_for_place(s, item, {place.type, place.group});
-                  });
-  }
+  if (place.array) return array_for_place(s, v, place, shape);
   if (place.type == type_any) return KXOLE_VariantToObData(s, v, true);
-  const bool enumerated = is_enumeration(s, place), object = place.type >= first_class_type && !enumerated;
+  const bool enumerated = is_enumeration(s, place);
+  const bool object = place.type >= first_class_type && !enumerated;
   if (com::is_nothing(v)) {
     OBDATA null = ot_init_node_for_type(s, class_handle(place.group, place.type));
     null.flags |= flag_null;

@@ -13,7 +13,8 @@
 namespace kx {
 namespace {
 
-constexpr char manager_id[] = "IDL:SessionManager/Manager:1.0", factory_id[] = "IDL:SessionManager/Factory:1.0";
+constexpr char manager_id[] = "IDL:SessionManager/Manager:1.0";
+constexpr char factory_id[] = "IDL:SessionManager/Factory:1.0";
 
 orb::Ref ask(const orb::Ref& target, const std::string& operation, std::initializer_list<std::u16string_view> texts,
              uint32_t* why = nullptr) {

@@ -112,7 +112,8 @@ bool VEK_MARSHALING::answer_here(ObThis* s, std::span<const OBDATA> arguments) {
   const orb::Ref& target = link_->target(call.target).reference;
   const bool is_one = orb::is_a(target, interface_id(text_of(*name)));
   local_ = true;
-  constexpr int32_t narrowed = 0, other_interface = 1;
+  constexpr int32_t narrowed = 0;
+  constexpr int32_t other_interface = 1;
   if (narrow) local_result_ = node_long(is_one ? narrowed : other_interface);
   else local_result_ = node_boolean(is_one);
   if (!narrow || !is_one) return true;

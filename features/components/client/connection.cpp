@@ -59,8 +59,8 @@ std::string address_of(std::u16string_view location) {
 
 SmiError VekConnection::connect(ObThis*) {
   if (session_) return {};
-  const std::optional<std::u16string> user = properties_->find(u"__UserId"),
-                                      location = properties_->find(u"__Location");
+  const std::optional<std::u16string> user = properties_->find(u"__UserId");
+  const std::optional<std::u16string> location = properties_->find(u"__Location");
   if (!user) return smi_error(smi_no_property, u"UserId");
   if (!location) return smi_error(smi_no_property, u"Location");
   orb::Ref server;
@@ -134,7 +134,8 @@ bool VekConnection::isScriptComponent(std::u16string_view component) const {
   if (orb::invoke(repository, "lookup", stream)) return true;
   bool script = true;
   for (uint32_t left = stream.get<uint32_t>(); left && !stream.status; --left) {
-    const std::string name = stream.get<std::string>(), value = stream.get<std::string>();
+    const std::string name = stream.get<std::string>();
+    const std::string value = stream.get<std::string>();
     if (name == "com.heltrix.tamrix.component.type") script = value == "kx";
   }
   return script;

@@ -11,7 +11,10 @@ namespace kx {
 namespace {
 
 // What the functions answer.
-constexpr int32_t done = 0, no_orb = -1, no_proxy = -3, no_reference = -6;
+constexpr int32_t done = 0;
+constexpr int32_t no_orb = -1;
+constexpr int32_t no_proxy = -3;
+constexpr int32_t no_reference = -6;
 
 class TamrixOrbObject final : public CallOwner {
  public:

@@ -36,7 +36,8 @@ enum Outcome : int32_t {
   missing_argument = -11,
 };
 // What a script answers about a certificate.
-constexpr int32_t trusted = 1, not_trusted = 2;
+constexpr int32_t trusted = 1;
+constexpr int32_t not_trusted = 2;
 
 struct Callback : FeatureState {
   explicit Callback(ObThis* s) : session(s) {}
@@ -185,7 +186,8 @@ int32_t KXSSLSP_Destroy(ObThis* s, uint32_t) { return answer(s, node_integer(0))
 
 int32_t KXSSLSP_SetGlobalProperty(ObThis* s, uint32_t) {
   Arguments arguments(s);
-  const std::u16string name = to_lower(arguments.text()), value(arguments.text());
+  const std::u16string name = to_lower(arguments.text());
+  const std::u16string value(arguments.text());
   if (arguments.null) return arguments.answer(node_long(missing_argument));
   return answer(s, node_long(set_global_property(s, name, value)));
 }

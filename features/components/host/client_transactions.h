@@ -9,7 +9,8 @@
 namespace kx::components {
 
 // What a login calls them, and their interface.
-inline constexpr char transactions_name[] = "Tamrix/Transactions", transactions_id[] = "IDL:Tamrix/Transactions:1.0";
+inline constexpr char transactions_name[] = "Tamrix/Transactions";
+inline constexpr char transactions_id[] = "IDL:Tamrix/Transactions:1.0";
 
 class ClientTransactions {
  public:

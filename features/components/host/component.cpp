@@ -40,7 +40,9 @@ void fatal_error(const Component& c, std::u16string_view doing, std::string_view
   if (const auto& current = current_transaction()) current->mark_rollback();
   if (same_name(policy, u"continue")) return log_line(u"Fatal Error Occurs in KX Component, Transaction Rollbacked.");
   const bool restart = same_name(policy, u"restart");
-  constexpr int start_again = 2, has_failed = 1;  // exit statuses, for whoever watches over the process
+  // Exit statuses, for whoever watches over the process.
+  constexpr int start_again = 2;
+  constexpr int has_failed = 1;
   log_line(restart ? u"Fatal Error Occurs in KX Component, Tamrix Restarted."
                    : u"Fatal Error Occurs in KX Component, Tamrix Terminated.");
   std::_Exit(restart ? start_again : has_failed);
@@ -92,8 +94,8 @@ bool log_everything() {
 
 // ---- Objects that are free
 
-// One that has just worked is trusted: asking a server takes as long as many a call. When the database of one has gone,
-// as after a restart, those of the others have, too.
+// An object that has just worked is trusted: asking its server takes as long as many a call. When the database of one
+// object has gone, as after a restart, those of the others have, too.
 std::shared_ptr<Instance> Component::take(const Client& client) {
   constexpr std::chrono::seconds trusted{1};
   Free last;
@@ -138,7 +140,7 @@ void Component::database_lost() {
   lost_ = Clock::now();
 }
 
-// Perhaps the scripts can do without it: in the end they decide.
+// Calls wait for the database only for a while. Perhaps the scripts can do without it: in the end they decide.
 bool Component::is_worth_waiting() const {
   return away_ && Clock::now() - away_since_.load() < std::chrono::seconds(30);
 }
@@ -147,7 +149,8 @@ bool Component::is_database_away(bool lacks_it) {
   if (!lacks_it && has_had_database_ && !away_) return false;
   const std::lock_guard lock(mutex_);
   has_had_database_ = has_had_database_ || !lacks_it;
-  if (const bool away = lacks_it && has_had_database_; away != away_) {
+  const bool away = lacks_it && has_had_database_;
+  if (away != away_) {
     log_line(away ? u"The database of %s is away; its calls wait." : u"The database of %s is there again.",
              settings.full_name);
     away_since_ = Clock::now();
@@ -215,6 +218,17 @@ int32_t Instance::on_error(ObThis* s, const ErrorStruct* error, int32_t& show, i
   return 0;
 }
 
+// The first object of a component lists its methods for the others, unless its scripts may change meanwhile.
+void Instance::learn_methods(OB_OBJECT_BASE& object) {
+  auto methods = std::make_shared<Methods>();
+  Component::list_methods(s_, object, *methods);
+  methods_ = std::move(methods);
+  const std::lock_guard shared(component->mutex_);
+  if (component->settings.live_edit) return;
+  component->loader_ = ob_common_loader(s_);
+  component->methods_ = methods_;
+}
+
 bool Instance::initialize(const Client& client) {
   const std::lock_guard lock(mutex_);
   const ComponentSettings& c = component->settings;
@@ -247,16 +261,7 @@ bool Instance::initialize(const Client& client) {
     } else if (object) {
       ob_insert_outside_ref(s_, &object_, object);
       made = true;
-      if (!methods_) {
-        auto methods = std::make_shared<Methods>();
-        Component::list_methods(s_, *object, *methods);
-        methods_ = std::move(methods);
-        const std::lock_guard shared(component->mutex_);
-        if (!c.live_edit) {
-          component->loader_ = ob_common_loader(s_);
-          component->methods_ = methods_;
-        }
-      }
+      if (!methods_) learn_methods(*object);
     }
     client_ = nullptr;
     forget_error();
@@ -321,7 +326,8 @@ std::optional<int32_t> Instance::trigger(std::u16string_view event) {
   }
   const int32_t answer = answered(result);
   ot_free_out_node(s_, result);
-  return status < 0 ? std::nullopt : std::optional(answer);
+  if (status < 0) return {};
+  return answer;
 }
 
 // Without the database that others have had, no call would get far. One that has never been there is the scripts'
@@ -349,14 +355,15 @@ Instance::Answer Instance::activate() {
 
 void Instance::deactivate() {
   const Visit visit(*this);
-  if (!visit || !std::exchange(active_, false)) return;
+  if (!visit || !active_) return;
+  active_ = false;
   guarded(*component, u"deActivate KX Component", [this] {
     log_step(u"deactivate", trigger(u"kxm_component_deactivate").value_or(0) >= 0);
     tell_debugger(KX_OBJECT_CHANGED);
   });
   forget_error();
   done_ = false;
-  // They hold this object, and nobody can go on with them.
+  // Transactions that still hold this object end, since nobody can go on with them.
   if (const std::shared_ptr<Transaction> others = waits_for()) others->rollback();
   if (transaction_) std::exchange(transaction_, {})->rollback();
   for (const auto& [handle, transaction] : std::exchange(own.suspended, {})) transaction->rollback();
@@ -439,7 +446,7 @@ Instance::Answer Instance::invoke(orb::Stream& stream, std::string_view operatio
 
   // A call that comes back by way of others belongs to the one that is running.
   const Client* const outer_client = std::exchange(client_, &client);
-  if (!outer_client && !transaction_) vote_.reset();  // one that keeps it open counts until the next one
+  if (!outer_client && !transaction_) vote_.reset();  // a vote to keep a transaction open counts until the next vote
   if (!outer_client) done_ = false;
   std::shared_ptr<Transaction>& current = current_transaction();
   const std::shared_ptr<Transaction> outer = current;
@@ -455,10 +462,13 @@ Instance::Answer Instance::invoke(orb::Stream& stream, std::string_view operatio
 
   if (!outer_client) rtdb_begin_work(s_);
   const Answer answer = activate();
-  if (answer == served &&
-      !guarded(*component, u"invoke KX method " + name.substr(0, 200) + u" in", [&] { call(stream, *method, name); })) {
-    stream.fail(orb::no_memory);
-    failed_ = true;
+  if (answer == served) {
+    const std::u16string doing = u"invoke KX method " + name.substr(0, 200) + u" in";
+    const bool enough_memory = guarded(*component, doing, [&] { call(stream, *method, name); });
+    if (!enough_memory) {
+      stream.fail(orb::no_memory);
+      failed_ = true;
+    }
   }
   if (current && current != ours) current->rollback();  // a script has begun it and forgotten it
   if (answer != served) {
@@ -471,9 +481,13 @@ Instance::Answer Instance::invoke(orb::Stream& stream, std::string_view operatio
   }
   has_served_ = true;
   current = ours;
-  if (owner) end_transaction(stream);
-  else if (!ours && !outer_client && done_ && !endWork(vote_ == set_complete) && vote_ == set_complete)
-    stream.fail(may_have_kept() ? orb::comm_failure : orb::transaction_rolledback);
+  const bool works_alone = !ours && !outer_client;
+  if (owner) {
+    end_transaction(stream);
+  } else if (works_alone && done_) {
+    const bool ended = endWork(vote_ == set_complete);
+    if (!ended && vote_ == set_complete) stream.fail(may_have_kept() ? orb::comm_failure : orb::transaction_rolledback);
+  }
   if (stream.has_failed()) log_refusal(name);
   log_step(u"invoke", !stream.has_failed());
   current = outer;
@@ -500,10 +514,10 @@ void Instance::log_step(std::u16string_view step, bool succeeded) const {
     log_line(u"CKX_Object::%s %s for %s", step, succeeded ? u"succeeded" : u"failed", component->settings.class_name);
 }
 
-// Of scripts that run for no caller.
+// An error of a script that runs for no caller is only logged.
 void Instance::forget_error() {
-  if (const std::optional<ErrorStruct> error = std::exchange(signalled_, {}))
-    log_line(u"Runtime Error in KX Component: %s", error->text);
+  const std::optional<ErrorStruct> error = std::exchange(signalled_, {});
+  if (error) log_line(u"Runtime Error in KX Component: %s", error->text);
 }
 
 // Who begins a transaction ends it with its call, unless it has voted to go on.
@@ -521,7 +535,8 @@ void Instance::end_transaction(orb::Stream& stream) {
 
 std::shared_ptr<Transaction> Instance::waits_for() const {
   std::shared_ptr<Transaction> joined = joined_.lock();
-  return joined && joined != transaction_ && !joined->has_ended() ? joined : nullptr;
+  if (!joined || joined == transaction_ || joined->has_ended()) return nullptr;
+  return joined;
 }
 
 bool Instance::isDone() const {

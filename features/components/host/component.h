@@ -71,9 +71,11 @@ class Component : public std::enable_shared_from_this<Component> {
   std::vector<Free> free_;
   bool retired_ = false;
   bool is_worth_waiting() const;
-  std::chrono::steady_clock::time_point lost_, next_try_;
+  std::chrono::steady_clock::time_point lost_;
+  std::chrono::steady_clock::time_point next_try_;
   std::atomic<std::chrono::steady_clock::time_point> away_since_;
-  std::atomic<bool> has_had_database_ = false, away_ = false;
+  std::atomic<bool> has_had_database_ = false;
+  std::atomic<bool> away_ = false;
 };
 
 // One thread at a time, which may come back by way of other components.
@@ -137,6 +139,7 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   void answer_failure(orb::Stream&, bool done, std::u16string_view operation);
   void end_transaction(orb::Stream&);
   void forget_error();
+  void learn_methods(OB_OBJECT_BASE& object);
   void log_refusal(std::u16string_view operation) const;  // the caller gets a system exception
   void offer_to_debugger();
   void tell_debugger(KXDebugEvent);
@@ -148,7 +151,8 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   OBDATA object_;  // a holder
   std::shared_ptr<const Methods> methods_;
   std::shared_ptr<ComponentLink> link_;  // to the components that it is given
-  bool active_ = false, done_ = false;
+  bool active_ = false;
+  bool done_ = false;
   bool has_served_ = false;
   bool lacks_database_ = false;  // since it was made
   bool failed_ = false;          // a runtime error has left it in some state: it works for nobody else

@@ -20,7 +20,7 @@ constexpr int16_t no_transaction = -2;
 constexpr int16_t all_rolled_back = -4;
 constexpr int16_t partly_rolled_back = -5;
 constexpr int16_t perhaps_rolled_back = -6;
-// Those of `init` alone, where the same numbers mean something else.
+// What `init` answers; the same numbers mean something else there.
 constexpr int16_t not_hosted_or_connected = -2;
 constexpr int16_t no_service = -4;
 constexpr int16_t other_service = -5;
@@ -47,7 +47,7 @@ class Service {
   virtual uint32_t suspend() = 0;
   virtual int16_t resume(uint32_t handle) = 0;
 
-  std::chrono::seconds limit{0};  // of the next ones
+  std::chrono::seconds limit{0};  // of the next transactions
 };
 
 // ---- Of a component
@@ -64,7 +64,8 @@ class OwnTransactions final : public Service {
   }
   int16_t commit() override {
     const std::shared_ptr<Transaction> ended = take();
-    return ended ? answer_of(ended->commit()) : why_not();
+    if (!ended) return why_not();
+    return answer_of(ended->commit());
   }
   int16_t rollback() override {
     const std::shared_ptr<Transaction> ended = take();
@@ -74,8 +75,9 @@ class OwnTransactions final : public Service {
   }
   int16_t rollback_only() override {
     const std::shared_ptr<Transaction>& current = current_transaction();
-    if (current) current->mark_rollback();
-    return current ? fine : no_transaction;
+    if (!current) return no_transaction;
+    current->mark_rollback();
+    return fine;
   }
   int16_t status() override { return current_transaction() ? current_transaction()->status() : Transaction::none; }
   std::string name() override { return current_transaction() ? current_transaction()->name : ""; }
@@ -88,15 +90,17 @@ class OwnTransactions final : public Service {
   int16_t resume(uint32_t handle) override {
     if (current_transaction()) return failed;
     auto found = self_.own.suspended.extract(handle);
-    if (found) current_transaction() = std::move(found.mapped());
-    return found ? fine : no_transaction;
+    if (!found) return no_transaction;
+    current_transaction() = std::move(found.mapped());
+    return fine;
   }
 
  private:
   // Only who has begun a transaction may end it, or set it aside.
   std::shared_ptr<Transaction> take() {
     std::shared_ptr<Transaction>& current = current_transaction();
-    return current && current->begun_by == &self_ ? std::exchange(current, {}) : nullptr;
+    if (!current || current->begun_by != &self_) return nullptr;
+    return std::exchange(current, {});
   }
   static int16_t why_not() { return current_transaction() ? failed : no_transaction; }
 
@@ -129,12 +133,15 @@ class ClientService final : public Service {
     return status == no_transaction ? int16_t(Transaction::none) : status;
   }
   std::string name() override {
+    if (!current()) return "";
     orb::Stream answer;
-    return current() && !ask("get_transaction_name", current(), answer) ? answer.get<std::string>() : "";
+    if (ask("get_transaction_name", current(), answer)) return "";
+    return answer.get<std::string>();
   }
   uint32_t suspend() override {
     const std::shared_ptr<VekSession> link = link_.lock();
-    return link ? std::exchange(link->transaction, 0) : 0;
+    if (!link) return 0;
+    return std::exchange(link->transaction, 0);
   }
   int16_t resume(uint32_t handle) override {
     const std::shared_ptr<VekSession> link = link_.lock();
@@ -153,7 +160,7 @@ class ClientService final : public Service {
     return link ? link->transaction : 0;
   }
   uint32_t ask(const char* operation, uint32_t argument, orb::Stream& stream) const {
-    ob_send_changed_values(s_);  // they belong to what has been done before
+    ob_send_changed_values(s_);  // the changes belong to what has been done before
     stream.put(argument);
     return orb::invoke(host_, operation, stream);
   }
@@ -200,8 +207,13 @@ void set_service(ObThis* s, std::unique_ptr<Service> made) {
   OB_OBJECT_BASE* const self = ot_get_curr_obinst_expr(s);
   Services& services = state_of<Services>(s);
   services.all.erase(ob_get_ulong_field(self, ids::corbacurrent::__current));
-  ob_set_ulong_field(self, ids::corbacurrent::__current, made ? ++services.last : 0);
-  if (made) services.all[services.last] = std::move(made);
+  if (!made) {
+    ob_set_ulong_field(self, ids::corbacurrent::__current, 0);
+    return;
+  }
+  ++services.last;
+  ob_set_ulong_field(self, ids::corbacurrent::__current, services.last);
+  services.all[services.last] = std::move(made);
 }
 
 int32_t answer(ObThis* s, int16_t code) { return Arguments(s).answer(node_integer(code)); }

@@ -129,7 +129,8 @@ bool Repository::has_users() const { return !lines_of(read_whole_file(folder_ / 
 std::optional<Repository::Entry> Repository::find(std::string_view name) const {
   const std::string text = read_whole_file(folder_ / "users").value_or("");
   for (const std::string_view line : lines_of(text)) {
-    const size_t first = line.find(':'), second = line.find(':', first + 1);
+    const size_t first = line.find(':');
+    const size_t second = line.find(':', first + 1);
     if (first == line.npos || trimmed(line.substr(0, first)) != name) continue;
     const std::string_view hash = trimmed(line.substr(first + 1, second == line.npos ? line.npos : second - first - 1));
     if (hash.size() < 10) continue;  // "*", "!", or a hash of no use

@@ -20,9 +20,13 @@ inline constexpr std::u16string_view settings_prefix = u"com.heltrix.tamrix.comp
 
 struct ComponentSettings {
   std::u16string full_name, package, name;  // the package is all before the last "/", or the whole name without one
-  std::u16string application, class_name;
+  std::u16string application;
+  std::u16string class_name;
   std::vector<std::u16string> libraries;
-  bool machine_code = false, live_edit = false, transactional = false, debug = false;
+  bool machine_code = false;
+  bool live_edit = false;
+  bool transactional = false;
+  bool debug = false;
   std::vector<std::pair<std::u16string, std::u16string>> properties;  // as the file has them
 
   bool operator==(const ComponentSettings&) const = default;

@@ -15,7 +15,8 @@ namespace kx::components {
 namespace {
 
 struct Address {
-  std::string host = "127.0.0.1", port;
+  std::string host = "127.0.0.1";
+  std::string port;
   bool is_local() const {
     return host == "localhost" || host == "[::1]" ||
            (host.starts_with("127.") && host.find_first_not_of("0123456789.") == host.npos);

@@ -49,7 +49,8 @@ class Callers {
 
 // An ORB also closes connections that have been quiet, after minutes, and opens them again for the next call. So only
 // who leaves soon after a call has ended; the others may come back until they have been away for too long.
-constexpr std::chrono::seconds soon{25}, time_to_reconnect{1};
+constexpr std::chrono::seconds soon{25};
+constexpr std::chrono::seconds time_to_reconnect{1};
 
 // The interface under which clients look for a component's factory: "IDL:demo/n_orderHome:1.0".
 std::string home_of(const std::string& component) {
@@ -179,7 +180,8 @@ struct Server::Login {
   bool ended = false;
   std::map<std::string, std::pair<std::shared_ptr<Component>, orb::Ref>> factories;
   std::vector<std::shared_ptr<Seat>> seats;
-  orb::Ref repository, transactions_reference;
+  orb::Ref repository;
+  orb::Ref transactions_reference;
   ClientTransactions transactions;  // guards itself
 };
 
@@ -215,9 +217,11 @@ class Server::Guesses {
   }
 
  private:
-  static constexpr int at_a_time = 10, most_waiting = 40;
+  static constexpr int at_a_time = 10;
+  static constexpr int most_waiting = 40;
   struct Guessed {
-    int here = 0, guessing = 0;
+    int here = 0;
+    int guessing = 0;
   };
   std::mutex mutex_;  // guards all
   std::condition_variable changed_;
@@ -267,7 +271,8 @@ std::optional<User> Server::check(const std::string& name, const std::string& pa
 
 void Server::manage(orb::Stream& stream, std::string_view operation, const orb::Caller& caller) {
   if (operation != "createSession") return stream.fail(orb::bad_operation);
-  const std::string name = stream.get<std::string>(), password = stream.get<std::string>();
+  const std::string name = stream.get<std::string>();
+  const std::string password = stream.get<std::string>();
   if (stream.status) return;
   const std::optional<User> user = check(name, password, caller);
   if (!user) return stream.fail(orb::no_permission);
@@ -341,7 +346,8 @@ void Server::serve_session(const std::shared_ptr<Login>& login, orb::Stream& str
 
 void Server::serve_repository(orb::Stream& stream, std::string_view operation) const {
   if (operation != "lookup") return stream.fail(orb::bad_operation);
-  const std::string category = stream.get<std::string>(), name = stream.get<std::string>();
+  const std::string category = stream.get<std::string>();
+  const std::string name = stream.get<std::string>();
   if (stream.status) return;
   const std::optional<ComponentSettings> found =
       category == "component" ? repository_.properties(to_utf16(name)) : std::nullopt;
@@ -364,7 +370,8 @@ std::shared_ptr<Component> Server::component(const std::string& name) {
     log_line(u"KX Unable to get component information from repository for %s: %s", to_utf16(name.substr(0, 200)), why);
     return nullptr;
   }
-  std::shared_ptr<Component> old, current;
+  std::shared_ptr<Component> old;
+  std::shared_ptr<Component> current;
   {
     const std::lock_guard lock(mutex_);
     std::shared_ptr<Component>& known = components_[name];

@@ -15,7 +15,10 @@ ComponentHost* host_of(ObThis* s) {
 }
 
 // What the functions answer.
-constexpr int16_t voted = 1, done = 0, failed = -1, no_host = 0;
+constexpr int16_t voted = 1;
+constexpr int16_t done = 0;
+constexpr int16_t failed = -1;
+constexpr int16_t no_host = 0;
 
 int32_t vote(ObThis* s, ComponentHost::Vote vote) {
   ComponentHost* const host = host_of(s);
@@ -94,26 +97,28 @@ int32_t fn_txnservice_create_instance(ObThis* s, uint32_t) {
   RefPackage* const place = arguments.place();
   const std::u16string component(arguments.text());
   ComponentHost* const host = host_of(s);
-  if (!host || host->kind() == ComponentHost::activex || !place || arguments.null)
-    return arguments.answer(node_integer(failed));
+  const bool makes_components = host && host->kind() != ComponentHost::activex;
+  if (!makes_components || !place || arguments.null) return arguments.answer(node_integer(failed));
   OB_OBJECT_BASE* object = nullptr;
-  const int32_t status = host->kind() == ComponentHost::mts
-                             ? connect_automation(s, component, object)
-                             : host->createInstance(s, component, class_behind(s, place), object);
+  int32_t status = failed;
+  if (host->kind() == ComponentHost::mts) status = connect_automation(s, component, object);
+  else status = host->createInstance(s, component, class_behind(s, place), object);
   return arguments.answer(node_long(store(s, place, status, object)));
 }
 
 int32_t fn_txnservice_lookup(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   RefPackage* const place = arguments.place();
-  std::optional<std::u16string> component, interface;
+  std::optional<std::u16string> component;
+  std::optional<std::u16string> interface;
   if (arguments.more()) component = arguments.text();
   const bool null = arguments.null;
   if (arguments.more()) interface = arguments.text();
-  if (arguments.null && !null) interface.reset();  // one that is null is as good as none
+  if (arguments.null && !null) interface.reset();  // a null interface is as good as none
   arguments.null = null;
   ComponentHost* const host = host_of(s);
-  if (!host || host->kind() == ComponentHost::mts || !place || null) return arguments.answer(node_integer(failed));
+  const bool finds_components = host && host->kind() != ComponentHost::mts;
+  if (!finds_components || !place || null) return arguments.answer(node_integer(failed));
   OB_OBJECT_BASE* object = nullptr;
   const int32_t status = host->lookup(s, class_behind(s, place), component ? &*component : nullptr,
                                       interface ? &*interface : nullptr, object);

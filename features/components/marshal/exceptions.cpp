@@ -19,7 +19,8 @@ constexpr char runtime_error_id[] = "IDL:NYX/KXUserException:1.0";
 
 struct SystemException {
   orb::Status status;
-  std::u16string_view name, class_name;
+  std::u16string_view name;
+  std::u16string_view class_name;
 };
 constexpr SystemException system_exceptions[] = {
     {orb::bad_context, u"BAD_CONTEXT", u"corbabadcontext"},
@@ -91,7 +92,8 @@ ErrorStruct split_error(ObThis* s, std::u16string_view message) {
 
 // Of "IDL:Bank/Overdrawn:1.0": "Bank/Overdrawn".
 std::u16string path_in(std::u16string_view id) {
-  const size_t begin = id.find(u':'), end = id.rfind(u':');
+  const size_t begin = id.find(u':');
+  const size_t end = id.rfind(u':');
   return std::u16string(begin == id.npos || end <= begin ? id : id.substr(begin + 1, end - begin - 1));
 }
 
@@ -105,7 +107,8 @@ ClassPlace exception_class(ObThis* s, std::u16string_view name) {
 // The field with which the members begin: foreign exceptions have none for the text that all exceptions have here.
 uint32_t first_member(ObThis* s, const ClassPlace& type, std::u16string_view path,
                       const std::function<bool()>& is_script) {
-  constexpr uint32_t with_text = ids::throwable::text, without_text = with_text + 1;
+  constexpr uint32_t with_text = ids::throwable::text;
+  constexpr uint32_t without_text = with_text + 1;
   // An application's class can settle it by declaring a field of one of these names.
   const auto has = [&](std::u16string_view field) { return bool(ob_type_field_search(s, type, field)); };
   if (has(u"has_text_field")) return with_text;
@@ -171,7 +174,10 @@ ReceivedException read_exception(ObThis* s, orb::Stream& from, Arrivals& arrival
 }
 
 void ReceivedException::raise(ObThis* s) const {
-  if (!object) return void(rt_error_using_struct(s, error, class_name));
+  if (!object) {
+    rt_error_using_struct(s, error, class_name);
+    return;
+  }
   object->stacked = true;
   s->engine.pending_exception = object;
 }

@@ -17,7 +17,10 @@ constexpr uint32_t most_items_without_bytes = 65536;  // in a message: of enumer
 
 // The fewest bytes that a value of a place takes on a stream.
 uint64_t least_size(const OBDATA& n, int depth = 0) {
-  constexpr uint64_t of_count = 4, of_reference = 4, of_byte = 1, of_others = 2;
+  constexpr uint64_t of_count = 4;
+  constexpr uint64_t of_reference = 4;
+  constexpr uint64_t of_byte = 1;
+  constexpr uint64_t of_others = 2;
   if (n.is_array()) {
     const bool count_travels = !n.array || n.array->unbounded;
     return count_travels ? of_count : n.array->count * least_size(n.array->empty, depth);
@@ -33,7 +36,9 @@ uint64_t least_size(const OBDATA& n, int depth = 0) {
 DateTime only(const DateTime& moment, uint16_t type) {
   DateTime part = moment;
   if (type == type_date) {
-    part.hour = part.minute = part.second = 0;
+    part.hour = 0;
+    part.minute = 0;
+    part.second = 0;
     part.microseconds = 0;
   }
   if (type == type_time) {
@@ -120,14 +125,15 @@ bool ComponentValueReader::simple(uint16_t type, OBDATA& value) {
 bool ComponentValueReader::object(const OBDATA& declared, OBDATA& value) {
   const uint16_t kind = declared.flags & flag_autoinstantiate ? no_class : built_in_class(session_, declared);
   const bool rows = kind == types::resultset || kind == types::adoresultset;
-  if (kind != no_class && !rows && kind != types::resultsets && kind != types::corbaunion)
-    return reference(declared, value);
+  const bool travels = kind == no_class || rows || kind == types::resultsets || kind == types::corbaunion;
+  if (!travels) return reference(declared, value);
   OB_OBJECT_BASE* const o = arrivals_.keep(ob_create_object(session_, class_handle(declared.group, declared.type)));
   if (!o) return fail(orb::no_implement);
   value = node_object(o, declared.type, declared.group);
   if (rows) return result_set(o);
   if (kind == types::resultsets) return result_sets(*o);
-  return kind == types::corbaunion ? corba_union(*o) : read_fields(*o);
+  if (kind == types::corbaunion) return corba_union(*o);
+  return read_fields(*o);
 }
 
 bool ComponentValueReader::reference(const OBDATA& declared, OBDATA& value) {
@@ -181,14 +187,16 @@ bool ComponentValueReader::array(const ValueType& type, OBDATA& value) {
   const OB_CLASS_HNDL item = class_handle(type.node.group, type.node.type);
   value = node_array(nullptr, type.node.type, type.node.group);
   uint64_t count = 1;
-  if (type.array->unbounded) count = stream_.get<uint32_t>();
-  else
+  if (type.array->unbounded) {
+    count = stream_.get<uint32_t>();
+  } else {
     for (const ArrayBound& bound : type.array->bounds) count = std::min<uint64_t>(count * bound.extent(), UINT32_MAX);
+  }
   if (depth_ == deepest) return fail(orb::marshal);
   if (stream_.has_failed() || !enough_bytes(count, type.node)) return false;
-  value.array = type.array->unbounded
-                    ? ot_array_create_unbounded(session_, item, type.array->item_flags, uint32_t(count))
-                    : ot_array_create_bounded(session_, item, type.array->item_flags, type.array->bounds);
+  const uint16_t flags = type.array->item_flags;
+  if (type.array->unbounded) value.array = ot_array_create_unbounded(session_, item, flags, uint32_t(count));
+  else value.array = ot_array_create_bounded(session_, item, flags, type.array->bounds);
   if (!value.array) return fail(orb::no_memory);
   value.flags &= uint16_t(~flag_null);
   ++depth_;

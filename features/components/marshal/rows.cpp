@@ -42,8 +42,10 @@ constexpr uint8_t flag_unsigned = 0x80;
 
 struct Column {
   uint8_t flags = 0;
-  int32_t size = 0, places = 0;
-  std::string name, label;
+  int32_t size = 0;
+  int32_t places = 0;
+  std::string name;
+  std::string label;
   int32_t type = 0;
   Values values;
   Octets nulls;
@@ -145,7 +147,8 @@ ResultCell moment(int32_t type, double day, double fraction) {
   if (!datetime_from_daynum(value, day, fraction)) return {};
   if (type == sql_time) {
     value.year = 0;
-    value.month = value.day = 0;
+    value.month = 0;
+    value.day = 0;
   }
   return value;
 }
@@ -202,7 +205,8 @@ bool add(Column& c, const ResultCell& cell) {
   const auto* date = std::get_if<DateTime>(&cell);
   const bool null = std::holds_alternative<std::monostate>(cell);
   const double value = number ? *number : 0;
-  double day = 0, fraction = 0;
+  double day = 0;
+  double fraction = 0;
   if (date) datetime_to_daynum(datetime_normal(*date), day, fraction);
   c.nulls.push_back(null);
   if (auto* bytes = std::get_if<Octets>(&c.values)) {
@@ -300,6 +304,20 @@ bool read_values(orb::Stream& from, std::vector<T>& values, uint32_t rows) {
   return true;
 }
 
+// False for an unknown type, and for a column that hasn't as many values as there are rows.
+bool read_column(orb::Stream& from, Column& c, uint32_t rows) {
+  c.flags = uint8_t(from.get<char>());
+  c.size = from.get<int32_t>();
+  c.places = from.get<int32_t>();
+  c.name = from.get<std::string>();
+  c.label = from.get<std::string>();
+  c.type = from.get<int32_t>();
+  if (!prepare(c.type, c.values)) return false;
+  if (!std::visit([&](auto& values) { return read_values(from, values, rows); }, c.values)) return false;
+  c.nulls = from.get<Octets>();
+  return c.nulls.size() == rows && !from.has_failed();
+}
+
 }  // namespace
 
 bool write_rows(orb::Stream& to, IKX_NativeResultSet& source) {
@@ -332,21 +350,9 @@ std::shared_ptr<IKX_NativeResultSet> read_rows(orb::Stream& from) {
   auto set = std::make_shared<TabularResultSet>();
   set->rows = from.get<uint32_t>();
   const uint32_t columns = from.get<uint32_t>();
-  constexpr uint32_t least_column = 30;  // bytes: one without names and values
+  constexpr uint32_t least_column = 30;  // bytes of a column without names and values
   bool good = columns <= from.left() / least_column && (columns || !set->rows);
-  for (uint32_t i = 0; i < columns && good; ++i) {
-    Column& c = set->columns.emplace_back();
-    c.flags = uint8_t(from.get<char>());
-    c.size = from.get<int32_t>();
-    c.places = from.get<int32_t>();
-    c.name = from.get<std::string>();
-    c.label = from.get<std::string>();
-    c.type = from.get<int32_t>();
-    good = prepare(c.type, c.values) &&
-           std::visit([&](auto& values) { return read_values(from, values, set->rows); }, c.values);
-    if (good) c.nulls = from.get<Octets>();
-    good = good && c.nulls.size() == set->rows && !from.has_failed();
-  }
+  for (uint32_t i = 0; i < columns && good; ++i) good = read_column(from, set->columns.emplace_back(), set->rows);
   if (good) return set;
   if (from.status == orb::fine) from.status = orb::marshal;
   return nullptr;

@@ -79,7 +79,8 @@ bool put_simple(orb::Stream& to, const OBDATA& value, uint16_t type) {
     case type_date:
     case type_time:
     case type_datetime: {
-      double day, fraction;
+      double day;
+      double fraction;
       datetime_to_daynum(datetime_normal(value.date ? *value.date : default_moment), day, fraction);
       if (type != type_time) to.put(day);
       if (type != type_date) to.put(fraction);

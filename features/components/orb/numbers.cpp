@@ -18,7 +18,8 @@ namespace {
 
 constexpr IOP::ServiceID context_id = 0x4B585401;  // "KXT" and a version
 // 0: the thread's call belongs to no transaction.
-thread_local uint32_t sent = 0, received = 0;
+thread_local uint32_t sent = 0;
+thread_local uint32_t received = 0;
 
 CORBA::Boolean send(omni::omniInterceptors::clientSendRequest_T::info_T& info) {
   if (!sent) return true;

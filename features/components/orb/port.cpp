@@ -106,12 +106,13 @@ class Socket {
   }
 
   const FileDescriptor descriptor_;
-  std::mutex mutex_;  // guards the next one
+  std::mutex mutex_;  // guards `tls_`
   std::unique_ptr<SSL, decltype([](SSL* tls) { SSL_free(tls); })> tls_;
 };
 
 std::string uri(const std::string& type, const sockaddr_storage& address, socklen_t size) {
-  char host[NI_MAXHOST] = "", port[NI_MAXSERV] = "";
+  char host[NI_MAXHOST] = "";
+  char port[NI_MAXSERV] = "";
   ::getnameinfo(reinterpret_cast<const sockaddr*>(&address), size, host, sizeof host, port, sizeof port,
                 NI_NUMERICHOST | NI_NUMERICSERV);
   std::string_view plain = host;
@@ -170,12 +171,15 @@ class Connection final : public giopConnection {
 
   Port& port_;
   Socket socket_;
-  const std::string mine_, peer_;
+  const std::string mine_;
+  const std::string peer_;
   std::string certificate_;
   std::string gathered_;  // of which the ORB has had the first ones
   size_t taken_ = 0;
-  std::atomic<bool> known_ = false, over_ = false;
-  bool begun_ = false, orb_has_more_ = false;
+  std::atomic<bool> known_ = false;
+  std::atomic<bool> over_ = false;
+  bool begun_ = false;
+  bool orb_has_more_ = false;
 };
 
 class Port final : public giopEndpoint {
@@ -218,9 +222,11 @@ class Port final : public giopEndpoint {
   void end_late_ones();
   void send_away(Connection&, std::u16string_view why);
 
-  const std::string type_, address_;  // giop:tcp, HOST:PORT
+  const std::string type_;     // giop:tcp
+  const std::string address_;  // HOST:PORT
   orbServer::EndpointList addresses_;
-  FileDescriptor listening_, watched_;
+  FileDescriptor listening_;
+  FileDescriptor watched_;
   giopConnection::notifyReadable_t notify_ = nullptr;
   void* cookie_ = nullptr;
   Clock::time_point looked_ = Clock::now();
@@ -244,7 +250,8 @@ size_t Connection::wanted() const {
   if (gathered_.size() < header_size) return header_size;
   if (!gathered_.starts_with("GIOP")) return 0;
   const auto byte = [this](size_t at) { return uint32_t(uint8_t(gathered_[at])); };
-  const bool low_byte_first = byte(6) & 1, more_follow = byte(6) & 2;
+  const bool low_byte_first = byte(6) & 1;
+  const bool more_follow = byte(6) & 2;
   uint32_t size = 0;
   for (size_t i = 0; i < 4; ++i) size |= byte(8 + i) << 8 * (low_byte_first ? i : 3 - i);
   if (size <= longest_of_stranger && !more_follow) return header_size + size;
@@ -257,7 +264,8 @@ Connection::Progress Connection::gather() try {
   constexpr size_t step = 4096;
   const MemoryEmergency none(false);
   for (;;) {
-    const size_t size = wanted(), before = gathered_.size();
+    const size_t size = wanted();
+    const size_t before = gathered_.size();
     if (over_ || !size) return over;
     if (before >= size) return whole;
     gathered_.resize(std::min(size, before + step));
@@ -311,22 +319,43 @@ int Connection::Recv(void* to, size_t size, const omni_time_t& deadline) {
 // has one thread at a time, so that there is nothing to look for meanwhile.
 void Connection::setSelectable(int now, CORBA::Boolean data_in_buffer) {
   orb_has_more_ |= data_in_buffer;
-  const bool begins = !std::exchange(begun_, true);
+  const bool begins = !begun_;
+  begun_ = true;
   if (!begins && now != 2) return;
   port_.expect(*this);
-  port_.watch(*this, std::exchange(orb_has_more_, false) || socket_.has_more());
+  const bool has_more = orb_has_more_ || socket_.has_more();
+  orb_has_more_ = false;
+  port_.watch(*this, has_more);
 }
 
 // A thread that has answered a client stays for a moment, since he often goes on at once.
 CORBA::Boolean Connection::Peek() {
   constexpr int moment = 50;
   if (!known_) return false;
-  if (std::exchange(orb_has_more_, false) || socket_.has_more()) return true;
+  const bool has_more = orb_has_more_ || socket_.has_more();
+  orb_has_more_ = false;
+  if (has_more) return true;
   pollfd waiting{.fd = socket_.descriptor(), .events = POLLIN, .revents = 0};
   return ::poll(&waiting, 1, moment) > 0;
 }
 
 // ---- The port
+
+// What references name. Nobody reaches "all addresses of this machine", so one of its addresses stands for them; one
+// that other machines reach, if there is any. `host` is the address as it was asked for, without brackets.
+std::string reachable_host(std::string asked, std::string_view host) {
+  if (host != "0.0.0.0" && host != "::") return asked;
+  std::string reachable = std::move(asked);
+  const auto* const interfaces = giopTransportImpl::getInterfaceAddress("giop:tcp");
+  for (size_t i = 0; interfaces && i < interfaces->size(); ++i) {
+    const std::string_view one = (*interfaces)[i];
+    const bool is_new = one.find(':') != one.npos;
+    if (is_new != (host == "::")) continue;
+    reachable = is_new ? "[" + std::string(one) + "]" : std::string(one);
+    if (!one.starts_with("127.") && one != "::1") break;
+  }
+  return reachable;
+}
 
 CORBA::Boolean Port::Bind() {
   const size_t colon = address_.rfind(':');
@@ -340,26 +369,15 @@ CORBA::Boolean Port::Bind() {
   const int on = 1;
   ::setsockopt(socket.get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
   ::setsockopt(socket.get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);  // connections take it over
-  if (!socket || ::bind(socket.get(), at->ai_addr, at->ai_addrlen) != 0 || ::listen(socket.get(), SOMAXCONN) != 0)
-    return false;
+  if (!socket || ::bind(socket.get(), at->ai_addr, at->ai_addrlen) != 0) return false;
+  if (::listen(socket.get(), SOMAXCONN) != 0) return false;
 
   sockaddr_storage bound{};
   socklen_t size = sizeof bound;
   ::getsockname(socket.get(), reinterpret_cast<sockaddr*>(&bound), &size);
   const std::string numeric = uri(type_, bound, size);
   const std::string port = numeric.substr(numeric.rfind(':'));
-  // What references name. Nobody reaches "all addresses of this machine".
-  std::string reachable = address_.substr(0, colon);
-  if (host == "0.0.0.0" || host == "::") {
-    const auto* const interfaces = giopTransportImpl::getInterfaceAddress("giop:tcp");
-    for (size_t i = 0; interfaces && i < interfaces->size(); ++i) {
-      const std::string_view one = (*interfaces)[i];
-      const bool is_new = one.find(':') != one.npos;
-      if (is_new != (host == "::")) continue;
-      reachable = is_new ? "[" + std::string(one) + "]" : std::string(one);
-      if (!one.starts_with("127.") && one != "::1") break;
-    }
-  }
+  const std::string reachable = reachable_host(address_.substr(0, colon), host);
   addresses_.length(1);
   addresses_[0] = CORBA::string_dup((type_ + ":" + reachable + port).c_str());
 
@@ -413,8 +431,10 @@ FileDescriptor Port::accept(sockaddr_storage& peer, socklen_t& size) {
   make_room(1);
   FileDescriptor connected(
       ::accept4(listening_.get(), reinterpret_cast<sockaddr*>(&peer), &size, SOCK_NONBLOCK | SOCK_CLOEXEC));
-  if (connected || (errno != EMFILE && errno != ENFILE && errno != ENOBUFS && errno != ENOMEM)) return connected;
+  if (connected) return connected;
   const int why = errno;
+  const bool lacks_means = why == EMFILE || why == ENFILE || why == ENOBUFS || why == ENOMEM;
+  if (!lacks_means) return connected;
   write_log_sparingly(u"Somebody can't connect: " + to_utf16(std::strerror(why)));
   make_room(most_silent_);
   ::poll(nullptr, 0, 10);

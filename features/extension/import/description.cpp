@@ -12,7 +12,8 @@ namespace kx::extension {
 namespace {
 
 constexpr std::u16string_view end_of_line = u"<EOL>";
-constexpr size_t longest_name = 40, most_parameters = 255;
+constexpr size_t longest_name = 40;
+constexpr size_t most_parameters = 255;
 
 struct Wrong {
   std::u16string text;

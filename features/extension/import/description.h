@@ -10,7 +10,8 @@ namespace kx::extension {
 
 // All names are in lower case.
 struct ObZorvParamDesc {
-  std::u16string name, type;
+  std::u16string name;
+  std::u16string type;
   Parameter::Mode mode = Parameter::by_value;
   std::optional<ArrayBounds> bounds;
 };
@@ -23,7 +24,8 @@ struct ObZorvRoutineDesc {
 };
 
 struct ObZorvClassDT {
-  std::u16string name, parent;
+  std::u16string name;
+  std::u16string parent;
   std::vector<ObZorvRoutineDesc> routines;
 };
 

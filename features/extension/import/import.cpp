@@ -157,7 +157,8 @@ class ObZorvImporter {
   }
 
   ObThis* const s_;
-  const std::u16string library_, module_;
+  const std::u16string library_;
+  const std::u16string module_;
   std::vector<OB_GROUP_DATA*> groups_;
 };
 
@@ -177,8 +178,8 @@ std::u16string read_description(const fs::path& path) {
 
 // A module in or below the library's folder is named from there, so that the two can be moved together.
 std::u16string stored_name(const fs::path& module, const fs::path& library) {
-  const fs::path whole = fs::absolute(module).lexically_normal(),
-                 near = whole.lexically_relative(library.parent_path());
+  const fs::path whole = fs::absolute(module).lexically_normal();
+  const fs::path near = whole.lexically_relative(library.parent_path());
   return to_utf16((near.empty() || *near.begin() == ".." ? whole : near).string());
 }
 

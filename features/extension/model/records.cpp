@@ -20,7 +20,8 @@ class Blob final : public Counted<KXIBlob, KXIBlobRuntime> {
   KXRESULT SetRange(uint32_t offset, KXIBlob* other) override {
     uint32_t count = 0;
     void* bytes = nullptr;
-    if (!other || other->GetLength(&count) < 0 || other->GetData(&bytes) < 0 || !has(offset, count)) return fail;
+    if (!other || other->GetLength(&count) < 0 || other->GetData(&bytes) < 0) return fail;
+    if (!has(offset, count)) return fail;
     std::memmove(data() + offset, bytes, count);
     return 0;
   }
@@ -63,10 +64,11 @@ class OfRecord : public Counted<Main, More..., Access> {
     return create<Blob>(out, record_ ? sizeof(Record) : 0, record_ ? &*record_ : nullptr);
   }
   KXRESULT FromBlob(KXIBlob* blob) override {
+    if (!record_ || !blob) return fail;
     uint32_t length = 0;
+    if (blob->GetLength(&length) < 0 || length < sizeof(Record)) return fail;
     void* bytes = nullptr;
-    if (!record_ || !blob || blob->GetLength(&length) < 0 || length < sizeof(Record) || blob->GetData(&bytes) < 0)
-      return fail;
+    if (blob->GetData(&bytes) < 0) return fail;
     const std::optional<Record> given = record_at<Record>(bytes);
     if (!is_valid(*given)) return fail;
     record_ = given;
@@ -88,7 +90,8 @@ class OfRecord : public Counted<Main, More..., Access> {
   }
   KXRESULT relate(Main* other, int32_t* out, int (*relation)(const Record&, const Record&)) {
     const std::optional<Record> theirs = record_of(other);
-    return record_ && theirs ? answer(out, relation(*record_, *theirs)) : fail;
+    if (!record_ || !theirs) return fail;
+    return answer(out, relation(*record_, *theirs));
   }
   std::optional<Record> record_;
 };
@@ -204,7 +207,8 @@ KXRESULT CreateKXIBlobRuntime(const void* block, KXIBlobRuntime** out) {
 KXRESULT CreateKXIDecimal(KXIDecimal** out) { return create<Number>(out); }
 KXRESULT CreateKXIDecimalRuntime(const void* decimal, KXIDecimalRuntime** out) {
   const std::optional<Decimal> number = record_at<Decimal>(decimal);
-  return number && !dec_valid(*number) ? nothing(out) : create<Number>(out, number);
+  if (number && !dec_valid(*number)) return nothing(out);
+  return create<Number>(out, number);
 }
 
 KXRESULT CreateKXIDate(int16_t year, uint8_t month, uint8_t day, KXIDate** out) {

@@ -29,8 +29,9 @@ struct ContextOfHost final : HostContext {
   explicit ContextOfHost(KXIHostContext* host) : host(host) {}
   OB_OBJECT_BASE* getService(ObThis* s, std::u16string_view name, OB_OBJECT_BASE* asking) override {
     KXIRuntimeInstance* made = nullptr;
-    return host->CreateInstance(outside(s), std::u16string(name).c_str(), outside(asking), &made) < 0 ? nullptr
-                                                                                                      : from(made);
+    const KXRESULT status = host->CreateInstance(outside(s), std::u16string(name).c_str(), outside(asking), &made);
+    if (status < 0) return nullptr;
+    return from(made);
   }
   const Held<KXIHostContext> host;
 };
@@ -40,8 +41,10 @@ class ContextOfRuntime final : public Counted<KXIHostContext> {
   explicit ContextOfRuntime(std::shared_ptr<HostContext> inner) : inner_(std::move(inner)) {}
   KXRESULT CreateInstance(KXIRuntime* s, const char16_t* name, KXIRuntimeInstance* asking,
                           KXIRuntimeInstance** made) override {
-    OB_OBJECT_BASE* const service = s && name && made ? inner_->getService(from(s), name, from(asking)) : nullptr;
-    return service ? answer(made, outside(service)) : fail;
+    if (!s || !name || !made) return fail;
+    OB_OBJECT_BASE* const service = inner_->getService(from(s), name, from(asking));
+    if (!service) return fail;
+    return answer(made, outside(service));
   }
 
  private:
@@ -51,7 +54,8 @@ class ContextOfRuntime final : public Counted<KXIHostContext> {
 Held<KXIHostContext> host_context_of(ObThis* s) {
   const std::shared_ptr<HostContext> inner = ob_get_session_icontext(s);
   if (const auto* ours = dynamic_cast<const ContextOfHost*>(inner.get())) return ours->host;
-  return inner ? new ContextOfRuntime(inner) : nullptr;
+  if (!inner) return {};
+  return new ContextOfRuntime(inner);
 }
 
 class Context final : public Counted<KXIContext, KXIContextRuntime> {
@@ -61,9 +65,12 @@ class Context final : public Counted<KXIContext, KXIContextRuntime> {
   KXRESULT CreateInstance(KXISession* session, KXIString* name, KXIInstance* asking, KXIInstance** out) override {
     ObThis* const s = runtime_of(session);
     const auto inner = query<KXIInstanceRuntime>(asking);
-    KXIRuntimeInstance *object = nullptr, *made = nullptr;
-    if (!host_ || !s || !text_of(name) || !inner || inner->GetRuntimeInstance(&object) < 0) return nothing(out);
-    if (const KXRESULT result = host_->CreateInstance(outside(s), text_of(name)->data(), object, &made); result < 0) {
+    if (!host_ || !s || !text_of(name) || !inner) return nothing(out);
+    KXIRuntimeInstance* object = nullptr;
+    if (inner->GetRuntimeInstance(&object) < 0) return nothing(out);
+    KXIRuntimeInstance* made = nullptr;
+    const KXRESULT result = host_->CreateInstance(outside(s), text_of(name)->data(), object, &made);
+    if (result < 0) {
       nothing(out);
       return result;
     }
@@ -89,7 +96,8 @@ class Session final : public Counted<KXISession, KXISessionOptions, KXISessionRu
   ~Session() override { Shutdown(); }
 
   KXRESULT Start() override {
-    if (s || !owner_) return s ? 0 : fail;
+    if (s) return 0;
+    if (!owner_) return fail;
     std::vector<std::u16string> libraries;
     for (size_t at = 0, end; at < libraries_.size(); at = end + 1) {
       end = std::min(libraries_.find(u';', at), libraries_.size());
@@ -134,7 +142,8 @@ class Session final : public Counted<KXISession, KXISessionOptions, KXISessionRu
   }
 
   KXRESULT GetOption(uint32_t index, int32_t* out) override {
-    return s && index < options ? answer(out, s->restrictions >> index & 1) : fail;
+    if (!s || index >= options) return fail;
+    return answer(out, s->restrictions >> index & 1);
   }
   KXRESULT SetOption(uint32_t index, int32_t on) override {
     if (!s || index >= options) return fail;
@@ -144,26 +153,35 @@ class Session final : public Counted<KXISession, KXISessionOptions, KXISessionRu
 
  private:
   static constexpr uint32_t options = 7;
-  std::u16string application_, libraries_;
-  const bool owner_ = false, pcode_ = true;
+  std::u16string application_;
+  std::u16string libraries_;
+  const bool owner_ = false;
+  const bool pcode_ = true;
   const Held<KXIUnknown> context_;
 };
 
 }  // namespace
 
 ObThis* runtime_of(KXISession* session) {
+  if (!session) return nullptr;
   KXIRuntime* runtime = nullptr;
-  return session && session->GetRuntime(&runtime) >= 0 ? from(runtime) : nullptr;
+  if (session->GetRuntime(&runtime) < 0) return nullptr;
+  return from(runtime);
 }
 
-void InRuntime::enter(ObThis* runtime) { state_of<Residents>(s = runtime).all.insert(this); }
+void InRuntime::enter(ObThis* runtime) {
+  s = runtime;
+  state_of<Residents>(s).all.insert(this);
+}
 
 // An object's destructor may run, and end the runtime.
 void InRuntime::leave() {
   if (!s) return;
   const ThreadBinding binding(s);
   ot_free_out_node(s, node);
-  if (s) state_of<Residents>(std::exchange(s, nullptr)).all.erase(this);
+  if (!s) return;
+  state_of<Residents>(s).all.erase(this);
+  s = nullptr;
 }
 
 void InRuntime::take(const OBDATA& given) {
@@ -190,7 +208,8 @@ using namespace kx::model;
 KXRESULT CreateKXISession(KXIString* application, KXIString* libraries, int32_t pcode, KXIUnknown* context,
                           KXISession** out) {
   const std::u16string_view list = text_of(libraries).value_or(u"");
-  return list.empty() ? nothing(out) : create<Session>(out, text_of(application).value_or(u""), list, pcode, context);
+  if (list.empty()) return nothing(out);
+  return create<Session>(out, text_of(application).value_or(u""), list, pcode, context);
 }
 KXRESULT CreateKXISessionRuntime(KXIRuntime* runtime, KXISessionRuntime** out) {
   return runtime ? create<Session>(out, from(runtime)) : nothing(out);

@@ -34,7 +34,9 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
   KXRESULT GetReal(float* out) override { return get(type_real, out, node.real(), 1e37); }
   KXRESULT GetDouble(double* out) override { return get(type_double, out, node.d, 1e37); }
   KXRESULT GetBoolean(int32_t* out) override {
-    return (is(type_boolean) || is(type_integer)) && !node.is_null() ? answer(out, uint16_t(node.u) != 0) : fail;
+    if (!is(type_boolean) && !is(type_integer)) return fail;
+    if (node.is_null()) return fail;
+    return answer(out, uint16_t(node.u) != 0);
   }
   KXRESULT GetDecimal(KXIDecimal** out) override { return get_record(type_decimal, CreateKXIDecimalRuntime, out); }
   KXRESULT GetDate(KXIDate** out) override { return get_record(type_date, CreateKXIDateRuntime, out); }
@@ -43,10 +45,12 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
   KXRESULT GetBlob(KXIBlob** out) override { return get_record(type_blob, CreateKXIBlobRuntime, out); }
   KXRESULT GetString(KXIString** out) override {
     if (!is(type_string)) return fail;
-    return node.is_null() ? CreateKXIString(nullptr, out) : answer_text(out, kx::text_of(node));
+    if (node.is_null()) return CreateKXIString(nullptr, out);
+    return answer_text(out, kx::text_of(node));
   }
   KXRESULT GetObject(KXIInstance** out) override {
-    return s && node.is_object() ? CreateKXIInstanceByID(outside(node.object), session, out) : fail;
+    if (!s || !node.is_object()) return fail;
+    return CreateKXIInstanceByID(outside(node.object), session, out);
   }
   KXRESULT GetArray(KXIArray** out) override { return s ? new_array(node, session, out) : fail; }
 
@@ -66,16 +70,17 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
   KXRESULT SetDateTime(KXIDateTime* v) override { return set_record<KXIDateTimeRuntime>(type_datetime, v); }
   KXRESULT SetBlob(KXIBlob* v) override { return set_record<KXIBlobRuntime>(type_blob, v); }
   KXRESULT SetString(KXIString* v) override {
+    if (!v || !takes(type_string)) return fail;
     const auto text = text_of(v);
-    return v && takes(type_string) ? set(text ? node_string(s, *text) : node_null(type_string)) : fail;
+    return set(text ? node_string(s, *text) : node_null(type_string));
   }
   KXRESULT SetObject(KXIInstance* instance) override {
     const auto inner = query<KXIInstanceRuntime>(instance);
+    if (!s || !node.is_object() || !inner) return fail;
     int32_t here = 0;
+    if (inner->IsInRuntime(outside(s), &here) < 0 || !here) return fail;
     KXIRuntimeInstance* given = nullptr;
-    if (!s || !node.is_object() || !inner || inner->IsInRuntime(outside(s), &here) < 0 || !here ||
-        inner->GetRuntimeInstance(&given) < 0)
-      return fail;
+    if (inner->GetRuntimeInstance(&given) < 0) return fail;
     const OB_RUNTIME_CLASS* const type = given ? from(given)->getClassInfo() : nullptr;
     take(node_object(from(given), type ? type->id : ids::type::fluxobject,
                      type ? type->group->id : s->typedef_group_id));
@@ -110,9 +115,11 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
 
  private:
   static int32_t kind_of(const OBDATA& n) {
-    if (n.is_array() || n.is_object()) return n.is_array() ? KXI_ARRAY : KXI_OBJECT;
+    if (n.is_array()) return KXI_ARRAY;
+    if (n.is_object()) return KXI_OBJECT;
     const auto found = std::find(kind_types + KXI_ANY, std::end(kind_types), n.type);
-    return found == std::end(kind_types) ? int32_t(KXI_UNKNOWN) : int32_t(found - kind_types);
+    if (found == std::end(kind_types)) return KXI_UNKNOWN;
+    return int32_t(found - kind_types);
   }
   int32_t kind() const { return kind_of(node); }
   bool is(uint16_t type) const { return s && !node.is_array() && node.type == type; }
@@ -205,9 +212,8 @@ bool assign(ObThis* s, OBDATA& target, const OBDATA& value) {
   }
   if (target.is_enumerated() && (value.type == type_integer || value.type == type_long) && !value.is_array())
     copy = node_enumerated(uint16_t(value.u), target.type, target.group);
-  if (copy.is_array() != target.is_array() || copy.type == type_any || copy.is_enumerated() != target.is_enumerated() ||
-      ot_check_types(s, DeclaredType(target), DeclaredType(copy)))
-    return false;
+  if (copy.is_array() != target.is_array() || copy.is_enumerated() != target.is_enumerated()) return false;
+  if (copy.type == type_any || ot_check_types(s, DeclaredType(target), DeclaredType(copy))) return false;
   if (target.is_array()) {
     const auto bounds = target.array ? target.array->bounds() : std::span<ArrayBound>();
     copy = node_array(copy.array ? ot_convert_array(s, copy, class_handle(target.group, target.type), bounds) : nullptr,
@@ -244,7 +250,8 @@ KXRESULT CreateKXIValueRuntime(KXINode* node, KXISession* session, KXIValueRunti
 }
 
 KXRESULT CreateKXIArgument(KXIValue* value, int32_t mode, KXIArgument** out) {
+  if (!value) return nothing(out);
   Held<KXIValue> own = value;
-  if (!value || (mode == KXI_BY_VALUE && value->Clone(own.out()) < 0)) return nothing(out);
+  if (mode == KXI_BY_VALUE && value->Clone(own.out()) < 0) return nothing(out);
   return create<Argument>(out, own, mode);
 }

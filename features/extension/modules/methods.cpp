@@ -17,7 +17,8 @@ void report(ObThis* s, ErrorNumber failure, const NativeCall& call, std::u16stri
   if (s->engine.halt_flag()) return;
   std::u16string text(message_text(failure));
   if (!call.mistake.empty()) text.append(u": ").append(call.mistake);
-  if (OB_OBJECT_BASE* const earlier = std::exchange(s->engine.pending_exception, nullptr)) ob_let_go(s, earlier);
+  OB_OBJECT_BASE* const earlier = std::exchange(s->engine.pending_exception, nullptr);
+  if (earlier) ob_let_go(s, earlier);
   rt_create_kxx_runtime_error(s, text, module, type, routine);
 }
 
@@ -34,9 +35,10 @@ bool convert(ObThis* s, OBDATA& value, const OB_GROUP_DATA& group, const Paramet
     return true;
   }
   if (value.is_class() && !value.is_array()) {
-    if (p.is_array() || !declared.is_class() || value.is_enumerated() != declared.is_enumerated()) return false;
-    return !value.is_object() || !value.object ||
-           ot_check_obinst_assign(s, value.object, class_handle(group.id, p.type));
+    if (p.is_array() || !declared.is_class()) return false;
+    if (value.is_enumerated() != declared.is_enumerated()) return false;
+    if (!value.is_object() || !value.object) return true;
+    return ot_check_obinst_assign(s, value.object, class_handle(group.id, p.type));
   }
   Slot slot;
   slot.set(value);
@@ -82,7 +84,8 @@ bool CallInfo::add_converted(const OBDATA& argument, const Parameter& p, bool de
   }
   if (argument.is_reference()) {
     value.ref = argument.ref;
-    return value.by_reference = true;
+    value.by_reference = true;
+    return true;
   }
   value.readonly = p.mode() == Parameter::readonly;
 
@@ -113,8 +116,14 @@ bool CallInfo::is_complete() {
 void CallInfo::take_result(Slot& slot) {
   OBDATA& own = list_.result.own;
   const uint16_t type = routine_.prototype->return_type;
-  if (type == type_void) return void(slot.node = make_node(0, flag_in_use, type_void));
-  if (!ot_type_loc(own)) return void(slot.node = make_node(own.u, own.flags & ~flag_any, own.type, own.group));
+  if (type == type_void) {
+    slot.node = make_node(0, flag_in_use, type_void);
+    return;
+  }
+  if (!ot_type_loc(own)) {
+    slot.node = make_node(own.u, own.flags & ~flag_any, own.type, own.group);
+    return;
+  }
   if (own.is_object() && !own.is_null()) ot_init_var_node(context_.s, own);  // a structure that nobody has set
   OBDATA value = own;
   value.flags &= uint16_t(~flag_any);
@@ -128,7 +137,8 @@ void CallInfo::take_result(Slot& slot) {
 
 namespace {
 
-constexpr uint16_t create_slot = 0, destroy_slot = 1;
+constexpr uint16_t create_slot = 0;
+constexpr uint16_t destroy_slot = 1;
 
 void report(Context& c, ErrorNumber failure, const NativeCall& call, const ExtensionRoutine& routine) {
   report(c.s, failure, call, routine.group->types.names.text(routine.prototype->library),
@@ -140,7 +150,8 @@ void report(Context& c, ErrorNumber failure, const NativeCall& call, const Exten
 void run_event(ObThis* s, OB_RUNTIME_CLASS* type, const KeptValue& object, uint16_t slot) {
   if (!object.value.object || s->engine.pending_exception) return;
   OBDATA nothing;
-  (type ? type : object.value.object->getClassInfo())->invokeStatic(s, object.value.object, slot, {}, nothing);
+  OB_RUNTIME_CLASS* const asked = type ? type : object.value.object->getClassInfo();
+  asked->invokeStatic(s, object.value.object, slot, {}, nothing);
   if (!nothing.is_object()) ot_free_out_node(s, nothing);
 }
 
@@ -167,7 +178,9 @@ void create_native(Context& c, const ExtensionRoutine& routine, OB_OBJECT_BASE& 
       status = module.create_visual(call.session(), self, name, reinterpret_cast<IKX_VisualObject**>(&made));
   });
   const bool exists = returned && status >= 0 && made;
-  if (Handles::Entry* const entry = c.handles.find(token(self)); exists && entry && entry->watcher.object) {
+  Handles::Entry* const entry = c.handles.find(token(self));
+  const bool has_owner = entry && entry->watcher.object;  // unless the module has let a script destroy it
+  if (exists && has_owner) {
     entry->native = {made, &module};
     object.underlying = Handles::number_of(token(self));
   } else if (exists) {
@@ -178,7 +191,10 @@ void create_native(Context& c, const ExtensionRoutine& routine, OB_OBJECT_BASE& 
 }
 
 void destroy_native(Context& c, const ExtensionRoutine& routine, NativeObject& native) {
-  if (native.calls) return void(native.doomed = true);
+  if (native.calls) {
+    native.doomed = true;
+    return;
+  }
   const NativeObject last = std::exchange(native, {});
   NativeCall call(c, last.module->wide, routine.group);
   if (!call.run([&] { last.object->Destroy(); })) report(c, err_extension_destruction, call, routine);
@@ -196,7 +212,9 @@ void run_life_event(Context& c, const ExtensionRoutine& routine, OB_OBJECT_BASE&
   }
   if (runs_life_event(routine)) run_event(c.s, nullptr, kept, event::destructor);
   run_event(c.s, ancestor, kept, destroy_slot);
-  if (NativeObject* const native = kept.value.object ? c.native(&object) : nullptr) destroy_native(c, routine, *native);
+  if (!kept.value.object) return;
+  NativeObject* const native = c.native(&object);
+  if (native) destroy_native(c, routine, *native);
 }
 
 // ---- Methods and functions

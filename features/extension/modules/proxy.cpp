@@ -154,7 +154,8 @@ CallResult OB_OBJECT_PROXY::call(uint16_t slot, std::span<OBDATA> arguments, OBD
   }
   if (!info.is_complete()) return call_failed;
 
-  const std::u16string_view own_name = prototype_name(*routine.group, *routine.prototype), type = class_->name;
+  const std::u16string_view own_name = prototype_name(*routine.group, *routine.prototype);
+  const std::u16string_view type = class_->name;
   const uint32_t alias = routine.prototype->alias;
   NativeCall call(context_, !target || target->module->wide, routine.group);
   const ModuleText name(alias == no_offset ? own_name : routine.group->types.names.text(alias), call.wide);

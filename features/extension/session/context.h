@@ -57,7 +57,8 @@ class Value final : public IKX_Value {
   Part part;
 
   Owner owner = nobody;
-  bool readonly = false, by_reference = false;
+  bool readonly = false;
+  bool by_reference = false;
   Token handle = 0;  // made when somebody asks for its string, array and so on
 
   Place place();
@@ -219,7 +220,8 @@ class NativeCall {
 
   Context& context_;
   NativeCall* const outer_;
-  const size_t first_framed_, first_frame_;
+  const size_t first_framed_;
+  const size_t first_frame_;
   std::unique_ptr<References> references_;
 };
 
@@ -311,7 +313,8 @@ class Context final : public FeatureState {
   std::vector<ValueList*> spare_lists_;
   std::vector<Value*> framed_;
   std::vector<size_t> frames_;  // where those that were pushed begin
-  References global_, of_host_;
+  References global_;
+  References of_host_;
   NativeCall* call_ = nullptr;
 };
 

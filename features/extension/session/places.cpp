@@ -15,7 +15,8 @@ bool is_date(uint16_t type) { return type >= type_date && type <= type_datetime;
 // The three kinds of dates are one record, which extensions may take for each other.
 bool has_type(const OBDATA& n, uint16_t type) {
   if (type == code::Array || n.is_array()) return type == code::Array && n.is_array();
-  return type == code::Object ? n.is_object() : n.type == type || (is_date(type) && is_date(n.type));
+  if (type == code::Object) return n.is_object();
+  return n.type == type || (is_date(type) && is_date(n.type));
 }
 
 DateTime date_as(const OBDATA& n, uint16_t type) {
@@ -36,7 +37,8 @@ bool reshape(ObThis* s, const OBDATA& target, OBDATA& value) {
   if (same_shape(*target.array, *value.array) && ot_is_same_type(s, DeclaredType(target), DeclaredType(value)))
     return true;
   const std::vector<ArrayBound> bounds(target.array->bounds().begin(), target.array->bounds().end());
-  const uint16_t type = target.type, group = target.group;
+  const uint16_t type = target.type;
+  const uint16_t group = target.group;
   value = node_array(ot_convert_array(s, value, class_handle(group, type), bounds), type, group);
   return value.array;
 }
@@ -57,20 +59,27 @@ Place typed_place(Context& c, const void* handle, uint16_t type) {
 }
 
 Token read_handle(Context& c, const Place& place, uint16_t type) {
-  if (has_type(*place.node, type)) return type == code::Object ? token(c.handle(place.node->object)) : c.handle(place);
-  if (place.node->type != type_any || place.node->is_array()) c.refuse(other_type);
-  return 0;
+  if (!has_type(*place.node, type)) {
+    if (place.node->type != type_any || place.node->is_array()) c.refuse(other_type);
+    return 0;
+  }
+  if (type == code::Object) return token(c.handle(place.node->object));
+  return c.handle(place);
 }
 
 int64_t read_whole(Context& c, const OBDATA& n) {
   if (!n.is_array() && is_numeric(n.type)) return ot_get_longlong_value(n);
-  if (!ot_type_loc(n)) return n.type == type_character ? int64_t(uint16_t(n.u)) : int16_t(n.u);
-  c.refuse(other_type);
-  return 0;
+  if (ot_type_loc(n)) {
+    c.refuse(other_type);
+    return 0;
+  }
+  if (n.type == type_character) return uint16_t(n.u);
+  return int16_t(n.u);
 }
 
 double read_real(Context& c, const OBDATA& n) {
-  return !n.is_array() && is_numeric(n.type) ? ot_get_double_value(n) : double(read_whole(c, n));
+  if (n.is_array() || !is_numeric(n.type)) return double(read_whole(c, n));
+  return ot_get_double_value(n);
 }
 
 // ---- Writing
@@ -88,14 +97,16 @@ std::optional<OBDATA> given_handle(Context& c, const void* handle, uint16_t type
   }
   if (type == code::Object) {
     OB_OBJECT_BASE* const object = c.object(as<KXObject>(token(handle)));
-    return object ? std::optional(node_of(object)) : std::nullopt;
+    if (!object) return {};
+    return node_of(object);
   }
   const Place place = typed_place(c, handle, type);
   if (!place) return {};
   OBDATA value = node_borrowed(*place.node);
   value.flags &= uint16_t(~(flag_any | mode_mask));
   if (!is_date(type) || value.type == type) return value;
-  return value.is_null() ? node_null(type) : node_date(c.s, date_as(value, type), type);
+  if (value.is_null()) return node_null(type);
+  return node_date(c.s, date_as(value, type), type);
 }
 
 void drop(Context& c, OBDATA value) {
@@ -108,8 +119,8 @@ bool fits(Context& c, const OBDATA& target, const OBDATA& value) {
   if (target.is_array()) return !ot_check_types(c.s, DeclaredType(target), DeclaredType(value));
   if (target.is_enumerated() && !value.is_class()) return value.type == type_long || value.type == type_integer;
   if (!target.is_object()) return ot_is_same_type(c.s, DeclaredType(target), DeclaredType(value));
-  return value.is_object() &&
-         (!value.object || object_is_a(c.s, value.object, class_handle(target.group, target.type)));
+  if (!value.is_object()) return false;
+  return !value.object || object_is_a(c.s, value.object, class_handle(target.group, target.type));
 }
 
 int32_t store(Context& c, const Place& place, std::optional<OBDATA> given) {
@@ -144,8 +155,8 @@ int32_t store(Context& c, const Place& place, std::optional<OBDATA> given) {
   }
   if (!any && !target.is_array() && target.is_enumerated())
     value = node_enumerated(uint16_t(value.u), target.type, target.group);
-  if (value.is_object() && value.object && value.object != target.object &&
-      ob_is_rtinst_autoinstantiate(*value.object)) {
+  const bool is_structure = value.is_object() && value.object && ob_is_rtinst_autoinstantiate(*value.object);
+  if (is_structure && value.object != target.object) {
     value.object = ob_copy_rtinst(c.s, value.object);
     value.flags |= flag_autoinstantiate;
   }
@@ -170,7 +181,8 @@ int32_t store_null(Context& c, const Place& place) {
     const WatchedPlace watched(c.s, target);  // the constructor may be a script
     OB_OBJECT_BASE* const fresh = ob_create_object(c.s, class_handle(target.group, target.type));
     c.framed(fresh);
-    return fresh && watched.exists() ? store(c, place, node_of(fresh)) : int32_t(KXR_INVALID_ARGUMENT);
+    if (!fresh || !watched.exists()) return KXR_INVALID_ARGUMENT;
+    return store(c, place, node_of(fresh));
   }
   OBDATA null = node_null(target.is_array() ? uint16_t(type_any) : target.type, target.group);
   if (target.is_enumerated()) null.flags = flags_enumerated | flag_null;
@@ -198,15 +210,16 @@ void copy_value(Context& c, const Place& to, const Place& from) {
   OBDATA value = node_borrowed(*from.node);
   value.flags &= uint16_t(~(flag_any | mode_mask));
   const bool plain_null = value.is_null() && !takes_any(to);
-  if (const int32_t status = plain_null ? store_null(c, to) : store(c, to, value))
-    c.refuse(status == KXR_READ_ONLY ? u"it has written to a readonly argument"
-                                     : u"it has stored a value of another type");
+  const int32_t status = plain_null ? store_null(c, to) : store(c, to, value);
+  if (status == KXR_READ_ONLY) c.refuse(u"it has written to a readonly argument");
+  else if (status != KXR_OK) c.refuse(u"it has stored a value of another type");
 }
 
 IKX_Value* value_over(Context& c, const Place& place, KXBool* null) {
   const bool any = place && is_declared_any(*place.node);
   if (null) *null = !any || place.node->is_null();
-  if (!any || place.value) return any ? place.value : nullptr;
+  if (!any) return nullptr;
+  if (place.value) return place.value;
   Value& value = c.new_value(Value::frame);
   value.part = place.part;
   return &value;
@@ -214,7 +227,8 @@ IKX_Value* value_over(Context& c, const Place& place, KXBool* null) {
 
 OBDATA empty_value(ObThis* s, const OB_GROUP_DATA& group, uint16_t type) {
   if (type == type_decimal || type >= first_class_type) return ot_init_node_for_type(s, class_handle(group.id, type));
-  return type == type_any || type == type_void ? node_null(type_any) : node_empty(type);
+  if (type == type_any || type == type_void) return node_null(type_any);
+  return node_empty(type);
 }
 
 // ---- Value objects
@@ -225,7 +239,8 @@ Place Value::place() {
     return Place();
   }
   if (ref) return {ot_ref_place(context_.s, *ref), this, {}, ref};
-  return part.whole ? context_.place(part) : Place{&own, this, {}, nullptr, readonly};
+  if (part.whole) return context_.place(part);
+  return Place{&own, this, {}, nullptr, readonly};
 }
 
 void Value::take(OBDATA value) {
@@ -265,7 +280,9 @@ KXBool Value::IsObject() { return GetType() >= first_class_type && !IsEnum(); }
 
 KXBool Value::IsEnum() {
   const OBDATA* const n = place().node;
-  return n && (n->is_array() && n->array ? n->array->empty : *n).is_enumerated();
+  if (!n) return false;
+  const OBDATA& item = n->is_array() && n->array ? n->array->empty : *n;
+  return item.is_enumerated();
 }
 
 KXBool Value::IsNull() {
@@ -289,8 +306,8 @@ int32_t Value::set(std::optional<OBDATA> value) {
 }
 
 int32_t Value::SetStringText(const char16_t* text) {
-  return set(context_.wide() ? given(context_, text, type_string)
-                             : given(context_, reinterpret_cast<const char*>(text), type_string));
+  if (context_.wide()) return set(given(context_, text, type_string));
+  return set(given(context_, reinterpret_cast<const char*>(text), type_string));
 }
 
 // Numbers that have the type already are the common case, and take the short way.
@@ -299,7 +316,8 @@ T Value::get_as() {
   if constexpr (std::is_integral_v<T>)
     if (is_plain() && own.type == type && !(own.flags & (flag_null | flag_array))) return T(own.u);
   const Place where = place();
-  return where && where.node->is_null() ? T() : read<T>(context_, where, type);
+  if (where && where.node->is_null()) return T();
+  return read<T>(context_, where, type);
 }
 
 template <uint16_t type, class T>

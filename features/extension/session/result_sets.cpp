@@ -46,8 +46,8 @@ bool deliver_cell(IKX_ItemDataReceiver& to, uint16_t type, const ResultCell& cel
 class CKX_ResultSetAccessor final : public IKX_ResultSetAccessor {
  public:
   explicit CKX_ResultSetAccessor(std::shared_ptr<IKX_NativeResultSet> rows) : rows_(std::move(rows)) {
-    for (uint32_t i = 0, count = rows_->GetColumnCount(); i < count; ++i)
-      columns_.push_back(rows_->GetColumnMetaData(i + 1).value_or(ResultColumn()));
+    const uint32_t count = rows_->GetColumnCount();
+    for (uint32_t i = 0; i < count; ++i) columns_.push_back(rows_->GetColumnMetaData(i + 1).value_or(ResultColumn()));
   }
   void AddRef() override { ++count_; }
   void Release() override {
@@ -96,9 +96,15 @@ class Receiver final : public IKX_ItemDataReceiver {
         break;
       case type_integer:
       case type_long:
-      case type_boolean: size == 2 ? number<int16_t>() : number<int32_t>(); break;
+      case type_boolean:
+        if (size == 2) number<int16_t>();
+        else number<int32_t>();
+        break;
       case type_uint:
-      case type_ulong: size == 2 ? number<uint16_t>() : number<uint32_t>(); break;
+      case type_ulong:
+        if (size == 2) number<uint16_t>();
+        else number<uint32_t>();
+        break;
       case type_real: number<float>(); break;
       case type_double: number<double>(); break;
       case type_blob:
@@ -128,11 +134,13 @@ class Receiver final : public IKX_ItemDataReceiver {
     DateTime record;
     const auto read = [&] {
       if (type_ == type_date) return get(d.date);
-      return type_ == type_time ? get(d.time) : get(d);
+      if (type_ == type_time) return get(d.time);
+      return get(d);
     };
-    if (!read() || !datetime_set(record, d.date.year, d.date.month, d.date.day, d.time.hour, d.time.minute,
-                                 d.time.second, int(d.time.microseconds)))
-      return;
+    if (!read()) return;
+    const bool exists = datetime_set(record, d.date.year, d.date.month, d.date.day, d.time.hour, d.time.minute,
+                                     d.time.second, int(d.time.microseconds));
+    if (!exists) return;
     if (type_ == type_time) record.year = DateTime::no_date;
     cell = record;
   }
@@ -147,9 +155,11 @@ class CKX_AccessorResultSet final : public IKX_NativeResultSet {
  public:
   explicit CKX_AccessorResultSet(IKX_ResultSetAccessor& source)
       : source_(source), module_(module_at(*reinterpret_cast<void* const*>(&source))) {
-    for (uint32_t i = 0, count = source.GetColumnCount(); i < count; ++i) {
+    const uint32_t count = source.GetColumnCount();
+    for (uint32_t i = 0; i < count; ++i) {
       std::u16string name(KX_COLUMN_NAME_SIZE, 0);
-      uint32_t type = 0, size = 0;
+      uint32_t type = 0;
+      uint32_t size = 0;
       source.GetColumnMetaData(i + 1, name.data(), &type, &size);
       name.back() = 0;
       columns_.push_back({name.c_str(), {}, uint16_t(type), size});
@@ -174,8 +184,9 @@ class CKX_AccessorResultSet final : public IKX_NativeResultSet {
     Receiver receiver(columns_[column - 1].type);
     bool delivered = false;
     run_without_session([&] { delivered = source_.GetItemData(row, column, &receiver); });
-    if (delivered && !receiver.cell && columns_[column - 1].type == type_blob) return ResultCell();
-    return delivered ? std::move(receiver.cell) : std::nullopt;
+    if (!delivered) return {};
+    if (!receiver.cell && columns_[column - 1].type == type_blob) return ResultCell();
+    return std::move(receiver.cell);
   }
 
  private:
@@ -187,13 +198,15 @@ class CKX_AccessorResultSet final : public IKX_NativeResultSet {
 }  // namespace
 
 KXObject* create_result_set(Context& c, IKX_ResultSetAccessor* source) {
-  return source ? c.framed(kx::create_result_set(c.s, std::make_shared<CKX_AccessorResultSet>(*source))) : nullptr;
+  if (!source) return nullptr;
+  return c.framed(kx::create_result_set(c.s, std::make_shared<CKX_AccessorResultSet>(*source)));
 }
 
 IKX_ResultSetAccessor* open_result_set(Context& c, KXObject* handle) {
   OB_OBJECT_BASE* const object = c.object(handle);
   std::shared_ptr<IKX_NativeResultSet> rows = object ? result_set_of(c.s, object) : nullptr;
-  return rows ? new CKX_ResultSetAccessor(std::move(rows)) : nullptr;
+  if (!rows) return nullptr;
+  return new CKX_ResultSetAccessor(std::move(rows));
 }
 
 }  // namespace kx::extension

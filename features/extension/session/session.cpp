@@ -24,7 +24,8 @@ class CKX_Session final : public KXSessionOf<Char> {
 
   KXGroup* GetSystemGroup() override { return Context::handle(c.s->typedef_group); }
   KXGroup* GetCurrGroup() override {
-    return c.call() && c.call()->group ? Context::handle(c.call()->group) : application_group(c);
+    if (c.call() && c.call()->group) return Context::handle(c.call()->group);
+    return application_group(c);
   }
   KXGroup* FindGroup(const Char* name, int32_t kind) override { return find_group(c, wide_text(name), kind); }
   KXClass* FindClass(KXGroup* group, const Char* name) override { return find_class(c, group, wide_text(name)); }
@@ -239,8 +240,9 @@ class CKX_Session final : public KXSessionOf<Char> {
   }
   void ReleaseValue(IKX_Value* given) override {
     Value* const value = c.value(given);
-    if (value && value->owner == Value::extension) c.end_value(*value);
-    else if (value) c.refuse(u"it has released a value that it hasn't acquired");
+    if (!value) return;
+    if (value->owner == Value::extension) c.end_value(*value);
+    else c.refuse(u"it has released a value that it hasn't acquired");
   }
 
   // ---- Strings and blobs
@@ -370,8 +372,9 @@ class CKX_Session final : public KXSessionOf<Char> {
   }
   OBDATA first_day(uint16_t type) { return node_date(c.s, DateTime{.day = 1}, type); }
   OBDATA blob(const void* bytes, int32_t length) {
-    const std::vector<uint8_t> zeros(bytes ? 0 : length);
-    return node_blob(c.s, bytes ? std::span(static_cast<const uint8_t*>(bytes), size_t(length)) : std::span(zeros));
+    if (bytes) return node_blob(c.s, {static_cast<const uint8_t*>(bytes), size_t(length)});
+    const std::vector<uint8_t> zeros(length);
+    return node_blob(c.s, zeros);
   }
 
   // A name that is good until the session ends, also when its group has been unloaded.
@@ -399,7 +402,7 @@ static KXSessionOf<Char>* new_session(Context& c) {
 IKX_Session* new_wide_session(Context& c) { return new_session<char16_t>(c); }
 IKX_SessionAnsi* new_ansi_session(Context& c) { return new_session<char>(c); }
 
-// Whoever still has one finds a session that refuses everything.
+// An extension that still has its session finds one that refuses everything.
 template <class Char>
 static void end_session(KXSessionOf<Char>* session) {
   auto* const own = static_cast<CKX_Session<Char>*>(session);

@@ -16,7 +16,7 @@ ClassPlace class_of(const OB_OBJECT_BASE& object) {
   return type ? ClassPlace{type->group, type->entry} : ClassPlace();
 }
 
-// They are numbered in this order, the ancestors' first.
+// Indirect fields are numbered in this order, the ancestors' first.
 std::vector<FieldInfo> indirect_fields(ObThis* s, const ClassPlace& type) {
   std::vector<FieldInfo> all = ob_get_type_field_info(s, type);
   std::erase_if(all, [](const FieldInfo& field) { return !field.indirect(); });
@@ -64,7 +64,7 @@ int32_t write_indirect(Context& c, OB_OBJECT_BASE& object, KXId id, OBDATA value
   return status;
 }
 
-// Such an object is asked each time.
+// An object that lives elsewhere is asked each time.
 int32_t write_elsewhere(Context& c, OB_OBJECT_BASE& object, KXId id, OBDATA value) {
   if (id >= object.getNumFields()) {
     c.refuse(no_field);
@@ -73,7 +73,8 @@ int32_t write_elsewhere(Context& c, OB_OBJECT_BASE& object, KXId id, OBDATA valu
   }
   Value& copy = c.framed(node_borrowed(object.getClassInfo()->image()[id]));
   if (const int32_t status = store(c, copy.place(), value)) return status;
-  return object.setField(id, node_borrowed(copy.own)) < 0 ? KXR_READ_ONLY : KXR_OK;
+  if (object.setField(id, node_borrowed(copy.own)) < 0) return KXR_READ_ONLY;
+  return KXR_OK;
 }
 
 }  // namespace
@@ -94,7 +95,8 @@ OBDATA declared_field(Context& c, KXClass* handle, KXId id) {
   if (!type) return {};
   if (id & indirect_field) {
     const std::optional<FieldInfo> field = find_indirect(c, type, id);
-    return field ? make_node(0, field->bounds ? flag_array : 0, handle_class(field->type)) : OBDATA();
+    if (!field) return {};
+    return make_node(0, field->bounds ? flag_array : 0, handle_class(field->type));
   }
   if (id >= type.entry->image.size()) {
     c.refuse(no_field);
@@ -135,7 +137,8 @@ int32_t store_field(Context& c, KXObject* handle, KXId id, std::optional<OBDATA>
 
 void clear_field(Context& c, KXObject* handle, KXId id) {
   OB_OBJECT_BASE* const object = c.object(handle);
-  if (!object || (id & indirect_field && find_indirect(c, class_of(*object), id))) return;
+  if (!object) return;
+  if (id & indirect_field && find_indirect(c, class_of(*object), id)) return;
   if (!object->isNonLocal()) store_null(c, field_place(c, handle, id));
   else if (id < object->getNumFields()) object->setField(id, node_null(object->getClassInfo()->image()[id].type));
 }

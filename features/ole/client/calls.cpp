@@ -18,15 +18,16 @@ enum Outcome { done = -1, unknown_name, wrong_type, wrong_count, failed };  // f
 
 Outcome outcome_of(HRESULT result) {
   if (result == DISP_E_TYPEMISMATCH || result == DISP_E_BADVARTYPE || result == DISP_E_OVERFLOW) return wrong_type;
-  return result == DISP_E_BADPARAMCOUNT || result == DISP_E_PARAMNOTOPTIONAL ? wrong_count : failed;
+  if (result == DISP_E_BADPARAMCOUNT || result == DISP_E_PARAMNOTOPTIONAL) return wrong_count;
+  return failed;
 }
 
 // Whether a script has run and failed. Applications may throw any number, so the source counts, too.
 bool is_script_error(HRESULT result) {
   const std::optional<com::ErrorTexts> error = com::take_error_texts();
   if (error) com::set_error_texts(*error);
-  return (result > KX_E_SCRIPT_ERROR && result <= KX_E_SCRIPT_ERROR + 109) ||
-         (error && error->source == message_text(8087));
+  const bool has_number = result > KX_E_SCRIPT_ERROR && result <= KX_E_SCRIPT_ERROR + 109;
+  return has_number || (error && error->source == message_text(8087));
 }
 
 // One server raises an exception when a function that has no result is asked for one.
@@ -42,9 +43,12 @@ class Parameters {
   bool set(ObThis* s, size_t i, const OBDATA& argument, const ELEMDESC* described) {
     std::optional<Variant> value = KXOLE_ObDataToVariant(s, argument);
     if (!value) return false;
-    Variant& home = values_[i] = std::move(*value);
-    RefPackage* const variable = variables_[i] = argument.is_reference() ? argument.ref : nullptr;
-    bool by_reference = variable, whole = variable && variable->type == type_any && !(variable->flags & flag_array);
+    values_[i] = std::move(*value);
+    Variant& home = values_[i];
+    RefPackage* const variable = argument.is_reference() ? argument.ref : nullptr;
+    variables_[i] = variable;
+    bool by_reference = variable;
+    bool whole = variable && variable->type == type_any && !(variable->flags & flag_array);
     if (described) {
       const TYPEDESC& type = described->tdesc;
       const VARTYPE wanted = type.vt == VT_PTR ? type.inner : type.vt & ~VT_BYREF;
@@ -79,11 +83,13 @@ class Parameters {
     const OBDATA* const place = ot_ref_place(s, variable);
     if (!place) return false;
     // An oleobject stays the same object, with its class and events.
-    if (const auto dispatcher = place->is_object() && v.vt == VT_DISPATCH ? dispatcher_of(s, place->object) : nullptr) {
-      if (dispatcher->object().get() != v.pdispVal) dispatcher->Attach(v.pdispVal);
-      return true;
+    if (place->is_object() && v.vt == VT_DISPATCH) {
+      if (const auto dispatcher = dispatcher_of(s, place->object)) {
+        if (dispatcher->object().get() != v.pdispVal) dispatcher->Attach(v.pdispVal);
+        return true;
+      }
     }
-    if (v.vt == VT_NULL && place->is_object()) return true;  // one that components can't see went out so
+    if (v.vt == VT_NULL && place->is_object()) return true;  // an object that components can't see goes out as null
     const bool array = place->is_array() && !(place->flags & flag_any);
     const auto value = value_for_place(s, v, {variable.type, variable.group, array}, array ? place->array : nullptr);
     return value && ot_assign_ref_any(s, &variable, *value);
@@ -108,22 +114,13 @@ class Call {
   int32_t run() {
     for (;;) {
       const Outcome outcome = attempt();
-      if (interrupted()) {
-        ot_no_return_val(s_);
-        return s_->engine.pending_exception != nullptr;
-      }
+      if (interrupted()) return leave_without_result();
       if (outcome == done) break;
       const uint32_t first = access_ == Access::method ? err_ole_function_name : err_ole_property_name;
       const bool as_failed = access_ == Access::get && outcome == wrong_type;
       const ErrorStruct error = _rt_build_error_struct(s_, first + uint32_t(as_failed ? failed : outcome), name_);
-      const Action action = fire(
-          u"error", {s_,
-                     {node_uint(uint16_t(error.number)), node_string(s_, error.text), node_string(s_, error.group_name),
-                      node_string(s_, error.class_name), node_string(s_, error.routine_name), node_uint(error.line)}});
-      if (interrupted()) {
-        ot_no_return_val(s_);
-        return s_->engine.pending_exception != nullptr;
-      }
+      const Action action = fire_error(error);
+      if (interrupted()) return leave_without_result();
       if (action == ignore || (action == substitute && access_ != Access::put)) break;
       if (action != retry) {
         ot_no_return_val(s_);
@@ -135,6 +132,10 @@ class Call {
 
  private:
   bool interrupted() const { return s_->engine.pending_exception || s_->engine.halt_flag(); }
+  int32_t leave_without_result() {
+    ot_no_return_val(s_);
+    return s_->engine.pending_exception != nullptr;
+  }
   void set_result(const OBDATA& value) { ot_assign_lvalue_any(s_, result_.value, value); }
 
   // In `a.b.c` nobody else knows of `a.b`, and its component shouldn't have to wait for the collector.
@@ -171,6 +172,13 @@ class Call {
     if (hears) call_by_name(s_, hears, true, event, arguments);
     if (uint16_t(action.value.u) != substitute) set_result(node_null(type_any));
     return Action(action.value.u);
+  }
+
+  Action fire_error(const ErrorStruct& error) {
+    return fire(u"error",
+                {s_,
+                 {node_uint(uint16_t(error.number)), node_string(s_, error.text), node_string(s_, error.group_name),
+                  node_string(s_, error.class_name), node_string(s_, error.routine_name), node_uint(error.line)}});
   }
 
   Action fire_exception(const EXCEPINFO& e) {
@@ -222,7 +230,8 @@ class Call {
       const std::shared_ptr<Dispatcher> dispatcher = dispatcher_of(s_, self_.value.object);
       const Ref<IDispatch> object = dispatcher ? dispatcher->object() : nullptr;
       std::optional<Dispatcher::Member> member;
-      const bool items = access_ != Access::method && arguments_.size() > (access_ == Access::put ? 2 : 1);
+      const size_t with_one_subscript = access_ == Access::put ? 2 : 1;
+      const bool items = access_ != Access::method && arguments_.size() > with_one_subscript;
       const auto look_up = [&] {
         member = items ? dispatcher->LookUpItems(access_, name_) : dispatcher->LookUpMember(access_, name_);
       };
@@ -253,7 +262,8 @@ class Call {
   Outcome take(const VARIANT& given, OB_OBJECT_BASE* control) {
     const std::optional<OBDATA> value = asks_result_ ? KXOLE_VariantToObData(s_, given, true) : node_null(type_integer);
     if (value) set_result(*value);
-    if (OBDATA& result = result_.value; control && result.is_object())
+    const OBDATA& result = result_.value;
+    if (control && result.is_object())
       if (const auto made = dispatcher_of(s_, result.object)) made->belong_to(control);
     return value ? done : failed;
   }
@@ -274,10 +284,11 @@ int32_t access_member(ObThis* s, Access access, bool with_list) {
   if (with_list) {
     const auto count = uint16_t(arguments.integer());
     const OBDATA list = arguments.any();
-    for (uint32_t i = 0; list.is_array() && list.array && i < std::min<uint32_t>(count, list.array->count); ++i)
-      call.add(*list.array->at(i));
+    const uint32_t there = list.is_array() && list.array ? list.array->count : 0;
+    for (uint32_t i = 0; i < std::min<uint32_t>(count, there); ++i) call.add(*list.array->at(i));
   }
-  if (const OBDATA* value = access == Access::put ? ot_get_next_evaled_arg_no_convert(s) : nullptr) call.add(*value);
+  if (access == Access::put)
+    if (const OBDATA* const value = ot_get_next_evaled_arg_no_convert(s)) call.add(*value);
   return call.run();
 }
 

@@ -51,34 +51,41 @@ void KXROI_DispatcherDestroy(KXDispatcher* d) { connections().end(d); }
 
 int32_t KXROI_DispatcherOpenNew(KXDispatcher* d, const char16_t* class_name) {
   const auto c = find(d);
-  return c && class_name ? c->dispatcher.OpenNew(class_name, false) : no_such_class;
+  if (!c || !class_name) return no_such_class;
+  return c->dispatcher.OpenNew(class_name, false);
 }
 int32_t KXROI_DispatcherOpen(KXDispatcher* d, const char16_t* file, const char16_t* class_name) {
   const auto c = find(d);
-  return c ? c->dispatcher.Open(file ? file : u"", class_name ? class_name : u"") : no_such_class;
+  if (!c) return no_such_class;
+  return c->dispatcher.Open(file ? file : u"", class_name ? class_name : u"");
 }
 int32_t KXROI_DispatcherAssign(KXDispatcher* d, IDispatch* object) {
   const auto c = find(d);
-  if (c) c->dispatcher.Attach(object);
-  return c ? S_OK : E_POINTER;
+  if (!c) return E_POINTER;
+  c->dispatcher.Attach(object);
+  return S_OK;
 }
 int32_t KXROI_DispatcherClear(KXDispatcher* d) { return KXROI_DispatcherAssign(d, nullptr); }
 
 int32_t KXROI_DispatcherGetProperty(KXDispatcher* d, const char16_t* name, VARIANT* out) {
   const auto c = find(d);
-  return c && out ? c->call(name, DISPATCH_PROPERTYGET, {}, out) : E_POINTER;
+  if (!c || !out) return E_POINTER;
+  return c->call(name, DISPATCH_PROPERTYGET, {}, out);
 }
 int32_t KXROI_DispatcherSetProperty(KXDispatcher* d, const char16_t* name, const VARIANT* value) {
   const auto c = find(d);
-  return c && value ? c->call(name, DISPATCH_PROPERTYPUT, {value, 1}, nullptr) : E_POINTER;
+  if (!c || !value) return E_POINTER;
+  return c->call(name, DISPATCH_PROPERTYPUT, {value, 1}, nullptr);
 }
 int32_t KXROI_DispatcherCallMethod(KXDispatcher* d, const char16_t* name, const VARIANT* arguments, uint32_t count,
                                    VARIANT* out) {
   const auto c = find(d);
-  return c && (arguments || !count) ? c->call(name, DISPATCH_METHOD, {arguments, count}, out) : E_POINTER;
+  if (!c || (count && !arguments)) return E_POINTER;
+  return c->call(name, DISPATCH_METHOD, {arguments, count}, out);
 }
 int32_t KXROI_DispatcherCreateObInst(KXDispatcher* d, KXOleObject** out) {
   const auto c = find(d);
   if (!c || !out) return E_POINTER;
-  return (*out = create_oleobject(c->session, c->dispatcher.object().get())) ? S_OK : E_FAIL;
+  *out = create_oleobject(c->session, c->dispatcher.object().get());
+  return *out ? S_OK : E_FAIL;
 }

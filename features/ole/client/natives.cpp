@@ -53,7 +53,8 @@ Connected check_host(ObThis* s, std::u16string_view host) {
   if (host.empty()) return no_host_name;
   if (host.starts_with(u"\\\\")) host.remove_prefix(2);
   const bool here = host == u"." || host == u"127.0.0.1" || same_name(host, u"localhost");
-  return here || same_name(host, to_utf16(own)) ? connected : host_unavailable;
+  if (here || same_name(host, to_utf16(own))) return connected;
+  return host_unavailable;
 }
 
 std::u16string component_text(ObThis* s, OB_OBJECT_BASE* object) { return default_text(s, object).value_or(u""); }
@@ -64,8 +65,10 @@ std::u16string component_text(ObThis* s, OB_OBJECT_BASE* object) { return defaul
 
 int32_t end_transaction(ObThis* s, HRESULT (ITransactionContextEx::*how)()) {
   Arguments arguments(s);
-  return answer(s, arguments, -1,
-                [how](Dispatcher& d) { return d.transaction && (d.transaction.get()->*how)() == S_OK ? 1 : -1; });
+  return answer(s, arguments, -1, [how](Dispatcher& d) {
+    if (!d.transaction) return -1;
+    return (d.transaction.get()->*how)() == S_OK ? 1 : -1;
+  });
 }
 
 }  // namespace
@@ -96,12 +99,13 @@ std::shared_ptr<Dispatcher> ole::dispatcher_of(ObThis* s, OB_OBJECT_BASE* object
 
 std::optional<std::u16string> ole::default_text(ObThis* s, OB_OBJECT_BASE* object) {
   const std::shared_ptr<Dispatcher> dispatcher = dispatcher_of(s, object);
+  const Ref<IDispatch> component = dispatcher ? dispatcher->object() : nullptr;
+  if (!component) return {};
   Variant value;
   DISPPARAMS none{};
-  if (const Ref<IDispatch> component = dispatcher ? dispatcher->object() : nullptr)
-    guarded(s, [&] {
-      component->Invoke(DISPID_VALUE, &IID_NULL, 2048, DISPATCH_PROPERTYGET, &none, &value, nullptr, nullptr);
-    });
+  guarded(s, [&] {
+    component->Invoke(DISPID_VALUE, &IID_NULL, 2048, DISPATCH_PROPERTYGET, &none, &value, nullptr, nullptr);
+  });
   const VARIANT text = com::plain(value);
   if (text.vt != VT_BSTR) return {};
   return std::u16string(com::text_of(text.bstrVal));
@@ -142,21 +146,24 @@ int32_t KXROI_New_Object(ObThis* s, uint32_t) {
 
 int32_t KXROI_Open_Object(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
-  const std::u16string_view file = arguments.text(), type = arguments.more() ? arguments.text() : u"";
+  const std::u16string_view file = arguments.text();
+  const std::u16string_view type = arguments.more() ? arguments.text() : u"";
   return answer(s, arguments, other_connect_failure,
                 [&](Dispatcher& d) { return in_transaction(s) ? not_for_transactions : d.Open(file, type); });
 }
 
 int32_t KXROI_New_RemoteObject(ObThis* s, uint32_t) {
   Arguments arguments(s);
-  const std::u16string_view host = arguments.text(), type = arguments.text();
+  const std::u16string_view host = arguments.text();
+  const std::u16string_view type = arguments.text();
   const Connected reached = type.empty() ? no_such_class : check_host(s, host);
   return answer(s, arguments, not_created, [&](Dispatcher& d) { return reached ? reached : d.OpenNew(type, false); });
 }
 
 int32_t KXROI_Open_RemoteObject(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
-  const std::u16string_view host = arguments.text(), file = arguments.text();
+  const std::u16string_view host = arguments.text();
+  const std::u16string_view file = arguments.text();
   const std::u16string_view type = arguments.more() ? arguments.text() : u"";
   const Connected reached = file.empty() && !in_transaction(s) ? no_such_file : check_host(s, host);
   return answer(s, arguments, other_connect_failure,
@@ -187,8 +194,10 @@ int32_t KXROI_IsAlive(ObThis* s, uint32_t) {
   static constexpr IID nobodys = KX_GUID(0xFF);
   const std::shared_ptr<Dispatcher> dispatcher = dispatcher_of(s, ot_get_curr_obinst_expr(s));
   HRESULT result = E_FAIL;
-  if (Ref<IUnknown> unused; dispatcher && dispatcher->object())
+  if (dispatcher && dispatcher->object()) {
+    Ref<IUnknown> unused;
     guarded(s, [&] { result = Ref(dispatcher->object())->QueryInterface(&nobodys, unused.out_any()); });
+  }
   return Arguments(s).answer(node_boolean(SUCCEEDED(result) || result == E_NOINTERFACE));
 }
 
@@ -205,7 +214,8 @@ int32_t KXROI_DispatchersysSetAutomationTimeOut(ObThis* s, uint32_t) {
 
 int32_t KXROI_DispatchersysSetLocale(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
-  const uint16_t language = arguments.choice(), order = arguments.more() ? arguments.choice() : 0;
+  const uint16_t language = arguments.choice();
+  const uint16_t order = arguments.more() ? arguments.choice() : 0;
   return answer(s, arguments, -1, [&](Dispatcher& d) {
     d.locale = LCID(order) << 16 | language;
     return 0;

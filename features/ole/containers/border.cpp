@@ -111,7 +111,8 @@ void Component::place_bars() {
     const ui::Rect place = cut_strip(rest, border, border_);
     ui::Ref<ui::Widget>& strip = strips_[border];
     if (place.empty()) {
-      if (const ui::Ref<ui::Widget> gone = std::exchange(strip, nullptr)) gone->end();
+      const ui::Ref<ui::Widget> gone = std::exchange(strip, nullptr);
+      if (gone) gone->end();
       continue;
     }
     if (!strip) {

@@ -35,7 +35,11 @@ class Offered final : public com::Object<IDataObject> {
   const Reader read_;
 };
 
-constexpr int16_t empty = -1, not_copied = -2, nothing_there = -1, not_done = -9, was_cancelled = 1;
+constexpr int16_t empty = -1;
+constexpr int16_t not_copied = -2;
+constexpr int16_t nothing_there = -1;
+constexpr int16_t not_done = -9;
+constexpr int16_t was_cancelled = 1;
 
 }  // namespace
 
@@ -58,7 +62,8 @@ namespace {
 int16_t ClipboardPasteSpecial(OleRecord& c) {
   const Ref<IDataObject> data = clipboard_data();
   const std::shared_ptr<KXOLEIP> control = c.control;
-  const bool whole = accepts(*control, data.get(), false), link = accepts(*control, data.get(), true);
+  const bool whole = accepts(*control, data.get(), false);
+  const bool link = accepts(*control, data.get(), true);
   if (!whole && !link) return nothing_there;
   const std::optional<PasteChoice> choice = ask_how_to_paste(data.get(), whole, link);
   if (!choice) return was_cancelled;

@@ -52,13 +52,14 @@ HRESULT Component::Open(const KXOLEIP::Make& make) {
 }
 
 void Component::unadvise(const IID& events, uint32_t& cookie) {
-  if (const uint32_t given = std::exchange(cookie, 0))
-    ask([&] {
-      const Ref points = com::query<IConnectionPointContainer>(object.get());
-      Ref<IConnectionPoint> point;
-      if (points) points->FindConnectionPoint(&events, point.out());
-      return point ? point->Unadvise(given) : S_OK;
-    });
+  const uint32_t given = std::exchange(cookie, 0);
+  if (!given) return;
+  ask([&] {
+    const Ref points = com::query<IConnectionPointContainer>(object.get());
+    Ref<IConnectionPoint> point;
+    if (points) points->FindConnectionPoint(&events, point.out());
+    return point ? point->Unadvise(given) : S_OK;
+  });
 }
 
 // Each step is a call of its own, so that a fault in one doesn't keep the others from happening.
@@ -68,10 +69,13 @@ void Component::CloseOleObject() {
   in_place_locks = 0;
   InPlaceDeactivate();
   leave_frame(*this);
-  if (!std::exchange(owner_, nullptr) || !object) return;
+  if (!owner_) return;  // a script has closed it meanwhile
+  owner_ = nullptr;
+  if (!object) return;
   unadvise(IPropertyNotifySink::iid, properties_advised_);
   unadvise(event_interface_, events_advised_);
-  if (const uint32_t given = std::exchange(advised_, 0)) ask(object, [&](auto& it) { return it.Unadvise(given); });
+  const uint32_t given = std::exchange(advised_, 0);
+  if (given) ask(object, [&](auto& it) { return it.Unadvise(given); });
   ask(object, [](auto& it) { return it.Close(OLECLOSE_NOSAVE); });
   ask(object, [](auto& it) { return it.SetClientSite(nullptr); });
   ask([this] {

@@ -63,7 +63,8 @@ class Component final : public std::enable_shared_from_this<Component> {
   Ref<IOleInPlaceObject> in_place;         // while it takes input
   Ref<IOleInPlaceActiveObject> ui_object;  // while it has given the frame one
   ui::Ref<const Guest> guest;              // what its window knows of it meanwhile, and of its menus
-  bool ui_active = false, blocks_window = false;
+  bool ui_active = false;
+  bool blocks_window = false;
   bool InPlaceDeactivate();  // false: it refuses
   void UIDeactivate();
   bool OnMessage(uint32_t message, uint32_t wparam, int32_t lparam);  // true: used up
@@ -111,7 +112,9 @@ class Component final : public std::enable_shared_from_this<Component> {
   std::vector<Event> events_;
   std::vector<std::pair<DISPID, std::u16string>> properties_;
   IID event_interface_ = IID_NULL;
-  uint32_t advised_ = 0, events_advised_ = 0, properties_advised_ = 0;
+  uint32_t advised_ = 0;
+  uint32_t events_advised_ = 0;
+  uint32_t properties_advised_ = 0;
   Ref<IOleInPlaceBars> bars_;  // who paints and works them
   ui::Insets border_;
   std::array<ui::Ref<ui::Widget>, 4> strips_;  // that show them, by BORDER_

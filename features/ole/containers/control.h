@@ -112,7 +112,9 @@ class KXOLEIP final : public std::enable_shared_from_this<KXOLEIP>, private Stor
   ControlSite* site_;
   std::shared_ptr<Component> component_;
   std::u16string display_name_;
-  uint16_t display_type_ = 0, link_update_ = 0, size_mode_ = 0;
+  uint16_t display_type_ = 0;
+  uint16_t link_update_ = 0;
+  uint16_t size_mode_ = 0;
   std::shared_ptr<com::Element> view_state_;
   std::optional<Icon> icon_;  // that a person has chosen
   std::optional<Icon> class_icon_;

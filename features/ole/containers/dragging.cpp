@@ -15,8 +15,9 @@ namespace {
 
 using ui::Drop;
 
-const std::string object_type = to_utf8(com::object_type), link_type = to_utf8(com::link_type),
-                  files_type = to_utf8(com::files_type);
+const std::string object_type = to_utf8(com::object_type);
+const std::string link_type = to_utf8(com::link_type);
+const std::string files_type = to_utf8(com::files_type);
 
 // Files stay where they are: nobody who drops one into a document wants to lose it.
 Drop effect_of(const ui::Cargo& cargo, Drop by_keys) {
@@ -35,7 +36,10 @@ void add_file(std::vector<display::Clip>& clips, KXOLEIP& control) {
 }  // namespace
 
 int16_t DoDragDrop(OleRecord& source) {
-  constexpr int16_t empty = -1, other = -9, cancelled = 1, moved = 2;
+  constexpr int16_t empty = -1;
+  constexpr int16_t other = -9;
+  constexpr int16_t cancelled = 1;
+  constexpr int16_t moved = 2;
   const auto keep = source.self();
   if (source.classId == ids::type::olecustomcontrol) return other;
   if (!source.control->object()) return empty;
@@ -84,7 +88,9 @@ Drop OleRecord::dragged_over(const ui::Cargo& cargo, Drop by_keys, bool first) {
 }
 
 void OleRecord::dragged_away(const ui::Cargo& cargo) {
-  if (std::exchange(is_willing_, false)) tell_of_drag(kxm_omndragleave, cargo);
+  if (!is_willing_) return;
+  is_willing_ = false;
+  tell_of_drag(kxm_omndragleave, cargo);
 }
 
 void OleRecord::dropped(const ui::Cargo& cargo, Drop by_keys, const std::function<void(Drop)>& taken) {
@@ -93,9 +99,11 @@ void OleRecord::dropped(const ui::Cargo& cargo, Drop by_keys, const std::functio
   const bool link = effect == Drop::link;
   const Ref<IDataObject> data = offered_data(cargo.types, cargo.read);
   is_willing_ = false;
-  if (effect == Drop::none || OleQueryCreateFromData(data.get(), link) != S_OK ||
-      FAILED(put_in(*control, data.get(), link)))
-    return void(tell_of_drag(kxm_omndragleave, cargo));
+  const bool usable = effect != Drop::none && OleQueryCreateFromData(data.get(), link) == S_OK;
+  if (!usable || FAILED(put_in(*control, data.get(), link))) {
+    tell_of_drag(kxm_omndragleave, cargo);
+    return;
+  }
   taken(effect);
   tell_of_drag(kxm_omndragdrop, cargo);
 }

@@ -18,7 +18,8 @@ constexpr std::u16string_view other_prefix = u"OCX_";
 Ref<ITypeInfo> event_description(IUnknown* object) {
   constexpr uint16_t wanted = IMPLTYPEFLAG_FDEFAULT | IMPLTYPEFLAG_FSOURCE;
   const Ref provider = com::query<IProvideClassInfo>(object);
-  Ref<ITypeInfo> type, events;
+  Ref<ITypeInfo> type;
+  Ref<ITypeInfo> events;
   if (!provider || FAILED(provider->GetClassInfo(type.out())) || !type) return {};
   const TYPEATTR& about = *type->GetTypeAttr();
   for (const IMPLDESC& one : std::span(about.rgImplTypes, about.cImplTypes))
@@ -64,9 +65,8 @@ uint16_t Component::event_named(std::u16string_view name, size_t arguments) cons
   const uint16_t slots = script.instance ? rtRoutineCount(s_, script).value_or(RoutineCounts{}).slots : 0;
   for (uint16_t slot = 0; slot < slots; ++slot) {
     std::optional<RT_ROUTINE_INFO> routine = rtRoutineInfo(s_, script, slot);
-    if (!routine || !routine->is_event || routine->arguments.size() != arguments || !same_name(routine->name, name))
-      continue;
-    return slot;
+    if (!routine || !routine->is_event) continue;
+    if (routine->arguments.size() == arguments && same_name(routine->name, name)) return slot;
   }
   return no_slot;
 }
@@ -103,7 +103,10 @@ void Component::BuildOCXEventMap(ITypeInfo& events) {
 HRESULT Component::DispatchEvent(DISPID id, DISPPARAMS* given, VARIANT* result, EXCEPINFO* exception) {
   if (drawing) return S_OK;
   const auto found = std::ranges::find(events_, id, &Event::id);
-  if (found == events_.end()) return id == DISPID_ERROREVENT ? error_event(given) : DISP_E_MEMBERNOTFOUND;
+  if (found == events_.end()) {
+    if (id == DISPID_ERROREVENT) return error_event(given);
+    return DISP_E_MEMBERNOTFOUND;
+  }
   const Event event = *found;  // the script may take this component away
   const size_t count = event.routine.arguments.size();
   if (given->cArgs != count) return DISP_E_BADPARAMCOUNT;
@@ -181,9 +184,11 @@ HRESULT EventSink::QueryInterface(const IID* id, void** out) {
 
 HRESULT EventSink::Invoke(DISPID id, const IID* null, LCID, uint16_t, DISPPARAMS* given, VARIANT* result,
                           EXCEPINFO* exception, uint32_t*) {
-  if (!given || (given->cArgs && !given->rgvarg) || (null && *null != IID_NULL)) return E_INVALIDARG;
+  if (null && *null != IID_NULL) return E_INVALIDARG;
+  if (!given || (given->cArgs && !given->rgvarg)) return E_INVALIDARG;
   const std::shared_ptr<Component> c = link_.lock();
-  return c ? c->DispatchEvent(id, given, result, exception) : E_FAIL;
+  if (!c) return E_FAIL;
+  return c->DispatchEvent(id, given, result, exception);
 }
 
 }  // namespace kx::ole

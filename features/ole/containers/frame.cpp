@@ -84,7 +84,8 @@ class Frame final : public com::Object<IOleInPlaceFrame> {
   HRESULT SetStatusText(const OLECHAR* text) override {
     const auto c = link_.lock();
     const ui::Ref<WindowRecord> window = c ? menu_window(*c->site()) : nullptr;
-    return window && FN_SetMicroHelp(*window, text ? text : u"") == 1 ? S_OK : E_FAIL;
+    if (!window) return E_FAIL;
+    return FN_SetMicroHelp(*window, text ? text : u"") == 1 ? S_OK : E_FAIL;
   }
   HRESULT EnableModeless(int32_t enable) override {
     const auto c = link_.lock();
@@ -103,13 +104,16 @@ class Frame final : public com::Object<IOleInPlaceFrame> {
   }
   HRESULT RequestBorderSpace(const BORDERWIDTHS* wanted) override {
     const auto c = link_.lock();
-    if (!c || !wanted) return c ? E_POINTER : E_FAIL;
-    return c->RequestBorderSpace({wanted->left, wanted->top, wanted->right, wanted->bottom}) ? S_OK
-                                                                                             : INPLACE_E_NOTOOLSPACE;
+    if (!c) return E_FAIL;
+    if (!wanted) return E_POINTER;
+    const bool granted = c->RequestBorderSpace({wanted->left, wanted->top, wanted->right, wanted->bottom});
+    return granted ? S_OK : INPLACE_E_NOTOOLSPACE;
   }
   HRESULT SetBorderSpace(const BORDERWIDTHS* wanted) override {
     const auto c = link_.lock();
-    if (!c || !wanted || c->drawing) return c && !wanted ? E_POINTER : E_FAIL;
+    if (!c) return E_FAIL;
+    if (!wanted) return E_POINTER;
+    if (c->drawing) return E_FAIL;
     return c->SetBorderSpace({wanted->left, wanted->top, wanted->right, wanted->bottom});
   }
 
@@ -137,7 +141,8 @@ bool enter_frame(const std::shared_ptr<Component>& c, std::span<const OLEMENUITE
 }
 
 void leave_frame(Component& c) {
-  if (std::exchange(c.blocks_window, false)) Windows::of(c.session()).enable_script_windows();
+  const bool blocked = std::exchange(c.blocks_window, false);
+  if (blocked) Windows::of(c.session()).enable_script_windows();
   c.SetBorderSpace({});
   const ui::Ref<const Guest> guest = std::exchange(c.guest, nullptr);
   const ui::Ref<WindowRecord> window = guest && c.site() ? menu_window(*c.site()) : nullptr;

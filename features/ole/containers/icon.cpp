@@ -9,7 +9,8 @@
 namespace kx::ole {
 namespace {
 
-constexpr int32_t side = 32, gap = 4;
+constexpr int32_t side = 32;
+constexpr int32_t gap = 4;
 constexpr const OLECHAR *picture_stream = u"KXICON", *label_stream = u"KXICONLABEL", *look_stream = u"KXLOOK";
 
 draw::ImageRef decoded(std::string_view bytes) {
@@ -50,7 +51,8 @@ Icon icon_of_file(const std::u16string& path) {
 
 Icon icon_of(IOleObject* object) {
   CLSID id{};
-  BSTR type = nullptr, file = nullptr;
+  BSTR type = nullptr;
+  BSTR file = nullptr;
   if (!object) return {};
   object->GetUserClassID(&id);
   object->GetUserType(USERCLASSTYPE_SHORT, &type);

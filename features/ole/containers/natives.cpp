@@ -81,12 +81,13 @@ int32_t get_data(ObThis* s, bool as_text) {
   RefPackage* const variable = arguments.place();
   return answer(s, arguments, {}, [&](KXOLEIP& control) -> int16_t {
     const auto c = control.component();
+    if (!c) return -1;
     std::optional<std::string> bytes;
-    if (c)
-      c->ask([&] {
-        const com::Ref data = com::query<IDataObject>(c->object.get());
-        return bytes = com::data_of(data.get(), type.c_str()), S_OK;
-      });
+    c->ask([&] {
+      const com::Ref data = com::query<IDataObject>(c->object.get());
+      bytes = com::data_of(data.get(), type.c_str());
+      return S_OK;
+    });
     if (!bytes) return -1;
     if (as_text) ot_assign_ref_string(s, variable, to_utf16(*bytes));
     else ot_assign_ref_blob(s, variable, {reinterpret_cast<const uint8_t*>(bytes->data()), bytes->size()});

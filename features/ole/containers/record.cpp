@@ -138,11 +138,22 @@ bool is_key(uint32_t message) { return message >= WM_KEYDOWN && message <= WM_SY
 
 // Notices and questions for a parent, which go back to the one that they are about.
 bool is_reflected(uint32_t message) {
-  constexpr uint32_t draw_item = 0x2B, char_to_item = 0x2F, compare_item = 0x39, first_color = 0x132,
-                     last_color = 0x138;
-  return (message >= draw_item && message <= char_to_item) || message == compare_item || message == WM_NOTIFY ||
-         message == WM_COMMAND || message == WM_HSCROLL || message == WM_VSCROLL || message == WM_PARENTNOTIFY ||
-         (message >= first_color && message <= last_color);
+  constexpr uint32_t draw_item = 0x2B;
+  constexpr uint32_t char_to_item = 0x2F;
+  constexpr uint32_t compare_item = 0x39;
+  constexpr uint32_t first_color = 0x132;
+  constexpr uint32_t last_color = 0x138;
+  if (message >= draw_item && message <= char_to_item) return true;
+  if (message >= first_color && message <= last_color) return true;
+  switch (message) {
+    case compare_item:
+    case WM_NOTIFY:
+    case WM_COMMAND:
+    case WM_HSCROLL:
+    case WM_VSCROLL:
+    case WM_PARENTNOTIFY: return true;
+    default: return false;
+  }
 }
 
 }  // namespace
@@ -179,7 +190,10 @@ void OleRecord::load_stored_data() {
     std::memcpy(&size, left.data(), sizeof size);
     if (size > left.size() - sizeof size) return;
     const auto one = left.first(sizeof size + size);
-    if (index <= 0) return void(control->SetBinary(one));
+    if (index <= 0) {
+      control->SetBinary(one);
+      return;
+    }
     left = left.subspan(one.size());
   }
 }
@@ -193,18 +207,22 @@ void OleRecord::replaced() {
   // In its turn: what is being loaded gets the state of its pages only now.
   if (control->component() && control->display_type() == ids::omdisplaytype::displayasactivexdocument)
     widget->post(notice_message);
-  if (const auto c = control->component();
-      c && c->link && control->link_update() == ids::omlinkupdateoptions::linkupdateautomatic &&
-      c->ask(c->link, [](auto& it) { return it.IsUpToDate(); }) == OLE_E_CANT_BINDTOSOURCE)
-    widget->post(notice_message, 0, kxm_omnrename);
+  const auto c = control->component();
+  if (c && c->link && control->link_update() == ids::omlinkupdateoptions::linkupdateautomatic) {
+    const HRESULT answer = c->ask(c->link, [](auto& link) { return link.IsUpToDate(); });
+    if (answer == OLE_E_CANT_BINDTOSOURCE) widget->post(notice_message, 0, kxm_omnrename);
+  }
   if (!widget->ended()) widget->invalidate();
 }
 
 // In its own size a document is cut off where the control ends.
 void OleRecord::place_changed(ui::Rect wanted) {
   const auto c = control->component();
-  if ((c && c->keeps_size) || (classId == ids::type::olecontrol && control->size_mode() == ids::omsizemode::clip))
-    return widget->invalidate();
+  const bool clips = classId == ids::type::olecontrol && control->size_mode() == ids::omsizemode::clip;
+  if (clips || (c && c->keeps_size)) {
+    widget->invalidate();
+    return;
+  }
   const ui::Rect old = bounds();
   const ui::Insets edge = widget->insets();
   set_bounds({old.x + wanted.x, old.y + wanted.y, wanted.width + edge.left + edge.right,
@@ -261,9 +279,10 @@ com::Variant OleRecord::ambient(DISPID id) const {
   // clang-format on
 }
 
-// The one in which the script speaks with the component, if it has chosen one.
+// The language in which the script speaks with the component, if it has chosen one.
 LCID OleRecord::locale() const {
-  constexpr LCID of_user = 1024, of_system = 2048;
+  constexpr LCID of_user = 1024;
+  constexpr LCID of_system = 2048;
   OB_OBJECT_BASE* const members = obj() ? ob_get_inst_field(obj(), f::object) : nullptr;
   const std::shared_ptr<Dispatcher> dispatcher = members ? dispatcher_of(runtime, members) : nullptr;
   return dispatcher && dispatcher->locale != of_system ? dispatcher->locale : of_user;
@@ -282,7 +301,9 @@ void OleRecord::tell_ambient_change(DISPID id) {
 bool OleRecord::show_default(bool on) {
   const auto c = control->component();
   if (!c || !c->control || !(c->misc_status & OLEMISC_ACTSLIKEBUTTON)) return false;
-  if (std::exchange(is_default_, on) != on) tell_ambient_change(DISPID_AMBIENT_DISPLAYASDEFAULT);
+  if (is_default_ == on) return true;
+  is_default_ = on;
+  tell_ambient_change(DISPID_AMBIENT_DISPLAYASDEFAULT);
   return true;
 }
 
@@ -318,10 +339,11 @@ bool OleRecord::deactivate_in_place(uint32_t then) {
   return false;
 }
 
-// Messages of an active component. Nothing: it has no use for this one.
+// Messages of an active component. Nothing: the component has no use for this message.
 std::optional<int32_t> OleRecord::offer(Component& c, const Message& m) {
   const bool key = is_key(m.message);
-  if (!c.in_place || !(key || is_mouse(m.message) || m.message == WM_MOUSELEAVE)) return {};
+  const bool mouse = is_mouse(m.message) || m.message == WM_MOUSELEAVE;
+  if (!c.in_place || (!key && !mouse)) return {};
   if (c.control) {
     switch (m.message) {
       case WM_LBUTTONUP: trigger(kxm_bnclicked, m); break;
@@ -331,15 +353,17 @@ std::optional<int32_t> OleRecord::offer(Component& c, const Message& m) {
       default: break;
     }
     const uint32_t eats = c.control_info.dwFlags;
-    if (m.message == WM_KEYDOWN &&
-        (m.wparam == ui::key_tab || (m.wparam == ui::key_enter && !(eats & CTRLINFO_EATS_RETURN)) ||
-         (m.wparam == ui::key_escape && !(eats & CTRLINFO_EATS_ESCAPE))))
-      return {};
+    if (m.message == WM_KEYDOWN) {
+      if (m.wparam == ui::key_tab) return {};
+      if (m.wparam == ui::key_enter && !(eats & CTRLINFO_EATS_RETURN)) return {};
+      if (m.wparam == ui::key_escape && !(eats & CTRLINFO_EATS_ESCAPE)) return {};
+    }
   }
   if ((m.message == WM_LBUTTONDOWN || m.message == WM_LBUTTONDBLCLK) && !widget->focused()) widget->focus();
   if (widget->ended() || c.OnMessage(m.message, m.wparam, m.lparam)) return 1;
   const bool turns = m.message == WM_MOUSEWHEEL || m.message == WM_MOUSEHWHEEL;
-  return key || turns ? std::nullopt : std::optional(0);
+  if (key || turns) return {};
+  return 0;
 }
 
 int32_t OleRecord::procedure(const Message& m) {

@@ -24,7 +24,9 @@ class OleRecord : public CtlData, public ControlSite {
 
   const std::shared_ptr<KXOLEIP> control = std::make_shared<KXOLEIP>(*this);
   std::u16string missing_class;  // that the window names for this control; shown as long as that is empty
-  bool shows_focus = false, activates_on_focus = false, activates_on_double_click = false;
+  bool shows_focus = false;
+  bool activates_on_focus = false;
+  bool activates_on_double_click = false;
 
   int32_t procedure(const Message&) override;
   void created() override;
@@ -65,7 +67,9 @@ class OleRecord : public CtlData, public ControlSite {
   LCID locale() const;
   void load_stored_data();
   bool tell_of_drag(SystemEvent, const ui::Cargo&);  // false: the script refuses
-  bool is_default_ = false, selected_ = false, is_willing_ = false;
+  bool is_default_ = false;
+  bool selected_ = false;
+  bool is_willing_ = false;
 };
 
 }  // namespace kx::ole

@@ -39,7 +39,8 @@ class Neighbours final : public com::Object<IOleContainer> {
   const ComponentLink link_;
 };
 
-// What the control's object knows of it: the component can read and set it.
+// What the application knows of the component's control: its name, place and size, which the component can read and
+// set.
 class ExtendedControl final : public com::Members {
  public:
   explicit ExtendedControl(const std::shared_ptr<Component>& c) : link_(c) {}
@@ -133,13 +134,16 @@ HRESULT ClientSite::SaveObject() {
   if (!c) return E_FAIL;
   const auto owner = c->owner()->shared_from_this();
   c->site()->notify(kxm_omnsaveobject);
-  return c->site() && owner->Save() ? E_FAIL : S_OK;
+  if (!c->site()) return S_OK;  // the script has closed the window
+  return owner->Save() ? E_FAIL : S_OK;
 }
 
 HRESULT ClientSite::GetContainer(IOleContainer** out) {
   const auto c = link_.lock();
-  *out = c ? Ref<IOleContainer>(new Neighbours(c)).take() : nullptr;
-  return c ? S_OK : E_FAIL;
+  *out = nullptr;
+  if (!c) return E_FAIL;
+  *out = Ref<IOleContainer>(new Neighbours(c)).take();
+  return S_OK;
 }
 
 HRESULT ClientSite::ShowObject() { return Invalidate(nullptr); }
@@ -147,9 +151,10 @@ HRESULT ClientSite::OnShowWindow(int32_t) { return Invalidate(nullptr); }
 
 HRESULT ClientSite::RequestNewObjectLayout() {
   const auto c = link_.lock();
-  SIZE size{};
   if (!c || !c->object) return E_FAIL;
-  if (const HRESULT known = Ref(c->object)->GetExtent(&size); FAILED(known)) return known;
+  SIZE size{};
+  const HRESULT known = Ref(c->object)->GetExtent(&size);
+  if (FAILED(known)) return known;
   const RECT wanted{0, 0, size.width, size.height};
   return OnPosRectChange(&wanted);
 }
@@ -222,7 +227,8 @@ HRESULT ClientSite::OnInPlaceDeactivate() {
 
 HRESULT ClientSite::OnPosRectChange(const RECT* wanted) {
   const auto c = link_.lock();
-  if (!c || !wanted) return c ? E_POINTER : E_FAIL;
+  if (!c) return E_FAIL;
+  if (!wanted) return E_POINTER;
   c->site()->place_changed({wanted->x, wanted->y, wanted->width, wanted->height});
   return S_OK;
 }
@@ -254,7 +260,8 @@ HRESULT ClientSite::SetCapture(int32_t capture) {
   const auto c = link_.lock();
   if (!c || c->drawing) return E_FAIL;
   ui::Widget& widget = c->site()->shown_on();
-  capture ? widget.capture_mouse() : widget.release_mouse();
+  if (capture) widget.capture_mouse();
+  else widget.release_mouse();
   return S_OK;
 }
 
@@ -280,11 +287,9 @@ HRESULT ClientSite::SetTimer(uint32_t milliseconds) {
 
 HRESULT ClientSite::OnControlInfoChanged() {
   const auto c = link_.lock();
-  if (c) {
-    c->ReadControlInfo();
-    return S_OK;
-  }
-  return E_FAIL;
+  if (!c) return E_FAIL;
+  c->ReadControlInfo();
+  return S_OK;
 }
 
 HRESULT ClientSite::LockInPlaceActive(int32_t lock) {
@@ -294,42 +299,49 @@ HRESULT ClientSite::LockInPlaceActive(int32_t lock) {
     ++c->in_place_locks;
     return S_OK;
   }
-  if (c->in_place_locks && --c->in_place_locks == 0 && std::exchange(c->deactivation_waits, false))
+  if (c->in_place_locks == 0) return S_OK;
+  --c->in_place_locks;
+  if (c->in_place_locks == 0 && c->deactivation_waits) {
+    c->deactivation_waits = false;
     c->InPlaceDeactivate();
+  }
   return S_OK;
 }
 
 HRESULT ClientSite::GetExtendedControl(IDispatch** out) {
   const auto c = link_.lock();
-  *out = c ? Ref<IDispatch>(new ExtendedControl(c)).take() : nullptr;
-  return c ? S_OK : E_FAIL;
+  *out = nullptr;
+  if (!c) return E_FAIL;
+  *out = Ref<IDispatch>(new ExtendedControl(c)).take();
+  return S_OK;
 }
 
 HRESULT ClientSite::TransformCoords(POINT* point, uint32_t to) {
-  if (!point || to > XFORMCOORDS_UNITS) return point ? E_INVALIDARG : E_POINTER;
-  *point = to == XFORMCOORDS_UNITS ? POINT{units_x(point->x), units_y(point->y)}
-                                   : POINT{pixels_x(point->x), pixels_y(point->y)};
+  if (!point) return E_POINTER;
+  if (to > XFORMCOORDS_UNITS) return E_INVALIDARG;
+  if (to == XFORMCOORDS_UNITS) *point = POINT{units_x(point->x), units_y(point->y)};
+  else *point = POINT{pixels_x(point->x), pixels_y(point->y)};
   return S_OK;
 }
 
 HRESULT ClientSite::ShowPropertyFrame() {
   const auto c = link_.lock();
-  return c && !c->drawing ? c->owner()->ShowPropertyFrame() : E_FAIL;
+  if (!c || c->drawing) return E_FAIL;
+  return c->owner()->ShowPropertyFrame();
 }
 
 // ---- IPropertyNotifySink
 
 HRESULT ClientSite::OnChanged(DISPID id) {
   const auto c = link_.lock();
-  if (c) {
-    c->PropertyNotice(id, false);
-    return S_OK;
-  }
-  return E_FAIL;
+  if (!c) return E_FAIL;
+  c->PropertyNotice(id, false);
+  return S_OK;
 }
 HRESULT ClientSite::OnRequestEdit(DISPID id) {
   const auto c = link_.lock();
-  return c ? c->PropertyNotice(id, true) : E_FAIL;
+  if (!c) return E_FAIL;
+  return c->PropertyNotice(id, true);
 }
 
 // ---- IOleDocumentSite

@@ -79,9 +79,11 @@ bool register_type_library(ITypeLib& library, const char* file) {
 }  // namespace
 
 HRESULT DllRegisterServer() {
-  const std::u16string id = com::text_of(CLSID_QuarvelstoneApplication), own = u"CLSID\\" + id;
-  const std::u16string name = u"Quarvelstone.Application", versioned = name + u".10",
-                       title = u"Quarvelstone Automation";
+  const std::u16string id = com::text_of(CLSID_QuarvelstoneApplication);
+  const std::u16string own = u"CLSID\\" + id;
+  const std::u16string name = u"Quarvelstone.Application";
+  const std::u16string versioned = name + u".10";
+  const std::u16string title = u"Quarvelstone Automation";
   // clang-format off
   const std::pair<std::u16string, std::u16string> rows[] = {
       {name, title}, {name + u"\\CLSID", id}, {name + u"\\CurVer", versioned}, {name + u"\\NotInsertable", u""},

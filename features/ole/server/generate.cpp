@@ -23,7 +23,8 @@ enum Failure {
 };
 
 Text text_in(const Variant& v) { return Text(com::text_of(v.bstrVal)); }
-// Such a text would end its line, and what follows would be a key of its own.
+// In a registration file, a text with a control character would end its line, and what follows would be a key of its
+// own.
 bool breaks_line(std::u16string_view text) {
   return std::ranges::any_of(text, [](char16_t c) { return c < u' '; });
 }
@@ -46,7 +47,8 @@ class Interface {
     for (Symbol& symbol : symbols_) {
       const DISPID id = DISPID(&symbol - symbols_.data());
       if (symbol.kind == Symbol::function) add_function(symbol, id);
-      else if (symbol.kind == Symbol::get ? symbol.field.readable : symbol.field.writable) add_property(symbol, id);
+      if (symbol.kind == Symbol::get && symbol.field.readable) add_property(symbol, id);
+      if (symbol.kind == Symbol::put && symbol.field.writable) add_property(symbol, id);
     }
   }
   std::vector<FUNCDESC> functions;
@@ -79,8 +81,8 @@ class Interface {
     for (const OBDATA& declared : routine.arguments) {
       const VARTYPE type = variant_type(declared) | (declared.is_array() ? VT_ARRAY : 0);
       const OLECHAR* const name = routine.argument_names[parameters.size()].c_str();
-      parameters.push_back(declared.is_reference() ? ELEMDESC{name, {VT_PTR, type}, PARAMFLAG_FIN | PARAMFLAG_FOUT}
-                                                   : ELEMDESC{name, {type}, PARAMFLAG_FIN});
+      if (declared.is_reference()) parameters.push_back({name, {VT_PTR, type}, PARAMFLAG_FIN | PARAMFLAG_FOUT});
+      else parameters.push_back({name, {type}, PARAMFLAG_FIN});
     }
     if (std::ranges::any_of(functions, [&](const FUNCDESC& f) { return same_name(f.name, symbol.name); }))
       symbol.name += u"@" + longlong_text(id);
@@ -102,9 +104,14 @@ class Interface {
 }  // namespace
 
 int32_t Session::GenerateRegFile(std::span<const Variant> a) const {
-  const Text id = text_in(a[0]), class_name = text_in(a[1]), name = text_in(a[2]), description = text_in(a[5]);
+  const Text id = text_in(a[0]);
+  const Text class_name = text_in(a[1]);
+  const Text name = text_in(a[2]);
+  const Text description = text_in(a[5]);
   GUID class_guid;
-  const Text file = text_in(a[6]), versioned = name + u"." + longlong_text(a[3].iVal), own = u"CLSID\\" + id;
+  const Text file = text_in(a[6]);
+  const Text versioned = name + u"." + longlong_text(a[3].iVal);
+  const Text own = u"CLSID\\" + id;
   if (file.empty()) return no_file_name;
   if (breaks_line(id + class_name + name + description + libraries_)) return wrong_text;
   if (FAILED(CLSIDFromString(id.c_str(), &class_guid))) return wrong_class_id;
@@ -124,10 +131,15 @@ int32_t Session::GenerateRegFile(std::span<const Variant> a) const {
 }
 
 int32_t Session::GenerateTypeLib(std::span<const Variant> a) {
-  const Text id = text_in(a[0]), name = text_in(a[1]), description = text_in(a[6]), help = text_in(a[8]);
-  const Text library_id = text_in(a[9]), file = text_in(a[10]);
+  const Text id = text_in(a[0]);
+  const Text name = text_in(a[1]);
+  const Text description = text_in(a[6]);
+  const Text help = text_in(a[8]);
+  const Text library_id = text_in(a[9]);
+  const Text file = text_in(a[10]);
   const std::string registry_file = native_path(text_in(a[11]));
-  GUID class_guid, library_guid;
+  GUID class_guid;
+  GUID library_guid;
   if (file.empty()) return no_file_name;
   if (breaks_line(description + file)) return wrong_text;
   if (FAILED(CLSIDFromString(library_id.c_str(), &library_guid))) return wrong_library_id;
@@ -142,8 +154,10 @@ int32_t Session::GenerateTypeLib(std::span<const Variant> a) {
     });
   if (!interface) return no_instance;
 
-  const Text hidden = u"I" + name, shown = u"D" + name;
-  const IMPLDESC of_hidden[] = {{HREF_IUNKNOWN, 0}}, of_shown[] = {{HREF_IDISPATCH, 0}, {0, 0}};
+  const Text hidden = u"I" + name;
+  const Text shown = u"D" + name;
+  const IMPLDESC of_hidden[] = {{HREF_IUNKNOWN, 0}};
+  const IMPLDESC of_shown[] = {{HREF_IDISPATCH, 0}, {0, 0}};
   const IMPLDESC of_class[] = {{1, IMPLTYPEFLAG_FDEFAULT}, {0, 0}};
   const TYPEATTR types[] = {
       {hidden.c_str(), u"", com::new_id(), TKIND_INTERFACE, TYPEFLAG_FHIDDEN, uint32_t(interface->functions.size()),
@@ -154,7 +168,8 @@ int32_t Session::GenerateTypeLib(std::span<const Variant> a) {
                          types,        help.c_str(),        a[7].ulVal};
   if (!replace_file(native_path(file), com::type_library_bytes(library))) return not_saved;
 
-  const Text version = longlong_text(a[4].iVal) + u".0", own = u"TypeLib\\" + library_id + u"\\" + version;
+  const Text version = longlong_text(a[4].iVal) + u".0";
+  const Text own = u"TypeLib\\" + library_id + u"\\" + version;
   Text text = heading(8065) + key(u"CLSID\\" + id + u"\\TypeLib", library_id);
   if (a[4].iVal != 1) text += key(u"CLSID\\" + id + u"\\Version", version);  // else nobody would look for this one
   text += key(own, Text(message_text(8067)) + description);

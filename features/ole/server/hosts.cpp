@@ -57,7 +57,8 @@ int32_t KXOLE_ObGlobalRefInLib(ObThis* s, const OLECHAR* library, const OLECHAR*
 HRESULT KXOLE_CreateHostObject(ObThis* s, OB_OBJECT_BASE** out, IDispatch* given) {
   if (!is_usable(s) || !out) return E_FAIL;
   const ThreadBinding binding(s);
-  return (*out = given ? create_oleobject(s, given) : nullptr) ? S_OK : E_FAIL;
+  *out = given ? create_oleobject(s, given) : nullptr;
+  return *out ? S_OK : E_FAIL;
 }
 
 KXOleErrorCallback KXOLE_AccessErrCallBack(ObThis* s, KXOleErrorCallback callback, int32_t set) {
@@ -69,7 +70,9 @@ KXOleErrorCallback KXOLE_AccessErrCallBack(ObThis* s, KXOleErrorCallback callbac
 
 int32_t KXOLE_SetSecureMode(ObThis* s, int32_t on) {
   constexpr uint32_t secured = 0xFFFFFF9F;
-  return is_usable(s) ? int32_t(s->restrictions = on ? secured : 0) : 0;
+  if (!is_usable(s)) return 0;
+  s->restrictions = on ? secured : 0;
+  return int32_t(s->restrictions);
 }
 
 int32_t KXOLE_CheckFuncConvertToBlob(ObThis* s, OB_OBJECT_BASE* object, const OLECHAR* name, const VARIANT* arguments,
@@ -78,9 +81,10 @@ int32_t KXOLE_CheckFuncConvertToBlob(ObThis* s, OB_OBJECT_BASE* object, const OL
   if (!is_usable(s, object) || !name || !arguments || !flags) return E_POINTER;
   const std::vector<Symbol> table = BuildSymbolTable(s, object);
   const RT_ROUTINE_INFO* const routine = only_function(table, name, size_t(count));
-  for (int32_t i = 0; i < count; ++i)
-    flags[i] = routine && com::plain(arguments[i]).vt == (VT_ARRAY | VT_UI1) &&
-               routine->arguments[size_t(count - 1 - i)].type == type_blob;
+  for (int32_t i = 0; i < count; ++i) {
+    const bool is_bytes = com::plain(arguments[i]).vt == (VT_ARRAY | VT_UI1);
+    flags[i] = routine && is_bytes && routine->arguments[size_t(count - 1 - i)].type == type_blob;
+  }
   return 0;
 }
 
@@ -96,5 +100,6 @@ HRESULT KXOLE_InitContextInet(ObThis*, void*, OB_OBJECT_BASE**, uint32_t) { retu
 HRESULT KXOLE_GetDefaultPropertyString(ObThis* s, OB_OBJECT_BASE* object, BSTR* out) {
   if (!is_usable(s, object) || !out) return E_POINTER;
   const std::optional<std::u16string> text = default_text(s, object);
-  return (*out = text ? com::new_text(*text) : nullptr) ? S_OK : E_FAIL;
+  *out = text ? com::new_text(*text) : nullptr;
+  return *out ? S_OK : E_FAIL;
 }

@@ -43,7 +43,8 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
     if (session_->objects[address_] == this || !session_->objects[address_]) session_->objects.erase(address_);
     session_->run([this] {
       if (made_ && instance_.object) instance_.object->destroy(true);
-      return ob_clear_instance_ref(s_, &instance_), S_OK;
+      ob_clear_instance_ref(s_, &instance_);
+      return S_OK;
     });
   }
   OB_OBJECT_BASE* instance(const ObThis* s) const { return s == s_ ? instance_.object : nullptr; }
@@ -97,7 +98,8 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
       const Symbol* chosen = nullptr;
       const bool ordered = id >= in_order;
       const size_t number = size_t(ordered ? id - in_order : id);
-      for (const Symbol& one : std::span(table_).first(number < table_.size() ? table_.size() : 0)) {
+      if (number >= table_.size()) return HRESULT(DISP_E_MEMBERNOTFOUND);
+      for (const Symbol& one : table_) {
         if (!(flags & ways[one.kind]) || !same_name(one.name, table_[number].name)) continue;
         if (!chosen || (chosen->kind == Symbol::get && given->cArgs && !chosen->field.bounds)) chosen = &one;
       }
@@ -140,8 +142,10 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
     enter([&] {
       OB_RUNTIME_CLASS& type = *instance_.object->getClassInfo();
       const uint16_t slot = ob_get_event_id_from_token(*type.entry, FN_SysEvtSrch(event));
+      if (slot == 0xFFFF) return S_OK;
       OBDATA result;
-      if (slot != 0xFFFF && type.invokeStatic(s_, instance_.object, slot, {}, result) == call_done && !result.is_null())
+      const bool done = type.invokeStatic(s_, instance_.object, slot, {}, result) == call_done;
+      if (done && !result.is_null())
         answer = result.type == type_boolean ? int16_t(result.u) : ot_get_int_value(result);
       drop(s_, result);
       return S_OK;
@@ -174,8 +178,10 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
     std::vector<int32_t> subscripts;
     for (size_t i = first; i < r.arguments.size(); ++i) {
       const std::optional<Variant> number = com::changed(r.arguments[i], VT_I4);
-      if (!number && r.wrong) *r.wrong = uint32_t(i + 1);
-      if (!number) return DISP_E_TYPEMISMATCH;
+      if (!number) {
+        if (r.wrong) *r.wrong = uint32_t(i + 1);
+        return DISP_E_TYPEMISMATCH;
+      }
       subscripts.push_back(number->lVal);
     }
     if (r.in_order) std::ranges::reverse(subscripts);
@@ -183,7 +189,8 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
     const int64_t place =
         field.array->unbounded ? subscripts[0] - int64_t(1) : ob_array_get_index_from_subs(*field.array, subscripts);
     item = uint32_t(place);
-    return place < 0 || place >= ScriptArray::max_items ? DISP_E_BADINDEX : S_OK;
+    if (place < 0 || place >= ScriptArray::max_items) return DISP_E_BADINDEX;
+    return S_OK;
   }
 
   HRESULT get(const Request& r) {
@@ -191,26 +198,34 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
     if (field.indirect) {
       const FieldFunction* const function = function_of(field, FieldFunction::get);
       if (!function) return DISP_E_MEMBERNOTFOUND;
-      return r.arguments.empty() ? call_accessor(r, function->name) : DISP_E_BADPARAMCOUNT;
+      if (!r.arguments.empty()) return DISP_E_BADPARAMCOUNT;
+      return call_accessor(r, function->name);
     }
     const OBDATA value = field.index == 0xFFFF ? field.value : ob_get_field(instance_.object, field.index);
     if (r.arguments.empty()) return answer(r, value);
     uint32_t item = 0;
-    if (const HRESULT found = find_item(r, 0, value, item); FAILED(found)) return found;
-    return item < value.array->count ? answer(r, *value.array->at(item)) : DISP_E_BADINDEX;
+    const HRESULT found = find_item(r, 0, value, item);
+    if (FAILED(found)) return found;
+    if (item >= value.array->count) return DISP_E_BADINDEX;
+    return answer(r, *value.array->at(item));
   }
 
   HRESULT put(const Request& r) {
     const VariableInfo& field = r.symbol.field;
-    if (r.arguments.empty() || (field.indirect && r.arguments.size() > 1)) return DISP_E_BADPARAMCOUNT;
+    if (r.arguments.empty()) return DISP_E_BADPARAMCOUNT;
     if (field.indirect) {
+      if (r.arguments.size() > 1) return DISP_E_BADPARAMCOUNT;
       const FieldFunction* const function = function_of(field, FieldFunction::set);
       return function ? call_accessor(r, function->name) : S_OK;
     }
     const OBDATA now = ob_get_field(instance_.object, field.index);
-    const bool whole = r.arguments.size() == 1, array = whole && field.bounds;
+    const bool whole = r.arguments.size() == 1;
+    const bool array = whole && field.bounds;
     uint32_t item = 0;
-    if (const HRESULT found = whole ? S_OK : find_item(r, 1, now, item); FAILED(found)) return found;
+    if (!whole) {
+      const HRESULT found = find_item(r, 1, now, item);
+      if (FAILED(found)) return found;
+    }
     RefPackage* const place = whole ? ot_build_field_refpak(s_, instance_.object, field.index, true)
                                     : ot_build_field_item_refpak(s_, instance_.object, field.index, item);
     const auto value =
@@ -223,8 +238,8 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
   // The functions behind a property are usually private, so they are called by their slots.
   HRESULT call_accessor(const Request& r, std::u16string_view name) {
     const CallReceiver receiver{instance_.object, {}};
-    for (uint16_t slot = 0, slots = rtRoutineCount(s_, receiver).value_or(RoutineCounts{}).slots; slot < slots;
-         ++slot) {
+    const uint16_t slots = rtRoutineCount(s_, receiver).value_or(RoutineCounts{}).slots;
+    for (uint16_t slot = 0; slot < slots; ++slot) {
       const std::optional<RT_ROUTINE_INFO> routine = rtRoutineInfo(s_, receiver, slot);
       if (!routine || routine->is_event || !same_name(routine->name, name)) continue;
       if (routine->arguments.size() != r.arguments.size()) continue;

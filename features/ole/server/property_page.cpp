@@ -44,7 +44,8 @@ class PainterPropertyPage final : public com::Object<IPropertyPage> {
     for (size_t field = 0; field < std::size(fields); ++field) {
       if (changed_[field].vt == VT_EMPTY) continue;
       for (const Ref<IDispatch>& object : objects_) {
-        Variant value = Variant::copy(changed_[field]), unused;
+        Variant value = Variant::copy(changed_[field]);
+        Variant unused;
         const HRESULT set = com::invoke(object.get(), members[field], DISPATCH_PROPERTYPUT, {&value, 1}, unused);
         if (FAILED(set)) return set;
       }

@@ -50,7 +50,8 @@ void forget(ObThis* s) {
 template <class T, class Work>
 int32_t code_of(ObThis* s, const Arguments& arguments, Work&& work) {
   const std::shared_ptr<T> object = arguments.null ? nullptr : anchored<T>(s, ot_get_curr_obinst_expr(s));
-  return object ? work(*object) : no_object;
+  if (!object) return no_object;
+  return work(*object);
 }
 
 template <class T, class Work>
@@ -79,7 +80,7 @@ std::shared_ptr<KXROISTORAGE> ole::storage_of(ObThis* s, OB_OBJECT_BASE* object)
 
 int32_t fnstgCreate(ObThis* s, uint32_t) { return create<KXROISTORAGE>(s); }
 
-// One on which something still hangs lives on until that lets go.
+// A storage in which something is still open lives on until that lets go.
 int32_t fnstgDestroy(ObThis* s, uint32_t) {
   return answer<KXROISTORAGE>(s, Arguments(s), [&](KXROISTORAGE& storage) {
     forget<KXROISTORAGE>(s);
@@ -95,7 +96,8 @@ int32_t KXROI_StoragesysGetDocName(ObThis* s, uint32_t) {
 int32_t fnOpenStg(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   const std::u16string_view name = arguments.text();
-  const uint16_t read_mode = mode(arguments), share_mode = mode(arguments);
+  const uint16_t read_mode = mode(arguments);
+  const uint16_t share_mode = mode(arguments);
   const std::shared_ptr<KXROISTORAGE> parent = parent_storage(s, arguments);
   return answer<KXROISTORAGE>(s, arguments,
                               [&](auto& storage) { return storage.Open(name, read_mode, share_mode, parent); });
@@ -143,7 +145,8 @@ int32_t fnMemberDelete(ObThis* s, uint32_t) {
 
 int32_t fnMemberRename(ObThis* s, uint32_t) {
   Arguments arguments(s);
-  const std::u16string_view from = arguments.text(), to = arguments.text();
+  const std::u16string_view from = arguments.text();
+  const std::u16string_view to = arguments.text();
   return answer<KXROISTORAGE>(s, arguments, [&](auto& storage) { return storage.MemberRename(from, to); });
 }
 
@@ -168,7 +171,8 @@ int32_t fnOpenStm(ObThis* s, uint32_t count) {
   OB_OBJECT_BASE* const storage = arguments.object();
   arguments.null |= !storage;
   const std::u16string_view name = arguments.text();
-  const uint16_t read_mode = mode(arguments), share_mode = mode(arguments);
+  const uint16_t read_mode = mode(arguments);
+  const uint16_t share_mode = mode(arguments);
   return answer<KXROISTREAM>(s, arguments, [&](auto& stream) {
     const int16_t code = stream.Open(ole::storage_of(s, storage), name, read_mode, share_mode);
     if (!code) ob_set_obinst_field(ot_get_curr_obinst_expr(s), ids::omstream::storage, storage);

@@ -32,7 +32,8 @@ void KXROISTORAGE::take(std::shared_ptr<com::Document> document, std::shared_ptr
   document_ = std::move(document);
   element_ = std::move(element);
   element_->in_use = true;
-  if ((parent_ = std::move(parent))) parent_->children_.push_back(this);
+  parent_ = std::move(parent);
+  if (parent_) parent_->children_.push_back(this);
 }
 
 void KXROISTORAGE::let_go() {
@@ -44,12 +45,16 @@ void KXROISTORAGE::let_go() {
 }
 
 int16_t KXROISTORAGE::open_file(std::u16string_view name, uint16_t share_mode) {
-  constexpr int16_t no_storage = -1, not_opened = -3;
+  constexpr int16_t no_storage = -1;
+  constexpr int16_t not_opened = -3;
   const std::optional<std::string> path = full_path(name);
-  std::error_code error;
   if (!path) return no_storage;
-  if (std::filesystem::exists(*path, error) ? !std::filesystem::is_regular_file(*path, error) : !writable_)
+  std::error_code error;
+  if (std::filesystem::exists(*path, error)) {
+    if (!std::filesystem::is_regular_file(*path, error)) return no_storage;
+  } else if (!writable_) {
     return no_storage;
+  }
   return attempt(not_opened, [&]() -> int16_t {
     const auto document =
         com::Document::open(*path, {.write = writable_,
@@ -64,7 +69,8 @@ int16_t KXROISTORAGE::open_file(std::u16string_view name, uint16_t share_mode) {
 
 int16_t KXROISTORAGE::open_member(std::u16string_view name, uint16_t share_mode,
                                   const std::shared_ptr<KXROISTORAGE>& parent) {
-  constexpr int16_t parent_closed = -2, not_opened = -3;
+  constexpr int16_t parent_closed = -2;
+  constexpr int16_t not_opened = -3;
   if (!parent->element_) return parent_closed;
   if (parent->element_->removed || (writable_ && !parent->writable_)) return not_opened;
   std::shared_ptr<com::Element> member = parent->element_->find(name);
@@ -97,7 +103,8 @@ int16_t KXROISTORAGE::Save() {
     if (std::ranges::count(children_, child)) child->Save();
   while (!streams_.empty()) streams_.back()->Close();
   if (!element_ || element_->removed) return other_failure;
-  return parent_ ? 0 : attempt(other_failure, [&] {
+  if (parent_) return 0;
+  return attempt(other_failure, [&] {
     document_->flush();
     return 0;
   });
@@ -105,7 +112,8 @@ int16_t KXROISTORAGE::Save() {
 
 int16_t KXROISTORAGE::Close() {
   const int16_t code = Save();
-  return code ? code : Clear();
+  if (code) return code;
+  return Clear();
 }
 
 int16_t KXROISTORAGE::Clear() {
@@ -113,10 +121,13 @@ int16_t KXROISTORAGE::Clear() {
   while (!controls.empty()) controls.back()->storage_cleared();
   while (!streams_.empty()) streams_.back()->Close();
   while (!children_.empty()) children_.back()->Clear();
-  const int code = !document_ || parent_ ? 0 : attempt(other_failure, [&] {
-    document_->flush();
-    return 0;
-  });
+  int code = 0;
+  if (document_ && !parent_) {
+    code = attempt(other_failure, [&] {
+      document_->flush();
+      return 0;
+    });
+  }
   let_go();
   name_.clear();
   writable_ = false;
@@ -126,8 +137,9 @@ int16_t KXROISTORAGE::Clear() {
 // ---- Saving under another name
 
 namespace {
-constexpr int16_t wrong_name = -2, denied = -7;
-}
+constexpr int16_t wrong_name = -2;
+constexpr int16_t denied = -7;
+}  // namespace
 
 int16_t KXROISTORAGE::copy_into(const KXROISTORAGE& parent, std::u16string_view name,
                                 const std::shared_ptr<com::Element>& copy) {
@@ -136,8 +148,8 @@ int16_t KXROISTORAGE::copy_into(const KXROISTORAGE& parent, std::u16string_view 
   for (const KXROISTORAGE* above = &parent; above; above = above->parent_.get())
     if (above == this) return denied;
   const std::shared_ptr<com::Element> old = parent.element_->find(name);
-  if (!parent.writable_ || parent.element_->removed || (old && (old->in_use || old->contains(*element_))))
-    return denied;
+  if (!parent.writable_ || parent.element_->removed) return denied;
+  if (old && (old->in_use || old->contains(*element_))) return denied;
   parent.element_->remove(name);
   if (parent.element_->add(name, copy)) {
     parent.document_->changed = true;
@@ -153,7 +165,10 @@ int16_t KXROISTORAGE::SaveAs(std::u16string_view name, std::shared_ptr<KXROISTOR
   if (!parent && !path) return wrong_name;
   const auto keep = shared_from_this();
   const std::shared_ptr<com::Element> copy = element_->copy();
-  if (const int16_t code = parent ? copy_into(*parent, name, copy) : 0) return code;
+  if (parent) {
+    const int16_t code = copy_into(*parent, name, copy);
+    if (code) return code;
+  }
   const std::shared_ptr<com::Document> document = parent ? parent->document_ : com::Document::create(*path, copy);
   take(document, copy, parent);
   name_ = name;
@@ -165,10 +180,12 @@ int16_t KXROISTORAGE::SaveAs(std::u16string_view name, std::shared_ptr<KXROISTOR
       if (!std::ranges::count(storage.children_, child)) continue;
       const auto held = child->shared_from_this();
       const auto twin = child->element_->removed ? nullptr : storage.element_->find(child->name_);
-      if (twin) {
-        child->take(document, twin, storage.shared_from_this());
-        again(again, *child);
-      } else child->Clear();
+      if (!twin) {
+        child->Clear();
+        continue;
+      }
+      child->take(document, twin, storage.shared_from_this());
+      again(again, *child);
     }
     for (StoredControl* control : std::vector(storage.controls))
       if (std::ranges::count(storage.controls, control)) {
@@ -184,7 +201,8 @@ int16_t KXROISTORAGE::SaveAs(std::u16string_view name, std::shared_ptr<KXROISTOR
 } catch (const std::system_error& error) {
   if (error.code() == std::errc::file_exists) return -4;
   if (error.code() == std::errc::too_many_files_open) return -6;
-  return error.code() == std::errc::permission_denied ? denied : other_failure;
+  if (error.code() == std::errc::permission_denied) return denied;
+  return other_failure;
 }
 
 // ---- Members
@@ -225,11 +243,15 @@ int16_t KXROISTORAGE::MemberRename(std::u16string_view from, std::u16string_view
 
 int16_t KXROISTREAM::Open(const std::shared_ptr<KXROISTORAGE>& storage, std::u16string_view name, uint16_t read_mode,
                           uint16_t share_mode) {
-  constexpr int16_t missing = -1, already_open = -3, storage_closed = -4, no_access = -5, bad_name = -6;
+  constexpr int16_t missing = -1;
+  constexpr int16_t already_open = -3;
+  constexpr int16_t storage_closed = -4;
+  constexpr int16_t no_access = -5;
+  constexpr int16_t bad_name = -6;
   if (element_) return already_open;
   if (storage && !storage->element_) return storage_closed;
-  if (!storage || read_mode > stgwrite || share_mode != stgexclusive || storage->element_->removed)
-    return other_failure;
+  if (!storage || storage->element_->removed) return other_failure;
+  if (read_mode > stgwrite || share_mode != stgexclusive) return other_failure;
   std::shared_ptr<com::Element> member = storage->element_->find(name);
   if (!member && !com::is_member_name(name)) return bad_name;
   if (read_mode != stgread && !storage->writable_) return no_access;
@@ -239,7 +261,8 @@ int16_t KXROISTREAM::Open(const std::shared_ptr<KXROISTORAGE>& storage, std::u16
     storage->document_->changed = true;
   }
   if (member->is_storage) return missing;
-  if (std::exchange(member->in_use, true)) return no_access;
+  if (member->in_use) return no_access;
+  member->in_use = true;
   storage_ = storage;
   storage->streams_.push_back(this);
   document_ = storage->document_;
@@ -252,7 +275,8 @@ int16_t KXROISTREAM::Open(const std::shared_ptr<KXROISTORAGE>& storage, std::u16
 
 int16_t KXROISTREAM::Close() {
   if (!element_) return -1;
-  std::exchange(element_, {})->in_use = false;
+  element_->in_use = false;
+  element_.reset();
   std::erase(storage_->streams_, this);
   document_.reset();
   storage_.reset();

@@ -44,7 +44,8 @@ std::vector<std::u16string> facts_of(const CLSID& id) {
   };
   std::vector<std::u16string> facts{u"GUID = " + com::text_of(id)};
   for (const std::u16string& name : below(key)) {
-    const std::u16string own = key + u"\\" + name, value = com::class_value(own).value_or(u"");
+    const std::u16string own = key + u"\\" + name;
+    const std::u16string value = com::class_value(own).value_or(u"");
     const bool library = same_name(name, u"TypeLib");
     facts.push_back(fact(library ? name + u" - GUID" : name, value));
     if (Ref<ITypeLib> found; library && SUCCEEDED(com::load_type_library_of(id, found.out())))
@@ -90,9 +91,11 @@ class ClassBrowser {
   // For a class that is being opened; only the first time.
   void expand(ui::TreeView& tree, Item item) {
     const auto found = nodes_.find(item);
-    if (found == nodes_.end() || found->second.what != Node::a_class || std::exchange(found->second.opened, true))
-      return;
-    const Node node = found->second, folder{node.kind, Node::part, node.id};
+    if (found == nodes_.end() || found->second.what != Node::a_class) return;
+    if (found->second.opened) return;
+    found->second.opened = true;
+    const Node node = found->second;
+    const Node folder{node.kind, Node::part, node.id};
     const Item facts = add(tree, item, std::u16string(message_text(8083)), folder, folder_picture);
     for (const std::u16string& one : facts_of(node.id)) add(tree, facts, one, folder);
     constexpr std::pair<int, int32_t> kinds[] = {

@@ -7,7 +7,8 @@
 namespace kx::ole {
 
 struct PasteChoice {
-  bool link = false, as_icon = false;
+  bool link = false;
+  bool as_icon = false;
 };
 std::optional<PasteChoice> ask_how_to_paste(IDataObject*, bool whole, bool link);
 

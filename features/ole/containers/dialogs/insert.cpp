@@ -29,7 +29,8 @@ using ui::CheckBox, ui::ListBox, ui::PushButton;
 template <class T>
 using Field = std::shared_ptr<T>;
 
-constexpr int32_t width = 380, list_height = 150;
+constexpr int32_t width = 380;
+constexpr int32_t list_height = 150;
 const std::vector<std::u16string> ok_cancel = {u"OK", u"Cancel"};
 
 template <class T>
@@ -141,28 +142,35 @@ class InsertDialog {
     if (page == from_file) {
       result.file = file_->text();
       result.link = is_on(link_);
-    } else result.id = (page == create_new ? classes_ : controls_).chosen()->id;
+    } else {
+      result.id = classes_of_page().chosen()->id;
+    }
     if (page != insert_control && is_on(as_icon())) result.icon = icon();
     return result;
   }
 
  private:
+  const Classes& classes_of_page() const { return dialog_->page() == create_new ? classes_ : controls_; }
   const Field<CheckBox>& as_icon() const { return dialog_->page() == from_file ? file_as_icon_ : class_as_icon_; }
 
-  // The one that was chosen by hand, else that of the class or file.
+  // The icon that was chosen by hand, else that of the class or file.
   Icon icon() const {
     if (icon_) return *icon_;
-    const ClassEntry* const entry = classes_.chosen();
     if (dialog_->page() == from_file) return icon_of_file(file_->text());
+    const ClassEntry* const entry = classes_.chosen();
     return entry ? icon_of_class(entry->id, entry->name) : Icon();
   }
 
   void update() {
-    const ClassEntry *const made = classes_.chosen(), *const control = controls_.chosen();
-    const bool file_icon = is_on(file_as_icon_), linked = is_on(link_), nothing = file_->text().empty();
+    const ClassEntry* const made = classes_.chosen();
+    const ClassEntry* const control = controls_.chosen();
+    const bool file_icon = is_on(file_as_icon_);
+    const bool linked = is_on(link_);
+    const bool nothing = file_->text().empty();
     class_result_->set_text(made ? format_message(is_on(class_as_icon_) ? 32401 : 32400, made->name)
                                  : std::u16string(message_text(32411)));
-    int first = 32402, second = file_icon ? 32404 : 32403;
+    int first = 32402;
+    int second = file_icon ? 32404 : 32403;
     if (linked) {
       first = file_icon ? 32407 : 32405;
       second = first + 1;
@@ -196,7 +204,7 @@ class InsertDialog {
   }
 
   bool check() {
-    if (dialog_->page() != from_file) return (dialog_->page() == create_new ? classes_ : controls_).chosen() != nullptr;
+    if (dialog_->page() != from_file) return classes_of_page().chosen() != nullptr;
     const std::u16string name = file_->text();
     std::error_code error;
     const std::filesystem::path path = native_path(name);
@@ -223,7 +231,9 @@ class InsertDialog {
 
   struct Registration {
     const char* function;
-    int title, missing, failed;
+    int title;
+    int missing;
+    int failed;
   };
   enum class Outcome { done, failed, not_loaded };
 
@@ -259,25 +269,38 @@ class InsertDialog {
     }
   }
 
-  // A library that can't do it itself loses only this class.
+  // Of a library that can't unregister itself, only this class is taken out.
   void KXROI_ProcessDlgCmdUnregisterOCX() {
     const ClassEntry entry = *controls_.chosen();
     const Registration itself{"DllUnregisterServer", 8037, 32316, 32313};
     const std::shared_ptr<Module> library = load_module(entry.server);
-    const bool done = library && library->find(itself.function)
-                          ? call_library(entry.server, entry.name, itself) == Outcome::done
-                          : SUCCEEDED(UnregisterClass(&entry.id));
+    bool done = false;
+    if (library && library->find(itself.function))
+      done = call_library(entry.server, entry.name, itself) == Outcome::done;
+    else done = SUCCEEDED(UnregisterClass(&entry.id));
     if (done) controls_.fill(ClassKind::control);
   }
 
   ObThis* const s_;
   const std::shared_ptr<ui::Dialog> dialog_ = std::make_shared<ui::Dialog>(message_text(8041));
-  Classes classes_, controls_;
+  Classes classes_;
+  Classes controls_;
   Field<ui::Edit> file_;
-  Field<CheckBox> class_as_icon_, link_, file_as_icon_;
-  Field<PushButton> class_icon_button_, browse_, file_icon_button_, class_members_, register_, unregister_, members_;
-  Field<IconBox> class_icon_, file_icon_;
-  Field<ui::Label> class_result_, file_result_, control_result_;
+  Field<CheckBox> class_as_icon_;
+  Field<CheckBox> link_;
+  Field<CheckBox> file_as_icon_;
+  Field<PushButton> class_icon_button_;
+  Field<PushButton> browse_;
+  Field<PushButton> file_icon_button_;
+  Field<PushButton> class_members_;
+  Field<PushButton> register_;
+  Field<PushButton> unregister_;
+  Field<PushButton> members_;
+  Field<IconBox> class_icon_;
+  Field<IconBox> file_icon_;
+  Field<ui::Label> class_result_;
+  Field<ui::Label> file_result_;
+  Field<ui::Label> control_result_;
   std::optional<Icon> icon_;
 };
 
@@ -289,7 +312,8 @@ std::optional<Insertion> ask_what_to_insert(ObThis* s) {
 
 // With the codes of the function `insertobject`.
 int16_t InsertObject(KXOLEIP& control) {
-  constexpr int16_t was_cancelled = 1, other = -9;
+  constexpr int16_t was_cancelled = 1;
+  constexpr int16_t other = -9;
   const auto keep = control.shared_from_this();
   const std::optional<Insertion> chosen = control.site() ? ask_what_to_insert(control.site()->session()) : std::nullopt;
   if (!chosen) return was_cancelled;
@@ -331,7 +355,8 @@ std::optional<Icon> ask_for_icon(ObThis* s, const Icon& now) {
     const FileAnswer answer = FN_AskForFiles(s, {.title = std::u16string(message_text(32322)),
                                                  .filters = {{u"Pictures", u"*.png;*.ico;*.bmp;*.gif;*.jpg"}},
                                                  .flags = file_must_exist});
-    const draw::ImageRef picture = answer && !answer->empty() ? picture_in(answer->front()) : nullptr;
+    if (!answer || answer->empty()) return;
+    const draw::ImageRef picture = picture_in(answer->front());
     if (!picture) return;
     pictures.images.push_back(picture);
     icons->set_pictures(pictures);
@@ -345,8 +370,8 @@ std::optional<Icon> ask_for_icon(ObThis* s, const Icon& now) {
 std::optional<PasteChoice> ask_how_to_paste(IDataObject* data, bool whole, bool link) {
   if (!ui::desktop().has_user()) return {};
   const std::u16string name = to_utf16(com::data_of(data, com::object_name_type).value_or("File\n"));
-  const std::u16string type = name.substr(0, name.find(u'\n')),
-                       source = name.substr(std::min(name.find(u'\n') + 1, name.size()));
+  const std::u16string type = name.substr(0, name.find(u'\n'));
+  const std::u16string source = name.substr(std::min(name.find(u'\n') + 1, name.size()));
   const auto dialog = std::make_shared<ui::Dialog>(u"Paste Special");
   if (!source.empty()) dialog->add_text(u"Source: " + source);
   const auto forms = std::make_shared<ListBox>();
@@ -374,11 +399,9 @@ int32_t KXROI_ControlsysUpdateLinksDialog(ObThis* s, uint32_t) {
       s,
       [](OleRecord& c) -> int16_t {
         const std::shared_ptr<KXOLEIP> control = c.control;
-        if (control->component()) {
-          UpdateLinksDialog(*control);
-          return 0;
-        }
-        return -1;
+        if (!control->component()) return -1;
+        UpdateLinksDialog(*control);
+        return 0;
       },
       not_shown);
 }

@@ -30,7 +30,8 @@ std::u16string shown(const Page::Field& field) {
 }
 
 std::shared_ptr<ui::Widget> widget_for(const PROPPAGEFIELD& field, const Variant& value) {
-  const std::optional<Variant> text = com::changed(value, VT_BSTR), number = com::changed(value, VT_I4);
+  const std::optional<Variant> text = com::changed(value, VT_BSTR);
+  const std::optional<Variant> number = com::changed(value, VT_I4);
   if (field.vt == VT_BOOL) {
     const auto box = std::make_shared<ui::CheckBox>();
     box->set_text(field.label);

@@ -23,10 +23,16 @@ int32_t whole_value(const OBDATA& value) {
   return small ? int32_t(uint16_t(value.u)) : ot_get_long_value(value);
 }
 
+// Null for a window of another program.
+std::shared_ptr<CtlData> record_of_own(uint32_t window) {
+  if (!Endpoint::is_own(window)) return nullptr;
+  return FN_GetWindowRecord(window);
+}
+
 // One call of a function of the window's object. An error in it concerns the caller, not the application.
 class Asked {
  public:
-  Asked(uint32_t window, uint16_t class_id) : record_(Endpoint::is_own(window) ? FN_GetWindowRecord(window) : nullptr) {
+  Asked(uint32_t window, uint16_t class_id) : record_(record_of_own(window)) {
     if (record_ && (record_->classId != class_id || !record_->obj())) record_.reset();
   }
   explicit operator bool() const { return record_ != nullptr; }
@@ -76,7 +82,10 @@ bool column_holds(const Asked& g, int16_t column, std::u16string_view types) {
 }
 
 struct Selection {
-  int32_t from_line = 0, from_character = 0, to_line = 0, to_character = 0;
+  int32_t from_line = 0;
+  int32_t from_character = 0;
+  int32_t to_line = 0;
+  int32_t to_character = 0;
 };
 
 Selection selection_of(const Asked& t) {
@@ -95,7 +104,7 @@ int32_t select(const Asked& t, const Selection& s) {
                                   node_long(s.to_character)});
 }
 
-// With the caret in that line for as long as it takes.
+// Reads with the caret in that line, and puts the selection back.
 template <class Read>
 auto in_line(const Asked& t, int32_t line, const Read& read) -> decltype(read()) {
   const Selection before = selection_of(t);
@@ -111,17 +120,16 @@ auto in_line(const Asked& t, int32_t line, const Read& read) -> decltype(read())
 using namespace kx;
 using namespace kx::ole;
 
-int32_t FNX_IsFluxObject(uint32_t window) { return Endpoint::is_own(window) && FN_GetWindowRecord(window); }
+int32_t FNX_IsFluxObject(uint32_t window) { return record_of_own(window) != nullptr; }
 
 int32_t FNX_ObjectClassName(uint32_t window, char16_t* buffer, int32_t size) {
-  const std::shared_ptr<CtlData> record = Endpoint::is_own(window) ? FN_GetWindowRecord(window) : nullptr;
+  const std::shared_ptr<CtlData> record = record_of_own(window);
   if (!record || !record->obj()) return give({}, buffer, size);
   return give(ob_get_obinst_class_hndl(record->obj()).name(), buffer, size);
 }
 
 int32_t FNX_ObjectIUnknown(uint32_t window, IUnknown** out) {
-  const auto record =
-      std::dynamic_pointer_cast<OleRecord>(Endpoint::is_own(window) ? FN_GetWindowRecord(window) : nullptr);
+  const auto record = std::dynamic_pointer_cast<OleRecord>(record_of_own(window));
   if (!out || !record) return -1;
   *out = com::Ref<IUnknown>(record->control->object().get()).take();
   return 1;
@@ -131,7 +139,8 @@ int32_t FNX_ObjectIUnknown(uint32_t window, IUnknown** out) {
 
 int32_t FNX_RavelinDescribe(uint32_t window, const char16_t* request, char16_t* buffer, int32_t size) {
   const Asked g = grid(window);
-  return give(g && request ? g.read_text(u"describe", {g.text(request)}) : std::u16string(), buffer, size);
+  if (!g || !request) return give({}, buffer, size);
+  return give(g.read_text(u"describe", {g.text(request)}), buffer, size);
 }
 int32_t FNX_RavelinGetBandAtPointer(uint32_t window, char16_t* buffer, int32_t size) {
   return give(grid(window).read_text(u"getbandatpointer"), buffer, size);
@@ -206,11 +215,13 @@ int32_t FNX_RavelinSetAllEvents(uint32_t window) { return grid(window) ? 1 : -1;
 int32_t FNX_RteLineCount(uint32_t window) { return rich_text(window).number(u"linecount", {}, 0); }
 int32_t FNX_RteLineLength(uint32_t window, int32_t line) {
   const Asked t = rich_text(window);
-  return t ? in_line(t, line, [&] { return t.number(u"linelength", {}, 0); }) : 0;
+  if (!t) return 0;
+  return in_line(t, line, [&] { return t.number(u"linelength", {}, 0); });
 }
 int32_t FNX_RteGetLine(uint32_t window, int32_t line, char16_t* buffer, int32_t size) {
   const Asked t = rich_text(window);
-  return give(t ? in_line(t, line, [&] { return t.read_text(u"textline"); }) : std::u16string(), buffer, size);
+  if (!t) return give({}, buffer, size);
+  return give(in_line(t, line, [&] { return t.read_text(u"textline"); }), buffer, size);
 }
 int32_t FNX_RteGetSelection(uint32_t window, int32_t* from_line, int32_t* from_character, int32_t* to_line,
                             int32_t* to_character) {
@@ -225,9 +236,10 @@ int32_t FNX_RteGetSelection(uint32_t window, int32_t* from_line, int32_t* from_c
 }
 int32_t FNX_RteSetSelection(uint32_t window, int32_t from_line, int32_t from_character, int32_t to_line,
                             int32_t to_character) {
-  const bool wrong =
-      from_line < 1 || from_character < 1 || to_line < 0 || to_character < 0 || !to_line != !to_character;
-  return wrong ? -1 : select(rich_text(window), {from_line, from_character, to_line, to_character});
+  if (from_line < 1 || from_character < 1) return -1;
+  if (to_line < 0 || to_character < 0) return -1;
+  if ((to_line == 0) != (to_character == 0)) return -1;  // the end is given as a whole, or not at all
+  return select(rich_text(window), {from_line, from_character, to_line, to_character});
 }
 int32_t FNX_RteGetCharFormat(uint32_t window, FNX_CharFormat* out) {
   const Asked t = rich_text(window);
@@ -238,7 +250,8 @@ int32_t FNX_RteGetCharFormat(uint32_t window, FNX_CharFormat* out) {
 int32_t FNX_RteGetCurrentBand(uint32_t window) {
   const Asked t = rich_text(window);
   if (!t) return -1;
-  NativeVariable line(t.session(), node_long(0)), character(t.session(), node_long(0));
+  NativeVariable line(t.session(), node_long(0));
+  NativeVariable character(t.session(), node_long(0));
   const int32_t band = t.number(u"position", {line.reference(), character.reference()});
   return band == ids::band::detail ? 3 : band;
 }
@@ -371,10 +384,12 @@ int32_t KXOLE_EnumTypeInfoToListBox(uint32_t window, const GUID* component, int3
 
 // A component that works for a server has nobody to show it to.
 int32_t KXROI_ErrorMessage(uint32_t window, int32_t code) {
-  const std::shared_ptr<CtlData> record = Endpoint::is_own(window) ? FN_GetWindowRecord(window) : nullptr;
-  const auto high = int16_t(code >> 16), low = int16_t(code);
+  const std::shared_ptr<CtlData> record = record_of_own(window);
+  const auto high = int16_t(code >> 16);
+  const auto low = int16_t(code);
   const bool packed = high != 0 && high != -1;
-  const int32_t shown = packed ? high : low, number = packed ? low : 0;
+  const int32_t shown = packed ? high : low;
+  const int32_t number = packed ? low : 0;
   if (record && code && !record->runtime->server_component) {
     const ThreadBinding binding(record->runtime);
     const std::u16string_view format = message_text(code > 0 ? 8021 : 8022);

@@ -153,7 +153,10 @@ class FNX_RichTextObject final : public Outside {
   HRESULT call(DISPID id, Call& c) override {
     const Given given(c.arguments);
     const uint32_t w = window_;
-    int32_t from_line = 0, from = 0, to_line = 0, to = 0;
+    int32_t from_line = 0;
+    int32_t from = 0;
+    int32_t to_line = 0;
+    int32_t to = 0;
     using enum RichTextMember;
     switch (RichTextMember(id)) {
       case attach:
@@ -227,7 +230,8 @@ class FNX_RuntimeObject final : public Outside {
             SUCCEEDED(CLSIDFromString(name.c_str(), &wanted)) || SUCCEEDED(CLSIDFromProgID(name.c_str(), &wanted));
         const Ref<IDispatch> made =
             known && wanted != CLSID_RuntimeWindows ? object_of_class(wanted, window) : Ref<IDispatch>();
-        Variant attached, number(int32_t{0});
+        Variant attached;
+        Variant number(int32_t{0});
         number.lVal = int32_t(window);
         if (made) com::invoke(made.get(), u"Attach", DISPATCH_METHOD, {&number, 1}, attached);
         return c.answer(attached.vt == VT_BOOL && attached.boolVal ? Variant(made) : Variant(Ref<IDispatch>()));
