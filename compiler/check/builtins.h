@@ -21,7 +21,8 @@ struct InLine {
   std::u16string_view name;
   Shape shape;
   Opcode op;  // of own_type and pair: the one for any
-  uint16_t argument, result;
+  uint16_t argument;
+  uint16_t result;
 };
 
 const InLine* find_in_line(std::u16string_view name);  // null for other functions

@@ -12,7 +12,11 @@ uint32_t declare_statement(ConstPool& group, const SqlStatement& s, bool dynamic
 
 // An instruction whose result has forms by type, since the interpreter keeps these values in different ways.
 struct Forms {
-  Opcode plain, dbl, longlong, dec, any;
+  Opcode plain;
+  Opcode dbl;
+  Opcode longlong;
+  Opcode dec;
+  Opcode any;
   Opcode of(const Type&) const;
 };
 

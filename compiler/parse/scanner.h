@@ -88,7 +88,8 @@ class Scanner {
 
   NameTable& names_;
   std::u16string_view text_;
-  uint32_t at_ = 0, line_;
+  uint32_t at_ = 0;
+  uint32_t line_;
   bool sql_ = false;
 };
 

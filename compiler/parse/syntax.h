@@ -168,7 +168,8 @@ struct SqlStatement {
   Place place;
   std::u16string_view text;     // for the database, with ? for each input
   std::span<uint16_t> markers;  // for each input, where its ? begins and ends
-  std::span<HostVariable> inputs, outputs;
+  std::span<HostVariable> inputs;
+  std::span<HostVariable> outputs;
   Expr* transaction = nullptr;  // using T; null is sqlca
   Name cursor = nullptr;        // or procedure; of `where current of`, too
   Expr* staging = nullptr;      // for sqlsa, prepare sqlsa, execute sqlsa, describe sqlsa
@@ -204,7 +205,8 @@ struct Prototype {
   Name token = nullptr;  // the system event it is bound to
   // Of external functions:
   bool native = false;
-  std::u16string_view library, alias;
+  std::u16string_view library;
+  std::u16string_view alias;
 };
 
 struct Script {

@@ -146,7 +146,8 @@ struct Exception : EXCEPINFO {
   }
 };
 struct ErrorTexts {
-  std::u16string source, description;
+  std::u16string source;
+  std::u16string description;
 };
 void set_error_texts(const ErrorTexts&);
 std::optional<ErrorTexts> take_error_texts();

@@ -93,8 +93,15 @@ class Secret {
 
 // What a transaction object says about its connection.
 struct Settings {
-  std::u16string dbms, database, userid, logid, servername, lock;
-  Secret dbpass, logpass, dbparm;
+  std::u16string dbms;
+  std::u16string database;
+  std::u16string userid;
+  std::u16string logid;
+  std::u16string servername;
+  std::u16string lock;
+  Secret dbpass;
+  Secret logpass;
+  Secret dbparm;
   bool secured = false;                          // the connection makes no files
   bool operator==(const Settings& other) const;  // only dbms, server and lock without regard to case
 };
@@ -115,7 +122,9 @@ struct Capabilities {
   bool deferred = false;             // statements run when their result is first asked for
   bool positioned = false;           // UPDATE and DELETE ... WHERE CURRENT OF
   bool positioned_on_cursor = true;  // ... run on the cursor's own statement
-  bool fetch_first = false, fetch_last = false, fetch_prior = false;
+  bool fetch_first = false;
+  bool fetch_last = false;
+  bool fetch_prior = false;
   bool procedures = false;
   bool array_arguments = false, blob_arguments = false;  // of procedures
   bool transactional_ddl = false;
@@ -177,7 +186,8 @@ struct Argument {
 };
 
 struct TableName {
-  std::u16string name, owner;
+  std::u16string name;
+  std::u16string owner;
   bool operator==(const TableName&) const = default;
 };
 
@@ -186,7 +196,8 @@ struct TypeEntry {
   std::u16string name;
   int32_t id = 0;
   Type type = Type::text;
-  bool has_length = false, has_scale = false;
+  bool has_length = false;
+  bool has_scale = false;
   std::u16string widest;  // "(65, 30)", for a type that is narrow when no length is said
 };
 

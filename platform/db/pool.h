@@ -29,7 +29,8 @@ class Pool {
   };
   Entry* reserve(const Settings& settings, ConnectionPtr& found);
 
-  const size_t minimum_, maximum_;
+  const size_t minimum_;
+  const size_t maximum_;
   const std::chrono::milliseconds wait_;
   mutable std::mutex mutex_;
   std::condition_variable freed_;

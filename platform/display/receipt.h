@@ -20,7 +20,8 @@ class Receipt {
 
  private:
   int socket_;
-  std::string secret_, form_;
+  std::string secret_;
+  std::string form_;
 };
 
 }  // namespace kx::display

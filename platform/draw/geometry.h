@@ -7,19 +7,24 @@
 namespace kx::draw {
 
 struct Point {
-  int32_t x = 0, y = 0;
+  int32_t x = 0;
+  int32_t y = 0;
   constexpr Point operator+(Point p) const { return {x + p.x, y + p.y}; }
   constexpr Point operator-(Point p) const { return {x - p.x, y - p.y}; }
   bool operator==(const Point&) const = default;
 };
 
 struct Size {
-  int32_t width = 0, height = 0;
+  int32_t width = 0;
+  int32_t height = 0;
   bool operator==(const Size&) const = default;
 };
 
 struct Rect {
-  int32_t x = 0, y = 0, width = 0, height = 0;
+  int32_t x = 0;
+  int32_t y = 0;
+  int32_t width = 0;
+  int32_t height = 0;
 
   constexpr int32_t right() const { return x + width; }  // the first column outside
   constexpr int32_t bottom() const { return y + height; }
@@ -39,13 +44,15 @@ struct Rect {
   // A rectangle of that size with the same centre.
   constexpr Rect middle(int32_t w, int32_t h) const { return {x + ((width - w) >> 1), y + ((height - h) >> 1), w, h}; }
   constexpr Rect intersection(Rect r) const {
-    int32_t left = std::max(x, r.x), top = std::max(y, r.y);
+    int32_t left = std::max(x, r.x);
+    int32_t top = std::max(y, r.y);
     return {left, top, std::max(0, std::min(right(), r.right()) - left),
             std::max(0, std::min(bottom(), r.bottom()) - top)};
   }
   constexpr Rect united(Rect r) const {
     if (empty() || r.empty()) return empty() ? r : *this;
-    int32_t left = std::min(x, r.x), top = std::min(y, r.y);
+    int32_t left = std::min(x, r.x);
+    int32_t top = std::min(y, r.y);
     return {left, top, std::max(right(), r.right()) - left, std::max(bottom(), r.bottom()) - top};
   }
 
@@ -75,7 +82,10 @@ struct Rect {
 };
 
 struct Color {
-  uint8_t red = 0, green = 0, blue = 0, alpha = 255;
+  uint8_t red = 0;
+  uint8_t green = 0;
+  uint8_t blue = 0;
+  uint8_t alpha = 255;
 
   static constexpr Color hex(uint32_t rrggbb) { return {uint8_t(rrggbb >> 16), uint8_t(rrggbb >> 8), uint8_t(rrggbb)}; }
   // As scripts count: red in the low byte.

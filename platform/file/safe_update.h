@@ -65,8 +65,10 @@ class FileReplacement {
 
   const std::string target_;
   const Over over_;
-  std::string folder_, path_;
-  FileDescriptor lock_, file_;
+  std::string folder_;
+  std::string path_;
+  FileDescriptor lock_;
+  FileDescriptor file_;
 };
 
 // Also makes a file. False: it couldn't be done, and an old version stays as it was.

@@ -29,8 +29,10 @@ class EditMask {
   // Keys whose meaning depends on those that follow, and the text and selection that they met: behind "1." can come 5
   // or, where a point separates thousands, 500.
   struct OpenKeys {
-    std::u16string keys, shown;
-    size_t start = 0, end = 0;
+    std::u16string keys;
+    std::u16string shown;
+    size_t start = 0;
+    size_t end = 0;
     bool unheard = false;  // the last one has changed nothing
   };
   struct Text {

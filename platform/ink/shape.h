@@ -9,7 +9,10 @@
 namespace kx::ink {
 
 struct Box {
-  float left = 1e9f, top = 1e9f, right = -1e9f, bottom = -1e9f;
+  float left = 1e9f;
+  float top = 1e9f;
+  float right = -1e9f;
+  float bottom = -1e9f;
   void add(Point);
   void add(const Box&);
   float width() const { return right - left; }
@@ -18,7 +21,8 @@ struct Box {
 };
 Box box_of(std::span<const Point>);
 
-constexpr int grid = 12, directions = 4;
+constexpr int grid = 12;
+constexpr int directions = 4;
 using Shape = std::array<float, grid * grid * directions>;
 
 // Ink smaller than `smallest` isn't blown up to the whole grid, so that a dot stays a dot.

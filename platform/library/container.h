@@ -36,7 +36,11 @@ class LibraryFile {
  public:
   struct Root {
     std::array<char, 8> magic;
-    uint64_t generation, directory_offset, directory_length, directory_checksum, root_checksum;
+    uint64_t generation;
+    uint64_t directory_offset;
+    uint64_t directory_length;
+    uint64_t directory_checksum;
+    uint64_t root_checksum;
     bool operator==(const Root&) const = default;
   };
   static constexpr uint64_t first_data = 8192;

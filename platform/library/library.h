@@ -89,7 +89,8 @@ class Library {
   bool wasteful() const;
 
   std::string path_;
-  bool writing_ = false, changed_ = false;
+  bool writing_ = false;
+  bool changed_ = false;
   std::unique_ptr<LibraryFile> file_;
   std::shared_ptr<Contents> contents_;  // shared by all who read the same state of the file
   std::unique_ptr<Current> current_;

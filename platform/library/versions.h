@@ -10,7 +10,8 @@ namespace kx {
 
 struct VersionRange {
   std::string_view file;  // without the number: "libicuuc.so."
-  int oldest, latest;
+  int oldest;
+  int latest;
 };
 
 // Those in the loader's own list of libraries, the newest first. There may be others.

@@ -18,7 +18,8 @@ struct Recipient {
 struct Attachment {
   enum Kind : uint8_t { file, ole, picture_of_ole };  // as scripts number them
   static constexpr uint32_t nowhere = UINT32_MAX;
-  std::string name, bytes;
+  std::string name;
+  std::string bytes;
   Kind kind = file;
   uint32_t position = nowhere;  // in the letter's text, in characters
 };
@@ -26,7 +27,8 @@ struct Attachment {
 struct Letter {
   Recipient from{Recipient::originator};
   std::vector<Recipient> recipients;
-  std::string subject, text;
+  std::string subject;
+  std::string text;
   std::string type;          // a word that applications agree on; "" for a letter between people
   std::string conversation;  // the id of the letter with which the exchange began
   bool wants_receipt = false;
@@ -51,7 +53,8 @@ enum class Outcome { done, failed, login_refused, unknown_recipient };
 
 struct Stored {
   std::string bytes;
-  bool unread = false, draft = false;
+  bool unread = false;
+  bool draft = false;
   int64_t received = 0;  // seconds since 1970
 };
 
@@ -77,7 +80,8 @@ class Account {
   std::optional<std::string> find(std::string_view id, bool writable);
 
   const Profile profile_;
-  std::unique_ptr<Link> smtp_, imap_;
+  std::unique_ptr<Link> smtp_;
+  std::unique_ptr<Link> imap_;
   std::string validity_;  // of the inbox's numbers
   uint32_t letters_ = 0;
 };

@@ -105,7 +105,8 @@ class MessageQueue {
   std::mutex mutex_;  // guards the next five
   std::deque<std::shared_ptr<SentMessage>> sent_;
   std::condition_variable sent_or_answered_;
-  std::deque<Message> posted_, input_;
+  std::deque<Message> posted_;
+  std::deque<Message> input_;
   std::optional<int32_t> quit_;
   Event arrived_;
   std::atomic<int> bell_ = -1;                  // the descriptor, if anybody wants one: a timer of the system's

@@ -25,7 +25,8 @@ struct Decimal {
   bool is_zero() const { return ((head & ~uint64_t(0xFFFF'8000)) | tail) == 0; }
 
   static Decimal make(bool negative, int places, uint128 digits) {
-    const uint64_t low = uint64_t(digits), high = uint64_t(digits >> 64);
+    const uint64_t low = uint64_t(digits);
+    const uint64_t high = uint64_t(digits >> 64);
     return {low << 32 | uint64_t(places) << 16 | uint64_t(negative && digits != 0) << 15 | high >> 16,
             low >> 32 | (high & 0xFFFF) << 32};
   }
@@ -102,7 +103,8 @@ inline bool dec_truncate(Decimal& result, const Decimal& value, int places) {
 
 inline int dec_compare(const Decimal& a, const Decimal& b) {  // -1, 0, 1
   if (!detail::alike(a, b) || a.negative()) return detail::dec_compare_any(a, b);
-  const uint128 x = detail::packed(a), y = detail::packed(b);
+  const uint128 x = detail::packed(a);
+  const uint128 y = detail::packed(b);
   return (x > y) - (x < y);
 }
 inline const Decimal& dec_min(const Decimal& a, const Decimal& b) { return dec_compare(a, b) < 0 ? a : b; }

@@ -41,8 +41,13 @@ struct Wide {
   Wide(uint128 value) : words{uint64_t(value), uint64_t(value >> 64)} {}
 
   static Wide product(uint128 a, uint128 b) {
-    const uint64_t a0 = uint64_t(a), a1 = uint64_t(a >> 64), b0 = uint64_t(b), b1 = uint64_t(b >> 64);
-    const uint128 low = uint128(a0) * b0, cross1 = uint128(a0) * b1, cross2 = uint128(a1) * b0;
+    const uint64_t a0 = uint64_t(a);
+    const uint64_t a1 = uint64_t(a >> 64);
+    const uint64_t b0 = uint64_t(b);
+    const uint64_t b1 = uint64_t(b >> 64);
+    const uint128 low = uint128(a0) * b0;
+    const uint128 cross1 = uint128(a0) * b1;
+    const uint128 cross2 = uint128(a1) * b0;
     const uint128 middle = (low >> 64) + uint64_t(cross1) + uint64_t(cross2);
     const uint128 high = uint128(a1) * b1 + (cross1 >> 64) + (cross2 >> 64) + (middle >> 64);
     Wide result;
@@ -110,8 +115,10 @@ struct Wide {
  private:
   // (rest, next) / divisor for rest < divisor with the top bit set: guessed from the top words, then put right.
   static uint64_t divide_step(uint128& rest, uint64_t next, uint128 divisor) {
-    const uint64_t top = uint64_t(divisor >> 64), bottom = uint64_t(divisor);
-    uint64_t guess = ~uint64_t(0), left = uint64_t(rest) + top;
+    const uint64_t top = uint64_t(divisor >> 64);
+    const uint64_t bottom = uint64_t(divisor);
+    uint64_t guess = ~uint64_t(0);
+    uint64_t left = uint64_t(rest) + top;
     bool exact = left < top;
     if (uint64_t(rest >> 64) < top) {
       guess = divide_word(uint64_t(rest >> 64), uint64_t(rest), top, left);

@@ -10,7 +10,8 @@ namespace kx {
 
 struct Guid {
   uint32_t data1 = 0;
-  uint16_t data2 = 0, data3 = 0;
+  uint16_t data2 = 0;
+  uint16_t data3 = 0;
   std::array<uint8_t, 8> data4{};
   bool operator==(const Guid&) const = default;
 };

@@ -107,12 +107,15 @@ class TextPattern {
  private:
   struct Item {
     std::u16string ranges;  // first and last character of each
-    bool exclude = false, repeat = false, optional = false;
+    bool exclude = false;
+    bool repeat = false;
+    bool optional = false;
     bool takes(char16_t c) const;
   };
 
   std::vector<Item> items_;
-  bool at_begin_ = false, at_end_ = false;
+  bool at_begin_ = false;
+  bool at_end_ = false;
 };
 
 // ---- Reading settings such as: Log='/tmp/my trace', Level=1

@@ -21,7 +21,8 @@ inline bool equals_only_itself(char16_t c) {
 [[gnu::always_inline]] inline size_t common_prefix(std::u16string_view a, std::u16string_view b) {
   const size_t count = std::min(a.size(), b.size());
   const auto difference = [&](size_t at) {
-    uint64_t v, w;
+    uint64_t v;
+    uint64_t w;
     std::memcpy(&v, a.data() + at, sizeof v);
     std::memcpy(&w, b.data() + at, sizeof w);
     return v ^ w;

@@ -15,7 +15,8 @@ struct XmlChecks {
 };
 struct XmlProblem {
   std::u16string kind, text;  // "Fatal error", and what is wrong
-  int32_t line = 0, column = 0;
+  int32_t line = 0;
+  int32_t column = 0;
 };
 
 // What libkxxml exports as kx_check_xml. `path` is the document's file, or empty for a text; grammars are looked for

@@ -10,7 +10,8 @@
 namespace kx {
 
 struct ReportEntry {
-  std::u16string library, name;
+  std::u16string library;
+  std::u16string name;
   uint16_t kind = 0;                  // an ObjectKind; no_class, and no library, when it is missing
   std::vector<ReportEntry> children;  // the objects that it mentions
 };

@@ -9,7 +9,8 @@ namespace kx {
 
 struct Resources {
   struct DataObject {
-    std::u16string library, entry;
+    std::u16string library;
+    std::u16string entry;
   };
   std::vector<std::u16string> files;  // as the objects name them
   std::vector<DataObject> data_objects;

@@ -104,7 +104,8 @@ struct EnumItem {
 bool ob_enum_decl_process(OB_GROUP_DATA&, uint16_t id, std::span<const EnumItem>);
 
 struct EnumReference {
-  uint16_t group = no_group, type = no_class;
+  uint16_t group = no_group;
+  uint16_t type = no_class;
   int16_t value = 0;
 };
 // A value by its name alone: of the group, else of the built-in types.
@@ -132,7 +133,9 @@ struct FieldDeclaration {  // also of a group's variable
   std::u16string_view name;
   uint16_t type = type_void;               // as the group names it
   std::optional<ArrayBounds> bounds = {};  // of an array
-  uint8_t access = access_public, read = access_public, write = access_public;
+  uint8_t access = access_public;
+  uint8_t read = access_public;
+  uint8_t write = access_public;
   bool constant = false;
   bool variable = true;  // false: it holds an inner object
   int places = -1;       // decimal(2)
@@ -227,7 +230,8 @@ struct PrototypeDeclaration {
   uint16_t event_id = 0xFFFF;                    // the system event that runs it
   std::vector<uint16_t> exceptions = {};         // classes named behind `throws`
   bool local = true;                             // false: report it when no ancestor has it
-  bool external = false, obsolete = false;
+  bool external = false;
+  bool obsolete = false;
 };
 
 // The prototype's number; that of an equal one if the class has it. 0xFFFF when there is no room.

@@ -41,7 +41,8 @@ inline bool is_any_constant(const OBDATA& n) {
 
 // An array that such a constant holds. Its items may be constants themselves, with the same selector.
 struct ArrayConstant {
-  uint16_t item_type = 0, item_flags = 0;
+  uint16_t item_type = 0;
+  uint16_t item_flags = 0;
   bool unbounded = false;
   std::vector<ArrayBound> bounds;
   std::vector<OBDATA> items;
@@ -141,8 +142,14 @@ GroupResult ob_group_read(std::span<const uint8_t> bytes, SessionMode, bool last
 GroupResult ob_group_glbsym_read(std::span<const uint8_t> bytes);  // name, times, global symbols, pool
 
 struct GroupHeader {
-  uint32_t version = 0, name = 0, edit_time = 0, compile_time = 0;
-  uint16_t object_type = 0, entry_flags = 0, flags = 0, reserved = 0;
+  uint32_t version = 0;
+  uint32_t name = 0;
+  uint32_t edit_time = 0;
+  uint32_t compile_time = 0;
+  uint16_t object_type = 0;
+  uint16_t entry_flags = 0;
+  uint16_t flags = 0;
+  uint16_t reserved = 0;
   bool complete() const { return entry_flags & 1; }
 };
 std::optional<GroupHeader> read_group_header(std::span<const uint8_t> bytes);
@@ -159,7 +166,8 @@ std::optional<GroupHeader> ob_read_group_header(Library&, std::u16string_view en
 
 // A built-in class as its record tells, without reading the class. All 0 when there is none.
 struct BuiltInClass {
-  uint16_t fields = 0, slots = 0;
+  uint16_t fields = 0;
+  uint16_t slots = 0;
   uint32_t face = 0;
 };
 BuiltInClass ob_describe_built_in(const OB_GROUP_DATA& built_in, uint16_t id);

@@ -22,12 +22,18 @@ std::vector<ClassPlace> ob_get_orphaned_classes(ObThis*, OB_GROUP_DATA&);
 
 struct VariableInfo {
   uint16_t index = 0xFFFF;  // in its table, or the field's slot; constant and indirect fields have none
-  std::u16string_view name, type_name;
+  std::u16string_view name;
+  std::u16string_view type_name;
   OBDATA value;                       // borrowed; of a class's field: its first value
   std::u16string_view value_name;     // of an enumerated value
   std::optional<ArrayBounds> bounds;  // of an array, as declared
-  uint8_t access = access_public, read = access_public, write = access_public;
-  bool constant = false, indirect = false, readable = true, writable = true;
+  uint8_t access = access_public;
+  uint8_t read = access_public;
+  uint8_t write = access_public;
+  bool constant = false;
+  bool indirect = false;
+  bool readable = true;
+  bool writable = true;
   bool inherited = false, built_in = false;  // fields: where they are declared
   bool variable = false;                     // declared as such, not made for an object
   std::vector<FieldFunction> functions;      // of an indirect field
@@ -85,7 +91,10 @@ struct PrototypeInfo {
   std::vector<ClassPlace> exceptions;  // named behind `throws`
   uint8_t access = access_public;
   uint16_t event_id = 0xFFFF;  // the system event that runs it
-  bool event = false, external_event = false, obsolete = false, inherited = false;
+  bool event = false;
+  bool external_event = false;
+  bool obsolete = false;
+  bool inherited = false;
 };
 std::optional<PrototypeInfo> ob_get_proto_info(ObThis*, const ClassPlace&, uint16_t slot);
 

@@ -30,8 +30,11 @@ class QuietErrors {
 
 // Of a prototype. One that was compiled before a built-in ancestor got a routine like it stands beside that one: it
 // doesn't replace what it has never known.
-constexpr uint8_t state_obsolete = 1, state_local = 2, state_beside_built_in = 4, state_external = 8,
-                  state_replaces_built_in = 16;
+constexpr uint8_t state_obsolete = 1;
+constexpr uint8_t state_local = 2;
+constexpr uint8_t state_beside_built_in = 4;
+constexpr uint8_t state_external = 8;
+constexpr uint8_t state_replaces_built_in = 16;
 
 // Values that are the place of a constant in the pool of their `group`, also while they live.
 inline bool stays_in_pool(const OBDATA& n) {

@@ -6,7 +6,8 @@
 namespace kx {
 
 struct ArrayBound {
-  int32_t lower, upper;
+  int32_t lower;
+  int32_t upper;
   uint64_t extent() const { return upper < lower ? 0 : uint64_t(int64_t(upper) - lower + 1); }
 };
 

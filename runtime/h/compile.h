@@ -30,7 +30,8 @@ enum class SourceKind : int32_t {
 // Names are in lower case.
 struct SourceBlock {
   SourceKind kind = SourceKind::type;
-  uint32_t first_line = 1, last_line = 1;
+  uint32_t first_line = 1;
+  uint32_t last_line = 1;
   uint32_t start = 0, length = 0;  // characters of the text, the last line's end included
   std::u16string name;             // of the type, function or event; "global" or "shared" for variables
   std::u16string owner;            // the type above a script, prototypes or instance variables

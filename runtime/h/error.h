@@ -25,7 +25,9 @@ struct ErrorStruct {
   std::u16string text = {};
   int16_t number = 0;
   uint16_t line = 0;
-  std::u16string group_name = {}, class_name = {}, routine_name = {};
+  std::u16string group_name = {};
+  std::u16string class_name = {};
+  std::u16string routine_name = {};
   std::u16string details = {};  // a further line for people
 };
 int32_t rt_error_using_struct(ObThis*, const ErrorStruct&, std::u16string_view class_name = {});

@@ -54,7 +54,8 @@ class TextIndex {
 
  private:
   struct Cell {
-    uint32_t hash = 0, item = none;
+    uint32_t hash = 0;
+    uint32_t item = none;
   };
   std::vector<Cell> cells_;
   size_t used_ = 0;
@@ -92,7 +93,8 @@ class PooledPayloads {
 struct ConstPool {
   struct Mapping {  // where data other than texts and blobs lie
     uint32_t offset;
-    uint16_t kind, count;
+    uint16_t kind;
+    uint16_t count;
   };
   std::vector<uint8_t> data;
   std::span<const uint8_t> fixed;  // in place of data: part of the program, until one is added
@@ -145,7 +147,8 @@ struct SymbolTable {
 
 struct OB_PCODE_BLK {
   struct Line {
-    uint16_t line, pc;
+    uint16_t line;
+    uint16_t pc;
   };
   uint16_t depth = 0;  // declared; the verifier works out its own
   std::vector<uint16_t> code;
@@ -180,7 +183,8 @@ struct Routine {
 
 struct Parameter {
   enum Mode : uint8_t { by_value, by_reference, open_list, readonly };
-  uint32_t name = no_offset, bounds = no_offset;
+  uint32_t name = no_offset;
+  uint32_t bounds = no_offset;
   uint16_t type = 0;
   uint8_t bits = 0;  // bit 0 array, bits 1-2 mode
   bool is_array() const { return bits & 1; }
@@ -189,8 +193,16 @@ struct Parameter {
 
 struct OB_PROTOTYPE {
   enum Kind : uint8_t { script, script1, external, system_function, procedure, native, extension };
-  uint32_t name = 0, signature = no_offset, parameters = no_offset, alias = no_offset, library = no_offset;
-  uint16_t slot = 0xFFFF, module = 0xFFFF, routine = 0xFFFF, system_id = 0, return_type = 0;
+  uint32_t name = 0;
+  uint32_t signature = no_offset;
+  uint32_t parameters = no_offset;
+  uint32_t alias = no_offset;
+  uint32_t library = no_offset;
+  uint16_t slot = 0xFFFF;
+  uint16_t module = 0xFFFF;
+  uint16_t routine = 0xFFFF;
+  uint16_t system_id = 0;
+  uint16_t return_type = 0;
   uint16_t bits = 0;  // parameter count, event, kind, access, mark
   uint16_t event_id = 0;
   uint8_t state = 0;  // bit 0 obsolete, 1 local, 3 external
@@ -217,26 +229,36 @@ struct OB_TYPE_DESCRIPT {
 
 // The other stored counts are the sizes of the vectors in OB_CLASS_ENTRY.
 struct OB_CLASS_HEADER {
-  uint16_t ancestor = no_class, enclosing = no_class;
+  uint16_t ancestor = no_class;
+  uint16_t enclosing = no_class;
   uint16_t functions = 0, events = 0, local_events = 0;  // prototypes of each sort
-  uint16_t current_routine = 0, last_function = 0xFFFF;
+  uint16_t current_routine = 0;
+  uint16_t last_function = 0xFFFF;
   uint16_t slots = 0, function_slots = 0, event_slots = 0;  // of the vtable, inherited ones included
   uint16_t first_user_field = 0;
 };
 
 // Who implements a slot. Unused: all 0xFFFF.
 struct VtableSlot {
-  uint16_t routine = 0xFFFF, prototype = 0xFFFF, group = 0xFFFF, type = 0xFFFF;
+  uint16_t routine = 0xFFFF;
+  uint16_t prototype = 0xFFFF;
+  uint16_t group = 0xFFFF;
+  uint16_t type = 0xFFFF;
 };
 struct EventMapEntry {
-  uint16_t event_id, slot;
+  uint16_t event_id;
+  uint16_t slot;
 };
 struct CompiledSlot {
-  uint16_t slot, prototype, type;
+  uint16_t slot;
+  uint16_t prototype;
+  uint16_t type;
 };
 struct IndirectAttribute {
-  uint32_t name, reserved;
-  uint16_t arguments, kind;
+  uint32_t name;
+  uint32_t reserved;
+  uint16_t arguments;
+  uint16_t kind;
   uint32_t unused;
 };
 struct EnumValue {
@@ -294,7 +316,8 @@ class ClassSlot {
 struct OB_TYPEDEF {
   SymbolTable types;  // the directory; a class id's low 14 bits index it
   SymbolTable enum_values;
-  ConstPool names, arguments;
+  ConstPool names;
+  ConstPool arguments;
   std::shared_ptr<void> stored;  // what the slots are read from; null in a group that was read as a whole
   std::vector<ClassSlot> classes;
 };
@@ -303,7 +326,8 @@ struct PropertyTable;  // runtime/classes/properties.h
 
 // A hash of what a group declares, under a hash of its name; see runtime/classes/faces.h.
 struct Face {
-  uint64_t key = 0, hash = 0;
+  uint64_t key = 0;
+  uint64_t hash = 0;
   explicit operator bool() const { return hash; }
 };
 
@@ -317,7 +341,8 @@ struct BuiltInUse {
   };
   struct Function {                    // a global one
     uint32_t name = 0, signature = 0;  // texts in the group's pool
-    uint16_t slot = 0, unused = 0;
+    uint16_t slot = 0;
+    uint16_t unused = 0;
   };
   std::vector<Class> classes;  // by ascending id
   std::vector<Function> functions;
@@ -325,8 +350,11 @@ struct BuiltInUse {
 
 struct OB_GROUP_DATA {
   SubPool values{0, "group", true};  // payloads of the values below; it goes last
-  uint32_t name = 0, edit_time = 0, compile_time = 0;
-  uint16_t flags = 0, reserved = 0;
+  uint32_t name = 0;
+  uint32_t edit_time = 0;
+  uint32_t compile_time = 0;
+  uint16_t flags = 0;
+  uint16_t reserved = 0;
   uint16_t id = no_group;
   uint32_t version = 0x300EE;
   uint16_t object_type = 0;

@@ -11,7 +11,8 @@ namespace kx {
 // outside are roots. Those that aren't counted are emptied when the object dies, but don't keep it alive.
 struct Holder {
   OBDATA* place = nullptr;
-  bool counted = false, inside = false;
+  bool counted = false;
+  bool inside = false;
 };
 
 class HolderList {
@@ -49,7 +50,8 @@ class HolderList {
       for (uint32_t i = 0; i < many()->count; ++i) visit(unpack(many()->all()[i]));
       return;
     }
-    const uint64_t first = first_, second = second_;
+    const uint64_t first = first_;
+    const uint64_t second = second_;
     if (first) visit(unpack(first));
     if (second) visit(unpack(second));
   }
@@ -63,7 +65,8 @@ class HolderList {
   static Holder unpack(uint64_t w) { return {reinterpret_cast<OBDATA*>(w & ~flags), (w & 2) != 0, (w & 4) != 0}; }
   struct Index;
   struct Many {  // in one block with the holders, which follow it
-    uint32_t count, room;
+    uint32_t count;
+    uint32_t room;
     Index* index;  // of long lists
     uint64_t* all() { return reinterpret_cast<uint64_t*>(this + 1); }
   };
@@ -72,7 +75,8 @@ class HolderList {
   void add_to_many(const Holder&);
   Holder remove_from_many(const OBDATA* place);
 
-  uint64_t first_ = 0, second_ = 0;
+  uint64_t first_ = 0;
+  uint64_t second_ = 0;
 };
 
 }  // namespace kx

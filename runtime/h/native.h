@@ -16,7 +16,8 @@ using NativeFunction = int32_t (*)(ObThis*, uint32_t count);
 struct QuickPlaces {  // of the operands below, in the caller's frame, in 8-byte words
   static constexpr size_t most = 4;
   uint16_t arguments[most] = {};
-  uint16_t object = 0, result = 0;
+  uint16_t object = 0;
+  uint16_t result = 0;
   uint16_t count = 0;
   uint16_t ending = 0;                              // a bit for each argument that ends with the call
   static constexpr uint16_t wants_number = 0x8000;  // in `ending`: the result is read as one, and never released

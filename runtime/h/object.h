@@ -175,7 +175,8 @@ class OB_RUNTIME_CLASS {
 // are 0 for a class whose layout the running code may not know.
 struct SessionClass {
   CallTarget* targets = nullptr;
-  uint32_t slots = 0, fields = 0;
+  uint32_t slots = 0;
+  uint32_t fields = 0;
   // No constructor or destructor script, no menu rule, no field that begins with an array or object of its own:
   // creation copies the image and release only releases the fields.
   bool light = false;

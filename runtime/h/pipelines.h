@@ -7,7 +7,8 @@
 namespace kx {
 
 struct PipelineProblem {
-  uint32_t line = 1, column = 1;
+  uint32_t line = 1;
+  uint32_t column = 1;
   std::u16string reason;
 };
 

@@ -52,7 +52,8 @@ class RavelinObject {
 
 // What is wrong with the text of a definition.
 struct RavelinProblem {
-  uint32_t line = 1, column = 1;
+  uint32_t line = 1;
+  uint32_t column = 1;
   std::u16string reason;
   std::u16string text() const;  // "line 2, column 5: REASON"
 };

@@ -24,8 +24,12 @@ struct ObThis;
 void ob_halt_call(ObThis*);
 
 struct ServerCounters {
-  uint32_t connections = 0, connections_opened = 0, messages_received = 0, messages_sent = 0;
-  uint64_t bytes_received = 0, bytes_sent = 0;
+  uint32_t connections = 0;
+  uint32_t connections_opened = 0;
+  uint32_t messages_received = 0;
+  uint32_t messages_sent = 0;
+  uint64_t bytes_received = 0;
+  uint64_t bytes_sent = 0;
   bool stop_asked = false;  // by an administrator
 };
 

@@ -44,7 +44,9 @@ struct GroupSlot {
   std::shared_ptr<OB_GROUP_DATA> share;  // keeps it; null for groups that others keep
   Lock lock = unlocked;
   uint32_t lock_count = 0;
-  bool linked = false, validated = false, used = false;
+  bool linked = false;
+  bool validated = false;
+  bool used = false;
   std::vector<LookupEntry> shared;                     // this session's shared variables, addresses stable
   std::vector<GlobalSymbol> globals;                   // with this session's resolved references
   std::vector<std::unique_ptr<SessionClass>> classes;  // by the low bits of the class id, made on first use
@@ -74,7 +76,8 @@ struct Gosub {
 struct ThrowPlace {
   const OB_OBJECT_BASE* exception = nullptr;
   OB_CLASS_HNDL type = 0;
-  uint16_t prototype = 0, line = 0;
+  uint16_t prototype = 0;
+  uint16_t line = 0;
 };
 
 // Why a run must look up before it goes on.
@@ -100,8 +103,11 @@ struct EngineState {
   uint16_t trace_line = 0;   // the last one that the trace has written
   bool run_stopped = false;  // the run ends without an exception
   std::vector<uint32_t> reentry_marks;
-  bool halting = false, skip_close_event = false, outside_call = false;
-  bool in_error_event = false, error_quiet = false;
+  bool halting = false;
+  bool skip_close_event = false;
+  bool outside_call = false;
+  bool in_error_event = false;
+  bool error_quiet = false;
   bool evaluating = false;    // an expression of the debugger, which doesn't see what happens meanwhile
   uint32_t entry_frames = 0;  // those without a routine, through which code outside the interpreter has called
   ThrowPlace thrown;
@@ -151,7 +157,10 @@ struct ObThis {
   EngineState engine;
   CallState call;
   SessionMode mode = SessionMode::idle;
-  bool was_debugging = false, running = false, image_rebuild = true, native_mode = false;
+  bool was_debugging = false;
+  bool running = false;
+  bool image_rebuild = true;
+  bool native_mode = false;
 
   std::unique_ptr<Pool> pool;              // memory of this session
   SubPool* lvalue_subpool = nullptr;       // its part for the payloads of values
@@ -167,22 +176,27 @@ struct ObThis {
   OB_CLASS_HNDL appl_class = class_handle(0, no_class);
   OBDATA appl_object;                 // a holder of the application object
   std::shared_ptr<AppInfo> app_info;  // null without windows
-  std::u16string module_path, system_library;
+  std::u16string module_path;
+  std::u16string system_library;
 
   std::unique_ptr<ObRequestQueue> request_queue;
   ObDispatchHandler* dispatch_handler = nullptr;
   std::recursive_mutex critical_section;  // of the root session; see ob_enter_critical_section
   ObThis* parent = nullptr;
   std::atomic<pthread_t> owner_thread{0};  // 0: whoever comes may run the session
-  std::atomic<bool> on_own_thread{false}, delete_on_exit{false};
+  std::atomic<bool> on_own_thread{false};
+  std::atomic<bool> delete_on_exit{false};
   std::shared_ptr<SessionLinks> links;
 
   uint32_t random = 1;         // the last number behind the script function rand
   uint32_t gc_interval = 500;  // least milliseconds between two collections
 
   uint32_t restrictions = 0;
-  bool trace_disabled = false, plugin = false, server_component = false;
-  bool raw_errors = false, suppress_messages = false;
+  bool trace_disabled = false;
+  bool plugin = false;
+  bool server_component = false;
+  bool raw_errors = false;
+  bool suppress_messages = false;
   bool ended_by_error = false;   // the run ended because nobody handled an error
   bool error_signalled = false;  // by a script, and nobody was there to handle it
   int32_t (*host_error_callback)(ObThis*, const struct ErrorStruct*, int32_t& show, int32_t& action) = nullptr;

@@ -18,7 +18,8 @@ struct SqlRecord {
   uint32_t staged = 0;            // or staged_text
   uint32_t declaration = 0xFFFF;  // source of a `declare`, for the compiler: whoever opens it computes its inputs
   uint16_t direction = sql_forward, reserved3 = 0;  // of a fetch
-  uint16_t inputs = 0, reserved4 = 0;
+  uint16_t inputs = 0;
+  uint16_t reserved4 = 0;
   uint16_t columns = 0, reserved5 = 0;  // INTO variables; the runtime counts a cursor's
   uint32_t identity = 0;                // tells two declarations of one name apart
   uint32_t reserved6 = 0;

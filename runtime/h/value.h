@@ -113,8 +113,12 @@ struct OT_EXPR_STACK_SLOT {
 static_assert(sizeof(OT_EXPR_STACK_SLOT) == 32);
 
 // The flag words that computed values carry.
-constexpr uint16_t flags_word = 0x0500, flags_real = 0x0900, flags_heap = 0x0D00, flags_long = 0x1D00;
-constexpr uint16_t flags_array = 0x2D00, flags_enumerated = 0x0502;
+constexpr uint16_t flags_word = 0x0500;
+constexpr uint16_t flags_real = 0x0900;
+constexpr uint16_t flags_heap = 0x0D00;
+constexpr uint16_t flags_long = 0x1D00;
+constexpr uint16_t flags_array = 0x2D00;
+constexpr uint16_t flags_enumerated = 0x0502;
 
 constexpr uint16_t flags_of_type(uint16_t type) {
   switch (type) {

@@ -42,7 +42,8 @@ class Request {
   explicit Request(sd_bus_message*);
   ~Request();
   Request(const Request&) = delete;
-  const std::string sender, method;
+  const std::string sender;
+  const std::string method;
   Wires values;
   Answer answer;
 

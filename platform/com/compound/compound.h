@@ -40,7 +40,8 @@ class StreamData {
   static constexpr uint64_t longest = 0x7FFFFFFF;
   // A run of bytes: where it ends in the stream and where it begins in the source.
   struct Extent {
-    uint64_t end, at;
+    uint64_t end;
+    uint64_t at;
   };
 
   StreamData() = default;

@@ -31,7 +31,8 @@ class OdbcHandle {
 
 // One of the things that a driver has to say about a call.
 struct Diagnostic {
-  std::u16string state, text;
+  std::u16string state;
+  std::u16string text;
   SQLINTEGER code = 0;
 };
 

@@ -139,7 +139,9 @@ class SqliteConnection final : public Connection {
   bool prepare_change(const Prepared& prepared);
 
   struct Read {
-    std::string database, table, column;
+    std::string database;
+    std::string table;
+    std::string column;
   };
   static int note_use(void* connection, int action, const char* table, const char* column, const char* database,
                       const char*);

@@ -38,7 +38,9 @@ struct Widget::Extras {
   Bar bars[2] = {};
   std::optional<Rect> caret;
   Cursor cursor;
-  std::u16string tip, accessible_name, accessible_description;
+  std::u16string tip;
+  std::u16string accessible_name;
+  std::u16string accessible_description;
   std::string accessible_role;
   std::unique_ptr<Pane> pane;
   uint8_t restyling = 0;  // depth: a bar that comes may change the range, which may make it go
@@ -97,7 +99,11 @@ struct Desktop::State final : MessageSource {
   const Ref<MessageQueue> queue = MessageQueue::of_thread();
   std::unordered_map<uint32_t, Widget*> widgets;
   std::vector<Ref<Widget>> windows;
-  std::weak_ptr<Widget> focus, active, capture, key_grab, hot;
+  std::weak_ptr<Widget> focus;
+  std::weak_ptr<Widget> active;
+  std::weak_ptr<Widget> capture;
+  std::weak_ptr<Widget> key_grab;
+  std::weak_ptr<Widget> hot;
 
   // ---- desktop.cpp
   void change_active(Widget*);
@@ -121,7 +127,8 @@ struct Desktop::State final : MessageSource {
   std::vector<std::weak_ptr<Watcher>> watchers;
   std::map<int32_t, std::optional<display::Event::Choice>> dialogs;  // the desktop's that are open, by request
   uint32_t awaited_focus = 0, awaited_since = 0;                     // the window that we have asked for
-  uint32_t focus_out_timer = 0, refusal_timer = 0;
+  uint32_t focus_out_timer = 0;
+  uint32_t refusal_timer = 0;
   void await_focus(uint32_t window);
   bool next_input(Message&, bool remove) override;
   std::optional<Message> translate(const display::Event&);
@@ -146,14 +153,16 @@ struct Desktop::State final : MessageSource {
   Point pointer;
   Stylus stylus;
   struct Click {
-    uint32_t widget = 0, time = 0;
+    uint32_t widget = 0;
+    uint32_t time = 0;
     Mouse::Button button = Mouse::none;
     Point at;
   } last_click;
   int32_t wheel_rest = 0;
   uint32_t releases = 0;  // of buttons, so far
   std::optional<Tracker> tracker;
-  Cursor cursor, forced_cursor;
+  Cursor cursor;
+  Cursor forced_cursor;
   bool forced_until_input = false;
   std::optional<Message> mouse_message(const display::Event&);
   bool move_to_frame(Widget&, Message&, Input&);

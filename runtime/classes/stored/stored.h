@@ -12,9 +12,11 @@ struct EntryHeader {
 };
 // Behind the constants stand the group's face, a u16 count and the faces that it knows, then in the same way the
 // built-in classes and the global functions that it uses.
-constexpr uint16_t entry_has_faces = 2, entry_has_built_in = 4, entry_is_parted = 8;
-// Whoever adds to the stored form adds a flag, or raises `group_version`: machines from before then say that the library
-// was made by a newer one.
+constexpr uint16_t entry_has_faces = 2;
+constexpr uint16_t entry_has_built_in = 4;
+constexpr uint16_t entry_is_parted = 8;
+// Whoever adds to the stored form adds a flag, or raises `group_version`: machines from before then say that the
+// library was made by a newer one.
 constexpr uint16_t known_entry_flags = 1 | entry_has_faces | entry_has_built_in | entry_is_parted;
 static_assert(sizeof(EntryHeader) == 8);
 
@@ -28,7 +30,8 @@ T load(const uint8_t* at) {
 
 struct StoredNode {
   uint32_t value;
-  uint16_t flags, type;
+  uint16_t flags;
+  uint16_t type;
 };
 static_assert(sizeof(StoredNode) == 8);
 
@@ -71,8 +74,10 @@ inline bool load_value_node(const StoredNode& stored, OBDATA& node) {
 }
 
 struct StoredEntry {
-  uint16_t a, b;
-  uint32_t extra, name;
+  uint16_t a;
+  uint16_t b;
+  uint32_t extra;
+  uint32_t name;
   StoredNode node;
 };
 static_assert(sizeof(StoredEntry) == 20);
@@ -80,32 +85,61 @@ constexpr size_t most_entries = 0xFFFF / sizeof(StoredEntry);  // a table has a 
 
 struct StoredEnumValue {
   uint32_t name;
-  uint16_t value, unused;
+  uint16_t value;
+  uint16_t unused;
 };
 static_assert(sizeof(StoredEnumValue) == sizeof(EnumValue) && sizeof(GlobalSymbol) == 12);
 
 struct StoredCell {
-  uint16_t kind, prototype;
+  uint16_t kind;
+  uint16_t prototype;
 };
 constexpr size_t most_routines = 0x7FFF;  // bit 15 of a routine id says: event
 
 struct StoredDescriptor {
   uint16_t flags, id, inherited_class, container_class;  // an enumeration: its number of values
-  uint32_t face, reserved;
+  uint32_t face;
+  uint32_t reserved;
 };
 static_assert(sizeof(StoredDescriptor) == 16);
 
 struct StoredClassHeader {
-  uint16_t ancestor, enclosing, prototypes, functions, events, local_events, current_routine, last_function, slots,
-      function_slots, event_slots, event_map, compiled, indirect_attributes, image, first_user_field;
+  uint16_t ancestor;
+  uint16_t enclosing;
+  uint16_t prototypes;
+  uint16_t functions;
+  uint16_t events;
+  uint16_t local_events;
+  uint16_t current_routine;
+  uint16_t last_function;
+  uint16_t slots;
+  uint16_t function_slots;
+  uint16_t event_slots;
+  uint16_t event_map;
+  uint16_t compiled;
+  uint16_t indirect_attributes;
+  uint16_t image;
+  uint16_t first_user_field;
 };
 static_assert(sizeof(StoredClassHeader) == 32);
 
 struct StoredPrototype {
-  uint32_t name, signature, parameters, alias, library;
-  uint16_t slot, module, routine, system_id, return_type, bits, event_id;
-  uint8_t state, exception_count;
-  uint32_t reserved[2], exceptions;
+  uint32_t name;
+  uint32_t signature;
+  uint32_t parameters;
+  uint32_t alias;
+  uint32_t library;
+  uint16_t slot;
+  uint16_t module;
+  uint16_t routine;
+  uint16_t system_id;
+  uint16_t return_type;
+  uint16_t bits;
+  uint16_t event_id;
+  uint8_t state;
+  uint8_t exception_count;
+  uint32_t reserved[2];
+  uint32_t exceptions;
 };
 static_assert(sizeof(StoredPrototype) == 48);
 

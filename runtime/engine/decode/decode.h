@@ -117,7 +117,8 @@ class Decoder {
   void settle(size_t except = SIZE_MAX);  // before code that can run scripts
   void before_change(uint16_t slot);      // of a variable: copies of its value are made now
   static bool stays(const Operand& o) {   // there is nothing to release when it has been read
-    const bool constant = o.where == Operand::constant, borrowed = o.type == unknown_type && !o.owns;
+    const bool constant = o.where == Operand::constant;
+    const bool borrowed = o.type == unknown_type && !o.owns;
     return constant || borrowed || o.of_variable || o.plain || is_word(o.type);
   }
   uint16_t slot_of(size_t index);        // where an operand can be read
@@ -287,19 +288,22 @@ class Decoder {
   size_t hidden_from_ = SIZE_MAX;  // constants in the frame
   uint32_t first_temp_ = 1;
   uint32_t read_only_ = 0;  // how many of the slots to be released are read-only objects: the first ones
-  uint32_t pc_ = 0, next_ = 0;
+  uint32_t pc_ = 0;
+  uint32_t next_ = 0;
   uint32_t unchanged_from_ = 0;  // since there nothing but reading and computing has been done
   std::set<uint32_t> settled_;  // each `and` and `or` whose first part has led elsewhere, or is true or false as needed
   uint32_t field_ = 0;          // the reference of the field that the next instructions work on
   int64_t movable_ = -1;        // the instruction that made the top temporary and can write elsewhere
-  uint16_t result_slot_ = 0, result_type_ = unknown_type;
+  uint16_t result_slot_ = 0;
+  uint16_t result_type_ = unknown_type;
   int32_t result_call_ = -1;
   struct QuickForm {
     uint32_t at, call;  // the last word of the usual call
   };
   std::vector<QuickForm> quick_calls_;
   std::vector<uint16_t> held_;  // by keep_operands
-  bool has_try_ = false, has_finally_ = false;
+  bool has_try_ = false;
+  bool has_finally_ = false;
   uint16_t opcode_ = 0;  // of the assignment, perhaps with assign_copy
   bool copies_ = false;  // the next assignment stores a copy of a structure
 };

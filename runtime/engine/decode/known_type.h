@@ -4,8 +4,11 @@
 
 namespace kx {
 
-constexpr uint16_t known_object = 0x4000, known_enumerated = 0x4001, known_array = 0x4002, known_reference = 0x4003,
-                   unknown_type = 0xFFFF;
+constexpr uint16_t known_object = 0x4000;
+constexpr uint16_t known_enumerated = 0x4001;
+constexpr uint16_t known_array = 0x4002;
+constexpr uint16_t known_reference = 0x4003;
+constexpr uint16_t unknown_type = 0xFFFF;
 inline uint16_t known_type(const OBDATA& declared) {
   if (declared.is_reference()) return known_reference;
   if (declared.is_array()) return known_array;
