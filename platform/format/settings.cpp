@@ -11,7 +11,7 @@
 namespace kx {
 namespace {
 
-std::atomic<const DisplaySettings*> current;
+std::atomic<const DisplaySettings*> settings_in_use;
 
 // Those of the country, unless the file has others.
 DisplaySettings read_settings() {
@@ -45,7 +45,7 @@ DisplaySettings read_settings() {
 }  // namespace
 
 const DisplaySettings& display_settings() {
-  if (const DisplaySettings* settings = current.load(std::memory_order_acquire)) return *settings;
+  if (const DisplaySettings* settings = settings_in_use.load(std::memory_order_acquire)) return *settings;
   static const DisplaySettings from_file = read_settings();
   return from_file;
 }
@@ -55,7 +55,7 @@ void set_display_settings(DisplaySettings settings) {
   static std::forward_list<DisplaySettings> all;  // kept, since somebody may still be reading the old ones
   const std::lock_guard lock(mutex);
   all.push_front(std::move(settings));
-  current.store(&all.front(), std::memory_order_release);
+  settings_in_use.store(&all.front(), std::memory_order_release);
 }
 
 void read_display_settings() {

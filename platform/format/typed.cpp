@@ -313,7 +313,6 @@ size_t shown_digits(const Item& item) {
 }
 
 // A date, a time or both while they are read from a text, part by part.
-
 class Moment {
  public:
   explicit Moment(View text) : text_(text) {}

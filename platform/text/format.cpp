@@ -20,7 +20,7 @@ struct Conversion {
   char16_t type = 0;  // 0 when the format ends too early
 };
 
-constexpr int longest = 4096;  // padding and digits beyond this are a broken format
+constexpr int most_characters = 4096;  // padding and digits beyond this are a broken format
 
 class Reader {
  public:
@@ -61,7 +61,7 @@ class Reader {
   int number() {
     int value = 0;
     while (!rest_.empty() && is_digit(rest_[0])) {
-      value = std::min(value * 10 + rest_[0] - u'0', longest);
+      value = std::min(value * 10 + rest_[0] - u'0', most_characters);
       rest_.remove_prefix(1);
     }
     return value;

@@ -7,31 +7,31 @@
 namespace kx {
 namespace {
 
-struct Message {
+struct NumberedText {
   int number;
   std::u16string_view text;
 };
 
-constexpr Message messages[] = {
+constexpr NumberedText messages[] = {
 #define MESSAGE(number, text) {number, u"" text},
 #include "platform/text/messages.def"
 #undef MESSAGE
 };
-constexpr Message errors[] = {
+constexpr NumberedText errors[] = {
 #define ERROR(number, name, type, text) {number, u"" text},
 #include "platform/text/errors.def"
 #undef ERROR
 };
 
 // Numbers of neighbours that are equal would hide a message.
-constexpr bool is_sorted(std::span<const Message> table) {
-  const auto misplaced = [](const Message& a, const Message& b) { return a.number >= b.number; };
+constexpr bool is_sorted(std::span<const NumberedText> table) {
+  const auto misplaced = [](const NumberedText& a, const NumberedText& b) { return a.number >= b.number; };
   return std::adjacent_find(table.begin(), table.end(), misplaced) == table.end();
 }
 static_assert(is_sorted(messages) && is_sorted(errors), "the lists must be sorted, each number once");
 
-const Message* find(std::span<const Message> table, int number) {
-  const auto found = std::ranges::lower_bound(table, number, {}, &Message::number);
+const NumberedText* find(std::span<const NumberedText> table, int number) {
+  const auto found = std::ranges::lower_bound(table, number, {}, &NumberedText::number);
   if (found != table.end() && found->number == number) return &*found;
   return nullptr;
 }
@@ -39,7 +39,7 @@ const Message* find(std::span<const Message> table, int number) {
 }  // namespace
 
 std::u16string_view message_text(int number) {
-  const Message* found = find(errors, number);
+  const NumberedText* found = find(errors, number);
   if (!found) found = find(messages, number);
   if (!found) return {};
   return found->text;

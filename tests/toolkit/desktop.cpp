@@ -268,7 +268,7 @@ TEST_F(Toolkit, LettersAreOneWordByWhenTheyWereTyped) {
     if (m.message == WM_CHAR) desk.queue->advance_clock(milliseconds(1500));  // a script works
   };
   desk.inbox->put({.kind = Input::key_down, .code = 'F', .text = "f"});
-  desk.inbox->put({.kind = Input::key_down, .code = 'R', .text = "r"});
+  desk.inbox->put({.kind = Input::key_down, .code = 'R', .text = "r", .age = 20});  // it was quicker
   settle();
   EXPECT_EQ(list->current(), 1);
 }

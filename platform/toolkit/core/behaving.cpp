@@ -51,6 +51,7 @@ void restore_focus(Widget& top) {
   if (last && top.contains(*last) && last->showing()) last->focus();
 }
 
+// While it lives, the desktop's input_time is that of the message, if it came from a person.
 class InputTime {
  public:
   explicit InputTime(const Message& m) : current_(state().input_time), outer_(current_) {

@@ -81,7 +81,7 @@ std::optional<Message> Desktop::State::key_message(const display::Event& event) 
   uint32_t number = down ? WM_KEYDOWN : WM_KEYUP;
   if (system) number = down ? WM_SYSKEYDOWN : WM_SYSKEYUP;
   if (down) type_what_waits(*target);
-  const Message message{target->handle(), number, code, int32_t(flags), 0, true, input};
+  const Message message{target->handle(), number, code, int32_t(flags), event.time, true, input};
   if (!key_grab.lock()) return message;
   return call_message([message] { dispatch_message(message); });  // past the shortcuts
 }

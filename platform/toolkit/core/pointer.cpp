@@ -6,7 +6,7 @@ namespace kx::ui {
 namespace {
 
 using display::Event;
-constexpr uint32_t double_click_time = 500;
+constexpr int32_t double_click_time = 500;
 constexpr int32_t double_click_reach = 4;
 
 Mouse::Button button_of(int32_t code) {
@@ -74,7 +74,7 @@ bool is_second_click(const Widget& target, Mouse::Button button, uint32_t time) 
   const Point way = now.at - last.at;
   const bool near = std::abs(way.x) <= double_click_reach && std::abs(way.y) <= double_click_reach;
   if (last.widget != now.widget || last.button != button) return false;
-  if (!near || now.time - last.time > double_click_time) return false;
+  if (!near || int32_t(now.time - last.time) > double_click_time) return false;
   s.last_click = {};
   return true;
 }

@@ -12,7 +12,7 @@ namespace {
 using State = Window::State;
 constexpr int32_t cascade_offset = Window::caption_height + 4;
 
-bool can_be_active(const Window& sheet) { return sheet.visible() && sheet.enabled() && !sheet.ending(); }
+bool can_take_over(const Window& sheet) { return sheet.visible() && sheet.enabled() && !sheet.ending(); }
 uint32_t handle_of(const Ref<Window>& sheet) { return sheet ? sheet->handle() : 0; }
 
 }  // namespace
@@ -89,7 +89,7 @@ void MdiClient::activate(Window& sheet) {
 void MdiClient::activate_next(bool backward) {
   const Ref<Window> old = active();
   std::vector<Ref<Window>> others = sheets();
-  std::erase_if(others, [&](const Ref<Window>& sheet) { return sheet == old || !can_be_active(*sheet); });
+  std::erase_if(others, [&](const Ref<Window>& sheet) { return sheet == old || !can_take_over(*sheet); });
   if (others.empty()) return;
   if (old && !backward) old->place_at_bottom();
   activate(backward ? *others.back() : *others.front());
@@ -99,7 +99,7 @@ void MdiClient::activate_next(bool backward) {
 void MdiClient::withdraw(Widget& sheet) {
   if (active().get() == &sheet) {
     const std::vector<Ref<Window>> all = sheets();
-    const auto next = std::ranges::find_if(all, [](const Ref<Window>& other) { return can_be_active(*other); });
+    const auto next = std::ranges::find_if(all, [](const Ref<Window>& other) { return can_take_over(*other); });
     change_active(next == all.end() ? nullptr : *next);
   }
   if (sheets().empty()) cascade_step_ = 0;
@@ -118,7 +118,7 @@ void MdiClient::changed_state(Window& sheet) {
     }
   } else if (active().get() == &sheet) {
     const std::vector<Ref<Window>> all = sheets();
-    const auto open = [](const Ref<Window>& s) { return can_be_active(*s) && s->state() != State::minimized; };
+    const auto open = [](const Ref<Window>& s) { return can_take_over(*s) && s->state() != State::minimized; };
     if (const auto next = std::ranges::find_if(all, open); next != all.end()) activate(**next);
     else if (frame_is_active()) focus();
   }
@@ -175,7 +175,7 @@ Rect MdiClient::next_place() { return cascade_place(cascade_step_++); }
 
 std::vector<Ref<Window>> MdiClient::sheets_to_arrange() {
   std::vector<Ref<Window>> all = sheets();
-  std::erase_if(all, [](const Ref<Window>& sheet) { return !can_be_active(*sheet); });
+  std::erase_if(all, [](const Ref<Window>& sheet) { return !can_take_over(*sheet); });
   for (const Ref<Window>& sheet : all)
     if (sheet->state() == State::maximized) sheet->set_state(State::normal);
   std::erase_if(all, [](const Ref<Window>& sheet) { return sheet->state() != State::normal; });

@@ -18,8 +18,8 @@ int32_t TextWidths::of(std::u16string_view text) {
 }
 
 bool TypeAhead::under_way() const {
-  constexpr uint32_t pause = 1000;
-  return !typed_.empty() && desktop().input_time() - time_ < pause;
+  constexpr int32_t pause = 1000;
+  return !typed_.empty() && int32_t(desktop().input_time() - time_) < pause;
 }
 
 TypeAhead::Search TypeAhead::type(char16_t c, int32_t current) {

@@ -8,7 +8,7 @@ namespace kx::ui {
 namespace {
 
 enum Timer : uint32_t { edit_timer = 1, hover_timer, band_timer };
-constexpr uint32_t double_click_time = 500;
+constexpr uint32_t edit_delay = 500;  // in which a second click may still come
 constexpr uint32_t hover_time = 400;
 constexpr uint32_t band_interval = 50;
 constexpr int32_t drag_reach = 4;
@@ -337,8 +337,7 @@ void ListView::release(const Press& press, Point at) {
   if (press.narrows && has(press.index)) select_only(press.index);
   const bool activates = options_.one_click || (options_.two_clicks && press.was_chosen);
   const bool may_edit = options_.edits_labels && press.was_chosen && !activates;
-  if (may_edit && has(press.index) && label_bounds(press.index).contains(at))
-    start_timer(edit_timer, double_click_time);
+  if (may_edit && has(press.index) && label_bounds(press.index).contains(at)) start_timer(edit_timer, edit_delay);
   tell(clicked, item_at(at));
   if (activates && has(press.index)) tell(activated, press.index);
 }

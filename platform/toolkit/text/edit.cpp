@@ -12,8 +12,8 @@
 namespace kx::ui {
 namespace {
 
-constexpr uint32_t drag_timer = 1;
-constexpr uint32_t drag_interval = 50;
+constexpr uint32_t selecting_timer = 1;
+constexpr uint32_t selecting_interval = 50;
 
 }  // namespace
 
@@ -295,14 +295,14 @@ void Edit::on_mouse(const Mouse& mouse) {
     return;
   } else if (mouse.lets_go()) {
     dragged_.reset();
-    stop_timer(drag_timer);
+    stop_timer(selecting_timer);
     return release_mouse();
   } else if (mouse.action != Mouse::move) {
     return;
   }
   dragged_ = mouse.at;
-  if (view().contains(mouse.at)) stop_timer(drag_timer);
-  else start_timer(drag_timer, drag_interval);
+  if (view().contains(mouse.at)) stop_timer(selecting_timer);
+  else start_timer(selecting_timer, selecting_interval);
   Mouse inside = mouse;
   inside.at = mouse.at - view().origin();
   if (mouse.presses()) inside.at.y = std::max(inside.at.y, 0);
@@ -312,7 +312,7 @@ void Edit::on_mouse(const Mouse& mouse) {
 
 // The text goes on scrolling while the mouse is held outside.
 void Edit::on_timer(uint32_t id) {
-  if (id == drag_timer && dragged_) Edit::on_mouse({Mouse::move, Mouse::left, *dragged_});
+  if (id == selecting_timer && dragged_) Edit::on_mouse({Mouse::move, Mouse::left, *dragged_});
 }
 
 void Edit::on_focus(bool on) {

@@ -10,7 +10,7 @@
 namespace kx::ui {
 namespace {
 
-constexpr uint32_t repeat_timer = 2;
+constexpr uint32_t spin_timer = 2;
 
 std::u16string with_blanks(std::u16string text) {
   std::ranges::replace(text, EditMask::vacant, u' ');
@@ -144,12 +144,12 @@ void MaskEdit::on_mouse(const Mouse& mouse) {
   if (mouse.presses() && arrows().contains(mouse.at)) {
     capture_mouse();
     held_ = mouse.at.y < client().height / 2 ? 1 : -1;
-    start_timer(repeat_timer, Scroller::first_repeat);
+    start_timer(spin_timer, Scroller::first_repeat);
     invalidate();
     spin(held_);
   } else if (held_ && mouse.lets_go()) {
     held_ = 0;
-    stop_timer(repeat_timer);
+    stop_timer(spin_timer);
     release_mouse();
     invalidate();
   } else if (!held_) {
@@ -167,8 +167,8 @@ bool MaskEdit::on_wheel(Axis axis, const Mouse& mouse) {
 }
 
 void MaskEdit::on_timer(uint32_t id) {
-  if (id != repeat_timer) return Edit::on_timer(id);
-  start_timer(repeat_timer, Scroller::next_repeats);
+  if (id != spin_timer) return Edit::on_timer(id);
+  start_timer(spin_timer, Scroller::next_repeats);
   spin(held_);
 }
 

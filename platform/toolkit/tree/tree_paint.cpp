@@ -5,8 +5,8 @@ namespace kx::ui {
 namespace {
 
 constexpr int32_t beside_tree = 2;
-constexpr int32_t gap = 2;
-constexpr int32_t label_padding = 3;
+constexpr int32_t part_gap = 2;
+constexpr int32_t beside_label = 3;
 constexpr int32_t smallest_indent = 12;
 constexpr int32_t largest_indent = 1000;
 
@@ -140,10 +140,10 @@ TreeView::Row TreeView::row(Item item, int32_t number) const {
   Row r{.whole = {0, y, client().width, row_height_}, .button = take(indent_)};
   const bool outermost = level == 1 && !style_.at_root;
   if (!style_.buttons || !it.has_children || outermost) r.button = {};
-  if (it.state_picture && !state_pictures_.images.empty()) r.state = take(state_pictures_.size.width + gap);
-  else if (it.state_picture && style_.check_boxes) r.state = take(look::mark_size + 3 * gap);
-  if (!pictures_.images.empty()) r.picture = take(pictures_.size.width + gap);
-  r.label = take(draw::measure(it.label, font_of(item)).width + 2 * label_padding);
+  if (it.state_picture && !state_pictures_.images.empty()) r.state = take(state_pictures_.size.width + part_gap);
+  else if (it.state_picture && style_.check_boxes) r.state = take(look::mark_size + 3 * part_gap);
+  if (!pictures_.images.empty()) r.picture = take(pictures_.size.width + part_gap);
+  r.label = take(draw::measure(it.label, font_of(item)).width + 2 * beside_label);
   return r;
 }
 
@@ -209,7 +209,7 @@ void TreeView::paint_row(Canvas& canvas, Item item, const Row& r) const {
     look::chevron(canvas, r.button, branches_.is_open(item) ? look::Direction::down : closed, look::frame, 3);
   }
   paint_pictures(canvas, item, r);
-  canvas.label(it.label, r.label.inset(label_padding - 1, 0), font_of(item), it.cut ? mix(ink, back, .4) : ink,
+  canvas.label(it.label, r.label.inset(beside_label - 1, 0), font_of(item), it.cut ? mix(ink, back, .4) : ink,
                {.align = draw::Align::center, .right_to_left = style_.reads_right_to_left});
 }
 
