@@ -1,4 +1,6 @@
 // Built-in functions that talk to the person at the screen.
+#include <algorithm>
+
 #include "runtime/events/desktop_services.h"
 #include "runtime/sysfuncs/arguments.h"
 #include "runtime/sysfuncs/format.h"
