@@ -86,7 +86,7 @@ Rank rank_bounds(const Argument& a, const OB_GROUP_DATA& group, const Parameter&
   if (!declared || declared->unbounded != a.bounds.empty() || declared->bounds.size() != a.bounds.size())
     return no_match;
   const bool same = std::ranges::equal(declared->bounds, a.bounds, [exact](const ArrayBound& x, const ArrayBound& y) {
-    if (exact && x.lower != y.lower) return false;
+    if (exact) return x.lower == y.lower && x.upper == y.upper;
     return x.extent() == y.extent();
   });
   return same ? 0 : no_match;

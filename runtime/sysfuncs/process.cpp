@@ -170,7 +170,8 @@ int32_t fnShowPopupHelp(ObThis* s, uint32_t) {
 
 int32_t fnSleep(ObThis* s, uint32_t) {
   Arguments arguments(s);
-  const std::chrono::seconds time(arguments.whole());
+  const int32_t seconds = arguments.whole();
+  const std::chrono::seconds time(arguments.null ? 0 : seconds);  // a null may still have an old number
   const auto end = std::chrono::steady_clock::now() + time;
   constexpr std::chrono::milliseconds nap{50};  // a server that ends, or whose client has gone, halts the script
   while (!s->engine.halt_flag() && std::chrono::steady_clock::now() < end) {

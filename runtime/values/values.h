@@ -140,7 +140,7 @@ RefPackage* ot_build_field_item_refpak(ObThis*, OB_OBJECT_BASE* object, uint32_t
                                        bool in_slot = false);
 void ot_take_out_refpak(RefPackage&);  // of its slot, to a place that isn't on the value stack
 RefPackage* ot_build_item_refpak(ObThis*, OBDATA& array_place, uint32_t item);
-// A package for an item of an array that has come by reference itself; null when there is no such item.
+// A package for an item of an array that has come by reference itself; null when there is no array behind that.
 RefPackage* ot_build_item_refpak(ObThis*, RefPackage& array, uint32_t item);
 void ot_free_refpak(ObThis*, RefPackage*);
 // The node to read or to store into; null after an error: the object is gone, the item out of bounds.

@@ -93,7 +93,7 @@ std::vector<std::u16string> names_in(std::u16string_view list, bool keep_empty) 
   std::vector<std::u16string> names;
   while (!list.empty()) {
     const size_t comma = std::min(list.find(u','), list.size());
-    const std::u16string_view name = trimmed(list.substr(0, comma));
+    const std::u16string_view name = trimmed(list.substr(0, comma), u" ");
     if (!name.empty() || (keep_empty && comma < list.size())) names.emplace_back(name);
     list.remove_prefix(std::min(comma + 1, list.size()));
   }

@@ -282,7 +282,8 @@ void ScriptFile::write(std::string_view bytes) {
 
 void ScriptFile::write_text(std::string text) {
   if (begins_file()) text.insert(0, mark_of(encoding));
-  if (mode == line_mode) text += *encode(u"\r\n", encoding);
+  if (mode == line_mode && is_wide(encoding)) text += *encode(u"\r\n", encoding);
+  else if (mode == line_mode) text += "\r\n";
   write(text);
 }
 
