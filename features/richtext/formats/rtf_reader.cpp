@@ -79,15 +79,8 @@ class Reader {
   Document read(std::string_view bytes);
 
  private:
-  enum class Target : uint8_t {
-    text,
-    skipped,
-    fonts,
-    colors,
-    instruction,
-    value,
-    picture
-  };  // what a group is read for
+  // What a group is read for.
+  enum class Target : uint8_t { text, skipped, fonts, colors, instruction, value, picture };
   struct Group {
     Target target = Target::text;
     Band band = detail;

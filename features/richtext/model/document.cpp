@@ -2,7 +2,9 @@
 #include "features/richtext/model/document.h"
 
 #include <algorithm>
+
 #include "platform/text/characters.h"
+
 namespace kx::richtext {
 
 void Style::set(Emphasis mark, bool on) {

@@ -386,7 +386,7 @@ int32_t View::on_other(const Message& m) {
   return result;
 }
 
-// Of the mouse's position, or, asked for with the keyboard, at the caret.
+// Where the mouse is or, when the keyboard has asked for it, at the caret.
 int32_t View::offer_menu(const Message& m) {
   const bool is_refused = menu_refused_;
   menu_refused_ = false;

@@ -29,8 +29,8 @@ class View : public ui::Widget {
     bool word_wrap = true;
     bool display_only = false;
     bool pop_menu = false;
-    bool picture_frames = false;  // this and the next three: signs for what doesn't show by itself
-    bool returns = false;
+    bool picture_frames = false;  // in place of pictures
+    bool returns = false;         // this and the next two: signs for what doesn't show by itself
     bool spaces = false;
     bool tabs = false;
     bool fields = true;  // are tinted, and show their names when they are empty

@@ -280,14 +280,18 @@ std::unique_ptr<OdbcPrepared> OdbcConnection::prepare(std::u16string_view text, 
 
 // Kept statements give up large buffers, of which there would soon be many.
 void OdbcConnection::release(std::unique_ptr<OdbcPrepared> prepared) {
+  const auto give_up = [](auto& buffer) {
+    buffer.clear();
+    buffer.shrink_to_fit();  // a buffer that is only emptied keeps its memory
+  };
   SQLFreeStmt(prepared->handle, SQL_CLOSE);
   for (auto* slots : {&prepared->slots, &prepared->parameters}) {
     for (Slot& slot : *slots) {
       const bool is_large = slot.text.size() + slot.encoded.size() > 10'000;
       if (slot.bound || !is_large) continue;
-      slot.text = {};
-      slot.decoded = {};
-      slot.encoded = {};
+      give_up(slot.text);
+      give_up(slot.decoded);
+      give_up(slot.encoded);
     }
   }
   if (!prepared->text.empty()) cache_.give(std::move(prepared));
