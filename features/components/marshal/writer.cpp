@@ -217,9 +217,10 @@ bool ComponentValueWriter::result_set(OB_OBJECT_BASE* object) {
 // The tag, and the member that belongs to it. The object's class tells the types of both.
 bool ComponentValueWriter::corba_union(OB_OBJECT_BASE* o) {
   const CallOutcome type = call_union(session_, *o, u"getdiscriminatortype");
-  const CallOutcome tag = call_union(session_, *o, u"_d");
-  if (!type.succeeded() || !tag.succeeded()) return false;
+  if (!type.succeeded()) return false;
   const uint16_t tag_type = ot_get_uint_value(type.value());
+  const CallOutcome tag = call_union(session_, *o, u"_d");
+  if (!tag.succeeded()) return false;
   if (!is_union_member(tag_type) || !simple(tag.value(), tag_type)) return false;
 
   const CallOutcome kind = call_union(session_, *o, u"_v");
