@@ -311,7 +311,8 @@ std::optional<int16_t> rt_run_error_event(ObThis* s, OB_OBJECT_BASE* object, uin
   const NativeVariable& action = about.add_variable(fail);
   about.add(substitute.reference());
   if (rtRoutineExec(s, {object, {}}, slot, about, {.is_event = true}).status != call_done) return {};
-  return int16_t(action.value.u);
+  // A null keeps the number that was there before.
+  return action.value.is_null() ? ids::exceptionaction::exceptionfail : int16_t(action.value.u);
 }
 
 ErrorStruct rt_take_exception(ObThis* s) {
