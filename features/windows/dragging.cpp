@@ -32,15 +32,22 @@ bool runs(ObThis* s) { return source_of(s) && !state_of<Drag>(s).dropInProgress;
 // ---- What is seen
 
 void hide_shape(Drag& drag) {
-  if (const Ref<ui::Widget> window = std::exchange(drag.drawn_on, {}).lock()) ui::desktop().set_overlay(*window, {});
+  const Ref<ui::Widget> window = drag.drawn_on.lock();
+  drag.drawn_on.reset();
+  if (window) ui::desktop().set_overlay(*window, {});
 }
 
 // Something can be dropped on client areas and minimized windows.
+bool takes_drops(const Ref<CtlData>& target) {
+  if (!target) return false;
+  const auto* window = dynamic_cast<WindowRecord*>(target.get());
+  if (window && window->minimized()) return true;
+  return target->widget->client().contains(pointer_in(*target->widget));
+}
+
 void show_feedback(Drag& drag, const Ref<CtlData>& target) {
   const ui::Point at = ui::desktop().pointer();
-  const auto* window = dynamic_cast<WindowRecord*>(target.get());
-  const bool possible =
-      target && ((window && window->minimized()) || target->widget->client().contains(pointer_in(*target->widget)));
+  const bool possible = takes_drops(target);
   ui::Cursor cursor = drag.icon ? drag.icon : ui::Cursor{"default"};
   if (!possible) cursor = ui::Cursor{"not-allowed"};
   ui::desktop().force_cursor(cursor);
@@ -89,7 +96,10 @@ static int32_t event_code(const ControlClass& type, DragMessage what) {
 
 void FN_DragNotify(const Ref<CtlData>& target, DragMessage what) {
   if (!target || !target->live) return;
-  if (target->classId == ids::type::window) return void(target->widget->send(what));
+  if (target->classId == ids::type::window) {
+    target->widget->send(what);
+    return;
+  }
   if (const int32_t code = event_code(*target->type, what)) target->widget->command(code);
 }
 
@@ -115,8 +125,9 @@ void FN_DragEnd(Drag& drag, CtlData& source) {
 }  // namespace
 
 bool FN_IsDragAuto(CtlData& c) {
+  if (runs(c.runtime)) return true;
   const bool can_be_dragged = c.classId != ids::type::window && c.classId != ids::type::mdiclient && !c.type->drawn;
-  return runs(c.runtime) || (can_be_dragged && c.flag(ids::dragobject::dragauto));
+  return can_be_dragged && c.flag(ids::dragobject::dragauto);
 }
 
 bool FN_DragBegin(CtlData& c) {
@@ -209,8 +220,8 @@ int32_t fnDrag(ObThis* s, uint32_t) {
 
 int32_t fnDraggedObject(ObThis* s, uint32_t) {
   const Ref<CtlData> source = source_of(s);
-  ot_set_return_val(
-      s, node_reference_to(s, source ? source->obj() : nullptr, source ? source->classId : ids::type::dragobject));
+  if (source) ot_set_return_val(s, node_reference_to(s, source->obj(), source->classId));
+  else ot_set_return_val(s, node_reference_to(s, nullptr, ids::type::dragobject));
   return 1;
 }
 

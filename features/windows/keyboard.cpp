@@ -143,8 +143,9 @@ bool FN_MnemonicKey(CtlData& from, char16_t character) {
   const Ref<WindowRecord> window = from.window();
   if (!window || character <= u' ') return false;
   const char16_t letter = letter_of(character);
-  return offer(*window, letter, take_by_accelerator) || offer(*window, letter, take_by_text) ||
-         offer(*window, letter, take_by_tab);
+  for (const auto take : {take_by_accelerator, take_by_text, take_by_tab})
+    if (offer(*window, letter, take)) return true;
+  return false;
 }
 
 // ---- The default and the cancel button
@@ -153,7 +154,8 @@ namespace {
 
 Ref<CtlData> pressable(const std::weak_ptr<CtlData>& button) {
   Ref<CtlData> c = button.lock();
-  return c && c->widget->showing() && c->widget->usable() && !c->widget->ended() ? c : nullptr;
+  if (!c || c->widget->ended()) return nullptr;
+  return c->widget->showing() && c->widget->usable() ? c : nullptr;
 }
 
 void move_default_look(WindowRecord& window, const Ref<CtlData>& to) {

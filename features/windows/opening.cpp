@@ -26,7 +26,7 @@ Ref<ui::Widget> default_parent(const AppInfo& app, WindowKind kind) {
   if (kind == WindowKind::main || kind == WindowKind::frame) return helper;
   const Ref<CtlData> current = FN_GetWindowRecord(app.mainWindow);
   if (current && !current->widget->ending()) return current->widget;
-  return helper || kind == WindowKind::child ? helper : nullptr;
+  return helper;
 }
 
 void begin_widget(WindowRecord& w, ui::Widget* parent) {
@@ -55,14 +55,16 @@ bool can_present(ObThis* s) {
 
 // Owned windows are only told here; they end with their owner.
 void run_close_events(WindowRecord& w) {
-  if (std::exchange(w.closing, true)) return;
+  if (w.closing) return;
+  w.closing = true;
   w.trigger(kxm_close);
   for (const Ref<WindowRecord>& owned : Windows::of(w.runtime).owned_by(w)) run_close_events(*owned);
 }
 
 bool can_come_forward(const ui::Widget& top) {
   const auto* const window = dynamic_cast<const ui::Window*>(&top);
-  return window && top.visible() && top.enabled() && window->state() != ui::Window::State::minimized;
+  if (!window || !top.visible() || !top.enabled()) return false;
+  return window->state() != ui::Window::State::minimized;
 }
 
 // How the host wants the application's first window, in the values of `windowstate`.
@@ -71,8 +73,8 @@ void take_first_state(WindowRecord& w) {
   const int32_t command = w.runtime->app_info->firstShowCommand;
   if (Windows::of(w.runtime).all().size() != 1) return;
   if (command == shown_maximized) w.store_number(f::windowstate, 2);
-  if (command == shown_minimized || command == minimized || command == minimized_inactive)
-    w.store_number(f::windowstate, 1);
+  const bool minimizes = command == shown_minimized || command == minimized || command == minimized_inactive;
+  if (minimizes) w.store_number(f::windowstate, 1);
 }
 
 int32_t run_response_window(ObThis* s, OB_OBJECT_BASE* object, ui::Widget* parent) {

@@ -100,11 +100,13 @@ int32_t CtlData::notified(const ui::Notice& notice, const Message& m) {
       ob_set_field(message, ids::message::processed, node_boolean(false));
       ob_set_long_field(message, ids::message::returnvalue, 0);
     }
-    result = (row->arguments ? trigger(row->event, row->arguments(*this, notice), m.wparam, m.lparam)
-                             : trigger(row->event, m))
-                 .value_or(0);
+    std::optional<int32_t> answer;
+    if (row->arguments) answer = trigger(row->event, row->arguments(*this, notice), m.wparam, m.lparam);
+    else answer = trigger(row->event, m);
+    result = answer.value_or(0);
   }
-  return row->after && live ? row->after(*this, notice, result) : result;
+  if (!row->after || !live) return result;
+  return row->after(*this, notice, result);
 }
 
 const Notification* notification_of(const CtlData& c, SystemEvent event) {

@@ -18,7 +18,8 @@ Ref<CtlData> FN_GetWindowRecord(uint32_t handle) { return FN_GetWindowRecord(ui:
 Ref<CtlData> FN_GetObjectWindowRecord(OB_OBJECT_BASE* object) {
   if (!object || object->isNonLocal()) return nullptr;
   Ref<CtlData> record = FN_GetWindowRecord(ob_get_ulong_field(object, ids::graphicobject::__hwnd));
-  return record && record->obj() == object ? record : nullptr;  // in other classes that field is anything
+  if (!record || record->obj() != object) return nullptr;  // in other classes that field is anything
+  return record;
 }
 
 Ref<WindowRecord> FN_GetScriptWindow(OB_OBJECT_BASE* object) {
@@ -67,14 +68,16 @@ namespace {
 
 int32_t number_of(const OBDATA& value) {
   if (value.is_null()) return 0;
-  return value.is_enumerated() || value.type == type_boolean ? int16_t(value.u) : ot_get_long_value(value);
+  if (value.is_enumerated() || value.type == type_boolean) return int16_t(value.u);
+  return ot_get_long_value(value);
 }
 
 template <class Read>
 auto items_of(OB_OBJECT_BASE* object, uint16_t field, Read read) {
   std::vector<decltype(read(OBDATA()))> items;
   const ScriptArray* array = object ? ob_get_array_field(object, field) : nullptr;
-  for (uint32_t i = 0; array && i < array->count; ++i) items.push_back(read(*array->at(i)));
+  if (!array) return items;
+  for (uint32_t i = 0; i < array->count; ++i) items.push_back(read(*array->at(i)));
   return items;
 }
 

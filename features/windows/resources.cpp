@@ -56,7 +56,8 @@ ImageRef stored_picture(ObThis* s, std::u16string_view name) {
   const std::u16string library = ob_find_lib_of_group(s, name);
   const std::string file = library.empty() ? ob_resource_path(s, name) : native_path(library);
   struct stat about;
-  if (stat(file.c_str(), &about) != 0 || (library.empty() && about.st_size > largest_file)) return nullptr;
+  if (stat(file.c_str(), &about) != 0) return nullptr;
+  if (library.empty() && about.st_size > largest_file) return nullptr;
 
   auto& pictures = state_of<PictureCache>(s).pictures;
   const PictureCache::Key key{file, std::u16string(library.empty() ? u"" : name), about.st_mtim.tv_sec,
@@ -69,7 +70,7 @@ ImageRef stored_picture(ObThis* s, std::u16string_view name) {
   return picture;
 }
 
-// Empty for other names.
+// The names of stock pictures end with "!". Empty for other names.
 std::u16string_view stock_name(std::u16string_view name) {
   name = name.substr(0, name.find_last_not_of(u' ') + 1);
   return name.ends_with(u'!') ? name : u"";
@@ -128,7 +129,8 @@ int32_t FN_ResAddListPicture(ObThis* s, PictureList& list, std::u16string_view n
   const ui::Size natural = icon ? ui::Size{icon_side, icon_side} : picture->size();
   if (list.size.width <= 0) list.size.width = natural.width;
   if (list.size.height <= 0) list.size.height = natural.height;
-  if (stock.empty() && !icon && !(list.mask & transparent_color)) picture = picture->masked(FN_ResolveColor(list.mask));
+  const bool has_mask = stock.empty() && !icon && !(list.mask & transparent_color);
+  if (has_mask) picture = picture->masked(FN_ResolveColor(list.mask));
   list.pictures.push_back(std::move(picture));
   return int32_t(list.pictures.size());
 }

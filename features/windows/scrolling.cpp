@@ -24,11 +24,12 @@ ui::ScrollRange range_of(const CtlData& c, Axis axis, ScrollFields fields, int32
   if (units) given = across ? pixels_x(units) : pixels_y(units);
   const int32_t reach = std::max(units ? given * lines_in_all : designed, 0);
   const int32_t line = std::max(given, 1);
+  const bool has_page = lines >= 1 && lines <= lines_in_all;
   return {.total = reach + seen,
           .page = seen,
           .position = c.widget->scroll(axis).position,
           .line = line,
-          .page_step = line * (lines < 1 || lines > lines_in_all ? usual_page : lines)};
+          .page_step = line * (has_page ? lines : usual_page)};
 }
 
 }  // namespace
@@ -60,9 +61,11 @@ void FN_FieldSetScrolling(CtlData& c, const Field&) {
   if (!switches) w.designed_size = w.frame().normal_bounds().size();
   const ui::Rect before = c.widget->client();
   FN_SetupScrollBars(w);
-  if (const ui::Rect now = c.widget->client(); c.assigned && now != before)
+  const ui::Rect now = c.widget->client();
+  if (c.assigned && now != before)
     c.widget->send(WM_SIZE, uint32_t(w.frame().state()), pack_words(now.width, now.height));
-  if (ui::ScrollRange range = c.widget->scroll(Axis::horizontal); !c.assigned && c.flag(f::righttoleft)) {
+  if (!c.assigned && c.flag(f::righttoleft)) {
+    ui::ScrollRange range = c.widget->scroll(Axis::horizontal);
     range.position = range.last();
     c.widget->set_scroll(Axis::horizontal, range);
   }

@@ -25,10 +25,11 @@ namespace f = ids::window;
 
 // ---- Activation
 
-// That of the active sheet, when the window is a frame.
+// A frame shows the guest of its active sheet, if that has one.
 Ref<const Guest> guest_within(const WindowRecord& w) {
   const Ref<WindowRecord> sheet = active_sheet(w);
-  return sheet && sheet->guest ? sheet->guest : w.guest;
+  if (sheet && sheet->guest) return sheet->guest;
+  return w.guest;
 }
 
 int32_t activated(WindowRecord& w, const Message& m) {
@@ -77,11 +78,14 @@ bool FN_WindowCloseQuery(WindowRecord& w) {
   w.in_close_query = true;
   if (w.live) refusal = FN_RunMessageEvent(w.runtime, w.obj(), {.window = w.widget->handle()}, kxm_closequery, &failed);
   w.in_close_query = false;
-  if (failed && !std::exchange(w.error_has_kept_it, true)) return false;
+  if (failed && !w.error_has_kept_it) {
+    w.error_has_kept_it = true;
+    return false;
+  }
   return !refusal.value_or(0) && w.may_close();
 }
 
-// One that refuses comes to the front, or nobody would see why the others stay.
+// A window that refuses comes to the front, or nobody would see why the others stay.
 bool FN_OwnedWindowsAgreeToClose(WindowRecord& w) {
   for (const Ref<WindowRecord>& owned : Windows::of(w.runtime).owned_by(w)) {
     if (!w.widget->contains(*owned->widget)) continue;
@@ -92,13 +96,13 @@ bool FN_OwnedWindowsAgreeToClose(WindowRecord& w) {
   return true;
 }
 
-// Refuses while its script is still being asked, and so perhaps the user.
+// A window refuses while its script is still being asked, and so perhaps the user.
 int32_t asked_to_end(WindowRecord& w, const Message& m) {
   if (w.in_close_query || !FN_WindowCloseQuery(w) || !FN_OwnedWindowsAgreeToClose(w)) return 0;
   return w.run_message_event(m).value_or(1);
 }
 
-// 1: it stays.
+// 1: the window stays.
 int32_t asked_to_close(WindowRecord& w) {
   if (w.closing || w.in_close_query) return 0;
   if (!w.deactivate_in_place(WM_CLOSE) || !w.widget->send(WM_QUERYENDSESSION)) return !w.widget->ended();
@@ -139,8 +143,9 @@ int32_t key_pressed(WindowRecord& w, const Message& m) {
 
 int32_t system_command(WindowRecord& w, const Message& m) {
   const uint32_t command = m.wparam & 0xFFF0;
-  if (command == ui::SC_KEYMENU && w.minimized() && !w.frame().frame().control_menu)  // there is no other way back
-  {
+  // From a minimized window without a control menu there is no other way back.
+  const bool needs_way_back = w.minimized() && !w.frame().frame().control_menu;
+  if (command == ui::SC_KEYMENU && needs_way_back) {
     w.frame().set_state(ui::Window::State::normal);
     return 0;
   }

@@ -148,7 +148,7 @@ int32_t DKXPasswordSet(ObThis* s, uint32_t) { return put_property(s, u"__Passwor
 int32_t DKXPasswordGet(ObThis* s, uint32_t) { return read_property(s, u"__Password"); }
 // clang-format on
 
-// It names a file that is written anew.
+// Among the options is the name of a file, which is written anew.
 int32_t DKXTraceSet(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const std::u16string_view options = arguments.text();
@@ -181,7 +181,8 @@ int32_t DKXCreateConnectObject(ObThis* s, uint32_t) {
   if (!building(s)) {
     OB_OBJECT_BASE* const script = ot_get_curr_obinst_expr(s);
     Connections& state = state_of<Connections>(s);
-    while (!++state.last || state.all.contains(state.last)) {}
+    do ++state.last;
+    while (state.last == 0 || state.all.contains(state.last));
     const auto object = std::make_shared<ObConnectObject>();
     object->script = script;
     state.all[state.last] = object;
@@ -236,10 +237,12 @@ int32_t DKXCreateInstance(ObThis* s, uint32_t count) {
 int32_t DKXCreateInstanceFromProxy(ObThis* s, uint32_t) {
   Arguments arguments(s);
   OB_OBJECT_BASE* const proxy = arguments.object();
-  if (!proxy) arguments.null = true;
-  const uint16_t number =
-      proxy ? with_connection(s, [&](ObConnection& c) { return c.createInstanceFromProxy(s, *proxy); }) : 0;
-  return answer_number(arguments, number);
+  if (!proxy) {
+    arguments.null = true;
+    return answer_number(arguments, 0);
+  }
+  return answer_number(arguments,
+                       with_connection(s, [&](ObConnection& c) { return c.createInstanceFromProxy(s, *proxy); }));
 }
 
 // The third argument is the component's home for this call only.

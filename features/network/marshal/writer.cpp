@@ -162,7 +162,8 @@ bool ValueWriter::array(const OBDATA& n, std::u16string_view declared) {
     message_.writeString(name);
     message_.writeString(declared);
   }
-  message_.writeUShort(uint16_t((a.empty.flags & (named ? style_mask : style_mask | places_mask)) | flag_in_use));
+  const auto sent_flags = named ? style_mask : style_mask | places_mask;
+  message_.writeUShort(uint16_t((a.empty.flags & sent_flags) | flag_in_use));
   if (!a.unbounded) message_.writeShort(int16_t(a.dimensions));
   for (int dimension = 0; const ArrayBound& bound : a.bounds()) {
     trace(u"Dimension[%d]: low(%d), high(%d)\r\n", dimension++, bound.lower, bound.upper);
@@ -187,8 +188,8 @@ bool ValueWriter::array(const OBDATA& n, std::u16string_view declared) {
 }
 
 bool ValueWriter::object(const OBDATA& n, std::u16string_view declared) {
-  if (n.is_null() || n.is_array() || !n.object) {
-    const bool null = n.is_null() || n.is_array();
+  const bool null = n.is_null() || n.is_array();
+  if (null || !n.object) {
     trace(u"Write Object Reference: %s\r\n", null ? u"NULL" : u"UNDEFINED");
     message_.writeByte(null ? tag_nothing | tag_null : tag_nothing);
     return true;
@@ -208,8 +209,8 @@ bool ValueWriter::object(const OBDATA& n, std::u16string_view declared) {
   }
   // One of the peer's own goes by its number there, too.
   const auto* const proxy = dynamic_cast<OB_OBJECT_REMOTE*>(&o);
-  const bool home =
-      proxy && proxy->getRemoteInterface().get() == &peer_ && !(proxy->getRemoteHandle() & DKX_Exports::of_peer);
+  const bool is_of_peer = proxy && proxy->getRemoteInterface().get() == &peer_;
+  const bool home = is_of_peer && !(proxy->getRemoteHandle() & DKX_Exports::of_peer);
   const std::shared_ptr<ObExport> object = ob_get_session_object(s_)->getObjectWrapper(o);
   const uint32_t session = home ? peer_.session_id : peer_.connection->id;
   const uint32_t id = home ? DKX_Exports::of_peer | proxy->getRemoteHandle() : object->stamp;

@@ -141,8 +141,9 @@ SmiError DKX_SESSION_SERVICE::process(const MessagePtr& message, uint8_t kind, S
 // A client's own requests are for those whom the application has let in. Calls back need no such thing.
 SmiError DKX_SESSION_SERVICE::queue(const MessagePtr& message, DKX_Request kind, SMIMSG_READER& in) {
   const std::shared_ptr<ObSession> session = this->session();
-  if (!session || !remote() || (connection_.listener && kind != disconnect_session && !privilege_))
-    return smi_error(smi_no_session);
+  if (!session || !remote()) return smi_error(smi_no_session);
+  const bool admitted = !connection_.listener || kind == disconnect_session || privilege_;
+  if (!admitted) return smi_error(smi_no_session);
   const std::u16string caller = in.readText();
   if (in.failed()) return smi_read_error(in.error());
   if (kind == disconnect_session) leaves_ = true;
@@ -233,7 +234,9 @@ void DKX_SESSION_SERVICE::forceDisconnect(std::u16string_view requester) {
   connection_.trace->traceMessage(SMI_TRACE::object_life | SMI_TRACE::object_calls, line_forced, connection_.id);
   // The request of a web server is answered, and then ends the connection itself.
   const bool serves_web = !web_session_.load().expired();
-  if (!queueEnd(requester) && (isIdle() || !(requester.empty() || serves_web))) connection_.close();
+  if (queueEnd(requester)) return;
+  const bool may_finish = requester.empty() || serves_web;
+  if (isIdle() || !may_finish) connection_.close();
 }
 
 // A script that goes on for ever would keep its client, whether that is there or not.

@@ -28,10 +28,12 @@ std::u16string find_wrong_setting(std::u16string_view settings, const KnownSetti
       return std::ranges::any_of(names, [name](std::u16string_view one) { return same_name(one, name); });
     };
     const bool digits = !value.text.empty() && value.text.find_first_not_of(u"0123456789") == value.text.npos;
-    const bool right = is_in(known.counts)    ? digits && value.text.find_first_not_of(u'0') != value.text.npos
-                       : is_in(known.numbers) ? digits
-                                              : is_in(known.texts);
-    if (!right && wrong.empty()) wrong = std::u16string(name) + u"=" + std::u16string(value.text);
+    const auto is_right = [&] {
+      if (is_in(known.counts)) return digits && value.text.find_first_not_of(u'0') != value.text.npos;
+      if (is_in(known.numbers)) return digits;
+      return is_in(known.texts);
+    };
+    if (wrong.empty() && !is_right()) wrong = std::u16string(name) + u"=" + std::u16string(value.text);
   });
   return readable || !wrong.empty() ? wrong : std::u16string(settings);
 }

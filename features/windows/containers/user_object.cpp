@@ -24,8 +24,9 @@ void set_up_bars(UserObject& u) {
 }
 
 void set_scrolling(CtlData& c, const Field&) {
-  if (!c.assigned || (!record_of(c).tab() && (c.assigned == f::width || c.assigned == f::height)))
-    record_of(c).designed_size = c.bounds().size();
+  // A page has the size of its tab control, whatever a script assigns.
+  const bool resized = !record_of(c).tab() && (c.assigned == f::width || c.assigned == f::height);
+  if (!c.assigned || resized) record_of(c).designed_size = c.bounds().size();
   set_up_bars(record_of(c));
 }
 
@@ -120,7 +121,8 @@ bool UserObject::create_children() {
 }
 
 void UserObject::create_late() {
-  if (widget->ended() || std::exchange(has_controls, true)) return;
+  if (widget->ended() || has_controls) return;
+  has_controls = true;
   const Ref<CtlData> keep = self();
   if (custom()) FN_CtlCreateAll(*this);
   if (const std::optional<HeldValue> given = std::exchange(parameter, {})) FN_SetMessageParm(runtime, given->get());
@@ -129,7 +131,8 @@ void UserObject::create_late() {
 
 // Scripts can open, create and close in the middle of the window's own round, so each must count for itself.
 void UserObject::trigger_on_controls(SystemEvent event) {
-  if (!has_controls || stage_ != (event == kxm_constructor ? Stage::made : Stage::constructed)) return;
+  const Stage before = event == kxm_constructor ? Stage::made : Stage::constructed;
+  if (!has_controls || stage_ != before) return;
   stage_ = event == kxm_destructor ? Stage::destructed : Stage::constructed;
   CtlData::trigger_on_controls(event);
 }

@@ -37,7 +37,8 @@ class MaskRecord : public EditRecord {
     // window, a person goes on where they were.
     if (m.message == WM_SETFOCUS) {
       const Ref<ui::Widget> before = ui::Widget::find(m.wparam);
-      const bool first_time = !std::exchange(visited_, true);
+      const bool first_time = !visited_;
+      visited_ = true;
       const bool from_other_field = before && before->top_level() == widget->top_level();
       if ((first_time || from_other_field) && as<MaskEdit>().editor().selection().empty()) entered_by_tab();
     }
@@ -109,7 +110,8 @@ bool assign_value(ObThis* s, RefPackage* variable, MaskType type, Text value) {
     default: break;
   }
   Decimal number;
-  if ((wanted != type_decimal && wanted != type_double) || !dec_from_string(number, value)) return false;
+  const bool takes_number = wanted == type_decimal || wanted == type_double;
+  if (!takes_number || !dec_from_string(number, value)) return false;
   if (wanted == type_decimal) ot_assign_ref_dec(s, variable, number);
   else ot_assign_ref_double(s, variable, dec_to_double(number));
   return true;

@@ -172,9 +172,8 @@ EventArguments chosen_item(CtlData& c, const ui::Notice&) {
 }
 
 int32_t then_modified(CtlData& c, const ui::Notice& notice, int32_t result) {
-  const int32_t own =
-      c.trigger(kxm_cbnmodified, {}, uint32_t(pack_words(c.widget->id, notice.code)), int32_t(c.widget->handle()))
-          .value_or(0);
+  const uint32_t sender = uint32_t(pack_words(c.widget->id, notice.code));
+  const int32_t own = c.trigger(kxm_cbnmodified, {}, sender, int32_t(c.widget->handle())).value_or(0);
   return own ? own : result;
 }
 
@@ -199,13 +198,15 @@ constexpr Notification notifications[] = {
 
 // ---- Functions
 
-// Also a sorted list puts it there. At 0, and beyond the end, it is appended.
+// Also a sorted list puts the item there. At 0, and beyond the end, it is appended.
 int32_t insert(ui::ListBox& list, Text text, int16_t picture, int32_t index) {
   if (index < 0) return -1;
-  return from_one(list.insert(index ? std::min(index - 1, list.count()) : list.count(), text, picture));
+  const int32_t end = list.count();
+  const int32_t place = index ? std::min(index - 1, end) : end;
+  return from_one(list.insert(place, text, picture));
 }
 
-// Those that work on the selected text, and give -1 where nothing can be typed.
+// For functions that work on the selected text, and give -1 where nothing can be typed.
 template <class Result, class Body>
 int32_t edit_method(ObThis* s, const Body& body) {
   return method<Result>(s, [&](DropDown& field) { return field.editable() ? int32_t(body(field)) : -1; });

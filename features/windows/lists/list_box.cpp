@@ -91,9 +91,10 @@ constexpr Notification notifications[] = {
 
 constexpr uint32_t unfiltered[] = {WM_CHAR};  // letters find items; they are no mnemonics
 
-// At 0 it is appended.
+// At index 0 an item is appended.
 int32_t insert(ListBox& list, Text text, int16_t picture, int32_t index) {
-  return from_one(list.sorted() || index == 0 ? list.add(text, picture) : list.insert(index - 1, text, picture));
+  if (list.sorted() || index == 0) return from_one(list.add(text, picture));
+  return from_one(list.insert(index - 1, text, picture));
 }
 
 bool takes_several(const ListBox& list) { return list.selection_mode() != ListBox::Selection::single; }
@@ -143,7 +144,8 @@ int32_t fnSelectedItem(ObThis* s, uint32_t) {
 int32_t fnSetState(ObThis* s, uint32_t) {
   return method<int16_t>(s, [](ListBox& list, int16_t index, bool on) {
     if (!takes_several(list) || (index && !list.has(index - 1))) return -1;
-    index ? list.set_selected(index - 1, on) : list.select_all(on);
+    if (index) list.set_selected(index - 1, on);
+    else list.select_all(on);
     return 1;
   });
 }

@@ -64,7 +64,8 @@ int32_t insert(ListViewRecord& c, int32_t index, const OBDATA& given, std::optio
 
 int32_t get_item(ObThis* s, const ListView& view, int32_t index, int32_t column, RefPackage* into) {
   const OBDATA* const place = into ? ot_ref_place(s, *into) : nullptr;
-  if (!view.has(index) || column < 0 || !place || !place->is_object() || !place->object) return -1;
+  if (!view.has(index) || column < 0) return -1;
+  if (!place || !place->is_object() || !place->object) return -1;
   FN_ListViewItemToObject(s, view, index, column, place->object);
   return 1;
 }
@@ -203,8 +204,9 @@ int32_t fnLVFindItem2(ObThis* s, uint32_t) {
         constexpr ui::look::Direction directions[] = {left, up, right, down};
         const auto states = uint16_t(focused * ListView::has_focus | selected * ListView::selected |
                                      cut * ListView::cut | target * ListView::drop_target);
-        return from_one(size_t(way) < 4 ? view.next(after - 1, states, directions[size_t(way)])
-                                        : view.next(after - 1, states));
+        const auto direction = size_t(way);
+        if (direction >= std::size(directions)) return from_one(view.next(after - 1, states));
+        return from_one(view.next(after - 1, states, directions[direction]));
       });
 }
 

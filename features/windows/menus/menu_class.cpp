@@ -19,7 +19,8 @@ namespace f = ids::menu;
 int32_t set_checked(ObThis* s, bool on) {
   OB_OBJECT_BASE* const object = ot_get_curr_obinst_expr(s);
   const MenuItems items = MenuRegistry::of(s).items_of(object);
-  if (items.empty() || !items[0]->visible || items[0]->has_popup()) return Arguments(s).answer(node_integer(-1));
+  const bool can_be_checked = !items.empty() && items[0]->visible && !items[0]->has_popup();
+  if (!can_be_checked) return Arguments(s).answer(node_integer(-1));
   items[0]->store_flag(f::checked, on);
   FN_MenuFieldUpdate(s, object, f::checked);
   return Arguments(s).answer(node_integer(1));
@@ -34,8 +35,8 @@ int32_t set_enabled(ObThis* s, bool on) {
 }
 
 Ref<ui::Widget> popup_owner(ObThis* s) {
-  if (const Ref<CtlData> active = FN_GetWindowRecord(ui::desktop().active().get()); active && active->runtime == s)
-    return active->widget;
+  const Ref<CtlData> active = FN_GetWindowRecord(ui::desktop().active().get());
+  if (active && active->runtime == s) return active->widget;
   const Ref<CtlData> newest = s->app_info ? FN_GetWindowRecord(s->app_info->mainWindow) : nullptr;
   return newest ? newest->widget : nullptr;
 }
@@ -74,7 +75,7 @@ std::optional<int16_t> FN_MenuShow(ObThis* s, OB_OBJECT_BASE* object, bool on) {
   return 1;
 }
 
-// That of the menu through which the item is reached: by its position if it has a popup, else by its command.
+// The handle of the menu through which the item is reached: by its position if it has a popup, else by its command.
 uint32_t FN_MenuHandle(ObThis* s, OB_OBJECT_BASE* object) {
   const MenuItems items = is_menu(s, object) ? MenuRegistry::of(s).items_of(object) : MenuItems();
   Ref<MenuItemData> menu = items.empty() ? nullptr : items[0]->parent.lock();
@@ -114,8 +115,8 @@ int32_t fnChangeMenu(ObThis* s, uint32_t count) {
   RefPackage* const variable = arguments.variable();
   const int16_t position = arguments.more() ? arguments.integer() : 0;
   const bool built_in = !variable || variable->type == ids::type::menu || variable->type == ids::type::menucascade;
-  if (arguments.null || built_in || !w || !can_carry_menu(*w) || MenuRegistry::of(s).popup_opening)
-    return arguments.answer(node_integer(-1));
+  const bool may_change = w && can_carry_menu(*w) && !MenuRegistry::of(s).popup_opening;
+  if (arguments.null || built_in || !may_change) return arguments.answer(node_integer(-1));
   OB_OBJECT_BASE* const menu = ot_create_obinst_at_lval(s, variable);
   if (!menu) return 0;
   FN_WindowChangeMenu(*w, menu, position - 1);

@@ -51,8 +51,9 @@ int32_t run_item_event(WindowRecord& w, const Ref<MenuItemData>& item, const Mes
 
 int32_t FN_MenuCommand(WindowRecord& w, const Message& m) {
   const Ref<const Guest> guest = w.guest;
-  if (const auto command = uint16_t(m.wparam);
-      guest && m.message == WM_COMMAND && command >= Guest::first_command && command < MenuRegistry::first_command) {
+  const auto command = uint16_t(m.wparam);
+  const bool is_of_guest = command >= Guest::first_command && command < MenuRegistry::first_command;
+  if (guest && m.message == WM_COMMAND && is_of_guest) {
     guest->chosen(command);
     return 1;
   }
@@ -73,7 +74,8 @@ bool FN_MenuHelp(WindowRecord& w, const Message& m) {
 
 bool FN_MenuShortcut(WindowRecord& w, const Message& m) {
   const auto bar = std::dynamic_pointer_cast<ui::MenuBar>(w.frame().menu_bar());
-  if (!bar || !w.widget->enabled() || (m.message != WM_KEYDOWN && m.message != WM_SYSKEYDOWN)) return false;
+  if (m.message != WM_KEYDOWN && m.message != WM_SYSKEYDOWN) return false;
+  if (!bar || !w.widget->enabled()) return false;
   return ui::run_shortcut(*w.widget, Ref<ui::MenuItem>(bar->menu()), {uint8_t(m.wparam), ui::desktop().modifiers()});
 }
 

@@ -82,7 +82,8 @@ void add_button(WindowRecord& w, ToolSet& set, const Ref<MenuItemData>& item) {
   const bool cascade = ob_get_obinst_system_class(w.runtime, item->obj()) == ids::type::menucascade;
   const std::u16string name = item->string(f::toolbaritemname);
   const Ref<MenuItemData> parent = item->parent.lock();
-  if ((name.empty() && !cascade) || (name.starts_with(u' ') && parent == w.menu)) return;
+  if (name.empty() && !cascade) return;
+  if (name.starts_with(u' ') && parent == w.menu) return;
   const Ref<ToolGroup> group = FN_ToolGroupCreate(w, set, item->number(f::toolbaritembarindex) - 1);
   if (!group) return;
 
@@ -105,9 +106,10 @@ void link_choices(ToolGroup& group) {
     const Ref<ToolItem> before = std::exchange(tool->current, nullptr);
     if (!cascade.flag(f::dropdown)) continue;
     std::vector<Ref<ToolItem>> choices;
-    for (const Ref<MenuItemData>& item : FN_CollectMenuItems(cascade))
-      if (const Ref<ToolItem> choice = item->tool.lock(); std::ranges::count(group.items, choice) && !choice->drops())
-        choices.push_back(choice);
+    for (const Ref<MenuItemData>& item : FN_CollectMenuItems(cascade)) {
+      const Ref<ToolItem> choice = item->tool.lock();
+      if (std::ranges::count(group.items, choice) && !choice->drops()) choices.push_back(choice);
+    }
     for (const Ref<ToolItem>& choice : choices) {
       choice->offered_by = tool;
       if (!tool->current || choice == before) tool->current = choice;
@@ -169,9 +171,10 @@ void FN_ToolBarArrange(WindowRecord& w, ToolSet& set) {
 void FN_ToolBarBuildFromMenu(WindowRecord& w) {
   const Ref<ToolSet> set = FN_ToolBarOfWindow(w);
   if (!set || !w.menu) return;
-  if (const std::u16string title = application_text(w.runtime, ids::application::toolbarframetitle);
-      set->groups().empty())
+  if (set->groups().empty()) {
+    const std::u16string title = application_text(w.runtime, ids::application::toolbarframetitle);
     set->shares_places = !title.empty() && title == application_text(w.runtime, ids::application::toolbarsheettitle);
+  }
   set->close_drop_down();
   for (const Ref<ToolGroup>& group : set->groups())
     if (group->owner == w.widget->handle()) std::erase_if(group->items, is_from_menu);
@@ -188,7 +191,8 @@ void FN_ToolItemMenuFieldChanged(const Ref<MenuItemData>& item, uint16_t field) 
   const Ref<ToolItem> tool = item->tool.lock();
   const Ref<ToolGroup> group = tool ? group_with(*set, tool) : nullptr;
   if (!group) {
-    if ((field != f::toolbaritemname && field != f::toolbaritembarindex) || item->has_popup()) return;
+    const bool brings_button = field == f::toolbaritemname || field == f::toolbaritembarindex;
+    if (!brings_button || item->has_popup()) return;
     add_button(*w, *set, item);
     return FN_ToolBarArrange(*w, *set);
   }
