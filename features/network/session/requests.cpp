@@ -1,9 +1,9 @@
 // What happens on the session's thread.
 #include "features/network/session/requests.h"
 
-#include <algorithm>
-
 #include <malloc.h>
+
+#include <algorithm>
 
 #include "features/network/marshal/serving.h"
 #include "platform/memory/reserve.h"

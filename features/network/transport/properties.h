@@ -18,11 +18,14 @@ class SMI_TRACE;
 // Reads `Name=value, Other='its value'`. False for a wrong text; `found` has then got what stands before the fault.
 bool parse_settings(std::u16string_view, const std::function<void(std::u16string_view name, const TextToken&)>& found);
 
-// For whoever starts a server: the first setting that has another name than these, or no number where one belongs.
-// Those of `counts` are never 0. Empty: there is none.
+// The names of the settings that a server has.
 struct KnownSettings {
-  std::initializer_list<std::u16string_view> counts, numbers, texts;
+  std::initializer_list<std::u16string_view> counts;  // numbers that are never 0
+  std::initializer_list<std::u16string_view> numbers;
+  std::initializer_list<std::u16string_view> texts;
 };
+// For whoever starts a server: the first setting that has another name than these, or no number where one belongs.
+// Empty: there is none.
 std::u16string find_wrong_setting(std::u16string_view settings, const KnownSettings&);
 
 // Its owner's threads may all use it.

@@ -1,9 +1,9 @@
 #include "features/network/transport/trace.h"
 
-#include <algorithm>
-
 #include <fcntl.h>
 #include <unistd.h>
+
+#include <algorithm>
 
 #include "features/network/transport/properties.h"
 

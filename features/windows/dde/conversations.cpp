@@ -170,7 +170,7 @@ bool Conversations::answers_wait(uint32_t window, uint32_t partner, Kind kind, c
     }
     if (packet.serial != wait->serial) continue;
     if (kind == WM_DDE_ACK) {
-      // Whoever has asked for data gets them, and an acknowledgement only in their place.
+      // Data answer a request. An acknowledgement in their place means that there are none.
       const bool positive = packet.flags & Packet::positive && wait->asked != WM_DDE_REQUEST;
       wait->answer = positive ? accepted : refused;
       continue;
