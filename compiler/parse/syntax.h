@@ -1,6 +1,7 @@
 // The syntax tree. Nodes live in the arena of the script or declaration that they belong to and are never freed one by
 // one. The checker fills in what a node means; the code writer reads it.
 #pragma once
+#include <algorithm>
 #include <memory_resource>
 #include <span>
 #include <string_view>

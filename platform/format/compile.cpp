@@ -10,11 +10,11 @@ namespace {
 
 using Picture = DisplayFormat::Picture;
 using Is = Picture::Is;
-using Kind = Picture::Kind;
+using FormatKind = Picture::Kind;
 
 class Compiler {
  public:
-  Compiler(Picture& picture, Kind kind) : picture_(picture), kind_(kind) { picture_.sections.emplace_back(); }
+  Compiler(Picture& picture, FormatKind kind) : picture_(picture), kind_(kind) { picture_.sections.emplace_back(); }
 
   // False when the format is wrong. The formats behind names in brackets are read as if they stood there.
   bool read(std::u16string_view format, bool nested = false) {
@@ -38,7 +38,7 @@ class Compiler {
         text(format.substr(at + 1, 1));
         at += 2;
       } else if (c == u';') {
-        const size_t most = kind_ == Kind::number ? 4 : 2;
+        const size_t most = kind_ == FormatKind::number ? 4 : 2;
         if (picture_.sections.size() == most) return false;
         picture_.sections.emplace_back();
         ++at;
@@ -55,8 +55,8 @@ class Compiler {
   size_t sign(std::u16string_view text) {
     if (shows_no_date()) return 0;
     switch (kind_) {
-      case Kind::number: return number(text);
-      case Kind::datetime: return datetime(text);
+      case FormatKind::number: return number(text);
+      case FormatKind::datetime: return datetime(text);
       default: return string(text[0]);
     }
   }
@@ -65,15 +65,15 @@ class Compiler {
   bool finish() {
     for (Picture::Section& section : picture_.sections) {
       if (section.coloured && section.items.empty()) section.items.push_back({Is::general});
-      if (kind_ == Kind::number && !finish_number(section)) return false;
-      if (kind_ == Kind::datetime) finish_datetime(section);
+      if (kind_ == FormatKind::number && !finish_number(section)) return false;
+      if (kind_ == FormatKind::datetime) finish_datetime(section);
     }
     return true;
   }
 
  private:
   // What stands for a null date is a text, without anything of a date.
-  bool shows_no_date() const { return kind_ == Kind::datetime && picture_.sections.size() == 2; }
+  bool shows_no_date() const { return kind_ == FormatKind::datetime && picture_.sections.size() == 2; }
   std::vector<Picture::Item>& items() { return picture_.sections.back().items; }
 
   void text(std::u16string_view text) {
@@ -86,11 +86,11 @@ class Compiler {
     if (shows_no_date()) return true;
     const DisplaySettings& settings = display_settings();
     if (same_name(name, u"general")) {
-      if (kind_ == Kind::datetime) return read(settings.short_date, true);
+      if (kind_ == FormatKind::datetime) return read(settings.short_date, true);
       items().push_back({Is::general});
       return true;
     }
-    if (same_name(name, u"currency")) return kind_ == Kind::number && currency(last);
+    if (same_name(name, u"currency")) return kind_ == FormatKind::number && currency(last);
     const struct {
       std::u16string_view name;
       const std::u16string& format;
@@ -100,7 +100,7 @@ class Compiler {
                  {u"time", settings.time}};
     for (const auto& date : dates) {
       if (!same_name(name, date.name)) continue;
-      return kind_ == Kind::datetime && read(date.format, true);
+      return kind_ == FormatKind::datetime && read(date.format, true);
     }
     picture_.sections.back().coloured = true;
     return true;
@@ -228,21 +228,21 @@ class Compiler {
   }
 
   Picture& picture_;
-  Kind kind_;
+  FormatKind kind_;
 };
 
 // Scripts name a format with every value they show, so each thread remembers its last ones.
 struct Remembered {
-  Kind kind;
+  FormatKind kind;
   const DisplaySettings* settings = nullptr;
   std::u16string text;
   DisplayFormat format;
 };
 
-std::optional<DisplayFormat> compile(std::u16string_view text, Kind kind) {
+std::optional<DisplayFormat> compile(std::u16string_view text, FormatKind kind) {
   if (text.empty()) text = u"[GENERAL]";
   const bool is_general = text[0] == u'[' && same_name(text, u"[general]");
-  if (is_general && kind != Kind::datetime) return DisplayFormat();
+  if (is_general && kind != FormatKind::datetime) return DisplayFormat();
   thread_local std::array<Remembered, 8> memory;
   thread_local size_t oldest = 0;
   const DisplaySettings* settings = &display_settings();
@@ -262,10 +262,14 @@ std::optional<DisplayFormat> compile(std::u16string_view text, Kind kind) {
 
 }  // namespace
 
-std::optional<DisplayFormat> compile_number_format(std::u16string_view format) { return compile(format, Kind::number); }
-std::optional<DisplayFormat> compile_datetime_format(std::u16string_view format) {
-  return compile(format, Kind::datetime);
+std::optional<DisplayFormat> compile_number_format(std::u16string_view format) {
+  return compile(format, FormatKind::number);
 }
-std::optional<DisplayFormat> compile_string_format(std::u16string_view format) { return compile(format, Kind::string); }
+std::optional<DisplayFormat> compile_datetime_format(std::u16string_view format) {
+  return compile(format, FormatKind::datetime);
+}
+std::optional<DisplayFormat> compile_string_format(std::u16string_view format) {
+  return compile(format, FormatKind::string);
+}
 
 }  // namespace kx

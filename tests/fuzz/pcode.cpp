@@ -72,12 +72,12 @@ bool same_shape(const OpcodeInfo& a, const OpcodeInfo& b) {
   return a.operands == b.operands && a.takes == b.takes && a.leaves == b.leaves;
 }
 
-struct Change {
+struct Mutation {
   uint16_t instruction, kind, a, b;
 };
 
 // Most changes keep the stack in order, to get past the verifier.
-void apply(const Change& change, const std::vector<Instruction>& all) {
+void apply(const Mutation& change, const std::vector<Instruction>& all) {
   const Instruction& it = all[change.instruction % all.size()];
   const auto opcode_like = [&](auto&& fits) {
     uint16_t opcode = change.a % opcode_count;
@@ -186,10 +186,10 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   const Application& application = applications[data[0] % applications.size()];
   ObThis* const keeper = new_session(application.libraries);
   const std::vector<Instruction> code = load(keeper, application.libraries[0]);
-  Change changes[6];
-  const size_t count = std::min(std::size(changes), (size - 2) / sizeof(Change));
-  std::memcpy(changes, data + 2, count * sizeof(Change));
-  for (const Change& change : std::span(changes, count)) apply(change, code);
+  Mutation changes[6];
+  const size_t count = std::min(std::size(changes), (size - 2) / sizeof(Mutation));
+  std::memcpy(changes, data + 2, count * sizeof(Mutation));
+  for (const Mutation& change : std::span(changes, count)) apply(change, code);
   if (std::ranges::none_of(code, may_sleep)) {
     ObThis* const s = new_session(application.libraries);
     if (data[1] % 4 == 3) s->engine.request(attention_debugger);

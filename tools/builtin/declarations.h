@@ -78,8 +78,8 @@ struct TypeLines {
   std::vector<std::pair<std::string, int>> values;
 
   const TypeLines* ancestor = nullptr;
-  uint16_t slots = 0;  // inherited ones included, and so here:
-  uint16_t field_count = 0;
+  uint16_t slots = 0;        // with the inherited ones
+  uint16_t field_count = 0;  // with the inherited ones
   bool structure = false;
   bool posts = false;
   std::vector<FieldLine> fields;

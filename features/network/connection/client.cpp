@@ -85,7 +85,8 @@ SmiError DKX_ClientConnection::call(const SMIMSG& message, const Read& read) {
   MessagePtr reply;
   SmiError error = transport->send(message, true);
   if (!error.failed()) error = transport->waitForReply(message.getSequenceNumber(), reply);
-  return error.failed() ? error : read(reply);
+  if (error.failed()) return error;
+  return read(reply);
 }
 
 SmiError DKX_ClientConnection::check(Needs needs) const {
@@ -231,13 +232,16 @@ void DKX_ClientConnection::connectionLost(ObThis* s, const SmiError& error) {
 SmiError DKX_ClientConnection::createInstance(ObThis* s, std::optional<std::u16string_view> given,
                                               std::u16string_view proxy, OB_OBJECT_BASE*& made) {
   const std::u16string_view name = given.value_or(proxy);
-  // The object is of the server's class if that is known here, too, and else only looks like one of the variable's.
-  if (!remote_ || !transport_->isLocal())
-    return createRemote(s, name, ob_find_class(s, to_lower(name)).is_object() ? name : proxy, made);
+  if (!remote_ || !transport_->isLocal()) {
+    // The object is of the server's class if that is known here, too, and else only looks like one of the variable's.
+    const bool known = ob_find_class(s, to_lower(name)).is_object();
+    return createRemote(s, name, known ? name : proxy, made);
+  }
   SmiError error;
   OB_RUNTIME_CLASS* const type = proxy_class(s, name, error);
   made = type ? ob_create_object(s, type->handle()) : nullptr;
-  return made || error.failed() ? error : smi_error(smi_no_class, name);
+  if (!made && !error.failed()) error = smi_error(smi_no_class, name);
+  return error;
 }
 
 SmiError DKX_ClientConnection::createRemote(ObThis* s, std::u16string_view name, std::u16string_view proxy,

@@ -48,19 +48,21 @@ bool is_here(const SMI_ADDRESS& address) {
   char host[256] = {};
   ::gethostname(host, sizeof host - 1);
   const std::u16string_view location = address.location;
-  return location.empty() || location == u"." || same_name(location, u"localhost") ||
-         same_name(location, to_utf16(host));
+  if (location.empty() || location == u".") return true;
+  return same_name(location, u"localhost") || same_name(location, to_utf16(host));
 }
 
 std::string own_folder() {
   const char* const runtime = std::getenv("XDG_RUNTIME_DIR");
-  return (runtime && *runtime ? std::string(runtime) + "/kx" : "/tmp/kx-" + std::to_string(::geteuid())) + "/PIPE";
+  if (runtime && *runtime) return std::string(runtime) + "/kx/PIPE";
+  return "/tmp/kx-" + std::to_string(::geteuid()) + "/PIPE";
 }
 
-// Nobody else may have made it to receive our users' passwords.
+// Nobody else may have made the folder to receive our users' passwords.
 bool is_own(const std::string& folder) {
   struct stat found;
-  return ::lstat(folder.c_str(), &found) != 0 || (found.st_uid == ::geteuid() && S_ISDIR(found.st_mode));
+  if (::lstat(folder.c_str(), &found) != 0) return true;  // there is none yet
+  return found.st_uid == ::geteuid() && S_ISDIR(found.st_mode);
 }
 
 // False for a name that is none, or is too long.
@@ -70,7 +72,8 @@ bool find_socket(const std::u16string& folder, const SMI_ADDRESS& address, socka
   const std::string path = place + "/" + name;
   if (folder.empty() && !(is_own(place) && is_own(place.substr(0, place.rfind('/'))))) return false;
   found = {.sun_family = AF_UNIX};
-  if (name.find('/') != name.npos || name == "." || name == ".." || path.size() >= sizeof found.sun_path) return false;
+  if (name.find('/') != name.npos || name == "." || name == "..") return false;
+  if (path.size() >= sizeof found.sun_path) return false;
   path.copy(found.sun_path, path.size());
   return true;
 }
@@ -119,7 +122,8 @@ class PipeConnection final : public SocketConnection {
   }
 
   void disconnect() override {
-    if (!left_.exchange(true) && waitForSender()) {
+    const bool is_first = !left_.exchange(true);
+    if (is_first && waitForSender()) {
       const bool wait = std::this_thread::get_id() != reader_;
       const Block request{.control = Block::ask, .token = wait};
       SMI_DRIVER_ERROR ignored;
@@ -182,12 +186,15 @@ class PipeListener final : public SocketListener {
   }
 
  private:
-  SMI_DRIVER_CONNECTION* serve(FileDescriptor socket) override {
+  // Whether this user, or root, is at the other end.
+  static bool is_own_user(int socket) {
     ucred peer{};
     socklen_t size = sizeof peer;
-    if (folder_.empty() && (::getsockopt(socket.get(), SOL_SOCKET, SO_PEERCRED, &peer, &size) != 0 ||
-                            (peer.uid != ::geteuid() && peer.uid != 0)))
-      return nullptr;
+    if (::getsockopt(socket, SOL_SOCKET, SO_PEERCRED, &peer, &size) != 0) return false;
+    return peer.uid == ::geteuid() || peer.uid == 0;
+  }
+  SMI_DRIVER_CONNECTION* serve(FileDescriptor socket) override {
+    if (folder_.empty() && !is_own_user(socket.get())) return nullptr;
     limit_waiting(socket.get());
     return new PipeConnection(std::move(socket));
   }

@@ -215,7 +215,10 @@ size_t SocketConnection::take(void* to, size_t most) {
     ssize_t got;
     do got = ::recv(socket_.get(), buffer, size, 0);
     while (got < 0 && errno == EINTR);
-    if (std::exchange(limited_, false)) set_limit(socket_.get(), SO_RCVTIMEO, 0);
+    if (limited_) {
+      limited_ = false;
+      set_limit(socket_.get(), SO_RCVTIMEO, 0);
+    }
     return size_t(std::max<ssize_t>(got, 0));
   };
   if (taken_ == held_) {
@@ -233,7 +236,8 @@ size_t SocketConnection::take(void* to, size_t most) {
 void SocketConnection::lookAhead() {
   ahead_.resize(read_ahead);
   std::memmove(ahead_.data(), held().data(), held().size());
-  held_ -= std::exchange(taken_, 0);
+  held_ -= taken_;
+  taken_ = 0;
   const ssize_t got = ::recv(socket_.get(), ahead_.data() + held_, read_ahead - held_, MSG_DONTWAIT);
   held_ += size_t(std::max<ssize_t>(got, 0));
 }

@@ -15,7 +15,7 @@ namespace f = ids::tab;
 namespace page_field = ids::userobject;
 using ui::TabControl;
 
-// Comes when the script that has opened the window is over.
+// This message comes when the script that has opened the window is over.
 constexpr uint32_t select_first_page = 0x809;
 struct FirstSelection : Attachment {};
 
@@ -214,7 +214,8 @@ void TabRecord::show_selected() {
   const size_t index = size_t(tabs().selected());
   if (index >= all.size()) return;
   const Ref<UserObject> page = all[index];
-  const bool other = std::exchange(selected_, page).lock() != page;
+  const bool other = selected_.lock() != page;
+  selected_ = page;
   const bool focus_on_page = other && has_focus_within(*this) && !widget->focused();
   told_ = true;
   store_number(f::selectedtab, int32_t(index) + 1);
@@ -242,7 +243,8 @@ void TabRecord::created() {
   pages_changed();
   const std::vector<Ref<UserObject>> all = pages();
   int32_t index = number(f::selectedtab) - 1;
-  if (size_t(index) >= all.size() || !all[index]->flag(page_field::visible)) index = tabs().neighbour(-1, 1);
+  const bool can_be_shown = size_t(index) < all.size() && all[index]->flag(page_field::visible);
+  if (!can_be_shown) index = tabs().neighbour(-1, 1);
   if (index >= 0) selected_ = all[index];
   store_number(f::selectedtab, index + 1);
   pages_changed();
@@ -255,7 +257,8 @@ void TabRecord::first_selection() {
   const int32_t index = tabs().selected();
   const Ref<UserObject> page = selected_page();
   const bool hidden = page && !page->flag(page_field::visible);  // by a constructor or by `open`
-  if (!tabs().select(hidden ? tabs().neighbour(index, 1) : index, told_ ? index : -1)) show_selected();
+  const int32_t wanted = hidden ? tabs().neighbour(index, 1) : index;
+  if (!tabs().select(wanted, told_ ? index : -1)) show_selected();
 }
 
 bool TabRecord::move(int32_t from, int32_t to) {
@@ -320,11 +323,12 @@ bool TabRecord::cycle_pages(bool backward) {
 
 bool TabRecord::select_by_letter(char16_t letter) {
   const std::vector<Ref<UserObject>> all = pages();
-  for (int32_t i = 0; i < int32_t(all.size()); ++i)
-    if (i != tabs().selected() && tabs().selectable(i) && mnemonic_of(all[i]->text(page_field::text)) == letter) {
-      tabs().select(i);
-      return true;
-    }
+  for (int32_t i = 0; i < int32_t(all.size()); ++i) {
+    if (i == tabs().selected() || !tabs().selectable(i)) continue;
+    if (mnemonic_of(all[i]->text(page_field::text)) != letter) continue;
+    tabs().select(i);
+    return true;
+  }
   return false;
 }
 
@@ -345,7 +349,8 @@ int32_t open_tab(ObThis* s, uint32_t count, bool with_parameter) {
   if (!page->has_controls && request.parameter()) page->parameter.emplace(s, *request.parameter());
   request.store_parameter();
   page->trigger_on_controls(kxm_constructor);
-  if (const int32_t now = tab->index_of(page.get()); index >= 0 && index < now) tab->move(now, index);
+  const int32_t last = tab->index_of(page.get());
+  if (index >= 0 && index < last) tab->move(last, index);
   tab->select_near(0);
   tab->widget->update();
   return request.answer(true);

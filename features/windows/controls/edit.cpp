@@ -17,8 +17,8 @@ using ui::Edit;
 enum Code { got_focus = 0x100, lost_focus = 0x200, no_space = 0x500, modified = 0x60C, drop, enter, leave, within };
 
 bool erases(const Message& key) {
-  return key.wparam == ui::key_back || key.wparam == ui::key_delete ||
-         (key.wparam == ui::key_insert && !ui::desktop().modifiers().control);
+  if (key.wparam == ui::key_back || key.wparam == ui::key_delete) return true;
+  return key.wparam == ui::key_insert && !ui::desktop().modifiers().control;  // with Control it copies
 }
 
 }  // namespace
@@ -46,7 +46,11 @@ int32_t EditRecord::procedure(const Message& m) {
       if (is_enter && has_lines() && (!flag(many::ignoredefaultbutton) || FN_HasDefaultButton(*this))) return 0;
       break;
     case WM_CHAR:
-      if (is_enter && !std::exchange(enter_is_text_, false) && !types_enter()) return 0;
+      if (is_enter) {
+        const bool was_text = enter_is_text_;
+        enter_is_text_ = false;
+        if (!was_text && !types_enter()) return 0;
+      }
       if (m.wparam == ui::key_escape && !has_lines()) return 0;
       if (m.wparam == ui::key_tab && !(has_lines() && ui::desktop().modifiers().control)) return 0;
       if (!as<Edit>().read_only()) return dispatch(m);
@@ -102,7 +106,7 @@ void set_case(CtlData& c, const Field& row) {
 void set_alignment(CtlData& c, const Field&) { c.as<Edit>().set_align(draw::Align(c.choice(many::alignment, 2))); }
 void set_tab_stops(CtlData& c, const Field&) { c.as<Edit>().set_tab_stops(c.numbers(many::tabstop)); }
 
-// With a bar it scrolls that way, too.
+// With a scroll bar the text scrolls that way, whatever the other field says.
 void set_scrolling(CtlData& c, const Field&) {
   Edit& edit = c.as<Edit>();
   edit.set_scrolls_across(c.flag(many::hscrollbar) || c.flag(many::autohscroll));

@@ -96,7 +96,9 @@ void FN_TreeViewApplyLevelPictures(const TreeRecord& r, Item parent, TreeView::C
 // `what` is a label, which a picture follows, or a structure.
 int32_t insert(TreeRecord& r, Item parent, Where where, Item after, OBDATA what, std::optional<int16_t> picture) {
   TreeView& tree = r.tree();
-  if ((parent && !r.has(parent)) || (where == Where::after && !r.has(after)) || (!picture && !what.object)) return -1;
+  if (parent && !r.has(parent)) return -1;
+  if (where == Where::after && !r.has(after)) return -1;
+  if (!picture && !what.object) return -1;
   Description d;
   if (picture) {
     d.content.label = text_of(what);
@@ -136,7 +138,9 @@ int16_t delete_picture(TreeRecord& r, PictureList& list, int32_t number) {
 }
 
 int16_t delete_pictures(TreeRecord& r, PictureList& list) {
-  if (std::exchange(list, {}).pictures.empty()) return -1;
+  const bool had_pictures = !list.pictures.empty();
+  list = {};
+  if (!had_pictures) return -1;
   r.show_pictures();
   return done(r.tree());
 }
@@ -208,7 +212,10 @@ int32_t fnTVSetLevelPictures(ObThis* s, uint32_t) {
         for (Item item = 1; item < branches.limit(); ++item) {
           if (branches.level(item) != level) continue;
           TreeView::Content c = r.tree().content(item);
-          c.picture = c.selected_picture = c.state_picture = c.overlay = 0;
+          c.picture = 0;
+          c.selected_picture = 0;
+          c.state_picture = 0;
+          c.overlay = 0;
           FN_TreeViewApplyLevelPictures(r, branches.parent(item), c);
           r.tree().set_content(item, std::move(c));
         }
