@@ -9,7 +9,7 @@ namespace {
 constexpr OpcodeInfo opcode_table[] = {
 #define OP(number, name, operands, takes, leaves, family, how, ...) \
   {#name, operands, OpFamily::family, takes, leaves, how __VA_ARGS__},
-#define STORE(change, type) Change::change, type
+#define STORE(change, type) TargetChange::change, type
 #include "runtime/engine/opcodes.inc"
 };
 static_assert(std::size(opcode_table) == opcode_count);

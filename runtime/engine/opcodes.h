@@ -18,7 +18,7 @@ enum class OpFamily : uint8_t {
 // clang-format on
 
 // What an assignment, increment or compound assignment does to its target.
-enum class Change : uint8_t { assign, increment, decrement, add, subtract, multiply };
+enum class TargetChange : uint8_t { assign, increment, decrement, add, subtract, multiply };
 
 struct OpcodeInfo {
   std::string_view name;  // with its prefix: SM_RETURN
@@ -26,7 +26,7 @@ struct OpcodeInfo {
   OpFamily family;
   std::string_view takes;  // see opcodes.def, also for the next one
   std::string_view leaves;
-  Change change = Change::assign;
+  TargetChange change = TargetChange::assign;
   uint16_t stored = 0xFFFF;  // the type of number that it stores; or unknown_type
 };
 // Null from opcode_count on.

@@ -405,7 +405,7 @@ void Decoder::assign_field(const uint16_t* op) {
 
 namespace {
 
-int32_t step_of(uint16_t op) { return opcode_info(op)->change == Change::decrement ? -1 : 1; }
+int32_t step_of(uint16_t op) { return opcode_info(op)->change == TargetChange::decrement ? -1 : 1; }
 
 // What does to a field as `ins` does to a variable; EXIT when nothing does.
 InsCode change_of_field(InsCode ins) {
@@ -458,13 +458,13 @@ void Decoder::change(const uint16_t* op, InsCode ins) {
 bool Decoder::change_item(const uint16_t* op, InsCode ins, bool has_value) {
   const Operand& target = top(has_value);
   const uint16_t type = number_type(op[0]);
-  const Change change = opcode_info(op[0])->change;
+  const TargetChange change = opcode_info(op[0])->change;
   const bool whole = type == type_integer || type == type_long;
-  if (ins == ins_EXIT || change == Change::multiply || !(whole || type == type_double)) return false;
+  if (ins == ins_EXIT || change == TargetChange::multiply || !(whole || type == type_double)) return false;
   const uint16_t by = uint16_t(own_slot(stack_.size()) + 1);
   const uint16_t value = has_value ? slot_of(stack_.size() - 1) : by;
   if (!has_value) emit(ins_LOAD, off(by), type, step_of(op[0]));
-  const bool less = change == Change::subtract;
+  const bool less = change == TargetChange::subtract;
   if (less) emit(whole ? ins_NEGATE_LONG : ins_NEGATE_DOUBLE, off(by), off(value));
   const InsCode add_whole = type == type_integer ? ins_ADD_ITEM_INT : ins_ADD_ITEM_LONG;
   emit(whole ? add_whole : ins_ADD_ITEM_DOUBLE, off(less ? by : value), off(target.slot), off(target.index), type);
@@ -477,7 +477,7 @@ void Decoder::change_variable(const uint16_t* op, InsCode ins, bool has_value) {
   const uint16_t type = number_type(op[0]);
   if (ins != ins_EXIT && known_[variable] != type) throw BadCode("a compound assignment of another type");
   const Operand operand = top();
-  const bool whole_sum = ins != ins_EXIT && ins < ins_ADD_FLOAT && opcode_info(op[0])->change != Change::multiply;
+  const bool whole_sum = ins != ins_EXIT && ins < ins_ADD_FLOAT && opcode_info(op[0])->change != TargetChange::multiply;
   const bool number = has_value && whole_sum && operand.where == Operand::number && operand.value != INT32_MIN;
   const uint16_t value = has_value && !number ? value_slot(op) : 0;
   const bool of_variable = has_value && top().of_variable;
@@ -486,7 +486,7 @@ void Decoder::change_variable(const uint16_t* op, InsCode ins, bool has_value) {
   if (ins == ins_EXIT) {
     emit(is_decimal_change(op[0]) ? ins_SET_DECIMAL : ins_CHANGE, off(variable), off(value), op[0], of_variable);
   } else if (number) {
-    const bool add = opcode_info(op[0])->change == Change::add;
+    const bool add = opcode_info(op[0])->change == TargetChange::add;
     emit(InsCode(add ? ins + 1 : ins - 1), off(variable), off(variable), add ? operand.value : -operand.value);
   } else {
     emit(ins, off(variable), off(variable), has_value ? int32_t(off(value)) : step_of(op[0]));

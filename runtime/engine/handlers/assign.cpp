@@ -16,12 +16,12 @@ namespace {
 // From the rows of assignments, what opcode_info says of them, too: decimals are assigned so often that its call
 // counts.
 struct Action {
-  Change change = Change::assign;
+  TargetChange change = TargetChange::assign;
   uint16_t stored = unknown_type;
 };
 constexpr Action actions[] = {
 #define OP(number, name, operands, takes, leaves, family, how, ...) {how __VA_ARGS__},
-#define STORE(change, type) Change::change, type
+#define STORE(change, type) TargetChange::change, type
 #include "runtime/engine/opcodes.inc"
 };
 
@@ -57,14 +57,14 @@ bool assign_array(ObThis* s, OBDATA& target, OBDATA value) {
 // ---- The result of an increment or compound assignment
 
 template <class T>
-T combine(Change change, T current, T value) {
+T combine(TargetChange change, T current, T value) {
   switch (change) {
-    case Change::add: return current + value;
-    case Change::subtract: return current - value;
-    case Change::multiply: return current * value;
-    case Change::increment: return current + T(1);
-    case Change::decrement: return current - T(1);
-    case Change::assign: break;
+    case TargetChange::add: return current + value;
+    case TargetChange::subtract: return current - value;
+    case TargetChange::multiply: return current * value;
+    case TargetChange::increment: return current + T(1);
+    case TargetChange::decrement: return current - T(1);
+    case TargetChange::assign: break;
   }
   return value;
 }
@@ -80,14 +80,14 @@ Decimal as_decimal(const OBDATA& n) {
   return n.type == type_decimal && !n.is_null() ? decimal_of(n) : ot_get_dec_value(n);
 }
 
-int32_t change_decimal(ObThis* s, OBDATA& target, const OBDATA& value, Change change) {
+int32_t change_decimal(ObThis* s, OBDATA& target, const OBDATA& value, TargetChange change) {
   const Decimal current = decimal_of(target);
   const Decimal by =
-      change == Change::increment || change == Change::decrement ? dec_from_longlong(1) : as_decimal(value);
+      change == TargetChange::increment || change == TargetChange::decrement ? dec_from_longlong(1) : as_decimal(value);
   Decimal result{};
   bool fits;
-  if (change == Change::subtract || change == Change::decrement) fits = dec_sub(result, current, by);
-  else if (change == Change::multiply) fits = dec_mul(result, current, by);
+  if (change == TargetChange::subtract || change == TargetChange::decrement) fits = dec_sub(result, current, by);
+  else if (change == TargetChange::multiply) fits = dec_mul(result, current, by);
   else fits = dec_add(result, current, by);
   ot_assign_lvalue_dec(s, target, result);
   return fits || rt_error(s, err_overflow);
@@ -98,7 +98,7 @@ int32_t change_real(ObThis* s, OBDATA& target, const OBDATA& value, const Action
   const double result = real ? combine(action.change, double(target.real()), double(value.real()))
                              : combine(action.change, target.d, value.d);
   target.u = real ? std::bit_cast<uint32_t>(float(result)) : std::bit_cast<uint64_t>(result);
-  const bool step = action.change == Change::increment || action.change == Change::decrement;
+  const bool step = action.change == TargetChange::increment || action.change == TargetChange::decrement;
   const double largest = real ? FLT_MAX : DBL_MAX;
   const bool too_large = !step && std::fabs(result) > largest;
   return !too_large || rt_error(s, err_overflow);
@@ -272,8 +272,8 @@ static bool assign_date(OBDATA& target, Slot& value, bool of_variable) {
 [[gnu::noinline]] static bool change_by_type(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode) {
   const Action& action = actions[opcode];
   if (action.stored == type_any)
-    return action.change == Change::increment ? ot_incr_any(s, target) : ot_decr_any(s, target);
-  const bool step = action.change == Change::increment || action.change == Change::decrement;
+    return action.change == TargetChange::increment ? ot_incr_any(s, target) : ot_decr_any(s, target);
+  const bool step = action.change == TargetChange::increment || action.change == TargetChange::decrement;
   const bool null = target.is_null() || (!step && value.node.is_null());
   if (action.stored == type_decimal) {
     if (!is_single(target, type_decimal) || !(step || takes_part(value.node))) return rt_error(s, err_damaged_code);
@@ -309,7 +309,7 @@ bool change_value(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode, bool)
 
 void add_assign_handlers(Handler* by_opcode) {
 #define OP KX_ADD_HANDLER
-#define STORE(how, type) Change::how == Change::assign ? assign : change
+#define STORE(how, type) TargetChange::how == TargetChange::assign ? assign : change
 #include "runtime/engine/opcodes.inc"
 }
 
