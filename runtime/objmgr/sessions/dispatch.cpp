@@ -1,5 +1,6 @@
 // The loop of a session's thread: one request or one window message at a time, garbage between them. And sessions that
 // have a thread of their own.
+#include <algorithm>
 #include <cstdio>
 #include <map>
 
