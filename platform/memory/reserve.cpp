@@ -179,10 +179,14 @@ bool make_room(size_t bytes) {
   return false;
 }
 
+// Sanitizers allocate by themselves. The C library's memory is then never set up, and threads that ask for it crash.
 void give_back_memory() {
+#ifndef KX_SANITIZED
   constexpr size_t much = 16 << 20;
-  if (resident_memory() < ::mallinfo2().uordblks + ::mallinfo2().hblkhd + much) return;
+  const struct mallinfo2 now = ::mallinfo2();
+  if (resident_memory() < now.uordblks + now.hblkhd + much) return;
   ::malloc_trim(0);
+#endif
 }
 
 void* allocate_for_scripts(size_t bytes, size_t taken) {
