@@ -2,11 +2,13 @@
 #include <algorithm>
 
 #include "runtime/classes/classes.h"
+#include "runtime/engine/decode/known_type.h"
 #include "runtime/engine/engine.h"
 #include "runtime/engine/calls/from_runtime.h"
 #include "runtime/engine/slow.h"
 #include "runtime/h/error.h"
 #include "runtime/objmgr/objects/objects.h"
+#include "runtime/objmgr/sessions/queue.h"
 #include "runtime/objmgr/sessions/run.h"
 #include "runtime/objmgr/sessions/sessions.h"
 #include "runtime/typedef/binding.h"
@@ -270,7 +272,7 @@ namespace {
 
 class PostedCall final : public ObRequest {
  public:
-  PostedCall(ObThis* s, const CallReceiver& receiver, uint16_t slot, CallArguments arguments,
+  PostedCall(ObThis* s, const CallReceiver& receiver, uint16_t slot, CallArguments&& arguments,
              const CallOptions& options)
       : session_(s), type_(receiver.type), slot_(slot), options_(options), arguments_(std::move(arguments)) {
     if (receiver.instance) {
@@ -338,7 +340,7 @@ class PostedCall final : public ObRequest {
 
 }  // namespace
 
-RequestPtr create_posted_call_info(ObThis* s, const CallReceiver& receiver, uint16_t slot, CallArguments arguments,
+RequestPtr create_posted_call_info(ObThis* s, const CallReceiver& receiver, uint16_t slot, CallArguments&& arguments,
                                    const CallOptions& options) {
   return std::make_shared<PostedCall>(s, receiver, slot, std::move(arguments), options);
 }
@@ -374,6 +376,64 @@ bool ot_post_call(ObThis* s, OB_RUNTIME_CLASS* type, uint16_t slot, std::span<co
   if (!type) return false;
   std::vector<OBDATA> own(arguments.begin(), arguments.end());
   return rt_report_call(s, type->invokeStaticAsync(s, nullptr, slot, own), err_bad_routine) >= 0;
+}
+
+// ---- Posted by scripts
+
+namespace {
+
+// A script whose parameters take the values as they are, so that they can wait where the call will find them.
+class PostedScript final : public ObRequest {
+ public:
+  PostedScript(ObThis* s, const CallTarget& script, OB_OBJECT_BASE* object, std::span<Slot> arguments)
+      : session_(s), slot_(uint16_t(&script - script.type->targets.data())) {
+    if (!object) type_ = script.type->handle();
+    values_.reserve(arguments.size());
+    for (Slot& a : arguments) values_.push_back(ot_own_value(s, std::exchange(a.node, {})));
+    ob_insert_outside_ref(s, &object_, object);
+  }
+  ~PostedScript() override {
+    for (OBDATA& value : values_) ot_free_out_node(session_, value);
+    ob_clear_instance_ref(session_, &object_);
+  }
+
+  int32_t execute(ObThis* s) override {
+    const bool has_ended = s->engine.halt_flag() && FN_RtSuspended(s);
+    if (has_ended || (!type_ && !object_.object)) return queue_done;
+    const OutsideCall scope(s, false);
+    OB_RUNTIME_CLASS* const type = runtime_class(s, {object_.object, type_});
+    CallTarget* const script = type ? find_target(*type, slot_) : nullptr;
+    if (!script) return queue_done;
+    Slot result;
+    const CallResult status = run_from_outside(s, {script, object_.object}, values_, result);
+    drop_temporary(s, result, true);
+    return status < 0 ? call_failed : call_done;
+  }
+  bool isLocal() const override { return true; }
+
+ private:
+  ObThis* const session_;
+  std::optional<OB_CLASS_HNDL> type_;  // of a global function
+  const uint16_t slot_;
+  OBDATA object_;  // loses the object when that is destroyed
+  std::vector<OBDATA> values_;
+};
+
+// Whether a parameter of the script takes the argument without a conversion or a copy.
+bool takes_as_it_is(const OBDATA& declared, const OBDATA& argument) {
+  const bool is_simple = argument.type < first_class_type && !argument.is_array() && !argument.is_reference();
+  return is_simple && known_type(declared) == argument.type;
+}
+
+}  // namespace
+
+bool post_script(ObThis* s, const CallTarget* script, OB_OBJECT_BASE* object, std::span<Slot> arguments) {
+  const bool is_known = script && script->sig.load(std::memory_order_acquire) && !script->native;
+  if (!is_known || script->parameters != arguments.size() || s->debug_trace.on(30)) return false;
+  for (size_t i = 0; i < arguments.size(); ++i)
+    if (!takes_as_it_is(script->routine->frame.initial[i], arguments[i].node)) return false;
+  ob_add_request(s, std::make_shared<PostedScript>(s, *script, object, arguments));
+  return true;
 }
 
 // ---- What callers in scripts hear of a failure

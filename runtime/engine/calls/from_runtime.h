@@ -5,6 +5,8 @@
 #include "runtime/classes/declare.h"
 #include "runtime/engine/arguments.h"
 #include "runtime/engine/calls/from_scripts.h"
+#include "runtime/engine/engine.h"
+#include "runtime/objmgr/sessions/run.h"
 
 namespace kx {
 
@@ -18,6 +20,20 @@ struct Callee {
 // The arguments are handed over, except for packages and read-only values. An error that is pending afterwards says
 // all there is to say, so that counts as done.
 CallResult run_from_outside(ObThis*, const Callee&, std::span<OBDATA> arguments, Slot& result);
+
+OB_RUNTIME_CLASS* runtime_class(ObThis*, const CallReceiver&);  // whose routines it has; or null
+// While a script runs that isn't called by another one. `outside`: errors don't stop in the debugger or show messages.
+class OutsideCall {
+ public:
+  OutsideCall(ObThis* s, bool outside)
+      : runs_(s), engine_(s->engine), outside_(std::exchange(engine_.outside_call, outside)) {}
+  ~OutsideCall() { engine_.outside_call = outside_; }
+
+ private:
+  const RunsAllTheSame runs_;
+  EngineState& engine_;
+  const bool outside_;
+};
 
 // A slot of the class's table, or null.
 CallTarget* find_target(OB_RUNTIME_CLASS&, uint16_t slot);
@@ -33,6 +49,10 @@ CallResult rtRoutineFindProto(ObThis*, const OB_RUNTIME_CLASS&, bool event, std:
 // values over, and borrows the others.
 std::optional<CallArguments> ob_prepare_class_call(ObThis*, const OB_GROUP_DATA&, const OB_PROTOTYPE&,
                                                    std::span<OBDATA>);
+
+// Posts a script that takes the arguments as they are, which is true of most; the call takes them over. False when that
+// isn't so, or not known yet: nothing has happened, and OB_RUNTIME_CLASS::invokeStaticAsync posts every function.
+bool post_script(ObThis*, const CallTarget*, OB_OBJECT_BASE*, std::span<Slot> arguments);
 
 // What a parameter gets by value: behind a package a copy, else the value itself, which is only borrowed if it belongs
 // to somebody else.

@@ -122,10 +122,11 @@ int32_t copy_structure(ObThis* s, Slot* top, const uint16_t* op) {
 // ---- Calls. The result takes the place of the object or, without one, of the first argument.
 
 // The arguments stay in their slots for the time of the call, which copies what it keeps.
-std::vector<OBDATA> lend_arguments(Slot* first, uint32_t count) {
-  std::vector<OBDATA> arguments(count);
-  for (uint32_t i = 0; i < count; ++i) arguments[i] = node_borrowed(first[i].node);
-  return arguments;
+std::vector<OBDATA> lend(std::span<const Slot> arguments) {
+  std::vector<OBDATA> lent;
+  lent.reserve(arguments.size());
+  for (const Slot& argument : arguments) lent.push_back(node_borrowed(argument.node));
+  return lent;
 }
 
 int32_t finish_call(ObThis* s, Slot* slot, Slot* top, int32_t status, OBDATA result) {
@@ -140,10 +141,13 @@ int32_t finish_call(ObThis* s, Slot* slot, Slot* top, int32_t status, OBDATA res
   return status >= 0 || s->engine.pending_exception;
 }
 
-const CallTarget* known_post(ObThis* s, const uint16_t* op, OB_OBJECT_BASE& object, Slot* first) {
-  if (object.isNonLocal()) return nullptr;
+// The slot that a call means for this object, if that is known without asking the object.
+std::optional<uint16_t> slot_to_post(ObThis* s, const uint16_t* op, OB_OBJECT_BASE& object, Slot* first) {
+  if (!(op[4] & call_by_name)) return referenced_slot(s, op, &object, first);
+  if (object.isNonLocal()) return {};
   const KnownRoutine* known = find_named_routine(s, op, object, {first, op[3]});
-  return known ? known->target : nullptr;
+  if (!known) return {};
+  return uint16_t(known->target - object.type->targets);
 }
 
 int32_t ot_process_dotfunccall(ObThis* s, Slot* top, const uint16_t* op) {
@@ -156,8 +160,8 @@ int32_t ot_process_dotfunccall(ObThis* s, Slot* top, const uint16_t* op) {
   }
   std::memcpy(&call, data, sizeof call);
   Slot& target = top[-1 - int(op[3])];
+  const std::span arguments(&target + 1, op[3]);
   OB_OBJECT_BASE* object = target.node.is_object() ? target.node.object : nullptr;
-  std::vector<OBDATA> arguments = lend_arguments(&target + 1, op[3]);
   if (!object || target.node.is_null()) {
     rt_error(s, err_null_object);
     return finish_call(s, &target, top, -1, node_null(type_any));
@@ -165,20 +169,18 @@ int32_t ot_process_dotfunccall(ObThis* s, Slot* top, const uint16_t* op) {
   OB_RUNTIME_CLASS* type = nullptr;
   if (call.type != no_class) type = ob_get_runtime_class(s, ob_running_group(s), call.type);
   const bool event = op[4] & call_event;
-  const bool posted = op[4] & call_posted;
   const bool by_name = op[4] & call_by_name;
   const auto name = [&] { return constants.text(call.name); };  // long names take a while, and most calls need none
   OBDATA result = make_node(0, flag_in_use, type_void);
-  const CallTarget* known = posted && by_name ? known_post(s, op, *object, &target + 1) : nullptr;
   int32_t status;
-  if (!posted) {
-    status = object->invokeDynamic(type, event, name(), op[3], arguments.data(), result);
-  } else if (known) {
-    status = object->invokeStaticAsync(nullptr, uint16_t(known - object->type->targets), op[3], arguments.data());
+  if (!(op[4] & call_posted)) {
+    status = object->invokeDynamic(type, event, name(), op[3], lend(arguments).data(), result);
+  } else if (const std::optional<uint16_t> slot = slot_to_post(s, op, *object, arguments.data())) {
+    OB_RUNTIME_CLASS* const own = type ? nullptr : object->type->shared;
+    const bool posted = own && post_script(s, find_target(*own, *slot), object, arguments);
+    status = posted ? call_done : object->invokeStaticAsync(type, *slot, op[3], lend(arguments).data());
   } else if (by_name) {
-    status = object->invokeDynamicAsync(type, event, name(), op[3], arguments.data());
-  } else if (const std::optional<uint16_t> slot = referenced_slot(s, op, object, &target + 1)) {
-    status = object->invokeStaticAsync(type, *slot, op[3], arguments.data());
+    status = object->invokeDynamicAsync(type, event, name(), op[3], lend(arguments).data());
   } else {
     status = s->engine.pending_exception ? call_failed : call_done;
   }
@@ -188,18 +190,18 @@ int32_t ot_process_dotfunccall(ObThis* s, Slot* top, const uint16_t* op) {
 // A global function that is posted. When one is called at once, the loop does that itself.
 int32_t ot_process_classcall(ObThis* s, Slot* top, const uint16_t* op) {
   const uint32_t function = uint32_t(top[-1].node.u);
-  Slot* first = top - 1 - op[2];
-  std::vector<OBDATA> arguments = lend_arguments(first, op[2]);
+  const std::span arguments(top - 1 - op[2], op[2]);
   CallTarget* target = function_target(s, uint16_t(function), uint16_t(function >> 16), op[1]);
   if (!target) return 0;
-  const bool posted = ot_post_call(s, target->type, uint16_t(target - target->type->targets.data()), arguments);
-  return finish_call(s, first, top, posted ? 0 : -1, make_node(0, flag_in_use, type_void));
+  const bool posted = post_script(s, target, nullptr, arguments) ||
+                      ot_post_call(s, target->type, uint16_t(target - target->type->targets.data()), lend(arguments));
+  return finish_call(s, arguments.data(), top, posted ? 0 : -1, make_node(0, flag_in_use, type_void));
 }
 
 // An event of the object whose script runs.
 int32_t ot_process_eventcall(ObThis* s, Slot* top, const uint16_t* op) {
   OB_OBJECT_BASE* object = ob_current_instance(s);
-  std::vector<OBDATA> arguments = lend_arguments(top - op[2], op[2]);
+  std::vector<OBDATA> arguments = lend({top - op[2], op[2]});
   if (!object) {
     rt_error(s, err_null_object);
     return 0;
