@@ -11,6 +11,8 @@ namespace {
 bool key_was_last = false;
 
 GdkEvent* press = nullptr;  // of the button that is held
+WindowId pressed_window{};  // where that was
+guint swallowed = 0;        // buttons, as GDK's modifiers, of which the desktop hasn't told that they came up
 
 // The values of the enumeration `keycode` for keys that are neither letters, digits nor function keys.
 // clang-format off
@@ -145,12 +147,31 @@ void on_preedit(GtkIMContext* input, Window* w) {
   w->send({.kind = Event::preedit, .code = units, .text = text});
 }
 
+guint modifier_of(const GdkEventButton& button) { return GDK_BUTTON1_MASK << (button.button - 1); }
+
+Rect place_of(double x, double y) {
+  const double text_size = current_screen().text_size;
+  return {int32_t(std::floor(x / text_size)), int32_t(std::floor(y / text_size)), 0, 0};
+}
+
+// When a press opens another window, GNOME on Wayland gives the button's release to nobody, and GTK believes the button
+// to be held until the next press. The release is told here instead, or the mouse would select what is typed meanwhile.
+void end_press_before(const Window& focused) {
+  if (has_positions() || !press || pressed_window == focused.id) return;
+  const GdkEventButton button = press->button;
+  forget_press();
+  swallowed |= modifier_of(button);
+  if (Window* const w = find_window(pressed_window))
+    w->send({.kind = Event::pointer_up, .at = place_of(button.x, button.y), .code = int32_t(button.button)});
+}
+
 // Answers whether GTK is to keep quiet: a popup that has the keyboard isn't a window of its own to us.
 gboolean on_focus(GtkWidget*, GdkEventFocus* event, Window* w) {
   const bool popup = w->is_popup();
   w = typed_in(w);
   if (event->in) gtk_im_context_focus_in(w->input);
   else gtk_im_context_focus_out(w->input);
+  if (event->in && !popup) end_press_before(*w);
   w->send({event->in ? Event::focus_in : Event::focus_out});
   if (!event->in && w->is_popup() && w->stands_alone()) w->send({Event::dismiss});
   keyboard_moved(*w, event->in);
@@ -189,12 +210,10 @@ gboolean on_pointer(GtkWidget*, GdkEvent* event, Window* w) {
   gdk_event_get_coords(event, &x, &y);
   gdk_event_get_state(event, &held);
   auto send = [&](Event::Kind kind, int32_t code = 0, uint32_t more = 0) {
-    const double text_size = current_screen().text_size;
-    Rect at{int32_t(std::floor(x / text_size)), int32_t(std::floor(y / text_size)), 0, 0};
     w->send(with_device({.kind = kind,
-                         .at = at,
+                         .at = place_of(x, y),
                          .code = code,
-                         .modifiers = modifiers_of(held) | more,
+                         .modifiers = modifiers_of(held & ~swallowed) | more,
                          .age = age_of(gdk_event_get_time(event))},
                         event));
   };
@@ -208,12 +227,15 @@ gboolean on_pointer(GtkWidget*, GdkEvent* event, Window* w) {
       gtk_im_context_reset(w->input);  // the caret may go elsewhere now
       forget_press();
       press = gdk_event_copy(event);
+      pressed_window = w->id;
+      swallowed &= ~modifier_of(event->button);
       send(Event::pointer_down, int32_t(event->button.button));
       return true;
     case GDK_2BUTTON_PRESS:
     case GDK_3BUTTON_PRESS: return true;
     case GDK_BUTTON_RELEASE:
       forget_press();
+      swallowed &= ~modifier_of(event->button);
       give_up_drag();  // else the desktop would have the button. GNOME refuses a drag when a key went down after it
       send(Event::pointer_up, int32_t(event->button.button));
       return true;
