@@ -10,6 +10,11 @@ namespace {
 
 bool key_was_last = false;
 
+struct {
+  guint16 place = 0;  // on the keyboard; 0: no key is held
+  guint32 at = 0;
+} held_key;
+
 GdkEvent* press = nullptr;  // of the button that is held
 WindowId pressed_window{};  // where that was
 guint swallowed = 0;        // buttons, as GDK's modifiers, of which the desktop hasn't told that they came up
@@ -79,6 +84,19 @@ uint32_t modifiers_of(guint state) {
   return state & (shift | caps_lock | control | alt | left_button | middle_button | right_button);
 }
 
+// Whether it is the last key's press once more, since that is held. Its release may have gone to another program, so
+// what comes after a while is a new press.
+bool is_repeated(const GdkEventKey& key) {
+  constexpr int32_t patience = 1000;  // milliseconds, longer than keyboards wait before they repeat
+  if (key.type == GDK_KEY_RELEASE) {
+    if (key.hardware_keycode == held_key.place) held_key = {};
+    return false;
+  }
+  const bool repeated = key.hardware_keycode == held_key.place && int32_t(key.time - held_key.at) < patience;
+  held_key = {key.hardware_keycode, key.time};
+  return repeated;
+}
+
 // What a key types that the input method doesn't want, such as a letter with Alt.
 std::string own_text(const GdkEventKey& key) {
   const bool is_command = key.state & (GDK_CONTROL_MASK | GDK_MOD4_MASK);
@@ -125,6 +143,7 @@ gboolean on_key(GtkWidget*, GdkEventKey* key, Window* w) {
   w->send({.kind = key->type == GDK_KEY_PRESS ? Event::key_down : Event::key_up,
            .code = key_code(*key),
            .modifiers = modifiers_of(key->state),
+           .repeated = is_repeated(*key),
            .text = own_text(*key),
            .age = age_of(key->time)});
   return true;
@@ -171,6 +190,8 @@ gboolean on_focus(GtkWidget*, GdkEventFocus* event, Window* w) {
   w = typed_in(w);
   if (event->in) gtk_im_context_focus_in(w->input);
   else gtk_im_context_focus_out(w->input);
+  // On Wayland keys repeat only while a window has the keyboard, and nobody gets the release of one that took it away.
+  if (!has_positions()) held_key = {};
   if (event->in && !popup) end_press_before(*w);
   w->send({event->in ? Event::focus_in : Event::focus_out});
   if (!event->in && w->is_popup() && w->stands_alone()) w->send({Event::dismiss});

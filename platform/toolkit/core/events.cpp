@@ -108,20 +108,11 @@ void Desktop::State::await_focus(uint32_t window) {
   });
 }
 
-// The release of a key may have gone to another program, so what comes after a while is a new press.
 void Desktop::State::Inbox::put(Event event) {
-  constexpr int32_t patience = 1000;  // longer than keyboards wait before they repeat
   // The age is a guess, by which an event may seem to come before the last one: differences of times have a sign.
   event.time = queue->ticks() - event.age;
   {
     const std::lock_guard lock(mutex);
-    if (event.kind == Event::key_down) {
-      event.repeated = held_key == event.code && int32_t(event.time - held_at) < patience;
-      held_key = event.code;
-      held_at = event.time;
-    } else if (event.kind == Event::key_up && event.code == held_key) {
-      held_key = 0;
-    }
     const bool outdates =
         event.kind == Event::pointer_move || event.kind == Event::configure || event.kind == Event::dragged_over;
     if (outdates && !events.empty() && events.back().kind == event.kind && events.back().window == event.window)

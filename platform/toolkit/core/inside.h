@@ -119,8 +119,6 @@ struct Desktop::State final : MessageSource {
     Ref<MessageQueue> queue;
     std::mutex mutex;
     std::deque<display::Event> events;
-    int32_t held_key = 0;  // 0: it has come up
-    uint32_t held_at = 0;
   };
   const Ref<Inbox> inbox = std::make_shared<Inbox>(queue);
   std::optional<uint32_t> input_time;  // of the key or button that is with its widget
