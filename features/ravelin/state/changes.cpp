@@ -254,7 +254,7 @@ bool Merge::matters(const Sent& sent) const {
 }
 
 // Whether the sender has set the item: an UPDATE or INSERT would name it. The key that a database has given to a new
-// row
+// row may be taken back.
 bool Merge::wants(const Sent& sent, size_t column) const {
   const bool has_value = !is_null(sent.row.values[column]) && !columns_[column].automatic;
   return sent.row.originals[column] || (is_new(sent.row.status) && has_value);
