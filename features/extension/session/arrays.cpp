@@ -8,14 +8,18 @@ namespace kx::extension {
 
 KXArray* new_array(Context& c, OB_CLASS_HNDL item, std::span<const KXArrayBound> given) {
   const uint16_t type = handle_class(item);
-  const bool simple =
-      (type >= type_integer && type <= type_datetime) || type == type_character || type == type_longlong;
-  if (!simple && (type < first_class_type || !ob_find_class(c.s, item))) return nullptr;
+  const bool is_old_type = type >= type_integer && type <= type_datetime;
+  const bool is_simple = is_old_type || type == type_character || type == type_longlong;
+  const bool is_class = type >= first_class_type && ob_find_class(c.s, item);
+  if (!is_simple && !is_class) return nullptr;
+
   std::vector<ArrayBound> bounds;
   uint64_t count = 1;
-  for (const KXArrayBound& bound : given) {
-    count *= bounds.emplace_back(ArrayBound{bound.lower, bound.upper}).extent();
-    if (!count || count > ScriptArray::max_items) return nullptr;
+  for (const KXArrayBound& dimension : given) {
+    const ArrayBound bound{dimension.lower, dimension.upper};
+    bounds.push_back(bound);
+    count *= bound.extent();
+    if (count == 0 || count > ScriptArray::max_items) return nullptr;
   }
   Value& value = c.framed(ob_init_array(c.s, {.unbounded = bounds.empty(), .bounds = bounds}, item));
   return value.own.array ? as<KXArray>(c.handles.of(value)) : nullptr;
@@ -26,6 +30,7 @@ const ScriptArray* array_of(Context& c, KXArray* handle) {
   return place ? place.node->array : nullptr;
 }
 
+// A head and the bounds of each dimension, in one block that the extension gives back.
 KXArrayInfo* array_info(Context& c, KXArray* handle) {
   const ScriptArray* const array = array_of(c, handle);
   if (!array) return nullptr;
@@ -45,13 +50,17 @@ Place item_place(Context& c, KXArray* handle, const int32_t* index, bool grow) {
   const Place whole = typed_place(c, handle, code::Array);
   ScriptArray* const array = whole ? whole.node->array : nullptr;
   if (!array || !index) return {};
-  if (grow && array->unbounded && !whole.readonly && *index > 0 && uint32_t(*index) > array->count) {
-    if (uint32_t(*index) > ScriptArray::max_items || !ot_array_grow(c.s, *array, uint32_t(*index))) return {};
-    return item_place(c, handle, index);  // constructors may have run
+  const bool can_grow = grow && array->unbounded && !whole.readonly;
+  const bool is_beyond = *index > 0 && uint32_t(*index) > array->count;
+  if (can_grow && is_beyond) {
+    const uint32_t wanted = uint32_t(*index);
+    if (wanted > ScriptArray::max_items || !ot_array_grow(c.s, *array, wanted)) return {};
+    return item_place(c, handle, index);  // looked up anew, since constructors may have run
   }
-  const int64_t at = ob_array_get_index_from_subs(*array, {index, array->dimensions});
-  if (at < 0) return {};
-  return {array->at(uint32_t(at)), nullptr, {token(handle), uint32_t(at)}, nullptr, whole.readonly};
+  const int64_t number = ob_array_get_index_from_subs(*array, {index, array->dimensions});
+  if (number < 0) return {};
+  const Part item{token(handle), uint32_t(number)};
+  return {array->at(item.index), nullptr, item, nullptr, whole.readonly};
 }
 
 // An array doesn't grow for a value that it refuses.

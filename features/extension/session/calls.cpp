@@ -26,27 +26,31 @@ class Level {
   const ThreadBinding binding_;
 };
 
+// How many parameters stand in front of an open list, or how many there are.
 size_t fixed_parameters(const PrototypePlace& method) {
   const int count = method.prototype->parameter_count();
-  return count -
-         (count && get_parameter(*method.owner.group, *method.prototype, count - 1).mode() == Parameter::open_list);
+  if (count == 0) return 0;
+  const Parameter last = get_parameter(*method.owner.group, *method.prototype, count - 1);
+  return last.mode() == Parameter::open_list ? count - 1 : count;
 }
 
-void declare_argument(ObThis* s, Value& value, const OB_GROUP_DATA& group, const Parameter& p) {
-  value.by_reference = p.mode() == Parameter::by_reference;
-  value.own = empty_value(s, group, p.type);
-  if (!p.is_array()) return ot_init_var_node(s, value.own);
-  const ArrayBounds bounds = get_array_bounds(group.types.names, p.bounds).value_or(ArrayBounds());
-  value.own = ob_init_array(s, bounds, class_handle(value.own.group, p.type));
+// Gives an argument the type of its parameter, and the value with which such a variable begins.
+void declare_argument(ObThis* s, Value& value, const OB_GROUP_DATA& group, const Parameter& parameter) {
+  value.by_reference = parameter.mode() == Parameter::by_reference;
+  value.own = empty_value(s, group, parameter.type);
+  if (!parameter.is_array()) return ot_init_var_node(s, value.own);
+  const ArrayBounds bounds = get_array_bounds(group.types.names, parameter.bounds).value_or(ArrayBounds());
+  value.own = ob_init_array(s, bounds, class_handle(value.own.group, parameter.type));
 }
 
 int32_t check_arguments(const PrototypePlace& method, std::span<Value* const> values) {
   const size_t fixed = fixed_parameters(method);
-  const bool open = fixed < size_t(method.prototype->parameter_count());
-  if (values.size() < fixed || (values.size() > fixed && !open)) return KXR_WRONG_ARG_COUNT;
+  const bool takes_more = fixed < size_t(method.prototype->parameter_count());
+  if (values.size() < fixed) return KXR_WRONG_ARG_COUNT;
+  if (values.size() > fixed && !takes_more) return KXR_WRONG_ARG_COUNT;
   for (size_t i = 0; i < fixed; ++i) {
-    const Parameter p = get_parameter(*method.owner.group, *method.prototype, int(i));
-    if (p.mode() == Parameter::by_reference && !values[i]->by_reference) return KXR_BAD_REF_ARGUMENT;
+    const Parameter parameter = get_parameter(*method.owner.group, *method.prototype, int(i));
+    if (parameter.mode() == Parameter::by_reference && !values[i]->by_reference) return KXR_BAD_REF_ARGUMENT;
   }
   return KXR_OK;
 }
@@ -63,6 +67,7 @@ CallArguments arguments_of(ObThis* s, std::span<Value* const> values, size_t fix
   return arguments;
 }
 
+// How a call of the machine has ended, in the numbers that extensions know.
 int32_t result_code(int32_t status) {
   switch (status) {
     case call_wrong_count: return KXR_WRONG_ARG_COUNT;
@@ -84,6 +89,7 @@ void keep_result(Context& c, ValueList& list, OBDATA result) {
 
 }  // namespace
 
+// A list with an argument for each parameter, into which the extension writes its values before it calls.
 int32_t init_call(Context& c, KXClass* handle, KXId id, KXCallInfo* info) {
   const ClassPlace type = c.type(handle);
   if (!type || !info) return KXR_INVALID_ARGUMENT;
@@ -92,13 +98,16 @@ int32_t init_call(Context& c, KXClass* handle, KXId id, KXCallInfo* info) {
   if (!method) return KXR_INVALID_ARGUMENT;
   *info = {};
   OB_GROUP_DATA& group = *method.owner.group;
-  const uint16_t result = method.prototype->return_type;
+  const uint16_t result_type = method.prototype->return_type;
   ValueList& list = c.new_list(ValueList::outgoing);
-  list.result.own = empty_value(c.s, group, result);
-  for (size_t i = 0, count = fixed_parameters(method); i < count; ++i)
+  list.result.own = empty_value(c.s, group, result_type);
+  const size_t count = fixed_parameters(method);
+  for (size_t i = 0; i < count; ++i)
     declare_argument(c.s, list.add(), group, get_parameter(group, *method.prototype, int(i)));
-  *info = {&list, &list.result,
-           result < first_class_type ? nullptr : Context::handle(ob_find_class(c.s, &group, result))};
+
+  KXClass* result_class = nullptr;
+  if (result_type >= first_class_type) result_class = Context::handle(ob_find_class(c.s, &group, result_type));
+  *info = {&list, &list.result, result_class};
   return KXR_OK;
 }
 
@@ -110,6 +119,7 @@ void free_call(Context& c, KXCallInfo* info) {
   c.end_list(*list);
 }
 
+// One more behind the declared arguments. A null one still has the type of its value.
 int32_t add_argument(Context& c, KXCallInfo* info, std::optional<OBDATA> value, bool null) {
   ValueList* const list = c.list(info);
   if (!value) return KXR_INVALID_ARGUMENT;
@@ -129,7 +139,7 @@ int32_t invoke(Context& c, const ClassPlace& type, OB_OBJECT_BASE* object, KXId 
   if (id == KX_NO_ID) return KXR_INVALID_METHOD_ID;
   ObThis* const s = c.s;
   const KeptValue receiver(s, object);
-  const Level level(c);
+  const Level level(c);  // may run scripts, which may destroy the object
   const PrototypePlace method = ob_type_vtable_module_srch(s, type, id);
   if (!method || receiver.value.object != object) return KXR_INVALID_ARGUMENT;
   if (const int32_t wrong = check_arguments(method, list->values())) return wrong;
@@ -140,9 +150,12 @@ int32_t invoke(Context& c, const ClassPlace& type, OB_OBJECT_BASE* object, KXId 
   if (!matched) return KXR_INVOKE_FAILED;
   OBDATA result;
   int32_t status;
-  if (object && object->isNonLocal())
+  if (object && object->isNonLocal()) {
     status = object->invokeStatic(nullptr, id, uint32_t(matched->size()), matched->begin(), result);
-  else status = ob_get_runtime_class(s, type.group, type.id())->invokeStatic(s, object, id, *matched, result);
+  } else {
+    OB_RUNTIME_CLASS* const local = ob_get_runtime_class(s, type.group, type.id());
+    status = local->invokeStatic(s, object, id, *matched, result);
+  }
   keep_result(c, *list, result.type == type_void ? node_null(type_any) : result);
   return result_code(status);
 }
@@ -153,13 +166,13 @@ KXObject* new_object(Context& c, KXClass* handle) {
   return type ? c.framed(ob_create_object(c.s, type.handle())) : nullptr;
 }
 
-// The one that was pending stays until the frame ends: the extension may still be looking at it.
+// The exception that was pending until now stays until the frame ends: the extension may still be looking at it.
 void set_exception(Context& c, OB_OBJECT_BASE* exception) {
   c.framed(c.s->engine.pending_exception);
   c.s->engine.pending_exception = exception;
 }
 
-// Nobody else pumps the messages of a host's windows.
+// False when nothing was waiting. A host that works by itself also has its windows served, which nobody else does.
 bool process_message(Context& c) {
   ObThis* const s = c.s;
   const bool pump = c.of_host && !c.call();

@@ -10,7 +10,8 @@ namespace kx::extension {
 int32_t set_date(Context& c, const void* handle, uint16_t type, int year, int month, int day, int hour, int minute,
                  double second) {
   const Place place = typed_place(c, handle, type);
-  if (!place || !(second >= 0 && second < 60)) return KXR_INVALID_ARGUMENT;
+  const bool is_second = second >= 0 && second < 60;
+  if (!place || !is_second) return KXR_INVALID_ARGUMENT;
   // 15.000001 has no exact form, and must not lose its last microsecond.
   const int microseconds = std::min(999'999, int((second - std::floor(second)) * 1e6 + 1e-3));
   DateTime record;
@@ -18,6 +19,7 @@ int32_t set_date(Context& c, const void* handle, uint16_t type, int year, int mo
   return store(c, place, node_date(c.s, record, place.node->type));
 }
 
+// Extensions ask only for the parts that they need.
 int32_t split_date(Context& c, const void* handle, const DateParts& parts) {
   const Place place = typed_place(c, handle, type_datetime);
   if (!place) return KXR_INVALID_ARGUMENT;
@@ -31,18 +33,22 @@ int32_t split_date(Context& c, const void* handle, const DateParts& parts) {
   return KXR_OK;
 }
 
+// What the script function string() makes of it.
 std::optional<std::u16string> date_text(Context& c, const void* handle, uint16_t type) {
   const ClassPlace functions = ob_find_class(c.s, c.s->typedef_group, ids::type::systemfunctions);
   const KXId method = find_method(c, Context::handle(functions), u"string", false, u"SA", true);
   KXCallInfo info;
-  if (!handle || init_call(c, Context::handle(functions), method, &info)) return {};
+  if (!handle) return {};
+  if (init_call(c, Context::handle(functions), method, &info)) return {};
   ValueList& list = *c.list(&info);
-  OB_OBJECT_BASE* const waiting = c.s->engine.pending_exception;  // its handler may want to tell the time
+
+  // No script runs while an exception is pending, but its handler may want to tell the time.
+  OB_OBJECT_BASE* const waiting = c.s->engine.pending_exception;
   set_exception(c, nullptr);
+  int32_t status = store(c, list.values()[0]->place(), given_handle(c, handle, type));
+  if (status == KXR_OK) status = invoke(c, functions, nullptr, method, &list);
   std::optional<std::u16string> text;
-  if (!store(c, list.values()[0]->place(), given_handle(c, handle, type)) &&
-      !invoke(c, functions, nullptr, method, &list))
-    text = text_of(list.result.own);
+  if (status == KXR_OK) text = text_of(list.result.own);
   if (waiting) set_exception(c, waiting);
   free_call(c, &info);
   return text;

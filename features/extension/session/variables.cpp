@@ -1,4 +1,5 @@
-// Fields, shared variables and global variables by their ids.
+// Fields, shared variables and global variables by their ids. An indirect field has no place in its object: functions
+// of the class get and set it, so that reading or writing one runs a script.
 #include <algorithm>
 
 #include "features/extension/session/operations.h"
@@ -25,11 +26,13 @@ std::vector<FieldInfo> indirect_fields(ObThis* s, const ClassPlace& type) {
 
 std::optional<FieldInfo> find_indirect(Context& c, const ClassPlace& type, KXId id) {
   const std::vector<FieldInfo> all = type ? indirect_fields(c.s, type) : std::vector<FieldInfo>();
-  if (const size_t number = id & ~indirect_field; number < all.size()) return all[number];
+  const size_t number = id & ~indirect_field;
+  if (number < all.size()) return all[number];
   c.refuse(u"No such indirect field.");
   return {};
 }
 
+// The method that gets or sets the field.
 KXId accessor(Context& c, const FieldInfo& field, FieldFunction::Kind kind) {
   return ob_find_field_function(c.s, ob_type_field_ref(c.s, field.owner, field.name), kind).slot;
 }
@@ -37,13 +40,17 @@ KXId accessor(Context& c, const FieldInfo& field, FieldFunction::Kind kind) {
 Place read_indirect(Context& c, OB_OBJECT_BASE& object, KXId id) {
   const ClassPlace type = class_of(object);
   const std::optional<FieldInfo> field = find_indirect(c, type, id);
+  if (!field) return {};
+  const KXId get = accessor(c, *field, FieldFunction::get);
   KXCallInfo info;
-  const KXId get = field ? accessor(c, *field, FieldFunction::get) : KX_NO_ID;
   if (init_call(c, Context::handle(type), get, &info)) return {};
   ValueList* const list = c.list(&info);
-  const bool has_value = !invoke(c, type, &object, get, list) && !c.s->engine.pending_exception;
-  Value* const value = has_value ? &c.framed(node_borrowed(list->result.own)) : nullptr;
-  if (value && handle_class(field->type) == type_any) value->own.flags |= flag_any;
+  const int32_t status = invoke(c, type, &object, get, list);
+  Value* value = nullptr;
+  if (status == KXR_OK && !c.s->engine.pending_exception) {
+    value = &c.framed(node_borrowed(list->result.own));
+    if (handle_class(field->type) == type_any) value->own.flags |= flag_any;
+  }
   free_call(c, &info);
   return place_of(value);
 }
@@ -51,20 +58,25 @@ Place read_indirect(Context& c, OB_OBJECT_BASE& object, KXId id) {
 int32_t write_indirect(Context& c, OB_OBJECT_BASE& object, KXId id, OBDATA value) {
   const ClassPlace type = class_of(object);
   const std::optional<FieldInfo> field = find_indirect(c, type, id);
+  if (!field) {
+    drop(c, value);
+    return KXR_INVALID_ARGUMENT;
+  }
+  const KXId set = accessor(c, *field, FieldFunction::set);
   KXCallInfo info;
-  const KXId set = field ? accessor(c, *field, FieldFunction::set) : KX_NO_ID;
   if (init_call(c, Context::handle(type), set, &info)) {
     drop(c, value);
-    return field ? KXR_READ_ONLY : KXR_INVALID_ARGUMENT;
+    return KXR_READ_ONLY;  // nothing sets it
   }
   ValueList* const list = c.list(&info);
   int32_t status = store(c, list->values()[0]->place(), value);
-  if (!status) status = invoke(c, type, &object, set, list);
+  if (status == KXR_OK) status = invoke(c, type, &object, set, list);
   free_call(c, &info);
   return status;
 }
 
-// An object that lives elsewhere is asked each time.
+// For an object that lives elsewhere, such as a proxy. The value is first tried on a copy of the field, so that it gets
+// the declared type or is refused.
 int32_t write_elsewhere(Context& c, OB_OBJECT_BASE& object, KXId id, OBDATA value) {
   if (id >= object.getNumFields()) {
     c.refuse(no_field);
@@ -84,7 +96,8 @@ int32_t write_elsewhere(Context& c, OB_OBJECT_BASE& object, KXId id, OBDATA valu
 KXId find_field(Context& c, KXClass* handle, std::u16string_view name) {
   const ClassPlace type = c.type(handle);
   const FieldPlace field = type ? ob_type_field_ref(c.s, type, to_lower(name)) : FieldPlace();
-  if (!field || field.slot != KX_NO_ID) return field.slot;
+  const bool is_indirect = field && field.slot == KX_NO_ID;
+  if (!is_indirect) return field.slot;
   const std::vector<FieldInfo> all = indirect_fields(c.s, type);
   const auto found = std::ranges::find(all, field.entry, &FieldInfo::entry);
   return found == all.end() ? KX_NO_ID : KXId(indirect_field | (found - all.begin()));
@@ -102,14 +115,15 @@ OBDATA declared_field(Context& c, KXClass* handle, KXId id) {
     c.refuse(no_field);
     return OBDATA();
   }
-  const OBDATA& first = type.entry->image[id];
-  return first.flags & flag_any ? node_empty(type_any) : first;
+  const OBDATA& initial = type.entry->image[id];
+  return initial.flags & flag_any ? node_empty(type_any) : initial;
 }
 
 std::u16string_view field_name(Context& c, KXClass* handle, KXId id) {
-  if (const ClassPlace type = c.type(handle))
-    for (const FieldInfo& field : ob_get_type_field_info(c.s, type, true))
-      if (field.slot == id) return field.name;
+  const ClassPlace type = c.type(handle);
+  if (!type) return {};
+  for (const FieldInfo& field : ob_get_type_field_info(c.s, type, true))
+    if (field.slot == id) return field.name;
   return {};
 }
 
@@ -122,6 +136,7 @@ Place field_place(Context& c, KXObject* handle, KXId id) {
     return Place();
   }
   if (!object->isNonLocal()) return c.place(Part{token(handle), id});
+  // An object that lives elsewhere is asked each time.
   const OBDATA fetched = ob_get_field(object, id);
   Value& copy = c.framed(fetched);
   copy.own.flags |= fetched.flags & flag_any;
@@ -130,19 +145,22 @@ Place field_place(Context& c, KXObject* handle, KXId id) {
 
 int32_t store_field(Context& c, KXObject* handle, KXId id, std::optional<OBDATA> value) {
   OB_OBJECT_BASE* const object = c.object(handle);
-  if (object && value && id & indirect_field) return write_indirect(c, *object, id, *value);
-  if (object && value && object->isNonLocal()) return write_elsewhere(c, *object, id, *value);
-  return store(c, value ? field_place(c, handle, id) : Place(), value);
+  if (!value) return KXR_INVALID_ARGUMENT;
+  if (object && id & indirect_field) return write_indirect(c, *object, id, *value);
+  if (object && object->isNonLocal()) return write_elsewhere(c, *object, id, *value);
+  return store(c, field_place(c, handle, id), value);
 }
 
 void clear_field(Context& c, KXObject* handle, KXId id) {
   OB_OBJECT_BASE* const object = c.object(handle);
   if (!object) return;
+  // An indirect field keeps its value: its functions know no null.
   if (id & indirect_field && find_indirect(c, class_of(*object), id)) return;
   if (!object->isNonLocal()) store_null(c, field_place(c, handle, id));
   else if (id < object->getNumFields()) object->setField(id, node_null(object->getClassInfo()->image()[id].type));
 }
 
+// Shows the field's new value, for example the text of a control, which storing it doesn't.
 void update_field(Context& c, KXObject* handle, KXId id) {
   OB_OBJECT_BASE* const object = c.object(handle);
   if (!object || object->isNonLocal() || id & indirect_field) return;
