@@ -18,7 +18,7 @@ int32_t create_session(const Char* application, const Char* const* names, uint16
   try {
     std::vector<std::u16string> libraries;
     for (const Char* name : std::span(names, count)) libraries.emplace_back(wide_text(name));
-    for (const std::u16string& library : libraries) Library{native_path(library)};  // one that can't be read throws
+    for (const std::u16string& library : libraries) Library{native_path(library)};  // throws when it can't be read
     const std::u16string name = to_lower(wide_text(application));
     ObThis* const s = FN_RuntimeCreate({.application = name, .libraries = libraries});
     if (!s) return KXR_NO_RUNTIME;
@@ -34,6 +34,7 @@ int32_t create_session(const Char* application, const Char* const* names, uint16
   }
 }
 
+// Triggers the application's event `open` with the command line. The session stays when the event has ended.
 template <class Char>
 int32_t run_application(const Char* application, const Char* const* names, uint16_t count, const Char* command_line,
                         KXSessionOf<Char>** made) {
@@ -42,9 +43,9 @@ int32_t run_application(const Char* application, const Char* const* names, uint1
   OB_OBJECT_BASE* const object = FN_GetApplicationObInst(c.s);
   const ClassPlace type = ob_get_obinst_class_hndl(object);
   constexpr KXId open = ids::application::event::open;
+  if (!type || !ob_does_event_script_exist(c.s, type, open)) return KXR_NO_APPLICATION;
   KXCallInfo info;
-  if (!type || !ob_does_event_script_exist(c.s, type, open) || init_call(c, Context::handle(type), open, &info))
-    return KXR_NO_APPLICATION;
+  if (init_call(c, Context::handle(type), open, &info)) return KXR_NO_APPLICATION;
   const ThreadBinding binding(c.s);
   c.s->app_info->commandLine = wide_text(command_line);
   ValueList* const list = c.list(&info);
@@ -55,6 +56,7 @@ int32_t run_application(const Char* application, const Char* const* names, uint1
   return KXR_OK;
 }
 
+// Each function once for multibyte texts and once for UTF-16.
 struct CKX_VM final : IKX_VM {
   int32_t CreateSessionAnsi(const char* application, const char* const* libraries, uint16_t count,
                             IKX_SessionAnsi** made) override {
