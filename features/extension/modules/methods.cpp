@@ -50,16 +50,16 @@ bool convert(ObThis* s, OBDATA& value, const OB_GROUP_DATA& group, const Paramet
 
 }  // namespace
 
-CallInfo::CallInfo(Context& c, const ExtensionRoutine& routine)
-    : context_(c), routine_(routine), list_(c.new_list(ValueList::incoming)),
+CallInfo::CallInfo(Context& context, const ExtensionRoutine& routine)
+    : context_(context), routine_(routine), list_(context.new_list(ValueList::incoming)),
       parameters_(routine.group->types.arguments.at(routine.prototype->parameters,
                                                     routine.prototype->parameter_count() * sizeof(Parameter))) {
   const uint16_t type = routine.prototype->return_type;
   if (is_numeric(type) && type != type_decimal) list_.result.own = node_empty(type);
-  else list_.result.own = empty_value(c.s, *routine.group, type);
+  else list_.result.own = empty_value(context.s, *routine.group, type);
   args = &list_;
   result = &list_.result;
-  if (type >= first_class_type) resultClass = Context::handle(ob_find_class(c.s, routine.group, type));
+  if (type >= first_class_type) resultClass = Context::handle(ob_find_class(context.s, routine.group, type));
 }
 
 // Arguments beyond the declared ones stay as they are.
@@ -153,8 +153,8 @@ namespace {
 constexpr uint16_t create_slot = 0;
 constexpr uint16_t destroy_slot = 1;
 
-void report(Context& c, ErrorNumber failure, const NativeCall& call, const ExtensionRoutine& routine) {
-  report(c.s, failure, call, routine.group->types.names.text(routine.prototype->library),
+void report(Context& context, ErrorNumber failure, const NativeCall& call, const ExtensionRoutine& routine) {
+  report(context.s, failure, call, routine.group->types.names.text(routine.prototype->library),
          type_name(*routine.group, *routine.type), prototype_name(*routine.group, *routine.prototype));
 }
 
@@ -176,25 +176,25 @@ bool runs_life_event(const ExtensionRoutine& routine) {
   return symbol < symbols.size() && symbols[symbol].a & symbol_runs_life_event;
 }
 
-void create_native(Context& c, const ExtensionRoutine& routine, OB_OBJECT_BASE& object) {
-  Context::ModuleInUse* const used = module_of(c, routine);
+void create_native(Context& context, const ExtensionRoutine& routine, OB_OBJECT_BASE& object) {
+  Context::ModuleInUse* const used = module_of(context, routine);
   if (!used) return;
-  if (!introduce_session(c, *used, routine.group->types.names.text(routine.prototype->library))) return;
-  destroy_orphans(c, false);
+  if (!introduce_session(context, *used, routine.group->types.names.text(routine.prototype->library))) return;
+  destroy_orphans(context, false);
   OBExtensionModule& module = *used->module;
-  const bool visual = object_is_a(c.s, &object, class_handle(no_group, ids::type::userobject));
+  const bool visual = object_is_a(context.s, &object, class_handle(no_group, ids::type::userobject));
   const ModuleText name(type_name(*routine.group, *routine.type), module.wide);
-  KXObject* const self = c.handle(&object);
+  KXObject* const self = context.handle(&object);
   IKX_Object* made = nullptr;
   int32_t status = KXR_INVOKE_FAILED;
-  NativeCall call(c, module.wide, routine.group);
+  NativeCall call(context, module.wide, routine.group);
   const bool returned = call.run([&] {
     if (!visual && module.create_non_visual) status = module.create_non_visual(call.session(), self, name, &made);
     if (visual && module.create_visual)
       status = module.create_visual(call.session(), self, name, reinterpret_cast<IKX_VisualObject**>(&made));
   });
   const bool exists = returned && status >= 0 && made;
-  Handles::Entry* const entry = c.handles.find(token(self));
+  Handles::Entry* const entry = context.handles.find(token(self));
   const bool has_owner = entry && entry->watcher.object;  // unless the module has let a script destroy it
   if (exists && has_owner) {
     entry->native = {made, &module};
@@ -203,74 +203,74 @@ void create_native(Context& c, const ExtensionRoutine& routine, OB_OBJECT_BASE& 
     call.run([made] { made->Destroy(); });
   }
   // A module may say by an exception why it makes no object.
-  const bool has_explained = exists || c.s->engine.pending_exception;
-  if (!returned || !call.mistake.empty() || !has_explained) report(c, err_extension_creation, call, routine);
+  const bool has_explained = exists || context.s->engine.pending_exception;
+  if (!returned || !call.mistake.empty() || !has_explained) report(context, err_extension_creation, call, routine);
 }
 
-void destroy_native(Context& c, const ExtensionRoutine& routine, NativeObject& native) {
+void destroy_native(Context& context, const ExtensionRoutine& routine, NativeObject& native) {
   if (native.calls) {
     native.doomed = true;
     return;
   }
   const NativeObject last = std::exchange(native, {});
-  NativeCall call(c, last.module->wide, routine.group);
+  NativeCall call(context, last.module->wide, routine.group);
   const bool returned = call.run([&] { last.object->Destroy(); });
-  if (!returned) report(c, err_extension_destruction, call, routine);
+  if (!returned) report(context, err_extension_destruction, call, routine);
 }
 
 // `create` and `destroy`. The native object is there before the first script of its instance runs, and after the last.
-void run_life_event(Context& c, const ExtensionRoutine& routine, OB_OBJECT_BASE& object) {
+void run_life_event(Context& context, const ExtensionRoutine& routine, OB_OBJECT_BASE& object) {
   namespace event = ids::nonvisualobject::event;
-  const KeptValue kept(c.s, &object);
+  const KeptValue kept(context.s, &object);
   OB_RUNTIME_CLASS* const ancestor = routine.type->runtime->parent;
   if (routine.prototype->slot == create_slot) {
-    if (!c.native(&object)) create_native(c, routine, object);
-    run_event(c.s, ancestor, kept, create_slot);
-    if (runs_life_event(routine)) run_event(c.s, nullptr, kept, event::constructor);
+    if (!context.native(&object)) create_native(context, routine, object);
+    run_event(context.s, ancestor, kept, create_slot);
+    if (runs_life_event(routine)) run_event(context.s, nullptr, kept, event::constructor);
     return;
   }
-  if (runs_life_event(routine)) run_event(c.s, nullptr, kept, event::destructor);
-  run_event(c.s, ancestor, kept, destroy_slot);
+  if (runs_life_event(routine)) run_event(context.s, nullptr, kept, event::destructor);
+  run_event(context.s, ancestor, kept, destroy_slot);
   if (!kept.value.object) return;
-  NativeObject* const native = c.native(&object);
-  if (native) destroy_native(c, routine, *native);
+  NativeObject* const native = context.native(&object);
+  if (native) destroy_native(context, routine, *native);
 }
 
 // ---- Methods and functions
 
 // A function of an object goes to its native object, a global one to the module.
-bool call_routine(Context& c, const ExtensionRoutine& routine, OB_OBJECT_BASE* object, std::span<Slot> arguments,
+bool call_routine(Context& context, const ExtensionRoutine& routine, OB_OBJECT_BASE* object, std::span<Slot> arguments,
                   Slot& result) {
-  NativeObject* const native = object ? c.native(object) : nullptr;
+  NativeObject* const native = object ? context.native(object) : nullptr;
   const OBExtensionModule* module = nullptr;
   if (native) {
     module = native->module;
   } else {
-    const Context::ModuleInUse* const used = module_of(c, routine);
+    const Context::ModuleInUse* const used = module_of(context, routine);
     if (!used) return false;
     module = used->module.get();
   }
-  CallInfo info(c, routine);
+  CallInfo info(context, routine);
   for (const Slot& argument : arguments)
     if (!info.add(argument.node)) return false;
   if (!info.is_complete()) return false;
 
   int32_t status = KXR_INVOKE_FAILED;
   const bool is_global = routine.type->header.ancestor == ids::type::function_object;
-  NativeCall call(c, module->wide, routine.group);
+  NativeCall call(context, module->wide, routine.group);
   if (native) {
-    KXObject* const self = as<KXObject>(c.handles.at(object->underlying)->token);
+    KXObject* const self = as<KXObject>(context.handles.at(object->underlying)->token);
     ++native->calls;
     call.run([&] { status = native->object->Invoke(call.session(), self, routine.prototype->module, &info); });
-    if (!end_call(c, *native)) report(c, err_extension_destruction, call, routine);
+    if (!end_call(context, *native)) report(context, err_extension_destruction, call, routine);
   } else if (is_global && module->invoke_global) {
     const ModuleText name(prototype_name(*routine.group, *routine.prototype), module->wide);
     call.run([&] { status = module->invoke_global(call.session(), name, &info); });
   }
-  if (status || !call.mistake.empty()) report(c, err_extension_method, call, routine);
+  if (status || !call.mistake.empty()) report(context, err_extension_method, call, routine);
   call.release();  // while the result still holds its object
   info.take_result(result);
-  return !c.s->engine.halt_flag();
+  return !context.s->engine.halt_flag();
 }
 
 // The event `create` of the nearest ancestor that belongs to an extension; none for a class without one.
@@ -287,10 +287,10 @@ PrototypePlace find_extension_create(ObThis* s, ClassPlace type) {
 
 extern "C" bool kx_call_extension(ObThis* s, const ExtensionRoutine& routine, OB_OBJECT_BASE* object,
                                   std::span<Slot> arguments, Slot& result) {
-  Context& c = state_of<Context>(s);
+  Context& context = state_of<Context>(s);
   const bool is_life_event = routine.prototype->slot <= destroy_slot && routine.prototype->is_event();
-  if (!is_life_event) return call_routine(c, routine, object, arguments, result);
-  if (object && !object->isNonLocal()) run_life_event(c, routine, *object);
+  if (!is_life_event) return call_routine(context, routine, object, arguments, result);
+  if (object && !object->isNonLocal()) run_life_event(context, routine, *object);
   result.node = make_node(0, flag_in_use, type_void);
   return true;
 }
@@ -304,17 +304,18 @@ int32_t DrawZorvObject(KXSession* session, IKX_Canvas* canvas, intptr_t x, intpt
                        KXGroup* handle, uint16_t class_id, intptr_t name, intptr_t tag, intptr_t back_color,
                        intptr_t enabled, intptr_t visible, intptr_t border) {
   if (!session || !session->GetSystemGroup()) return 0;  // it has ended
-  Context& c = context_of(session);
-  c.s->last_error = 0;
-  OB_GROUP_DATA* const group = c.group(handle);
-  const ClassPlace type = group ? ob_find_class(c.s, group, class_id) : ClassPlace();
-  const PrototypePlace create = find_extension_create(c.s, type);
+  Context& context = context_of(session);
+  context.s->last_error = 0;
+  OB_GROUP_DATA* const group = context.group(handle);
+  const ClassPlace type = group ? ob_find_class(context.s, group, class_id) : ClassPlace();
+  const PrototypePlace create = find_extension_create(context.s, type);
   if (!create) return 0;
-  const Context::ModuleInUse* const used = module_of(c, {create.owner.group, create.owner.entry, create.prototype});
+  const Context::ModuleInUse* const used =
+      module_of(context, {create.owner.group, create.owner.entry, create.prototype});
   if (!used || !used->module->draw) return 0;
   const KXDrawItem item{x, y, width, height, name, tag, enabled != 0, visible != 0, border, back_color};
   const ModuleText class_name(create.owner.name(), used->module->wide);
   int32_t answer = 0;
-  NativeCall(c, used->module->wide, nullptr).run([&] { answer = used->module->draw(canvas, class_name, &item); });
+  NativeCall(context, used->module->wide, nullptr).run([&] { answer = used->module->draw(canvas, class_name, &item); });
   return answer;
 }

@@ -88,57 +88,57 @@ std::shared_ptr<OBExtensionModule> module_at(const void* address) {
 }
 
 // A module that can't be loaded is tried again the next time.
-Context::ModuleInUse* module_of(Context& c, const ExtensionRoutine& routine) {
+Context::ModuleInUse* module_of(Context& context, const ExtensionRoutine& routine) {
   const std::u16string_view name = routine.group->types.names.text(routine.prototype->library);
-  if (c.s->restrictions) {
-    rt_error(c.s, err_secured, prototype_name(*routine.group, *routine.prototype));
+  if (context.s->restrictions) {
+    rt_error(context.s, err_secured, prototype_name(*routine.group, *routine.prototype));
     return nullptr;
   }
-  c.groups.insert(c.s->group_table[routine.group->id].share);
-  const auto known = c.modules.find(name);
-  if (known != c.modules.end()) return &known->second;
-  std::shared_ptr<OBExtensionModule> module = find_module(c.s, *routine.group, name);
+  context.groups.insert(context.s->group_table[routine.group->id].share);
+  const auto known = context.modules.find(name);
+  if (known != context.modules.end()) return &known->second;
+  std::shared_ptr<OBExtensionModule> module = find_module(context.s, *routine.group, name);
   if (!module) {
-    rt_error(c.s, err_external_library, name);
+    rt_error(context.s, err_external_library, name);
     return nullptr;
   }
-  Context::ModuleInUse& used = c.modules[std::u16string(name)];
+  Context::ModuleInUse& used = context.modules[std::u16string(name)];
   used.module = std::move(module);
   return &used;
 }
 
 // Two names may lead to one module, which hears of a session only once.
-bool introduce_session(Context& c, Context::ModuleInUse& used, std::u16string_view name) {
+bool introduce_session(Context& context, Context::ModuleInUse& used, std::u16string_view name) {
   if (!used.module->notify) return true;
-  for (const auto& [other_name, other] : c.modules)
+  for (const auto& [other_name, other] : context.modules)
     if (other.module == used.module && other.told) return true;
   used.told = true;  // before the call, in which a script may use the module again
-  NativeCall call(c, used.module->wide, nullptr);
+  NativeCall call(context, used.module->wide, nullptr);
   const bool returned = call.run([&] { used.module->notify(call.session(), KXN_SESSION_BEGINS); });
   if (returned && call.mistake.empty()) return true;
   used.told = false;
-  report(c.s, err_extension_loading, call, name, {}, {});
+  report(context.s, err_extension_loading, call, name, {}, {});
   return false;
 }
 
-bool destroy_now(Context& c, NativeObject& native) {
+bool destroy_now(Context& context, NativeObject& native) {
   const NativeObject last = std::exchange(native, {});
-  return NativeCall(c, last.module->wide, nullptr).run([&] { last.object->Destroy(); });
+  return NativeCall(context, last.module->wide, nullptr).run([&] { last.object->Destroy(); });
 }
 
-void destroy_orphans(Context& c, bool all) {
-  for (const NativeObject& native : c.handles.take_orphans(all))
-    NativeCall(c, native.module->wide, nullptr).run([&] { native.object->Destroy(); });
+void destroy_orphans(Context& context, bool all) {
+  for (const NativeObject& native : context.handles.take_orphans(all))
+    NativeCall(context, native.module->wide, nullptr).run([&] { native.object->Destroy(); });
 }
 
 // No script is left that could hear of a failure.
-void leave_modules(Context& c) {
-  destroy_orphans(c, true);
-  for (auto& [name, used] : c.modules) {
+void leave_modules(Context& context) {
+  destroy_orphans(context, true);
+  for (auto& [name, used] : context.modules) {
     if (!used.told) continue;
     used.told = false;
     const OBExtensionModule& module = *used.module;
-    NativeCall call(c, module.wide, nullptr);
+    NativeCall call(context, module.wide, nullptr);
     const bool returned = call.run([&] { module.notify(call.session(), KXN_SESSION_ENDS); });
     if (returned) continue;
     std::fprintf(stderr, "%s: %s\n", to_utf8(message_text(err_extension_unloading)).c_str(), to_utf8(name).c_str());

@@ -40,10 +40,10 @@ Context::ModuleInUse* module_of(Context&, const ExtensionRoutine&);
 bool introduce_session(Context&, Context::ModuleInUse&, std::u16string_view name);
 bool destroy_now(Context&, NativeObject&);
 // One of the calls that keep a native object is over. False when destroying the object was due, and has failed.
-inline bool end_call(Context& c, NativeObject& native) {
+inline bool end_call(Context& context, NativeObject& native) {
   --native.calls;
   if (native.calls > 0 || !native.doomed) return true;
-  return destroy_now(c, native);
+  return destroy_now(context, native);
 }
 void destroy_orphans(Context&, bool all);
 void leave_modules(Context&);

@@ -42,7 +42,7 @@ bool can_travel(ObThis* s, const OBDATA& argument) {
 // Like local instances, proxies are used again and their memory stays with the session.
 class OB_OBJECT_PROXY final : public OB_OBJECT_BASE {
  public:
-  explicit OB_OBJECT_PROXY(Context& c) : OB_OBJECT_BASE(c.s), context_(c) {}
+  explicit OB_OBJECT_PROXY(Context& context) : OB_OBJECT_BASE(context.s), context_(context) {}
   static OB_OBJECT_PROXY* create(Context&, OB_RUNTIME_CLASS&);
 
   std::shared_ptr<Marshaler> marshaler;
@@ -108,26 +108,26 @@ class OB_OBJECT_PROXY final : public OB_OBJECT_BASE {
   std::shared_ptr<OB_GROUP_DATA> group_;  // keeps the class, whatever becomes of the library list
 };
 
-OB_OBJECT_PROXY* OB_OBJECT_PROXY::create(Context& c, OB_RUNTIME_CLASS& type) {
-  const TraceScope debugged(c.s->debug_trace, debug_object_lists, u"OB_OBJECT_PROXY::create");
-  if (c.spare_proxies.empty()) {
-    c.proxies.push_back(std::make_shared<OB_OBJECT_PROXY>(c));
-    c.spare_proxies.push_back(c.proxies.back().get());
+OB_OBJECT_PROXY* OB_OBJECT_PROXY::create(Context& context, OB_RUNTIME_CLASS& type) {
+  const TraceScope debugged(context.s->debug_trace, debug_object_lists, u"OB_OBJECT_PROXY::create");
+  if (context.spare_proxies.empty()) {
+    context.proxies.push_back(std::make_shared<OB_OBJECT_PROXY>(context));
+    context.spare_proxies.push_back(context.proxies.back().get());
   }
-  OB_OBJECT_PROXY* const proxy = c.spare_proxies.back();
-  c.spare_proxies.pop_back();
+  OB_OBJECT_PROXY* const proxy = context.spare_proxies.back();
+  context.spare_proxies.pop_back();
   proxy->live = true;
   proxy->stacked = true;
   proxy->class_ = &type;
-  proxy->group_ = c.s->group_table[type.group->id].share;
-  if (proxy->group_) ob_lock_group_readwrite(c.s, type.group->id);  // or the collector would unload it
+  proxy->group_ = context.s->group_table[type.group->id].share;
+  if (proxy->group_) ob_lock_group_readwrite(context.s, type.group->id);  // or the collector would unload it
   const TraceSpan traced(Activity::create, *proxy);
   proxy->fields.assign(type.image(), type.image() + type.field_count());
-  for (OBDATA& field : proxy->fields) ot_copy_data_node(c.s, field);
+  for (OBDATA& field : proxy->fields) ot_copy_data_node(context.s, field);
   // Scripts run when fields begin, and would end a proxy that nobody holds.
   ++proxy->holder_count;
   for (OBDATA& field : proxy->fields)
-    if (!field.is_array()) ot_init_var_node(c.s, field);
+    if (!field.is_array()) ot_init_var_node(context.s, field);
   --proxy->holder_count;
   return proxy;
 }
@@ -189,23 +189,23 @@ CallResult OB_OBJECT_PROXY::call(uint16_t slot, std::span<OBDATA> arguments, OBD
 
 // The collector doesn't sweep proxies. So those that nobody ever came to hold end here, whenever their number has
 // doubled.
-OB_OBJECT_BASE* new_proxy(Context& c, const ClassPlace& type) {
-  const bool has_doubled = c.spare_proxies.empty() && std::has_single_bit(c.proxies.size());
+OB_OBJECT_BASE* new_proxy(Context& context, const ClassPlace& type) {
+  const bool has_doubled = context.spare_proxies.empty() && std::has_single_bit(context.proxies.size());
   if (has_doubled) {
     // By number, since a destructor may add further proxies.
-    for (size_t i = 0; i < c.proxies.size(); ++i) ob_let_go(c.s, c.proxies[i].get());
+    for (size_t i = 0; i < context.proxies.size(); ++i) ob_let_go(context.s, context.proxies[i].get());
   }
-  OB_RUNTIME_CLASS* const runtime = type ? ob_get_runtime_class(c.s, type.group, type.id()) : nullptr;
+  OB_RUNTIME_CLASS* const runtime = type ? ob_get_runtime_class(context.s, type.group, type.id()) : nullptr;
   if (!runtime) return nullptr;
-  return OB_OBJECT_PROXY::create(c, *runtime);
+  return OB_OBJECT_PROXY::create(context, *runtime);
 }
 
-void set_marshaler(Context& c, OB_OBJECT_BASE* object, IKX_Marshaler* native) {
+void set_marshaler(Context& context, OB_OBJECT_BASE* object, IKX_Marshaler* native) {
   auto* const proxy = dynamic_cast<OB_OBJECT_PROXY*>(object);
-  if (object && !proxy) return c.refuse(u"it has taken another object for a proxy");
+  if (object && !proxy) return context.refuse(u"it has taken another object for a proxy");
   if (!proxy || !native || native == marshaler_of(proxy)) return;
   std::shared_ptr<OBExtensionModule> module = module_at(native->GetModuleHandle());
-  if (module) proxy->marshaler.reset(new Marshaler{c, native, std::move(module)});
+  if (module) proxy->marshaler.reset(new Marshaler{context, native, std::move(module)});
 }
 
 IKX_Marshaler* marshaler_of(OB_OBJECT_BASE* object) {
@@ -214,13 +214,13 @@ IKX_Marshaler* marshaler_of(OB_OBJECT_BASE* object) {
   return proxy->marshaler->native;
 }
 
-void mark_proxies(Context& c) {
-  for (const auto& proxy : c.proxies)
-    for (const OBDATA& field : proxy->fields) ob_mark_value_references(c.s, field);
+void mark_proxies(Context& context) {
+  for (const auto& proxy : context.proxies)
+    for (const OBDATA& field : proxy->fields) ob_mark_value_references(context.s, field);
 }
 
-void discard_proxies(Context& c) {
-  for (size_t i = 0; i < c.proxies.size(); ++i) c.proxies[i]->destroy(true);
+void discard_proxies(Context& context) {
+  for (size_t i = 0; i < context.proxies.size(); ++i) context.proxies[i]->destroy(true);
 }
 
 }  // namespace kx::extension

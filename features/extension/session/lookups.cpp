@@ -89,20 +89,20 @@ class TypeList {
   std::deque<std::vector<ArrayBound>> bounds_;  // to which the arguments refer
 };
 
-OB_CLASS_HNDL find_enumeration(Context& c, std::u16string_view name) {
-  const ClassPlace type = name.empty() ? ClassPlace() : ob_find_class(c.s, to_lower(name));
+OB_CLASS_HNDL find_enumeration(Context& context, std::u16string_view name) {
+  const ClassPlace type = name.empty() ? ClassPlace() : ob_find_class(context.s, to_lower(name));
   return type.is_enum() ? type.handle() : ClassPlace().handle();
 }
 
 }  // namespace
 
 // The first method of that name; with a signature, the one that has the same.
-KXId find_method(Context& c, KXClass* handle, std::u16string_view name, bool event, std::u16string_view signature,
+KXId find_method(Context& context, KXClass* handle, std::u16string_view name, bool event, std::u16string_view signature,
                  bool public_only) {
-  const ClassPlace type = c.type(handle);
+  const ClassPlace type = context.type(handle);
   if (!type) return KX_NO_ID;
   const RoutineFilter filter = event ? RoutineFilter::events : RoutineFilter::functions;
-  for (const PrototypePlace& method : ob_lookup_routine_by_name(c.s, type, to_lower(name), filter)) {
+  for (const PrototypePlace& method : ob_lookup_routine_by_name(context.s, type, to_lower(name), filter)) {
     if (public_only && method.prototype->access() != access_public) continue;
     if (signature.empty()) return method.slot;
     if (method.owner.group->types.arguments.text(method.prototype->signature) == signature) return method.slot;
@@ -111,53 +111,54 @@ KXId find_method(Context& c, KXClass* handle, std::u16string_view name, bool eve
 }
 
 // The method that a script would call with arguments of these types.
-KXId find_method_by_types(Context& c, KXClass* handle, std::u16string_view name, bool event,
+KXId find_method_by_types(Context& context, KXClass* handle, std::u16string_view name, bool event,
                           std::u16string_view types) {
-  const ClassPlace type = c.type(handle);
+  const ClassPlace type = context.type(handle);
   if (!type) return KX_NO_ID;
   const std::u16string text = to_lower(types);
-  TypeList list(c.s, *type.group, text);
+  TypeList list(context.s, *type.group, text);
   const auto arguments = list.read();
   if (!arguments) return KX_NO_ID;
   CallMatch match;
-  return ob_type_proto_search(c.s, type, to_lower(name), event, MemberAccess::open, *arguments, match).slot;
+  return ob_type_proto_search(context.s, type, to_lower(name), event, MemberAccess::open, *arguments, match).slot;
 }
 
 // Finds also an event that has no script in this class: a descendant may have one.
-KXId find_event(Context& c, KXClass* handle, std::u16string_view system_event) {
-  const ClassPlace type = c.type(handle);
+KXId find_event(Context& context, KXClass* handle, std::u16string_view system_event) {
+  const ClassPlace type = context.type(handle);
   const uint16_t id = FN_SysEvtSrch(system_event);
   if (!type || id == no_system_event) return KX_NO_ID;
   const uint16_t scripted = ob_get_event_id_from_token(*type.entry, id);
   if (scripted != KX_NO_ID) return scripted;
-  for (const PrototypePlace& event : ob_get_type_proto_names(c.s, type, RoutineFilter::events, true))
+  for (const PrototypePlace& event : ob_get_type_proto_names(context.s, type, RoutineFilter::events, true))
     if (event.prototype->event_id == id) return event.prototype->slot;
   return KX_NO_ID;
 }
 
-KXGroup* find_group(Context& c, std::u16string_view name, int32_t kind) {
+KXGroup* find_group(Context& context, std::u16string_view name, int32_t kind) {
   constexpr uint16_t kinds[] = {kind_application, kind_data_object, kind_function,    kind_menu,
                                 kind_proxy,       kind_structure,   kind_user_object, kind_window};
   const uint16_t entry_kind = uint32_t(kind) < std::size(kinds) ? kinds[kind] : uint16_t(kind);
   const std::u16string entry = to_lower(ob_get_qualified_name(name, entry_kind));
-  const std::u16string library = ob_find_lib_of_group(c.s, entry);
-  return library.empty() ? nullptr : Context::handle(ob_loader_open_group(c.s, library, entry));
+  const std::u16string library = ob_find_lib_of_group(context.s, entry);
+  return library.empty() ? nullptr : Context::handle(ob_loader_open_group(context.s, library, entry));
 }
 
-KXClass* find_class(Context& c, KXGroup* handle, std::u16string_view name) {
-  OB_GROUP_DATA* const group = c.group(handle);
-  const ClassPlace type = group ? ob_find_class(c.s, group, ob_type_reference(*group, to_lower(name))) : ClassPlace();
+KXClass* find_class(Context& context, KXGroup* handle, std::u16string_view name) {
+  OB_GROUP_DATA* const group = context.group(handle);
+  const ClassPlace type =
+      group ? ob_find_class(context.s, group, ob_type_reference(*group, to_lower(name))) : ClassPlace();
   return same_name(type.name(), name) ? Context::handle(type) : nullptr;
 }
 
-int32_t enum_value(Context& c, std::u16string_view enumeration, std::u16string_view name) {
-  for (const EnumValueInfo& item : ob_get_enum_info(c.s, find_enumeration(c, enumeration)))
+int32_t enum_value(Context& context, std::u16string_view enumeration, std::u16string_view name) {
+  for (const EnumValueInfo& item : ob_get_enum_info(context.s, find_enumeration(context, enumeration)))
     if (same_name(item.name, name)) return item.value;
   return -1;
 }
 
-std::u16string_view enum_name(Context& c, std::u16string_view enumeration, int32_t value) {
-  for (const EnumValueInfo& item : ob_get_enum_info(c.s, find_enumeration(c, enumeration)))
+std::u16string_view enum_name(Context& context, std::u16string_view enumeration, int32_t value) {
+  for (const EnumValueInfo& item : ob_get_enum_info(context.s, find_enumeration(context, enumeration)))
     if (item.value == value) return item.name;
   return {};
 }

@@ -55,35 +55,35 @@ bool takes_any(const Place& place) {
 
 // ---- Reading
 
-Place typed_place(Context& c, const void* handle, uint16_t type) {
-  const Place place = c.place(token(handle));
+Place typed_place(Context& context, const void* handle, uint16_t type) {
+  const Place place = context.place(token(handle));
   if (!place || has_type(*place.node, type)) return place;
-  c.refuse(other_type);
+  context.refuse(other_type);
   return {};
 }
 
-Token read_handle(Context& c, const Place& place, uint16_t type) {
+Token read_handle(Context& context, const Place& place, uint16_t type) {
   if (!has_type(*place.node, type)) {
-    if (place.node->type != type_any || place.node->is_array()) c.refuse(other_type);
+    if (place.node->type != type_any || place.node->is_array()) context.refuse(other_type);
     return 0;
   }
-  if (type == code::Object) return token(c.handle(place.node->object));
-  return c.handle(place);
+  if (type == code::Object) return token(context.handle(place.node->object));
+  return context.handle(place);
 }
 
-int64_t read_whole(Context& c, const OBDATA& value) {
+int64_t read_whole(Context& context, const OBDATA& value) {
   if (!value.is_array() && is_numeric(value.type)) return ot_get_longlong_value(value);
   const bool is_elsewhere = ot_type_loc(value);  // a text, an object and so on, of which the node has the address
   if (is_elsewhere) {
-    c.refuse(other_type);
+    context.refuse(other_type);
     return 0;
   }
   if (value.type == type_character) return uint16_t(value.u);
   return int16_t(value.u);
 }
 
-double read_real(Context& c, const OBDATA& value) {
-  if (value.is_array() || !is_numeric(value.type)) return double(read_whole(c, value));
+double read_real(Context& context, const OBDATA& value) {
+  if (value.is_array() || !is_numeric(value.type)) return double(read_whole(context, value));
   return ot_get_double_value(value);
 }
 
@@ -94,7 +94,7 @@ OBDATA node_of(OB_OBJECT_BASE* object) {
   return type ? node_object(object, type->id, type->group->id) : node_object(object, code::Object, no_group);
 }
 
-std::optional<OBDATA> given_handle(Context& c, const void* handle, uint16_t type) {
+std::optional<OBDATA> given_handle(Context& context, const void* handle, uint16_t type) {
   // No handle at all is a null value.
   if (!handle) {
     OBDATA null = type == code::Array ? node_array(nullptr, type_any) : node_null(type);
@@ -102,63 +102,63 @@ std::optional<OBDATA> given_handle(Context& c, const void* handle, uint16_t type
     return null;
   }
   if (type == code::Object) {
-    OB_OBJECT_BASE* const object = c.object(as<KXObject>(token(handle)));
+    OB_OBJECT_BASE* const object = context.object(as<KXObject>(token(handle)));
     if (!object) return {};
     return node_of(object);
   }
-  const Place place = typed_place(c, handle, type);
+  const Place place = typed_place(context, handle, type);
   if (!place) return {};
   OBDATA value = node_borrowed(*place.node);
   value.flags &= uint16_t(~(flag_any | mode_mask));
   const bool is_other_date = is_date(type) && value.type != type;
   if (!is_other_date) return value;
   if (value.is_null()) return node_null(type);
-  return node_date(c.s, date_as(value, type), type);
+  return node_date(context.s, date_as(value, type), type);
 }
 
-void drop(Context& c, OBDATA value) {
-  if (!value.is_object()) ot_free_out_node(c.s, value);
+void drop(Context& context, OBDATA value) {
+  if (!value.is_object()) ot_free_out_node(context.s, value);
 }
 
-bool fits(Context& c, const OBDATA& target, const OBDATA& value) {
+bool fits(Context& context, const OBDATA& target, const OBDATA& value) {
   if (is_declared_any(target)) return true;
   if (target.is_array() != value.is_array()) return false;
-  if (target.is_array()) return !ot_check_types(c.s, DeclaredType(target), DeclaredType(value));
+  if (target.is_array()) return !ot_check_types(context.s, DeclaredType(target), DeclaredType(value));
   if (target.is_enumerated() && !value.is_class()) return value.type == type_long || value.type == type_integer;
-  if (!target.is_object()) return ot_is_same_type(c.s, DeclaredType(target), DeclaredType(value));
+  if (!target.is_object()) return ot_is_same_type(context.s, DeclaredType(target), DeclaredType(value));
   if (!value.is_object()) return false;
-  return !value.object || object_is_a(c.s, value.object, class_handle(target.group, target.type));
+  return !value.object || object_is_a(context.s, value.object, class_handle(target.group, target.type));
 }
 
-int32_t store(Context& c, const Place& place, std::optional<OBDATA> given) {
+int32_t store(Context& context, const Place& place, std::optional<OBDATA> given) {
   if (!given) return KXR_INVALID_ARGUMENT;
   OBDATA value = *given;
   if (!place) {
-    drop(c, value);
+    drop(context, value);
     return KXR_INVALID_ARGUMENT;
   }
   OBDATA& target = *place.node;
   const bool typed = !takes_any(place);
-  if (typed && !fits(c, target, value)) {
-    drop(c, value);
+  if (typed && !fits(context, target, value)) {
+    drop(context, value);
     return KXR_TYPE_MISMATCH;
   }
   if (place.readonly) {
-    drop(c, value);
+    drop(context, value);
     return KXR_READ_ONLY;
   }
-  if (typed && value.is_null()) return store_null(c, place);
+  if (typed && value.is_null()) return store_null(context, place);
   if (value.is_array() && !value.array) value = node_null(type_any);
 
   // An array of structures may get new items, whose constructors are scripts.
-  const WatchedPlace watched(c.s, target);
-  const bool had_exception = c.s->engine.pending_exception;
-  if (typed && target.is_array() && !reshape(c.s, target, value)) {
-    if (!had_exception) set_exception(c, nullptr);  // the answer says it
+  const WatchedPlace watched(context.s, target);
+  const bool had_exception = context.s->engine.pending_exception;
+  if (typed && target.is_array() && !reshape(context.s, target, value)) {
+    if (!had_exception) set_exception(context, nullptr);  // the answer says it
     return KXR_TYPE_MISMATCH;
   }
   if (!watched.exists()) {
-    drop(c, value);
+    drop(context, value);
     return KXR_INVALID_ARGUMENT;
   }
 
@@ -167,17 +167,17 @@ int32_t store(Context& c, const Place& place, std::optional<OBDATA> given) {
   // Each variable has a structure of its own.
   const bool is_structure = value.is_object() && value.object && ob_is_rtinst_autoinstantiate(*value.object);
   if (is_structure && value.object != target.object) {
-    value.object = ob_copy_rtinst(c.s, value.object);
+    value.object = ob_copy_rtinst(context.s, value.object);
     value.flags |= flag_autoinstantiate;
   }
-  if (place.ref) ot_assign_ref_any(c.s, place.ref, value);
-  else ot_set_lvalue(c.s, target, value);
+  if (place.ref) ot_assign_ref_any(context.s, place.ref, value);
+  else ot_set_lvalue(context.s, target, value);
   return KXR_OK;
 }
 
 // Scripts take for granted that an array variable has its array, and a structure its fields. Such a variable doesn't
 // become null, but begins anew.
-int32_t store_null(Context& c, const Place& place) {
+int32_t store_null(Context& context, const Place& place) {
   if (!place) return KXR_INVALID_ARGUMENT;
   if (place.readonly) return KXR_READ_ONLY;
   OBDATA& target = *place.node;
@@ -185,27 +185,27 @@ int32_t store_null(Context& c, const Place& place) {
   if (lasting && target.is_array() && target.array) {
     const ScriptArray& old = *target.array;
     const ArrayBounds bounds{.unbounded = bool(old.unbounded), .bounds = {old.bounds().begin(), old.bounds().end()}};
-    return store(c, place, ob_init_array(c.s, bounds, old.item_class()));
+    return store(context, place, ob_init_array(context.s, bounds, old.item_class()));
   }
   if (lasting && target.is_object() && target.object) {
-    const WatchedPlace watched(c.s, target);  // the constructor may be a script
-    OB_OBJECT_BASE* const fresh = ob_create_object(c.s, class_handle(target.group, target.type));
-    c.framed(fresh);
+    const WatchedPlace watched(context.s, target);  // the constructor may be a script
+    OB_OBJECT_BASE* const fresh = ob_create_object(context.s, class_handle(target.group, target.type));
+    context.framed(fresh);
     if (!fresh || !watched.exists()) return KXR_INVALID_ARGUMENT;
-    return store(c, place, node_of(fresh));
+    return store(context, place, node_of(fresh));
   }
 
   OBDATA null = node_null(target.is_array() ? uint16_t(type_any) : target.type, target.group);
   if (target.is_enumerated()) null.flags = flags_enumerated | flag_null;
   if (lasting) target.flags |= flag_null;
-  else if (place.ref) ot_assign_ref_any(c.s, place.ref, null);
-  else ot_set_lvalue(c.s, target, null);
+  else if (place.ref) ot_assign_ref_any(context.s, place.ref, null);
+  else ot_set_lvalue(context.s, target, null);
   return KXR_OK;
 }
 
-IKX_Value* acquire(Context& c, const Place& place) {
+IKX_Value* acquire(Context& context, const Place& place) {
   if (!place) return nullptr;
-  Value& value = c.new_value(Value::extension);
+  Value& value = context.new_value(Value::extension);
   OBDATA& source = *place.node;
   // What belongs to a script stays there, and the extension gets a copy.
   const bool movable = place.value && &source == &place.value->own && !place.readonly;
@@ -217,26 +217,26 @@ IKX_Value* acquire(Context& c, const Place& place) {
     value.take(node_borrowed(source));
   }
   value.own.flags |= flag_any;
-  if (movable && ot_type_loc(source)) ot_free_out_node(c.s, source);
+  if (movable && ot_type_loc(source)) ot_free_out_node(context.s, source);
   return &value;
 }
 
-void copy_value(Context& c, const Place& to, const Place& from) {
+void copy_value(Context& context, const Place& to, const Place& from) {
   if (!to || !from || to.node == from.node) return;
   OBDATA value = node_borrowed(*from.node);
   value.flags &= uint16_t(~(flag_any | mode_mask));
   const bool plain_null = value.is_null() && !takes_any(to);
-  const int32_t status = plain_null ? store_null(c, to) : store(c, to, value);
-  if (status == KXR_READ_ONLY) c.refuse(u"it has written to a readonly argument");
-  else if (status != KXR_OK) c.refuse(u"it has stored a value of another type");
+  const int32_t status = plain_null ? store_null(context, to) : store(context, to, value);
+  if (status == KXR_READ_ONLY) context.refuse(u"it has written to a readonly argument");
+  else if (status != KXR_OK) context.refuse(u"it has stored a value of another type");
 }
 
-IKX_Value* value_over(Context& c, const Place& place, KXBool* null) {
+IKX_Value* value_over(Context& context, const Place& place, KXBool* null) {
   const bool any = place && is_declared_any(*place.node);
   if (null) *null = !any || place.node->is_null();
   if (!any) return nullptr;
   if (place.value) return place.value;
-  Value& value = c.new_value(Value::frame);
+  Value& value = context.new_value(Value::frame);
   value.part = place.part;
   return &value;
 }

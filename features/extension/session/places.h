@@ -23,7 +23,7 @@ double read_real(Context&, const OBDATA&);
 
 // The value of a place as T, or T's zero when the value is null; `null` tells the two apart.
 template <class T>
-T read(Context& c, const Place& place, uint16_t type, KXBool* null = nullptr) {
+T read(Context& context, const Place& place, uint16_t type, KXBool* null = nullptr) {
   const bool absent = !place || place.node->is_null();
   if (null) *null = absent;
   const bool has_type = place && place.node->type == type && !place.node->is_array();
@@ -32,10 +32,10 @@ T read(Context& c, const Place& place, uint16_t type, KXBool* null = nullptr) {
   const bool can_be_given = has_text && has_type;
   if (absent && !can_be_given) return T();
 
-  if constexpr (std::is_pointer_v<T>) return reinterpret_cast<T>(read_handle(c, place, type));
-  else if constexpr (std::is_floating_point_v<T>) return T(read_real(c, *place.node));
+  if constexpr (std::is_pointer_v<T>) return reinterpret_cast<T>(read_handle(context, place, type));
+  else if constexpr (std::is_floating_point_v<T>) return T(read_real(context, *place.node));
   else if (has_type) return T(place.node->u);
-  else return T(read_whole(c, *place.node));
+  else return T(read_whole(context, *place.node));
 }
 
 // What a setter was given, to be handed to `store` at once. Nothing for a stale handle; a null one is a null value.
@@ -50,10 +50,10 @@ OBDATA number_node(T value, uint16_t type) {
 }
 
 template <class T>
-std::optional<OBDATA> given(Context& c, T value, uint16_t type) {
+std::optional<OBDATA> given(Context& context, T value, uint16_t type) {
   if constexpr (std::is_same_v<T, const char16_t*> || std::is_same_v<T, const char*>)
-    return value ? node_string(c.s, wide_text(value)) : node_null(type_string);
-  else if constexpr (std::is_pointer_v<T>) return given_handle(c, value, type);
+    return value ? node_string(context.s, wide_text(value)) : node_null(type_string);
+  else if constexpr (std::is_pointer_v<T>) return given_handle(context, value, type);
   else return number_node(value, type);
 }
 

@@ -217,14 +217,14 @@ class CKX_AccessorResultSet final : public IKX_NativeResultSet {
 
 }  // namespace
 
-KXObject* create_result_set(Context& c, IKX_ResultSetAccessor* source) {
+KXObject* create_result_set(Context& context, IKX_ResultSetAccessor* source) {
   if (!source) return nullptr;
-  return c.framed(kx::create_result_set(c.s, std::make_shared<CKX_AccessorResultSet>(*source)));
+  return context.framed(kx::create_result_set(context.s, std::make_shared<CKX_AccessorResultSet>(*source)));
 }
 
-IKX_ResultSetAccessor* open_result_set(Context& c, KXObject* handle) {
-  OB_OBJECT_BASE* const object = c.object(handle);
-  std::shared_ptr<IKX_NativeResultSet> rows = object ? result_set_of(c.s, object) : nullptr;
+IKX_ResultSetAccessor* open_result_set(Context& context, KXObject* handle) {
+  OB_OBJECT_BASE* const object = context.object(handle);
+  std::shared_ptr<IKX_NativeResultSet> rows = object ? result_set_of(context.s, object) : nullptr;
   if (!rows) return nullptr;
   return new CKX_ResultSetAccessor(std::move(rows));
 }
