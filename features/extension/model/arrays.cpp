@@ -34,7 +34,8 @@ class Array final : public Counted<KXIArray, KXIArrayRuntime>, public OfSession 
 
   KXRESULT GetItem(const int32_t* subscripts, int32_t count, KXIValue** out) override {
     const OBDATA* const found = item(subscripts, count);
-    return found ? new_value(*found, session, out) : nothing(out);
+    if (!found) return nothing(out);
+    return new_value(*found, session, out);
   }
   KXRESULT SetItem(const int32_t* subscripts, int32_t count, KXIValue* value) override {
     OBDATA* const found = item(subscripts, count);
@@ -129,5 +130,6 @@ KXRESULT CreateKXIUnboundedArrayOfObject(KXIArrayBoundsList* bounds, KXIString* 
   return make_array(bounds, class_named(name, session), false, session, out);
 }
 KXRESULT CreateKXIArrayRuntime(KXINode* node, KXISession* session, KXIArrayRuntime** out) {
-  return node ? create<Array>(out, *from(node), session) : nothing(out);
+  if (!node) return nothing(out);
+  return create<Array>(out, *from(node), session);
 }

@@ -12,7 +12,8 @@ constexpr char library_name[] = "libkxole.so";
 
 template <class Function>
 Function* entry(void* library, const char* name) {
-  return library ? reinterpret_cast<Function*>(dlsym(library, name)) : nullptr;
+  if (!library) return nullptr;
+  return reinterpret_cast<Function*>(dlsym(library, name));
 }
 
 }  // namespace

@@ -156,7 +156,8 @@ class Instance final : public Counted<KXIInstance, KXIInstanceRuntime>, private 
     return create<Instance>(out, session, node.object);
   }
   KXRESULT IsInRuntime(KXIRuntime* runtime, int32_t* out) override {
-    return s ? answer(out, from(runtime) == s) : fail;
+    if (!s) return fail;
+    return answer(out, from(runtime) == s);
   }
   KXRESULT GetRuntimeInstance(KXIRuntimeInstance** out) override { return answer(out, outside(node.object)); }
 

@@ -215,6 +215,7 @@ KXRESULT CreateKXISession(KXIString* application, KXIString* libraries, int32_t 
   return create<Session>(out, text_of(application).value_or(u""), list, pcode, context);
 }
 KXRESULT CreateKXISessionRuntime(KXIRuntime* runtime, KXISessionRuntime** out) {
-  return runtime ? create<Session>(out, from(runtime)) : nothing(out);
+  if (!runtime) return nothing(out);
+  return create<Session>(out, from(runtime));
 }
 KXRESULT CreateKXIContextRuntime(KXIHostContext* host, KXIContextRuntime** out) { return create<Context>(out, host); }

@@ -93,7 +93,8 @@ KXRESULT KXUtil_StringForKXIID(const KXIID& id, KXIString** out) {
 }
 KXRESULT KXUtil_KXIIDForString(KXIString* text, KXIID* out) {
   const std::optional<Guid> id = parse_guid(text_of(text).value_or(u""));
-  return id ? answer(out, std::bit_cast<KXIID>(*id)) : fail;
+  if (!id) return fail;
+  return answer(out, std::bit_cast<KXIID>(*id));
 }
 int32_t KXUtil_IsEqualKXIID(const KXIID& a, const KXIID& b) { return !std::memcmp(&a, &b, sizeof a); }
 KXRESULT KXUtil_CopyKXIID(KXIID* to, const KXIID& from) { return answer(to, from); }

@@ -270,7 +270,8 @@ KXRESULT CreateKXIValue(int32_t kind, KXISession* session, KXIValue** out) {
 }
 
 KXRESULT CreateKXIValueRuntime(KXINode* node, KXISession* session, KXIValueRuntime** out) {
-  return node ? create<Value>(out, *from(node), session) : nothing(out);
+  if (!node) return nothing(out);
+  return create<Value>(out, *from(node), session);
 }
 
 KXRESULT CreateKXIArgument(KXIValue* value, int32_t mode, KXIArgument** out) {

@@ -163,7 +163,8 @@ int32_t invoke(Context& context, const ClassPlace& type, OB_OBJECT_BASE* object,
 KXObject* new_object(Context& context, KXClass* handle) {
   const Level level(context);
   const ClassPlace type = context.type(handle);
-  return type ? context.framed(ob_create_object(context.s, type.handle())) : nullptr;
+  if (!type) return nullptr;
+  return context.framed(ob_create_object(context.s, type.handle()));
 }
 
 // The exception that was pending until now stays until the frame ends: the extension may still be looking at it.

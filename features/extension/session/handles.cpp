@@ -104,7 +104,8 @@ std::vector<NativeObject> Handles::take_orphans(bool all) {
 // ---- For the session
 
 KXGroup* Context::handle(const OB_GROUP_DATA* group) {
-  return group ? as<KXGroup>(Token(group->id) << 32 | Handles::tag_group) : nullptr;
+  if (!group) return nullptr;
+  return as<KXGroup>(Token(group->id) << 32 | Handles::tag_group);
 }
 
 KXClass* Context::handle(const ClassPlace& type) {

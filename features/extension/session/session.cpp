@@ -33,17 +33,20 @@ class CKX_Session final : public KXSessionOf<Char> {
   KXClass* FindClass(KXGroup* group, const Char* name) override { return find_class(c, group, wide_text(name)); }
   KXClass* FindClassByClassID(KXGroup* handle, uint16_t id) override {
     OB_GROUP_DATA* const group = c.group(handle);
-    return group ? Context::handle(ob_find_class(c.s, group, id)) : nullptr;
+    if (!group) return nullptr;
+    return Context::handle(ob_find_class(c.s, group, id));
   }
   KXClass* GetClass(KXObject* object) override { return Context::handle(class_of(c.object(object))); }
   const Char* GetClassName(KXClass* type) override { return lasting(c.type(type).name()); }
   KXClass* GetSuperclass(KXClass* handle) override {
     const ClassPlace type = c.type(handle);
-    return type ? Context::handle(ob_get_parent_class(c.s, type)) : nullptr;
+    if (!type) return nullptr;
+    return Context::handle(ob_get_parent_class(c.s, type));
   }
   KXClass* GetSystemClass(KXClass* handle) override {
     const ClassPlace type = c.type(handle);
-    return type ? Context::handle(ob_get_ancestor_system_class(c.s, type)) : nullptr;
+    if (!type) return nullptr;
+    return Context::handle(ob_get_ancestor_system_class(c.s, type));
   }
   KXBool IsAutoInstantiate(KXClass* handle) override {
     const ClassPlace type = c.type(handle);
@@ -160,7 +163,8 @@ class CKX_Session final : public KXSessionOf<Char> {
   uint16_t GetFieldType(KXClass* type, KXId id) override { return declared_field(c, type, id).type; }
   uint32_t GetNumOfFields(KXClass* handle) override {
     const ClassPlace type = c.type(handle);
-    return type ? uint32_t(type.entry->image.size()) : 0;
+    if (!type) return 0;
+    return uint32_t(type.entry->image.size());
   }
   const Char* GetFieldName(KXClass* type, KXId id) override { return lasting(field_name(c, type, id)); }
   // An indirect field is never null, and isn't asked for it.
@@ -216,7 +220,8 @@ class CKX_Session final : public KXSessionOf<Char> {
   KXArray* NewUnboundedObjectArray(KXClass* type) override { return new_array(c, c.type(type).handle(), {}); }
   int32_t GetArrayLength(KXArray* handle) override {
     const ScriptArray* const array = array_of(c, handle);
-    return array ? int32_t(array->count) : 0;
+    if (!array) return 0;
+    return int32_t(array->count);
   }
   KXArrayInfo* GetArrayInfo(KXArray* array) override { return array_info(c, array); }
   void ReleaseArrayInfo(KXArrayInfo* info) override { c.give_back(info); }

@@ -178,14 +178,16 @@ KXGroup* application_group(Context& context) {
 
 KXId find_variable(Context& context, KXGroup* handle, std::u16string_view name) {
   const OB_GROUP_DATA* const group = context.group(handle);
-  return group ? ob_looksym_reference(group->shared, name) : KX_NO_ID;
+  if (!group) return KX_NO_ID;
+  return ob_looksym_reference(group->shared, name);
 }
 
 // The variables that are named after windows and other objects lie in groups of their own, and have no id.
 KXId find_global_variable(Context& context, std::u16string_view name) {
   const OB_GROUP_DATA* const group = context.group(application_group(context));
   const bool global = group && ob_glbsym_decl_search(*group, to_lower(name), GlobalSymbol::variable);
-  return global ? ob_looksym_reference(group->shared, name) : KX_NO_ID;
+  if (!global) return KX_NO_ID;
+  return ob_looksym_reference(group->shared, name);
 }
 
 Place variable_place(Context& context, KXGroup* handle, KXId id) {
