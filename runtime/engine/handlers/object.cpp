@@ -153,14 +153,12 @@ int32_t finish_call(ObThis* s, Slot* slot, Slot* top, int32_t status, OBDATA res
   return status >= 0 || s->engine.pending_exception;
 }
 
-// The routine that a posted call by name leads to, or null; then the object itself looks for it.
 const CallTarget* known_post(ObThis* s, const uint16_t* op, OB_OBJECT_BASE& object, Slot* first) {
   if (object.isNonLocal()) return nullptr;
   const KnownRoutine* known = find_named_routine(s, op, object, {first, op[3]});
   return known ? known->target : nullptr;
 }
 
-// A function or event of an object, by name or posted. On the stack: the object, then the arguments.
 int32_t ot_process_dotfunccall(ObThis* s, Slot* top, const uint16_t* op) {
   CallRef call;
   const ConstPool& constants = pool(s, operand32(op));
